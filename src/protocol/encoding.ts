@@ -1,0 +1,156 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+
+/** Bytes that own their memory: what the platform's cryptography takes. */
+export type Bytes = Uint8Array<ArrayBuffer>
+
+const encoder = new TextEncoder()
+const decoder = new TextDecoder()
+
+export const utf8 = (text: string): Bytes => encoder.encode(text)
+export const textOfUtf8 = (bytes: BufferSource): string => decoder.decode(bytes)
+
+export function getCrypto(): Crypto {
+  const found = globalThis.crypto
+  if (!found?.subtle) throw new Error('Crypto API not available in this environment')
+  return found
+}
+
+export const getRandomValues = <Buffer extends ArrayBufferView<ArrayBuffer>>(
+  buffer: Buffer,
+): Buffer => getCrypto().getRandomValues(buffer)
+
+/** The one text under which a record is signed or hashed: members sorted, no blanks. */
+export function canonicalJson(value: unknown): string {
+  return written(value) ?? 'null'
+}
+
+function written(value: unknown): string | undefined {
+  if (value === null || typeof value !== 'object') return JSON.stringify(value)
+  if ('toJSON' in value && typeof value.toJSON === 'function') return written(value.toJSON())
+  if (Array.isArray(value)) return `[${value.map((item) => written(item) ?? 'null').join(',')}]`
+
+  const record = value as Record<string, unknown>
+  let text = ''
+  for (const key of sortedKeys(record)) {
+    const member = written(record[key])
+    if (member === undefined) continue
+    text += `${text && ','}${JSON.stringify(key)}:${member}`
+  }
+  return `{${text}}`
+}
+
+/** Array indices first, by number, as every engine lists them; then text order. */
+function sortedKeys(record: Record<string, unknown>): string[] {
+  const keys = Object.keys(record)
+  const named = keys.findIndex((key) => !isArrayIndex(key))
+  if (named <= 0) return named < 0 ? keys : keys.sort()
+  return [...keys.slice(0, named), ...keys.slice(named).sort()]
+}
+
+const isArrayIndex = (key: string) => /^(0|[1-9]\d{0,9})$/.test(key) && Number(key) < 2 ** 32 - 1
+
+const DANGEROUS_NAMES = ['__proto__', 'constructor', 'prototype']
+
+/** Reads JSON from outside without members that reach into prototypes. */
+export function safeJsonParse(text: string): unknown {
+  // A reviver costs almost three times as much: only texts that could hold such a name need it.
+  const suspect = text.includes('\\u') || DANGEROUS_NAMES.some((name) => text.includes(name))
+  return suspect ? withoutDangerousNames(JSON.parse(text)) : JSON.parse(text)
+}
+
+function withoutDangerousNames(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutDangerousNames)
+  if (value === null || typeof value !== 'object') return value
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([name]) => !DANGEROUS_NAMES.includes(name))
+      .map(([name, member]) => [name, withoutDangerousNames(member)]),
+  )
+}
+
+const BASE58 = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz'
+
+export function base58Encode(bytes: Uint8Array): string {
+  const digits: number[] = []
+  for (const byte of bytes) {
+    let carry = byte
+    for (let i = 0; i < digits.length; i++) {
+      carry += digits[i]! * 256
+      digits[i] = carry % 58
+      carry = Math.floor(carry / 58)
+    }
+    for (; carry > 0; carry = Math.floor(carry / 58)) digits.push(carry % 58)
+  }
+  let text = ''
+  for (let i = 0; i < bytes.length && bytes[i] === 0; i++) text += '1'
+  for (let i = digits.length - 1; i >= 0; i--) text += BASE58[digits[i]!]
+  return text
+}
+
+const BASE36 = '0123456789abcdefghijklmnopqrstuvwxyz'
+
+export function randomBase36(length: number): string {
+  let text = ''
+  while (text.length < length) {
+    for (const byte of getRandomValues(new Uint8Array(length - text.length)))
+      if (byte < 252) text += BASE36[byte % 36]
+  }
+  return text
+}
+
+export const secureId = (prefix: string, randomLength = 9): string =>
+  `${prefix}-${Date.now()}-${randomBase36(randomLength)}`
+
+export const opaqueId = (length = 22): string => randomBase36(length)
+
+const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'))
+
+export function bytesToHex(bytes: Uint8Array): string {
+  let text = ''
+  for (const byte of bytes) text += HEX[byte]
+  return text
+}
+
+export function hexToBytes(text: string): Bytes {
+  if (text.length % 2) throw new Error('Invalid hex string: odd length')
+  if (!/^[0-9a-f]*$/i.test(text)) throw new Error('Invalid hex string: non-hex characters')
+  const bytes = new Uint8Array(text.length / 2)
+  for (let i = 0; i < bytes.length; i++) bytes[i] = parseInt(text.slice(2 * i, 2 * i + 2), 16)
+  return bytes
+}
+
+/** Arguments of one call lie on the stack, so long arrays go in slices. */
+const SLICE = 0x8000
+
+export function uint8ArrayToBase64(bytes: Uint8Array): string {
+  let text = ''
+  for (let i = 0; i < bytes.length; i += SLICE)
+    text += String.fromCharCode(...bytes.subarray(i, i + SLICE))
+  return btoa(text)
+}
+
+export function base64ToUint8Array(text: string): Bytes {
+  const binary = atob(text)
+  const bytes = new Uint8Array(binary.length)
+  for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i)
+  return bytes
+}
+
+export const uint8ArrayToBase64Url = (bytes: Uint8Array): string =>
+  uint8ArrayToBase64(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
+
+export function base64UrlToBase64(text: string): string {
+  if (text.length % 4 === 1) throw new Error('Invalid base64url string: length ≡ 1 mod 4')
+  const standard = text.replaceAll('-', '+').replaceAll('_', '/')
+  return standard.padEnd(Math.ceil(text.length / 4) * 4, '=')
+}
+
+/** SHA-256 of a text as lower-case hex, without waiting for the platform. */
+export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8(text)))
+
+/** Equality of two texts in a time that tells nothing about where they differ. */
+export function timingSafeEqual(a: string, b: string): boolean {
+  let difference = a.length ^ b.length
+  for (let i = 0; i < a.length; i++) difference |= a.charCodeAt(i) ^ b.charCodeAt(i)
+  return difference === 0
+}
