@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { compareByOrderKey, orderKeyOf, placeRepliesAfterTargets, sortByOrderKey } from './order'
+import type { Ordered } from './order'
+
+const ids = (rows: Ordered[]) => rows.map((row) => row.id).join(' ')
+
+test('the order key is the relay time that the sender estimated', () => {
+  const createdAt = new Date(5)
+  expect(orderKeyOf({ ts: 2000, clockOffset: -4900 })).toBe(6900)
+  expect(orderKeyOf({ ts: 2000, clockOffset: Number.NaN })).toBe(2000)
+  expect(orderKeyOf({ createdAt, clockOffset: 1 })).toBe(4999)
+  expect(orderKeyOf({ type: 'genesis', ts: 9e15 })).toBe(0)
+  expect(orderKeyOf({ type: 'genesis', orderKey: 7 })).toBe(7)
+  expect(compareByOrderKey({ id: 'B', ts: 1 }, { id: 'a', ts: 1 })).toBeLessThan(0)
+})
+
+test.each<[string, Ordered[], string]>([
+  [
+    'a reply behind its target stays',
+    [
+      { id: 'a', ts: 1 },
+      { id: 'b', ts: 2 },
+      { id: 'c', ts: 3, replyToId: 'a' },
+    ],
+    'a b c',
+  ],
+  [
+    'a reply moves right behind its target, with its own replies',
+    [
+      { id: 'answer', ts: 1, replyToId: 'target' },
+      { id: 'deeper', ts: 2, replyToId: 'answer' },
+      { id: 'second', ts: 3, replyToId: 'target' },
+      { id: 'target', ts: 4 },
+      { id: 'last', ts: 5 },
+    ],
+    'target answer deeper second last',
+  ],
+  [
+    'a circle goes to the end',
+    [
+      { id: 'y', ts: 2, replyToId: 'x' },
+      { id: 'x', ts: 1, replyToId: 'y' },
+      { id: 'z', ts: 3 },
+    ],
+    'z x y',
+  ],
+  [
+    'an unknown target changes nothing',
+    [
+      { id: 'b', ts: 2 },
+      { id: 'a', ts: 1, replyToId: 'gone' },
+    ],
+    'a b',
+  ],
+])('%s', (_, rows, order) => {
+  sortByOrderKey(rows)
+  expect(ids(rows)).toBe(order)
+})
+
+test('a long chain of replies in the wrong order is placed at once', () => {
+  const chain = Array.from({ length: 100_000 }, (_, n) => ({ id: `${n}`, replyToId: `${n + 1}` }))
+  expect(placeRepliesAfterTargets(chain)).toBe(true)
+  expect(chain[0]?.id).toBe('99999')
+  expect(placeRepliesAfterTargets(chain)).toBe(false)
+})

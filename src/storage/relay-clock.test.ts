@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { ClockOffsetKeeper, ClockOffsets, ClockSampler } from './relay-clock'
+
+const exchange = (delay: number, ahead = 0) => ({
+  t1: 1000 + ahead,
+  t2: 1000 + delay / 2,
+  t3: 1000 + delay / 2,
+  t4: 1000 + ahead + delay,
+})
+
+test('a clock behind the relay has a negative offset', () => {
+  const sampler = new ClockSampler()
+  expect(sampler.measured()).toBe(false)
+  expect(sampler.accept({ t1: 1000, t2: 6000, t3: 6100, t4: 1300 }, 'relay')).toBe(true)
+  expect(sampler.best()).toEqual({ offset: -4900, delay: 200, source: 'relay' })
+})
+
+test.each([
+  ['2 s is the longest delay', exchange(2_000_000), true],
+  ['longer ones are refused', exchange(2_000_001), false],
+  ['the relay answered before it received', { t1: 0, t2: 50, t3: 40, t4: 100 }, false],
+  ['the relay took longer than the whole trip', { t1: 0, t2: 0, t3: 200, t4: 100 }, false],
+  ['a time is no number', { t1: 0, t2: Number.NaN, t3: 0, t4: 100 }, false],
+])('%s', (_, sample, kept) => {
+  expect(new ClockSampler().accept(sample, 'relay')).toBe(kept)
+})
+
+test('the quickest of the last eight exchanges decides', () => {
+  const clock = new ClockOffsets()
+  clock.noteRelaySample(exchange(10, 500))
+  for (let n = 0; n < 7; n++) clock.noteRelaySample(exchange(100 - n * 2, n))
+  expect([clock.offset(), clock.delay()]).toEqual([500, 10])
+  clock.noteRelaySample(exchange(200, 9))
+  expect([clock.offset(), clock.delay()]).toEqual([6, 88])
+})
+
+test('order keys of own events rise when a better measurement lowers the offset', () => {
+  const keeper = new ClockOffsetKeeper()
+  expect(keeper.offsetFor(100, 10)).toBe(10)
+  expect(keeper.offsetFor(101, 50)).toBe(10)
+  expect(keeper.offsetFor(200, 50)).toBe(50)
+  expect(keeper.offsetFor(201, undefined)).toBeUndefined()
+})
