@@ -1,3 +1,4 @@
+import { webcrypto } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { countWork } from './counters'
 import { ValueLatch } from './latch'
@@ -44,8 +45,9 @@ test('work is counted by name and by scope', () => {
 test('a UUID has its form without the platform generator too', () => {
   const form = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/
   expect(randomUuid()).toMatch(form)
-  const platform = vi.spyOn(crypto, 'randomUUID').mockReturnValue(undefined as never)
-  Object.assign(crypto, { randomUUID: undefined })
+  vi.stubGlobal('crypto', {
+    getRandomValues: (bytes: Uint8Array<ArrayBuffer>) => webcrypto.getRandomValues(bytes),
+  })
   expect(randomUuid()).toMatch(form)
-  platform.mockRestore()
+  vi.unstubAllGlobals()
 })
