@@ -1,4 +1,11 @@
-import type { ChatType, MessageFormat, ProtocolEvent, StreamType, TrustVerdict } from './types'
+import type {
+  ChatType,
+  ClassFields,
+  MessageFormat,
+  ProtocolEvent,
+  StreamType,
+  TrustVerdict,
+} from './types'
 
 /** The order is the priority. */
 export const STREAM_TYPES: readonly StreamType[] = [
@@ -107,9 +114,18 @@ export const isReadPositionEnvelope = isKind('RP')
 export const isTypingIndicatorEnvelope = isKind('TY')
 export const isNewSyncEnvelope = (event: ProtocolEvent) => SYNC_TYPES.has(event.T)
 
+export const CLASS_FIELDS = ['ct', 'em', 'im', 'td'] as const
+
+/** Whether a class field says anything. */
+export const isDeclared = (value: unknown): boolean =>
+  value !== undefined && value !== null && value !== ''
+
+export const hasClassFields = (record: ClassFields): boolean =>
+  CLASS_FIELDS.some((field) => isDeclared(record[field]))
+
 /** Whether chat metadata (re)declares the chat's class, which is judged by its own proofs. */
 export const isDeclaringChatMetadata = (event: ProtocolEvent): boolean =>
-  event.T === 'CM' && Boolean(event.kp || event.ct || event.em || event.im || event.td)
+  event.T === 'CM' && (Boolean(event.kp) || hasClassFields(event))
 
 export const MESSAGE_FORMATS: readonly MessageFormat[] = ['md', 'adoc', 'html']
 

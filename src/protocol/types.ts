@@ -62,6 +62,22 @@ export type EncryptionMode = 'none' | 'basic' | 'enhanced'
 export type InviteMode = 'open' | 'closed'
 export type MessageFormat = 'md' | 'adoc' | 'html'
 
+/** The class of a chat, fixed at its founding. */
+export interface ChatClassDeclaration {
+  form: ChatType
+  encryption: EncryptionMode
+  invite: InviteMode
+}
+
+/** The class as events carry it: form, encryption, invite mode and target of a direct chat. */
+export interface ClassFields {
+  ct?: unknown
+  em?: unknown
+  im?: unknown
+  td?: unknown
+  [member: string]: unknown
+}
+
 /** A cold key's word that a hot key belongs to its DID. */
 export interface DidOwnershipProof {
   coldPublicKey: string
