@@ -19,6 +19,10 @@ export const getRandomValues = <Buffer extends ArrayBufferView<ArrayBuffer>>(
   buffer: Buffer,
 ): Buffer => getCrypto().getRandomValues(buffer)
 
+/** Whether a value from outside has members that can be read; lists have none. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 /** The one text under which a record is signed or hashed: members sorted, no blanks. */
 export function canonicalJson(value: unknown): string {
   return written(value) ?? 'null'
