@@ -6,8 +6,9 @@ import type { IceServer, ServerFrames } from '../../src/relay/frames'
 import { Connection, type Caller, type Surroundings, type Switches } from './connection'
 import { Hub, type Neighbour } from './hub'
 import { frame } from './message'
+import { DEVELOPMENT_POOL, type Pool } from './pool'
 import { FrameRecord, type FrameMatch, type RecordedFrame } from './record'
-import { boundHost, poolsById, type Pool } from './rounds'
+import { boundHost, poolsById } from './rounds'
 import { asMessage, Rules, type RuleAction, type RuleMatch } from './rules'
 
 export type { FrameMatch, Pool, RecordedFrame, Relay, RuleAction, RuleMatch, Switches }
@@ -40,7 +41,6 @@ export interface ClientSwitches {
 }
 
 const HOST = '127.0.0.1'
-const DEVELOPMENT_POOL: Pool = { slug: 'dev', key: 'dev-pool-key' }
 /** How long a client may take to answer a close frame. */
 const CLOSE_MS = 200
 

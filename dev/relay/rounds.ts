@@ -8,11 +8,7 @@ import {
 } from 'node:crypto'
 import { CLIENT_POOL_PROOF_CONTEXT } from '../../src/protocol/labels'
 import { isMembers, textOf, textsOf, type Members } from './message'
-
-export interface Pool {
-  slug: string
-  key: string
-}
+import type { Pool } from './pool'
 
 /** Pools of a relay by their id. */
 export type Pools = ReadonlyMap<string, Pool>

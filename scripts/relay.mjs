@@ -1,0 +1,25 @@
+// A relay alone, for trying by hand what happens when one goes away.
+import { parseArgs } from 'node:util'
+import { runnerImport } from 'vite'
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string', default: '8787' },
+    pool: { type: 'string', multiple: true, default: ['dev:dev-pool-key'] },
+  },
+})
+const pools = values.pool.map((pool) => {
+  const [slug, ...key] = pool.split(':')
+  return { slug, key: key.join(':') }
+})
+if (!/^\d+$/.test(values.port) || pools.some(({ slug, key }) => !slug || !key)) {
+  console.error('usage: npm run relay -- --port 8787 --pool slug:key [--pool slug:key]')
+  process.exit(1)
+}
+
+const { module } = await runnerImport('./dev/relay/relay.ts', { configFile: false })
+const relay = await module.startRelay({ port: Number(values.port), pools, record: false })
+console.log(`Relay: ${relay.url}  pools: ${pools.map(({ slug }) => slug).join(', ')}`)
+
+// A relay does not keep its process alive by itself.
+setInterval(() => {}, 2 ** 30)
