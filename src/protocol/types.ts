@@ -118,6 +118,50 @@ export interface SeatSource {
   findByDid(chatId: string, did: string): Promise<IntroductionView | null | undefined>
 }
 
+/** What one source tells about a file: tags, the sender's notes, links to its parts. */
+export interface InfoBlock {
+  /** The source. */
+  t: string
+  v: Record<string, string | number>
+  r?: InfoReference[]
+}
+
+export interface InfoReference {
+  k: string
+  /** File id. */
+  id: string
+  lang?: string
+}
+
+/** All that a member needs to fetch, open and check a file. */
+export interface FileDescriptor {
+  id: string
+  name: string
+  mime: string
+  size: number
+  /** Hashes of the encrypted chunks, in file order. */
+  chunks: string[]
+  chunkSize: number
+  /** File key, base64. */
+  ek: string
+  iv: string
+  /** Root hash of the plain file. */
+  hash: string
+  thumb?: string
+  w?: number
+  h?: number
+  /** Seconds. */
+  dur?: number
+  /** Waveform of a voice message, 0 to 255. */
+  wf?: number[]
+  info?: InfoBlock[]
+  /** Id of the cover file. */
+  cov?: string
+  role?: string
+  /** The file that this cover or part belongs to. */
+  of?: string
+}
+
 export type MessageStatus = 'pending' | 'sent' | 'delivered' | 'read' | 'failed'
 
 export interface ForwardedFrom {
