@@ -1,0 +1,125 @@
+import type { QueryClause, SearchQuery } from './query'
+import { scanTokens, tokenizeSpans, uniqueTerms } from './terms'
+import type { TokenSpan } from './terms'
+
+/** A piece of a text, in UTF-16 offsets. */
+export interface TextRange {
+  start: number
+  end: number
+}
+
+export interface SnippetPart {
+  text: string
+  hit: boolean
+}
+
+/** Whether a text fits, given its terms in order and the set of them. */
+export const matchesTokens = (
+  terms: readonly string[],
+  unique: ReadonlySet<string>,
+  query: SearchQuery,
+): boolean => fits(query, (clause) => clauseMatches(terms, unique, clause))
+
+/** The same for a text whose terms were not listed: only phrases make it read the text. */
+export const matchesText = (
+  text: string,
+  unique: ReadonlySet<string>,
+  query: SearchQuery,
+): boolean =>
+  fits(
+    query,
+    (clause) => inSet(unique, clause) && (clause.tokens.length === 1 || clauseInText(text, clause)),
+  )
+
+/** The same where the order of the terms is unknown: a phrase never fits. */
+export const matchesTerms = (unique: ReadonlySet<string>, query: SearchQuery): boolean =>
+  fits(query, (clause) => clause.tokens.length === 1 && inSet(unique, clause))
+
+export const matchesQuery = (text: string, query: SearchQuery): boolean =>
+  spansMatch(tokenizeSpans(text), query)
+
+export const clauseMatches = (
+  terms: readonly string[],
+  unique: ReadonlySet<string>,
+  clause: QueryClause,
+): boolean =>
+  inSet(unique, clause) && (clause.tokens.length === 1 || clauseContiguous(terms, clause))
+
+export const clauseContiguous = (terms: readonly string[], clause: QueryClause): boolean =>
+  terms.some((_, index) => standsAt(terms, index, clause))
+
+export function clauseInText(text: string, clause: QueryClause): boolean {
+  const latest: string[] = []
+  let found = false
+  scanTokens(text, (token) => {
+    latest.push(token)
+    if (latest.length > clause.tokens.length) latest.shift()
+    found = standsAt(latest, 0, clause)
+    return !found
+  })
+  return found
+}
+
+export function clauseRanges(spans: readonly TokenSpan[], clause: QueryClause): TextRange[] {
+  const terms = spans.map((span) => span.token)
+  return spans.flatMap((first, index) =>
+    standsAt(terms, index, clause)
+      ? [{ start: first.start, end: spans[index + clause.tokens.length - 1]!.end }]
+      : [],
+  )
+}
+
+/** Where the words of the query stand, whether or not the text fits as a whole. */
+export const matchRanges = (text: string, query: SearchQuery): TextRange[] =>
+  mergedRanges(tokenizeSpans(text), query)
+
+export function matchRangesIfMatches(text: string, query: SearchQuery): TextRange[] {
+  if (query.isEmpty) return []
+  const spans = tokenizeSpans(text)
+  return spansMatch(spans, query) ? mergedRanges(spans, query) : []
+}
+
+export function snippetParts(snippet: { text: string; ranges: TextRange[] }): SnippetPart[] {
+  const parts: SnippetPart[] = []
+  let at = 0
+  for (const { start, end } of snippet.ranges) {
+    if (start > at) parts.push({ text: snippet.text.slice(at, start), hit: false })
+    parts.push({ text: snippet.text.slice(start, end), hit: true })
+    at = end
+  }
+  if (at < snippet.text.length) parts.push({ text: snippet.text.slice(at), hit: false })
+  return parts
+}
+
+const fits = (query: SearchQuery, holds: (clause: QueryClause) => boolean): boolean =>
+  !query.isEmpty && query.include.every(holds) && !query.exclude.some(holds)
+
+function spansMatch(spans: readonly TokenSpan[], query: SearchQuery): boolean {
+  const terms = spans.map((span) => span.token)
+  return matchesTokens(terms, uniqueTerms(terms), query)
+}
+
+function inSet(unique: ReadonlySet<string>, { tokens, prefix }: QueryClause): boolean {
+  if (tokens.every((token) => unique.has(token))) return true
+  if (!prefix || !tokens.slice(0, -1).every((token) => unique.has(token))) return false
+  const beginning = tokens.at(-1)!
+  for (const term of unique) if (term.startsWith(beginning)) return true
+  return false
+}
+
+const standsAt = (terms: readonly string[], index: number, { tokens, prefix }: QueryClause) =>
+  tokens.every((token, offset) => {
+    const term = terms[index + offset]
+    return term === token || (prefix && offset === tokens.length - 1 && !!term?.startsWith(token))
+  })
+
+function mergedRanges(spans: readonly TokenSpan[], query: SearchQuery): TextRange[] {
+  const merged: TextRange[] = []
+  const ranges = query.include.flatMap((clause) => clauseRanges(spans, clause))
+  for (const range of ranges.sort((a, b) => a.start - b.start || a.end - b.end)) {
+    const before = merged.at(-1)
+    if (before && range.start <= before.end) before.end = Math.max(before.end, range.end)
+    else merged.push(range)
+  }
+  return merged
+}
