@@ -1,17 +1,18 @@
-import { base58Encode, base64ToUint8Array, getCrypto, uint8ArrayToBase64, utf8 } from './encoding'
+import { signText, verifyText } from './ecdsa'
+import { base58Encode, getCrypto, utf8 } from './encoding'
 import { DID_OWNERSHIP_TAG } from './labels'
 import type { DidOwnershipProof, ProtocolEvent } from './types'
 
 export const AVATAR_DID_PREFIX = 'did:kiv:avatar-'
 
-const ECDSA_KEY = { name: 'ECDSA', namedCurve: 'P-256' }
-const ECDSA_SHA256 = { name: 'ECDSA', hash: 'SHA-256' }
-
 /** The digest is over the key's text, so the same key written otherwise is another identity. */
-export async function deriveAvatarDid(coldPublicKey: string): Promise<string> {
-  const digest = await getCrypto().subtle.digest('SHA-256', utf8(coldPublicKey))
-  return AVATAR_DID_PREFIX + base58Encode(new Uint8Array(digest))
+export async function hashPublicKey(publicKey: string): Promise<string> {
+  const digest = await getCrypto().subtle.digest('SHA-256', utf8(publicKey))
+  return base58Encode(new Uint8Array(digest))
 }
+
+export const deriveAvatarDid = async (coldPublicKey: string): Promise<string> =>
+  AVATAR_DID_PREFIX + (await hashPublicKey(coldPublicKey))
 
 export const didOwnershipPayload = (did: string, hotPublicKey: string): string =>
   `${DID_OWNERSHIP_TAG}${did}:${hotPublicKey}`
@@ -22,17 +23,8 @@ export async function proveDidOwnership(
   coldPrivateKey: string,
   coldPublicKey: string,
 ): Promise<DidOwnershipProof> {
-  const { subtle } = getCrypto()
-  const key = await subtle.importKey(
-    'pkcs8',
-    base64ToUint8Array(coldPrivateKey),
-    ECDSA_KEY,
-    false,
-    ['sign'],
-  )
-  const statement = utf8(didOwnershipPayload(did, hotPublicKey))
-  const signature = await subtle.sign(ECDSA_SHA256, key, statement)
-  return { coldPublicKey, signature: uint8ArrayToBase64(new Uint8Array(signature)) }
+  const signature = await signText(didOwnershipPayload(did, hotPublicKey), coldPrivateKey)
+  return { coldPublicKey, signature }
 }
 
 const MEMO_LIMIT = 512
@@ -64,11 +56,7 @@ async function ownershipHolds(
   signature: string,
 ): Promise<boolean> {
   if ((await deriveAvatarDid(coldPublicKey)) !== did) return false
-  const { subtle } = getCrypto()
-  const spki = base64ToUint8Array(coldPublicKey)
-  const key = await subtle.importKey('spki', spki, ECDSA_KEY, false, ['verify'])
-  const statement = utf8(didOwnershipPayload(did, hotPublicKey))
-  return subtle.verify(ECDSA_SHA256, key, base64ToUint8Array(signature), statement)
+  return verifyText(didOwnershipPayload(did, hotPublicKey), signature, coldPublicKey)
 }
 
 export const resetDidOwnershipMemo = (): void => checked.clear()
