@@ -1,0 +1,97 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { servePage, type ServedPage } from './serve'
+
+describe('the page server', () => {
+  let folder: string
+  let page: ServedPage
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), 'page-'))
+    await mkdir(join(folder, 'dist/assets'), { recursive: true })
+    await writeFile(join(folder, 'secret.txt'), 'outside')
+    await writeFile(join(folder, 'dist/index.html'), 'the page')
+    await writeFile(join(folder, 'dist/sw.js'), 'worker')
+    await writeFile(join(folder, 'dist/assets/app.js'), 'code')
+    page = await servePage(join(folder, 'dist'), { defaultServerUrl: 'ws://relay' })
+  })
+  afterAll(async () => {
+    await page.close()
+    await rm(folder, { recursive: true })
+  })
+
+  /** Asks with the path as it stands: "fetch" would tidy it first. */
+  const ask = (path: string, method = 'GET') =>
+    new Promise<{ status: number; body: string; header: (name: string) => unknown }>(
+      (done, failed) =>
+        request(page.url, { path, method, agent: false }, async (answer) => {
+          let body = ''
+          for await (const part of answer) body += part
+          done({ status: answer.statusCode ?? 0, body, header: (name) => answer.headers[name] })
+        })
+          .on('error', failed)
+          .end(),
+    )
+
+  it.each([
+    '/',
+    '/index.html',
+    '/join/abc',
+    '/invite/abc/def',
+    '/chat',
+    '/chat/dev%3A1/settings',
+    '/profile',
+    '/profile/x',
+    '/me',
+    '/me/write',
+    '/network',
+    '/memory',
+    '/downloads-queue',
+    '/background',
+    '/join/abc?key=1',
+  ])('answers %s with the page', async (path) => {
+    const answer = await ask(path)
+    expect(answer).toMatchObject({ status: 200, body: 'the page' })
+    expect(answer.header('content-type')).toContain('text/html')
+    expect(await ask(path, 'HEAD')).toMatchObject({ status: 200, body: '' })
+  })
+
+  it.each([
+    '/assets/gone.js',
+    '/assets',
+    '/join',
+    '/chatter',
+    '/me/read',
+    '/../secret.txt',
+    '/..%2fsecret.txt',
+    '/%',
+    '//',
+  ])('has nothing at %s', async (path) => {
+    const answer = await ask(path)
+    expect(answer).toMatchObject({ status: 404, body: '' })
+    expect(answer.header('referrer-policy')).toBe('no-referrer')
+  })
+
+  it('serves files, and those that change in place uncached', async () => {
+    const code = await ask('/assets/app.js')
+    expect(code).toMatchObject({ status: 200, body: 'code' })
+    expect(code.header('content-type')).toBe('text/javascript')
+    expect(code.header('referrer-policy')).toBe('no-referrer')
+    expect((await ask('/sw.js')).header('cache-control')).toBe('no-store')
+    const config = await ask('/config.js')
+    expect(config.body).toContain('ws://relay')
+    expect(config.header('cache-control')).toBe('no-store')
+  })
+
+  it('never logs the query of an address', async () => {
+    const outputs = [process.stdout, process.stderr].map((stream) => vi.spyOn(stream, 'write'))
+    await ask('/join/abc?key=hush')
+    await ask('/%?key=hush')
+    const written = outputs.flatMap(({ mock }) => mock.calls.map(String)).join()
+    vi.restoreAllMocks()
+    expect(written).not.toContain('hush')
+  })
+})

@@ -1,0 +1,40 @@
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright'
+import { inject, test as base } from 'vitest'
+import { configScript } from '../../scripts/config-script.mjs'
+import { chromiumOptions } from '../../scripts/setup.mjs'
+
+interface People {
+  browser: Browser
+  /**
+   * A blank page in a browser context of this person's own; `goto('/')` opens the app.
+   * Relays know the connections made there by the person's name.
+   * A configuration takes the place of the one that names the common relay.
+   */
+  person: (name: string, config?: object) => Promise<Page>
+}
+
+/** A test in which people use the app, each with storage of their own. */
+export const test = base.extend<People>({
+  browser: [
+    // oxlint-disable-next-line no-empty-pattern -- the runner reads here which fixtures are asked for
+    async ({}, use) => {
+      const browser = await chromium.launch(chromiumOptions())
+      await use(browser)
+      await browser.close()
+    },
+    { scope: 'file' },
+  ],
+  person: async ({ browser }, use) => {
+    const contexts: BrowserContext[] = []
+    await use(async (name, config) => {
+      const context = await browser.newContext({ baseURL: inject('page'), userAgent: name })
+      contexts.push(context)
+      if (config)
+        await context.route('/config.js', (route) =>
+          route.fulfill({ contentType: 'text/javascript', body: configScript(config) }),
+        )
+      return context.newPage()
+    })
+    await Promise.all(contexts.map((context) => context.close()))
+  },
+})

@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, onTestFinished } from 'vitest'
+import { test } from './people'
+
+/** Starts the app as a developer does, and answers the addresses that it prints. */
+async function startApp(): Promise<Record<'anna' | 'boris' | 'relay', string>> {
+  const app = spawn(process.execPath, ['scripts/start.mjs'], {
+    env: { ...process.env, NODE_ENV: 'development' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  onTestFinished(async () => {
+    app.kill()
+    if (app.exitCode === null) await once(app, 'exit')
+  })
+  let printed = ''
+  for await (const part of app.stdout.iterator({ destroyOnReturn: false })) {
+    printed += part
+    const [, anna, boris, relay] =
+      /Anna: +(\S+)\s+Boris: +(\S+)\s+Relay: +(\S+)\s/.exec(printed) ?? []
+    if (anna && boris && relay) return { anna, boris, relay }
+  }
+  throw new Error(`the start ended early: ${printed}`)
+}
+
+test('two people in one browser, and a second start beside the first', async ({ person }) => {
+  const first = await startApp()
+  const second = await startApp()
+  const addresses = [first, second].flatMap((app) => [app.anna, app.boris, app.relay])
+  expect(new Set(addresses).size).toBe(6)
+
+  const page = await person('both')
+  await page.goto(first.anna)
+  await page.getByText('KIV Chat').waitFor()
+  expect(await page.evaluate('__KIV_CONFIG__.defaultServerUrl')).toBe(first.relay)
+  await page.evaluate(`localStorage.setItem('whose', 'Anna')`)
+  await page.goto(first.boris)
+  await page.getByText('KIV Chat').waitFor()
+  expect(await page.evaluate(`localStorage.getItem('whose')`)).toBeNull()
+})
