@@ -1,0 +1,7 @@
+// Values that a deployment may set at build time.
+
+/**
+ * The password under which keys rest while a person has set none.
+ * It must never change once people hold keys: what was sealed under it would no longer open.
+ */
+export const DEFAULT_PASSWORD: string = import.meta.env.VITE_SEAL_PASSWORD || 'kiv-open-seal-v1'
