@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import { settingOrDefault } from './defaults'
+import {
+  DEVICE_LOCAL_SETTINGS,
+  incomingWins,
+  mergeStampedSettings,
+  mergeSyncedSettings,
+  nextStamp,
+  settingScope,
+  stampSettingChanges,
+  syncableSettings,
+  syncableStamps,
+} from './stamps'
+import type { SettingStamps, Settings } from './stamps'
+
+test('a setting is its stored value, else its default', () => {
+  expect(settingOrDefault({ enterToSend: false }, 'enterToSend')).toBe(false)
+  expect(settingOrDefault({ presenceMode: null }, 'presenceMode')).toBe('full')
+  expect(settingOrDefault(undefined, 'fontSize')).toBe('medium')
+})
+
+test('only account settings leave the device', () => {
+  const settings = { fontSize: 'large', theme: 'dark', unknown: 1, language: undefined }
+  expect(syncableSettings(settings)).toEqual({ theme: 'dark' })
+  expect(syncableStamps({ fontSize: 4, theme: 5 })).toEqual({ theme: 5 })
+  expect(syncableSettings({ fontSize: 'large' })).toBeNull()
+  expect(['constructor', 'sidebarWidth', 'theme'].map(settingScope)).toEqual([
+    'device',
+    'device',
+    'account',
+  ])
+  expect(DEVICE_LOCAL_SETTINGS).toHaveLength(15)
+})
+
+test.each([
+  [undefined, 100],
+  [500, 501],
+  [99, 100],
+  [100, 101],
+])('the stamp after %s at 100 is %s', (previous, stamp) => {
+  expect(nextStamp(previous, 100)).toBe(stamp)
+})
+
+test('changed and removed account settings get a new stamp', () => {
+  const before = { theme: 'dark', language: 'en', fontSize: 'small', ringtone: { kind: 'own' } }
+  const after = { theme: 'dark', fontSize: 'large', ringtone: { kind: 'none' }, recordMode: 'note' }
+  const stamps = { theme: 1, language: 200 }
+  expect(stampSettingChanges(before, after, stamps, 100)).toEqual({
+    theme: 1,
+    language: 201,
+    ringtone: 100,
+  })
+})
+
+test.each<[string, [unknown, number], [unknown, number], boolean, boolean]>([
+  ['the newer stamp wins', ['a', 1], ['b', 2], true, true],
+  ['the older loses', ['a', 2], ['b', 1], true, false],
+  ['at equal stamps the greater text wins', ['a', 1], ['b', 1], true, true],
+  ['and the smaller loses', ['b', 1], ['a', 1], true, false],
+  ['without a stamp it loses to a stamped one', ['a', 1], ['b', 0], true, false],
+  ['without any stamps it wins when allowed', ['b', 0], ['a', 0], true, true],
+  ['and loses when not', ['b', 0], ['a', 0], false, false],
+])('%s', (_, [value, stamp], [newValue, newStamp], allowZero, wins) => {
+  const incoming = { value: newValue, stamp: newStamp }
+  expect(incomingWins({ value, stamp }, incoming, allowZero)).toBe(wins)
+})
+
+test('devices that exchange their settings in any order end up equal', () => {
+  const states: { settings: Settings; stamps: SettingStamps }[] = [
+    { settings: { theme: 'a', language: 'ru' }, stamps: { theme: 5, language: 900 } },
+    {
+      settings: { theme: 'b', language: 'en', fontSize: 'large' },
+      stamps: { theme: 5, language: 7 },
+    },
+    { settings: { theme: 'c', ringback: null }, stamps: { theme: 4, ringback: 1 } },
+  ]
+  const merge = (order: number[]) =>
+    order
+      .map((n) => states[n]!)
+      .reduce((into, from) =>
+        mergeStampedSettings(into.settings, into.stamps, from.settings, from.stamps),
+      )
+  for (const order of [
+    [0, 1, 2],
+    [1, 2, 0],
+    [2, 1, 0],
+    [2, 0, 1, 2],
+  ]) {
+    const { settings, stamps } = merge(order)
+    expect(syncableSettings(settings)).toEqual({ theme: 'b', language: 'ru', ringback: null })
+    expect(stamps).toEqual({ theme: 5, language: 900, ringback: 1 })
+    expect(settings['fontSize']).toBe(order[0] === 1 ? 'large' : undefined)
+  }
+})
+
+test('settings without stamps overlay all but those of the device', () => {
+  const local = { fontSize: 'small', theme: 'dark', enterToSend: true }
+  const synced = { fontSize: 'large', splitView: true, theme: 'light' }
+  expect(mergeSyncedSettings(local, synced)).toEqual({
+    fontSize: 'small',
+    theme: 'light',
+    enterToSend: true,
+  })
+  expect(mergeSyncedSettings(local, null)).toBe(local)
+})

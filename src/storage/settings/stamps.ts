@@ -1,0 +1,161 @@
+/** Setting values by key, as JSON. */
+export type Settings = Record<string, unknown>
+
+/** When each key of the account was last set: milliseconds, or one more than the stamp before. */
+export type SettingStamps = Record<string, number>
+
+export type SettingScope = 'account' | 'device'
+
+/** Whether a setting travels to the person's other devices. */
+export const SETTING_SCOPES = {
+  language: 'account',
+  themeKey: 'account',
+  theme: 'account',
+  fontSize: 'device',
+  chatLayout: 'device',
+  showAvatarImages: 'device',
+  showDeletedMessages: 'account',
+  attachButtonSide: 'account',
+  composerFormat: 'account',
+  galleryVideoAutoplay: 'account',
+  splitView: 'device',
+  enterToSend: 'account',
+  showTimestamps: 'account',
+  messageAnimations: 'account',
+  pauseAnimationsOnBlur: 'account',
+  videoNoteShape: 'account',
+  videoNoteShapes: 'account',
+  recordMode: 'device',
+  ringtone: 'account',
+  ringback: 'account',
+  notifications: 'account',
+  shareReadPosition: 'account',
+  shareReadReceipts: 'account',
+  shareActivityIndicators: 'account',
+  presenceMode: 'account',
+  chatIconLook: 'account',
+  playerDuringCall: 'account',
+  askBeforeKeySharing: 'account',
+  strangersMayKnock: 'account',
+  tellBlockedTheyAreBlocked: 'account',
+  noCrossChatDedup: 'account',
+  autoLockTimeout: 'account',
+  autoDownloadMedia: 'device',
+  mediaAutoDownload: 'device',
+  autoDownloadMaxAgeDays: 'account',
+  storageLimits: 'account',
+  showStickerPackFolder: 'account',
+  showSyncFolder: 'account',
+  showTrashFolder: 'account',
+  showPlaylistsFolder: 'account',
+  searchAcrossFolders: 'account',
+  sidebarWidth: 'device',
+  crossDeviceSync: 'device',
+  spaceBudgetBytes: 'device',
+  spaceBudgetAsked: 'device',
+  spaceBudgetPostponedAt: 'device',
+  spaceBudgetPostponedUsage: 'device',
+  multiAvatar: 'device',
+  joinProofMigratedChats: 'device',
+} as const satisfies Record<string, SettingScope>
+
+export type SettingKey = keyof typeof SETTING_SCOPES
+
+const SCOPES: ReadonlyMap<string, SettingScope> = new Map(Object.entries(SETTING_SCOPES))
+
+/** Unknown keys stay on the device. */
+export const settingScope = (key: string): SettingScope => SCOPES.get(key) ?? 'device'
+export const isAccountSetting = (key: string): boolean => settingScope(key) === 'account'
+
+export const DEVICE_LOCAL_SETTINGS: readonly string[] = [...SCOPES.keys()].filter(
+  (key) => !isAccountSetting(key),
+)
+
+/** The settings that other devices may get; null when there are none. */
+export const syncableSettings = (settings: Settings | null | undefined): Settings | null =>
+  accountPart(settings, (value) => value !== undefined)
+
+export const syncableStamps = (stamps: SettingStamps | null | undefined): SettingStamps | null =>
+  accountPart(stamps, () => true)
+
+/** Lays settings that came without stamps over the local ones; those of the device stay. */
+export function mergeSyncedSettings(
+  local: Settings,
+  synced: Settings | null | undefined,
+): Settings {
+  if (!synced) return local
+  const merged = { ...local, ...synced }
+  for (const key of DEVICE_LOCAL_SETTINGS) {
+    if (Object.hasOwn(local, key)) merged[key] = local[key]
+    else delete merged[key]
+  }
+  return merged
+}
+
+/** Rises even when the clock went back, or when another device's clock runs ahead. */
+export const nextStamp = (previous: number | undefined, now: number): number =>
+  Math.max(now, (previous ?? 0) + 1)
+
+/** Stamps the account settings that differ, removed ones too. */
+export function stampSettingChanges(
+  before: Settings,
+  after: Settings,
+  stamps: SettingStamps,
+  now: number,
+): SettingStamps {
+  const stamped = { ...stamps }
+  for (const key of Object.keys({ ...before, ...after })) {
+    if (!isAccountSetting(key) || JSON.stringify(before[key]) === JSON.stringify(after[key]))
+      continue
+    stamped[key] = nextStamp(stamps[key], now)
+  }
+  return stamped
+}
+
+export interface StampedValue {
+  value: unknown
+  stamp: number
+}
+
+/**
+ * Whether a value from elsewhere replaces the local one; all devices come to the same answer.
+ * `allowZero` lets a value without a stamp replace one that has none either.
+ */
+export function incomingWins(
+  local: StampedValue,
+  incoming: StampedValue,
+  allowZero: boolean,
+): boolean {
+  if (!incoming.stamp) return allowZero && !local.stamp
+  if (incoming.stamp !== local.stamp) return incoming.stamp > local.stamp
+  return JSON.stringify(incoming.value ?? null) > JSON.stringify(local.value ?? null)
+}
+
+export function mergeStampedSettings(
+  settings: Settings,
+  stamps: SettingStamps,
+  incoming: Settings,
+  incomingStamps: SettingStamps,
+  allowZero = true,
+): { settings: Settings; stamps: SettingStamps } {
+  const merged = { settings: { ...settings }, stamps: { ...stamps } }
+  for (const [key, value] of Object.entries(incoming)) {
+    if (!isAccountSetting(key) || value === undefined) continue
+    const stamp = incomingStamps[key] ?? 0
+    const local = { value: settings[key], stamp: stamps[key] ?? 0 }
+    if (!incomingWins(local, { value, stamp }, allowZero)) continue
+    merged.settings[key] = value
+    if (stamp > 0) merged.stamps[key] = stamp
+  }
+  return merged
+}
+
+function accountPart<Value>(
+  record: Record<string, Value> | null | undefined,
+  holds: (value: Value) => boolean,
+): Record<string, Value> | null {
+  const kept = Object.entries(record ?? {}).filter(
+    ([key, value]) => isAccountSetting(key) && holds(value),
+  )
+  return kept.length ? Object.fromEntries(kept) : null
+}
