@@ -23,6 +23,28 @@ export const getRandomValues = <Buffer extends ArrayBufferView<ArrayBuffer>>(
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** Whether all these members of a value from outside are non-empty texts. */
+export const hasTexts = <Name extends string>(
+  value: unknown,
+  names: readonly Name[],
+): value is Record<Name, string> =>
+  isRecord(value) &&
+  names.every((name) => {
+    const member = Object.hasOwn(value, name) && value[name]
+    return typeof member === 'string' && member !== ''
+  })
+
+export const isFilledText = (value: unknown): value is string =>
+  typeof value === 'string' && value !== ''
+
+/** A record without the members that hold no value. */
+export const withoutGaps = <Source extends object>(
+  record: Source,
+): { [Name in keyof Source]?: NonNullable<Source[Name]> } =>
+  Object.fromEntries(
+    Object.entries(record).filter(([, value]) => value !== undefined && value !== null),
+  ) as { [Name in keyof Source]?: NonNullable<Source[Name]> } // fromEntries forgets the names
+
 /** The one text under which a record is signed or hashed: members sorted, no blanks. */
 export function canonicalJson(value: unknown): string {
   return written(value) ?? 'null'
