@@ -19,6 +19,8 @@ export class Visitor {
     this.#closed = new Promise((resolve) => {
       socket.onclose = ({ code }) => resolve(code)
     })
+    // The close that follows tells enough; in Node an error that nobody takes ends the process.
+    socket.onerror = () => {}
     socket.onmessage = ({ data }) => {
       this.#waiting.push(readMessage(String(data)))
       this.#arrived()

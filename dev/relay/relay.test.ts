@@ -1,0 +1,357 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { startRelay, type Relay, type RelayOptions, type RuleAction, type RuleMatch } from './relay'
+import { DEVELOPMENT_POOL } from './pool'
+import { credentialOf, Visitor, type Credential } from './visitor'
+
+const CHAT = 'dev:general:1'
+
+const started: Relay[] = []
+let relay: Relay
+
+async function start(options?: RelayOptions): Promise<Relay> {
+  const one = await startRelay(options)
+  started.push(one)
+  return one
+}
+
+beforeEach(async () => {
+  relay = await start()
+})
+afterEach(async () => {
+  await Promise.all(started.splice(0).map((one) => one.stop()))
+})
+
+const call = (name: string, at = relay): Visitor =>
+  new Visitor(new WebSocket(at.url.replace('/ws', `/${name}/ws`)))
+const connect = (name: string, at = relay): Promise<Visitor> => call(name, at).opened()
+const enter = async (name: string, chat = CHAT): Promise<Visitor> =>
+  (await connect(name)).enter(chat)
+
+const envelope = (id: string, members: object = {}): string =>
+  JSON.stringify({ v: 3, id, c: CHAT, ts: 1, e: 'sealed', ...members })
+
+/** What a client was sent so far: the answer to a ping comes after it. */
+async function received(visitor: Visitor): Promise<string[]> {
+  visitor.send('ping', { p: '', t1: 1 })
+  return (await visitor.until('pong')).slice(0, -1).map(({ type, id }) => `${type} ${id}`.trim())
+}
+
+function mailbox(): Credential & { chat: string } {
+  const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  const key = publicKey.export({ format: 'der', type: 'spki' }).toString('base64url')
+  const slug = `__v${createHash('sha256').update(key).digest('hex').slice(0, 16)}`
+  return {
+    poolId: `vlt:${key}`,
+    chat: `${slug}:knock:1`,
+    sign: (message) =>
+      sign('sha256', Buffer.from(message), {
+        key: privateKey,
+        dsaEncoding: 'ieee-p1363',
+      }).toString('base64url'),
+  }
+}
+
+test('an envelope is acknowledged, then reaches all subscribers as it was written', async () => {
+  const anna = await enter('anna')
+  const boris = await enter('boris')
+  const text = `{"v": 3, "e":"\\u0041Ж", "c":"${CHAT}","id":"1","new":{"n":1.0}, "ts":5}`
+  anna.say(text)
+  anna.say(text)
+  const seen = await anna.until('envelope')
+  expect(seen.map(({ type }) => type)).toEqual(['ack', 'envelope'])
+  expect(seen[0]!.body).toMatchObject({ eventId: '1', chatId: CHAT })
+  expect(seen[0]!.body.t2).toBe(seen[0]!.body.t3)
+  expect(seen[1]!.text).toBe(text)
+  expect((await boris.next('envelope')).text).toBe(text)
+  expect((await boris.next('envelope')).text).toBe(text)
+})
+
+describe('a round of pool proofs', () => {
+  const own = mailbox()
+  const wrongKey = async (): Promise<Credential> => {
+    const { poolId } = await credentialOf(DEVELOPMENT_POOL)
+    return { poolId, sign: (await credentialOf({ slug: 'dev', key: 'other' })).sign }
+  }
+  const known = () => credentialOf(DEVELOPMENT_POOL)
+  const unknown = () => credentialOf({ slug: 'dev', key: 'other' })
+
+  test.each<[string, (() => Credential | Promise<Credential>)[], string, boolean[], string]>([
+    ['right proofs', [known], '', [true], CHAT],
+    ['a wrong key', [wrongKey], '', [false], CHAT],
+    ['proofs for another host', [known], 'relay.example', [false], CHAT],
+    ['an unknown pool', [unknown], '', [false], CHAT],
+    ['an unknown pool beside a known one', [unknown, known], '', [false, true], CHAT],
+    ['a mailbox', [() => own], '', [true], own.chat],
+    ["another's mailbox", [() => ({ ...mailbox(), poolId: own.poolId })], '', [false], own.chat],
+    ['a mailbox without a key', [() => ({ ...own, poolId: 'vlt:x' })], '', [false], own.chat],
+  ])('%s', async (_, held, host, verdicts, chatId) => {
+    const anna = await connect('anna')
+    const credentials = await Promise.all(held.map(async (credential) => credential()))
+    const results = await anna.prove(credentials, host || undefined)
+    expect(results).toEqual(
+      Object.fromEntries(credentials.map(({ poolId }, at) => [poolId, verdicts[at]])),
+    )
+    anna.send('subscribe', { chatId })
+    anna.say(envelope('1', { c: chatId }))
+    expect(await received(anna)).toEqual(
+      verdicts.includes(true) ? ['subscribed', 'ack 1', 'envelope 1'] : ['error', 'error 1'],
+    )
+  })
+
+  test('a challenge serves once', async () => {
+    const anna = await connect('anna')
+    const credential = await known()
+    await anna.prove([credential])
+    anna.say((await relay.seen({ type: 'pool_proof' })).text)
+    expect(await anna.payload('pool_authorized')).toEqual({
+      results: { [credential.poolId]: false },
+    })
+  })
+})
+
+describe('a knock', () => {
+  const owner = mailbox()
+  const sealed = createHash('sha256').update('sealed').digest('hex')
+
+  function solve(epoch: number): { epoch: number; nonce: string } {
+    for (let nonce = 0; ; nonce++) {
+      const work = `kiv-knock-v1:${owner.chat}:${epoch}:${sealed}:${nonce}`
+      if (createHash('sha256').update(work).digest('hex').startsWith('00'))
+        return { epoch, nonce: String(nonce) }
+    }
+  }
+
+  test.each<[string, (epoch: number) => object | undefined, string, string]>([
+    ['paid', solve, '', 'ack'],
+    ['paid for an epoch that is just past', (epoch) => solve(epoch - 5), '', 'ack'],
+    ['paid too long ago', (epoch) => solve(epoch - 7), '', 'knock_underpaid'],
+    ['unpaid', () => undefined, '', 'knock_underpaid'],
+    ['badly paid', (epoch) => ({ ...solve(epoch), nonce: 'x' }), '', 'knock_underpaid'],
+    ['where knocks are refused', solve, 'knock_disabled', 'knock_disabled'],
+  ])('%s', async (_, pay, knocks, answer) => {
+    relay.set({ difficulty: 8, knocks })
+    const boris = await connect('boris')
+    await boris.prove([owner])
+    boris.send('subscribe', { chatId: owner.chat })
+    await boris.next('subscribed')
+
+    const anna = await connect('anna')
+    anna.send('knock_probe', { chatId: owner.chat })
+    const { epoch, difficulty } = await anna.payload('knock_terms')
+    expect(difficulty).toBe(8)
+    anna.say(envelope('1', { c: owner.chat, route: 'knock', pow: pay(epoch) }))
+    const accepted = answer === 'ack'
+    const { body } = await anna.next(accepted ? 'ack' : 'error')
+    expect(body).toMatchObject(
+      accepted ? { eventId: '1' } : { code: answer, id: '1', chatId: owner.chat },
+    )
+    expect(await received(boris)).toEqual(accepted ? ['envelope 1'] : [])
+  })
+
+  test('opens no ordinary chat', async () => {
+    const anna = await connect('anna')
+    anna.say(envelope('1', { route: 'knock' }))
+    expect((await anna.next('error')).body.code).toBe('pool_auth_required')
+  })
+})
+
+test('clients see one another come and go, in pieces and across relays', async () => {
+  const second = await start({ beside: relay.url })
+  const hashes = ['a', 'b', 'c'].map((letter) => letter.repeat(16))
+  const [a, b, c] = hashes as [string, string, string]
+  relay.set({ piece: 2 })
+  const anna = await connect('anna')
+  const boris = await connect('boris')
+  const clara = await connect('clara', second)
+  const ping = async (visitor: Visitor, presence: { h?: string; w?: string[] }) => {
+    visitor.send('ping', { p: 'pool', t1: 7, ...presence })
+    const { on, c: position } = await visitor.payload('pong')
+    return { on, c: position }
+  }
+
+  expect(await ping(anna, { h: a })).toEqual({})
+  expect(await ping(anna, { h: a, w: hashes })).toEqual({ on: [a], c: 2 })
+  expect(await ping(boris, { h: b, w: hashes })).toEqual({ on: [a, b], c: 2 })
+  expect(await ping(clara, { h: c, w: hashes })).toEqual({ on: hashes, c: 0 })
+  const came = [await anna.payload('presence_update'), await anna.payload('presence_update')]
+  expect(came).toMatchObject([
+    { h: b, on: true },
+    { h: c, on: true },
+  ])
+  expect(came[1]!.ts).toBeGreaterThan(came[0]!.ts!)
+  expect(await ping(anna, { h: a })).toEqual({ on: [c], c: 0 })
+
+  // A second device: its owner goes only with the last one.
+  const tablet = await connect('tablet')
+  await ping(tablet, { h: c })
+  clara.close()
+  expect(await clara.closed()).toBe(1005)
+  await ping(tablet, {})
+  expect(await anna.payload('presence_update')).toMatchObject({ h: c, on: false })
+
+  boris.send('ping', { p: '', t1: 1 })
+  expect(await anna.payload('presence_update')).toMatchObject({ h: b, on: false })
+  expect(await boris.payload('pong')).not.toHaveProperty('on')
+})
+
+test('relays beside each other share chats and name each other', async () => {
+  const second = await start({ beside: relay.url })
+  const anna = await enter('anna')
+  const boris = await (await connect('boris', second)).enter(CHAT)
+  boris.say(envelope('1'))
+  expect((await anna.next('envelope')).id).toBe('1')
+  anna.send('peers_request', {})
+  expect(await anna.payload('peers')).toMatchObject({
+    peers: [{ endpoints: [second.url.replace('/ws', '/anna/peer')] }],
+  })
+})
+
+describe('a rule changes what a client sees of three envelopes', () => {
+  const all = ['envelope 1', 'envelope 2', 'envelope 3']
+  test.each<[RuleMatch, RuleAction, string[]]>([
+    [{}, 'drop', []],
+    [{ client: 'anna' }, 'drop', all],
+    [{ type: 'envelope', times: 1 }, 'drop', all.slice(1)],
+    [{ chat: CHAT, id: '2' }, 'twice', ['envelope 1', 'envelope 2', 'envelope 2', 'envelope 3']],
+    [{ cl: 'q' }, 'evict', all.slice(0, 2)],
+    [{ id: '1' }, { delay: 20 }, ['envelope 2', 'envelope 3', 'envelope 1']],
+    [{ id: '1' }, { delay: [20, 30] }, ['envelope 2', 'envelope 3', 'envelope 1']],
+    [{ id: '1' }, { set: { id: 'other' } }, ['envelope other', ...all.slice(1)]],
+    [{ id: '1' }, { damage: 'id' }, ['envelope a', ...all.slice(1)]],
+    [
+      { id: '1' },
+      { instead: { type: 'error', payload: { code: 'busy' } } },
+      ['error', ...all.slice(1)],
+    ],
+  ])('%j %j', async (match, action, expected) => {
+    const anna = await enter('anna')
+    const boris = await enter('boris')
+    const remove = relay.rule({ client: 'boris', ...match }, action)
+    anna.say(envelope('1'))
+    anna.say(envelope('2'))
+    anna.say(envelope('3', { cl: 'q' }))
+    await relay.seen({ dir: 'in', id: '3' })
+    await new Promise((later) => setTimeout(later, 50))
+    remove()
+    expect(await received(boris)).toEqual(expected)
+  })
+})
+
+describe('switches', () => {
+  test('a stalled relay never opens the socket', async () => {
+    relay.set({ stalled: true })
+    const anna = call('anna')
+    const opened = anna.opened()
+    const waited = new Promise((resolve) => setTimeout(resolve, 50, 'still waiting'))
+    expect(await Promise.race([opened, waited])).toBe('still waiting')
+    await relay.stop()
+    await expect(opened).rejects.toThrow('1006')
+  })
+
+  test('replay brings back what was said, but no sync frames', async () => {
+    relay.set({ replayMs: 10_000 })
+    const anna = await enter('anna')
+    anna.say(envelope('1'))
+    anna.say(envelope('2', { cl: 'a' }))
+    anna.say(envelope('3'))
+    await received(anna)
+    const boris = await enter('boris')
+    expect(await received(boris)).toEqual(['envelope 1', 'envelope 3'])
+    relay.set({ replayMs: 0 })
+    expect(await received(await enter('clara'))).toEqual([])
+  })
+
+  test('the clock can be wrong', async () => {
+    relay.set({ clockShift: 3_600_000_000 })
+    const anna = await connect('anna')
+    anna.send('ping', { p: '', t1: 5 })
+    const { t1, t2, t3 } = await anna.payload('pong')
+    expect([t1, t3]).toEqual([5, t2])
+    expect(t2! / 1000 - Date.now()).toBeGreaterThan(3_590_000)
+  })
+
+  test.each([
+    [false, 1001],
+    [true, 1006],
+  ])('a cut client is refused for a time (abrupt: %s)', async (abrupt, code) => {
+    const anna = await connect('anna')
+    relay.client('anna').cut({ abrupt, outMs: 300 })
+    expect(await anna.closed()).toBe(code)
+    await expect(connect('anna')).rejects.toThrow('1006')
+    await connect('boris')
+    await new Promise((later) => setTimeout(later, 300))
+    await connect('anna')
+  })
+
+  test('a paused client is not read', async () => {
+    const anna = await connect('anna')
+    relay.client('anna').pause()
+    anna.send('ping', { p: '', t1: 1 })
+    await expect(relay.seen({ client: 'anna' }, 50)).rejects.toThrow('50 ms')
+    relay.client('anna').resume()
+    await anna.next('pong')
+  })
+
+  test('a withdrawn pool takes its subscriptions with it', async () => {
+    const anna = await enter('anna')
+    const boris = await enter('boris')
+    relay.client('boris').withdraw((await credentialOf(DEVELOPMENT_POOL)).poolId)
+    anna.say(envelope('1'))
+    await received(anna)
+    boris.say(envelope('2'))
+    expect(await received(boris)).toEqual(['error 2'])
+  })
+
+  test('anything can be sent', async () => {
+    const anna = await connect('anna')
+    relay.client('anna').send({ type: 'event', payload: { type: 'news', chatId: CHAT } })
+    relay.client('anna').send('{"half')
+    expect((await anna.next('event')).body).toEqual({ type: 'news', chatId: CHAT })
+    expect((await anna.next('')).text).toBe('{"half')
+  })
+
+  test('evicted envelopes are told one by one, the rest by chat', async () => {
+    const anna = await enter('anna')
+    relay.rule({ type: 'envelope' }, 'evict')
+    for (const ts of [4, 3, 2, 5]) anna.say(envelope(`at ${ts}`, { ts }))
+    await received(anna)
+    relay.client('anna').tellEvicted(1)
+    expect(await anna.payload('evicted')).toMatchObject({
+      frames: 4,
+      lost: [{ c: CHAT, id: 'at 4', ts: 4 }],
+      folded: { [CHAT]: 2 },
+    })
+  })
+})
+
+test('bad input leaves the connection up', async () => {
+  const anna = await connect('anna')
+  const bad = ['{"v":3', 'null', '7', '[]', '{"type":"constructor"}', '{"type":"subscribe"}']
+  for (const text of bad) anna.say(text)
+  expect(await received(anna)).toEqual([])
+  anna.say('{"type":"pool_auth_request","payload":{"poolIds":"all"}}')
+  expect(await anna.payload('pool_challenge')).toEqual({ challenges: {} })
+  anna.say('{"type":"pool_proof","payload":{"proofs":"all"}}')
+  expect(await anna.payload('pool_authorized')).toEqual({ results: {} })
+  anna.say('{"type":"ping","payload":{"p":"pool","h":[],"w":"all"}}')
+  expect(await anna.payload('pong')).not.toHaveProperty('on')
+  expect(relay.frames.slice(0, bad.length).map(({ text }) => text)).toEqual(bad)
+})
+
+test('a stopped relay comes back on its port', async () => {
+  const anna = await connect('anna')
+  const { url } = relay
+  await relay.stop()
+  expect(await anna.closed()).toBe(1001)
+  await expect(connect('anna')).rejects.toThrow()
+  await relay.start()
+  expect(relay.url).toBe(url)
+  await enter('anna')
+})
+
+test('a taken port gives way to the next', async () => {
+  const port = Number(new URL(relay.url).port)
+  const next = await start({ port })
+  expect(Number(new URL(next.url).port)).toBeGreaterThan(port)
+})
