@@ -1,0 +1,109 @@
+// Runs one measurement from this folder and prints it against its limits: npm run bench -- NAME
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { chromium } from 'playwright'
+import { build, runnerImport } from 'vite'
+import { devConfig } from '../scripts/config-script.mjs'
+import { chromiumOptions } from '../scripts/setup.mjs'
+
+const RUNS = 5
+
+// What people run, not the development variant of the packages.
+process.env.NODE_ENV = 'production'
+
+const names = (await readdir('bench'))
+  .filter((file) => file.endsWith('.ts') && file !== 'bench.ts')
+  .map((file) => file.slice(0, -3))
+const name = process.argv[2]
+if (names.includes(name)) await run()
+else console.log(`npm run bench -- NAME, with one of these names:\n  ${names.join('\n  ')}`)
+
+async function run() {
+  const { startRelay } = await load('dev/relay/relay.ts')
+  const relay = await startRelay({ record: false })
+  // Read, not loaded: what is made for Chromium may not even load in Node.
+  const inChromium = /\bin: 'chromium'/.test(await readFile(`bench/${name}.ts`, 'utf8'))
+  const bench = await (inChromium ? openInChromium(relay.url) : openInNode())
+  try {
+    for (const [index, measure] of bench.measures.entries())
+      console.log(
+        verdict(measure, await figures(measure, (side) => bench.run(index, side, relay.url))),
+      )
+  } finally {
+    await bench.close?.()
+    await relay.stop()
+  }
+}
+
+async function openInNode() {
+  return (await load(`bench/${name}.ts`)).default
+}
+
+async function openInChromium(relay) {
+  // Not in the system's folder for temporary files, which may lie in memory.
+  const folder = await mkdtemp('node_modules/.cache/bench-')
+  const built = join(folder, 'page')
+  const entry = `bench/${name}.ts`
+  await build({
+    logLevel: 'warn',
+    build: {
+      outDir: built,
+      rolldownOptions: { input: ['index.html', entry], preserveEntrySignatures: 'strict' },
+    },
+  })
+  const { file, css = [] } = JSON.parse(await readFile(join(built, '.vite/manifest.json')))[entry]
+  const styles = css.map((sheet) => `<link rel="stylesheet" href="/${sheet}">`)
+  const head = ['<!doctype html><link rel="icon" href="data:,">', ...styles].join('')
+  await writeFile(join(built, 'bench.html'), `${head}<body></body>`)
+
+  const { servePage } = await load('dev/page/serve.ts')
+  const server = await servePage(built, devConfig(relay))
+  const browser = await chromium.launchPersistentContext(join(folder, 'profile'), chromiumOptions())
+  const page = await browser.newPage()
+  page.on('console', (line) => line.type() === 'error' && console.error(line.text()))
+  page.on('pageerror', (error) => console.error(error))
+  await page.goto(`${server.url}bench.html`)
+  return {
+    measures: await page.evaluate(async (module) => {
+      const { measures } = (await import(module)).default
+      return measures.map((measure) => ({ ...measure, bare: !!measure.bare, ours: true }))
+    }, `/${file}`),
+    run: (...args) =>
+      page.evaluate(
+        async ([module, ...rest]) => (await import(module)).default.run(...rest),
+        [`/${file}`, ...args],
+      ),
+    async close() {
+      await browser.close()
+      await server.close()
+      await rm(folder, { recursive: true })
+    },
+  }
+}
+
+/** The median of both sides, which take turns after one run to warm up. */
+async function figures({ bare }, runSide) {
+  const sides = bare ? { bare: [], ours: [] } : { ours: [] }
+  for (let turn = 0; turn <= RUNS; turn++)
+    for (const [side, taken] of Object.entries(sides)) {
+      const figure = await runSide(side)
+      if (turn > 0) taken.push(figure)
+    }
+  return Object.fromEntries(
+    Object.entries(sides).map(([side, taken]) => [side, taken.sort((a, b) => a - b)[RUNS >> 1]]),
+  )
+}
+
+function verdict({ name: measured, atMost, unit = 'ms' }, { bare, ours }) {
+  const figure = bare === undefined ? ours : ours / bare
+  const against =
+    bare === undefined
+      ? `at most ${atMost} ${unit}`
+      : `bare ${bare.toFixed(1)} ${unit}, ${figure.toFixed(2)} times, at most ${atMost}`
+  const mark = figure > atMost ? '   ABOVE THE LIMIT' : ''
+  return `${measured}: ${ours.toFixed(1)} ${unit} (${against})${mark}`
+}
+
+async function load(file) {
+  return (await runnerImport(`./${file}`, { configFile: false })).module
+}
