@@ -11,7 +11,7 @@ export default bench({
       name: 'scripts and styles of the first load, gzip',
       atMost: 400,
       unit: 'KB',
-      ours: firstLoad,
+      ours: () => size,
     },
   ],
 })
