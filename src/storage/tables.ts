@@ -1,11 +1,12 @@
 import { Dexie, type Table } from 'dexie'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from './schema'
 
+/* eslint-disable typescript/no-unsafe-declaration-merging -- the library adds the tables */
+
 type TablesByName = {
   readonly [Name in keyof TableRows]: Table<TableRows[Name][0], TableRows[Name][1]>
 }
 
-// eslint-disable-next-line typescript/no-unsafe-declaration-merging -- the library adds the tables
 export interface ChatTables extends TablesByName {}
 
 /** The 47 tables of the local database, open and closed as one. */
