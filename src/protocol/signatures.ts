@@ -22,7 +22,7 @@ export interface ContentSignature {
 
 /** Signs events with a hot key, and checks them. */
 export class EnvelopeSigner {
-  async sign(event: ProtocolEvent, privateKey: string): Promise<ProtocolEvent> {
+  async sign(event: ProtocolEvent, privateKey: string): Promise<ProtocolEvent & { sig: string }> {
     if (!event.S) throw new Error('[EnvelopeSigner] Envelope must have sender DID (S field)')
     return { ...event, sig: await signText(this.getCanonicalForm(event), privateKey) }
   }
