@@ -1,5 +1,5 @@
 import { GENESIS_BINDING_VERSION, isDeclaringChatMetadata, safeQuote } from './codes'
-import { getRandomValues, uint8ArrayToBase64 } from './encoding'
+import { getRandomValues, uint8ArrayToBase64, withoutGaps } from './encoding'
 import { clampFileInfo } from './file-info'
 import { parseGenesisClass } from './rules'
 import type {
@@ -18,10 +18,11 @@ import type {
 type Options<Members> = { [Name in keyof Members]?: Members[Name] | undefined }
 
 /** An event with the members that were given; it is neither signed nor bound yet. */
-function event(T: string, S: string, members: Record<string, unknown> = {}): ProtocolEvent {
-  const given = Object.entries(members).filter(([, value]) => value !== undefined && value !== null)
-  return { T, S, ...Object.fromEntries(given) }
-}
+const event = (T: string, S: string, members: Record<string, unknown> = {}): ProtocolEvent => ({
+  T,
+  S,
+  ...withoutGaps(members),
+})
 
 const unlessEmpty = <Value extends { length: number }>(
   value: Value | null | undefined,

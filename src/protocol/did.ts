@@ -5,6 +5,9 @@ import type { DidOwnershipProof, ProtocolEvent } from './types'
 
 export const AVATAR_DID_PREFIX = 'did:kiv:avatar-'
 
+/** What stands for an identity that has not told its name. */
+export const shortDidLabel = (did: string): string => (did.length > 12 ? `…${did.slice(-8)}` : did)
+
 /** The digest is over the key's text, so the same key written otherwise is another identity. */
 export async function hashPublicKey(publicKey: string): Promise<string> {
   const digest = await getCrypto().subtle.digest('SHA-256', utf8(publicKey))
@@ -27,6 +30,9 @@ export async function proveDidOwnership(
   return { coldPublicKey, signature }
 }
 
+/** A proof as an event or a card gives it; parts may be missing. */
+type ClaimedProof = { [Part in keyof DidOwnershipProof]?: DidOwnershipProof[Part] | undefined }
+
 const MEMO_LIMIT = 512
 const checked = new Map<string, boolean>()
 
@@ -34,9 +40,9 @@ const checked = new Map<string, boolean>()
 export async function verifyDidOwnership(
   did: string,
   hotPublicKey: string,
-  proof: Partial<DidOwnershipProof>,
+  proof: ClaimedProof | null | undefined,
 ): Promise<boolean> {
-  const { coldPublicKey, signature } = proof
+  const { coldPublicKey, signature } = proof ?? {}
   if (!coldPublicKey || !signature) return false
 
   const memo = [did, hotPublicKey, coldPublicKey, signature].join('|')

@@ -1,4 +1,4 @@
-import { utf8 } from './encoding'
+import { isFilledText, isRecord, utf8 } from './encoding'
 import type { InfoBlock, InfoReference } from './types'
 
 export const FILE_INFO_MAX_BYTES = 16_384
@@ -157,10 +157,6 @@ function readReference(value: unknown): InfoReference[] {
   if (!isFilledText(k) || !isFilledText(id)) return []
   return [{ k, id, ...(isFilledText(lang) && { lang }) }]
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-const isFilledText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 export const voiceRecordingInfo = (): InfoBlock => ({
   t: RECORDING_INFO_SOURCE,

@@ -9,13 +9,17 @@ export function nowMicroseconds(): number {
   return last
 }
 
-export const microsToDate = (micros: number): Date => new Date(micros / 1000)
+/** The largest time that a date can hold, in milliseconds. */
+const LAST_DATE = 8.64e15
+
+/** A time from outside may lie beyond all dates; the last one stands for it. */
+export const microsToDate = (micros: number): Date =>
+  new Date(Math.max(-LAST_DATE, Math.min(micros / 1000, LAST_DATE)))
 
 /** Cuts a clock offset to whole microseconds, toward zero and never to -0. */
 export const truncateClockOffset = (offset: number): number => Math.trunc(offset) + 0
 
-/** The largest time that a date can hold. */
-export const MUTE_FOREVER = 8.64e15
+export const MUTE_FOREVER = LAST_DATE
 
 const HOUR = 3_600_000
 const MUTE_SPANS = { hour: HOUR, day: 24 * HOUR, week: 168 * HOUR, month: 720 * HOUR }

@@ -206,7 +206,7 @@ export interface MessageView {
   stickerMeta?: StickerMeta
   forwardedFrom?: ForwardedFrom
   csg?: unknown
-  technicalData?: Record<string, unknown>
+  technicalData?: TechnicalData
   call?: CallFacts
   targetMessageId?: string
   isEdited?: boolean
@@ -219,6 +219,52 @@ export interface MessageView {
   pos?: number
   sending?: 1
   terms?: string[]
+}
+
+/** The facts of a membership or system message. Which are there depends on its type. */
+export interface TechnicalData {
+  type?: string
+  chatId?: string
+  timestamp?: Date | string
+  /** The event was signed with its time. */
+  bound?: boolean
+  /** Whom the message is about. */
+  avatarDid?: string
+  avatarName?: string
+  avatarImage?: string
+  avatarImageFile?: string
+  avatarLanguage?: string
+  participantDid?: string
+  participantPublicKey?: string
+  inviterDid?: string
+  removedBy?: string
+  role?: string
+  mutedUntil?: number
+  hotPublicKey?: string
+  coldPublicKey?: string
+  didProof?: DidOwnershipProof
+  /** As received; whoever uses them checks them. */
+  keyProofs?: unknown
+  mailboxPublicKey?: string
+  inviteToken?: string
+  previousHotPublicKey?: string
+  newHotPublicKey?: string
+  coldKeyProof?: string
+  newVersion?: number
+  keyEpoch?: string
+  reason?: string
+  chatName?: string
+  chatType?: string
+  chatAvatar?: string
+  chatPictureFile?: string
+  targetDid?: string
+  isCreator?: boolean
+  encryptionMode?: string
+  inviteMode?: string
+  bindingVersion?: number
+  changedAt?: number
+  classFields?: ClassFields
+  [member: string]: unknown
 }
 
 /** What one logged call event says of its call. Times are milliseconds. */
