@@ -65,6 +65,8 @@ export const STATE_TYPES = codes('SV')
 export const CONTENT_BEARING_TYPES = codes(
   'CK M E RC RX FA TM TE J RR CS CO CN CX CE CR CJ CQ CL CD SC SV PR FW',
 )
+/** Their content is not opened when it comes from a blocked person. */
+export const BLOCKED_CONTENT_TYPES = codes('M E D RR RC RX FA')
 const BLOB_TYPES = codes('BRQ BRS BRN BRA BRC BSC')
 const CALL_TYPES = codes('CO CN CX CE CR CJ CQ CL CD CS')
 const DEFERRED_TYPES = codes('G J CSA CRQ CRS SQ SR SA')
@@ -77,6 +79,7 @@ export const isStateType = (code: string) => STATE_TYPES.has(code)
 export const isNeverLoggedType = (code: string) =>
   (isEphemeralType(code) || isStateType(code)) && !isLoggedType(code)
 export const isContentBearingType = (code: string) => CONTENT_BEARING_TYPES.has(code)
+export const isBlockedContentType = (code: string) => BLOCKED_CONTENT_TYPES.has(code)
 export const isBlobProtocol = (code: string) => BLOB_TYPES.has(code)
 export const isCallEnvelopeType = (code: string) => CALL_TYPES.has(code)
 export const classifyStream = (code: string): StreamType =>
