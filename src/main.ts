@@ -1,3 +1,4 @@
+import './storage/journal/install'
 import { createApp } from 'vue'
 import App from './shell/App.vue'
 

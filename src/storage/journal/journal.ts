@@ -1,0 +1,169 @@
+import { journalMessage } from './message'
+import { LineQueue } from './queue'
+import { readPageJournalSlice, writeJournalLines } from './ring'
+import type { JournalSlice } from './ring'
+
+const JOURNAL_LIMIT_BYTES = 2 * 1024 * 1024
+const CONSOLE_LEVELS = ['debug', 'log', 'info', 'warn', 'error'] as const
+
+type ConsoleLevel = (typeof CONSOLE_LEVELS)[number]
+type ConsoleMethod = (...values: unknown[]) => void
+
+export interface PageJournalOptions {
+  console: Record<ConsoleLevel, ConsoleMethod>
+  window: EventTarget & Partial<Pick<Window, 'performance' | 'navigator'>>
+  /** `wasDiscarded`: the system had thrown the page away to save memory. */
+  document: EventTarget & { visibilityState?: string; wasDiscarded?: boolean }
+  version?: string
+  /** Numbers this load of the page among earlier ones and other tabs. */
+  loadNumber: () => number
+  now?: () => number
+  setTimer?: (run: () => void, ms: number) => unknown
+  clearTimer?: (timer: unknown) => void
+}
+
+let installed: PageJournal | null = null
+
+export const currentPageJournal = (): PageJournal | null => installed
+
+/** Starts to keep the page's log; once installed, the same journal comes back. */
+export function installPageJournal(options: PageJournalOptions): PageJournal {
+  installed ??= new PageJournal(options)
+  return installed
+}
+
+/** The page's own log: console calls and the page's comings and goings, for a person to send. */
+export class PageJournal {
+  readonly limit = JOURNAL_LIMIT_BYTES
+  readonly startedAt: number
+
+  private readonly methods: Record<ConsoleLevel, ConsoleMethod>
+  private readonly lines: LineQueue
+  private readonly load: number
+  private readonly now: () => number
+  private readonly leaving = new AbortController()
+  private recording = false
+
+  constructor(private readonly options: PageJournalOptions) {
+    const { console, loadNumber, now = Date.now } = options
+    const { debug, log, info, warn, error } = console
+    this.methods = { debug, log, info, warn, error }
+    this.now = now
+    this.load = loadNumber()
+    this.lines = new LineQueue({
+      write: (lines) => writeJournalLines(lines, this.limit),
+      onFailure: (reason) =>
+        warn.call(console, '[Журнал страницы] запись в кольцо не прошла:', reason),
+      setTimer: options.setTimer ?? ((run, ms) => setTimeout(run, ms)),
+      clearTimer: options.clearTimer ?? ((timer) => clearTimeout(timer as number | undefined)),
+    })
+
+    for (const level of CONSOLE_LEVELS) {
+      console[level] = (...values) => {
+        this.methods[level].apply(console, values)
+        this.record(level, values)
+      }
+    }
+    this.followPage()
+    this.startedAt = now()
+    const version = options.version || 'неизвестна'
+    this.record('info', [
+      `[Страница] загрузка №${this.load}: ${navigationOf(options)}, версия ${version}`,
+    ])
+  }
+
+  note(text: string): void {
+    this.record('note', [text])
+  }
+
+  flush(): Promise<void> {
+    return this.lines.flush()
+  }
+
+  /** Everything recorded since that time, the last lines included. */
+  async slice(since: number): Promise<JournalSlice> {
+    await this.flush()
+    return readPageJournalSlice(since)
+  }
+
+  /** Puts the console back and stops listening. */
+  uninstall(): void {
+    Object.assign(this.options.console, this.methods)
+    this.leaving.abort()
+    this.lines.stop()
+    if (installed === this) installed = null
+  }
+
+  private record(level: ConsoleLevel | 'note', values: readonly unknown[]): void {
+    // Reading a value can log by itself.
+    if (this.recording) return
+    this.recording = true
+    try {
+      const ts = this.now()
+      const time = new Date(ts).toISOString()
+      const text = `${time} #${this.load} ${level} ${journalMessage(values)}`
+      this.lines.add({ ts, text, bytes: new TextEncoder().encode(text).length + 1 })
+    } catch {
+      // Logging must never fail for the one who logs.
+    } finally {
+      this.recording = false
+    }
+  }
+
+  private followPage(): void {
+    const { window, document } = this.options
+    const on = <Heard extends Event>(
+      target: EventTarget,
+      type: string,
+      hear: (event: Heard) => void,
+    ) => target.addEventListener(type, hear as EventListener, { signal: this.leaving.signal })
+    const info = (text: string) => this.record('info', [`[Страница] ${text}`])
+
+    on<ErrorEvent>(window, 'error', ({ error, message, filename, lineno }) =>
+      this.record('error', [
+        '[Страница] ошибка без обработчика:',
+        error ?? message,
+        `${filename ?? ''}:${lineno ?? 0}`,
+      ]),
+    )
+    on<PromiseRejectionEvent>(window, 'unhandledrejection', ({ reason }) =>
+      this.record('error', ['[Страница] отказ обещания без обработчика:', reason]),
+    )
+    on<PageTransitionEvent>(window, 'pagehide', ({ persisted }) => {
+      info(`уход: persisted=${persisted}`)
+      void this.flush()
+    })
+    on<PageTransitionEvent>(window, 'pageshow', ({ persisted }) => {
+      if (persisted) info('возврат из кэша вкладок')
+    })
+    on(document, 'visibilitychange', () => {
+      info(`видимость: ${document.visibilityState ?? 'unknown'}`)
+      if (document.visibilityState === 'hidden') void this.flush()
+    })
+    on(document, 'freeze', () => {
+      info('заморожена')
+      void this.flush()
+    })
+    on(document, 'resume', () => info('разморожена'))
+  }
+}
+
+function navigationOf({ window, document }: PageJournalOptions): string {
+  const [entry] = window.performance?.getEntriesByType('navigation') ?? []
+  const parts = [
+    `переход ${(entry as PerformanceNavigationTiming | undefined)?.type ?? 'неизвестен'}`,
+  ]
+  if (document.wasDiscarded !== undefined) parts.push(`выброшена системой ${document.wasDiscarded}`)
+  if (window.navigator?.userAgent) parts.push(window.navigator.userAgent)
+  return parts.join(', ')
+}
+
+/** A file name for the log between two times, in local time. */
+export function pageLogFileName(from: number, to: number): string {
+  const start = new Date(from)
+  const day = [start.getFullYear(), start.getMonth() + 1, start.getDate()].map(twoDigits).join('')
+  return `kiv-page-${day}-${clock(start)}-${clock(new Date(to))}.log`
+}
+
+const clock = (time: Date): string => twoDigits(time.getHours()) + twoDigits(time.getMinutes())
+const twoDigits = (value: number): string => String(value).padStart(2, '0')
