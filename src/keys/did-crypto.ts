@@ -2,6 +2,7 @@ import { deriveAvatarDid, hashPublicKey } from '../protocol/did'
 import { signingKeyOf as importPrivateKey, verifyKeyOf as importPublicKey } from '../protocol/ecdsa'
 import {
   base64ToUint8Array,
+  type Bytes,
   getCrypto,
   secureId,
   uint8ArrayToBase64,
@@ -115,6 +116,16 @@ export const deriveSharedKey = (privateKey: CryptoKey, peerKey: CryptoKey): Prom
     'encrypt',
     'decrypt',
   ])
+
+/** The key that an own private key shares with a peer's public one, given as bytes. */
+export async function sharedSecretOf(
+  privateKey: string,
+  peerPublicKey: Bytes,
+  format: 'raw' | 'spki',
+): Promise<CryptoKey> {
+  const peer = await getCrypto().subtle.importKey(format, peerPublicKey, ECDH, false, [])
+  return deriveSharedKey(await importPrivateKeyForECDH(privateKey), peer)
+}
 
 /** Signs a text as it is, and any other value as its plain JSON. */
 export async function signData(data: unknown, privateKey: string | CryptoKey): Promise<string> {

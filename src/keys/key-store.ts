@@ -80,9 +80,10 @@ export class KeyStore {
     this.#held = new Map()
   }
 
-  /** Seals with this key from now on. */
+  /** Opens the store with this key, and seals with it from now on. */
   take(key: SealKey): void {
     this.#current = key
+    if (this.#held.has(nameOf(key))) return
     this.#held.set(nameOf(key), Promise.resolve(key.key))
     // A listener that fails must not make the unlock fail.
     for (const listener of this.#listeners) queueMicrotask(listener)
@@ -149,7 +150,8 @@ export async function newSealKey(password: string): Promise<SealKey> {
   }
 }
 
-async function provenKey(password: string, record: SealedKeyRecord): Promise<SealKey> {
+/** Proves a password on a record that it must open. */
+export async function provenKey(password: string, record: SealedKeyRecord): Promise<SealKey> {
   const key = await sealKeyForRecord(password, record)
   await unsealPrivateKey(record, key)
   return { kdf: record.kdf, byDefaultPassword: record.byDefaultPassword, key }

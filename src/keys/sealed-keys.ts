@@ -1,4 +1,6 @@
 import type { Table } from 'dexie'
+import { packEnvelopePayload } from '../protocol/payloads'
+import { EncryptionManager } from './encryption-manager'
 import { getKeyStore, type KeyStore } from './key-store'
 import {
   type ColdKeyRow,
@@ -8,8 +10,12 @@ import {
   type PoolConfig,
   type SealedKeyRecord,
 } from './ports'
+import { DEFAULT_PASSWORD, sealKeyForRecord, unsealPrivateKey } from './sealing'
 
 type KeyRow = ColdKeyRow | HotKeyRow
+
+/** What a row may hold of a private key. */
+export type KeyMaterial = Partial<Pick<HotKeyRow, 'privateKey' | 'sealed' | 'source'>>
 
 /** The record that decides how a locked store opens: one under a password of the user comes first. */
 export async function sealAnchor(db: KeyDatabase): Promise<SealedKeyRecord | undefined> {
@@ -115,7 +121,39 @@ export async function resealRow<Row extends KeyRow>(
   return !stored || stored === next ? stored : resealRow(db, table, stored, reseal)
 }
 
-export const sameMaterial = (one: KeyRow, other: KeyRow): boolean =>
+/** Takes a private key out of the clear, as older rows hold it. */
+export const sealPlainRow = <Row extends KeyRow>(
+  db: KeyDatabase,
+  table: Table<Row, string>,
+  row: Row,
+  store: KeyStore,
+): Promise<Row | undefined> =>
+  resealRow(db, table, row, async (seen) =>
+    seen.sealed ? undefined : (await sealedRecord(db, seen, store)).sealed,
+  )
+
+/** The private key under a file's key, for the account file. Needs the password, not the store. */
+export async function sealForBackup(
+  db: KeyDatabase,
+  record: SealedKeyRecord,
+  fileKey: CryptoKey,
+  password: string,
+): Promise<string> {
+  const privateKey = await opened(record, password).catch(async (wrong: unknown) => {
+    // One password opens the whole file, also the keys of identities that need none here.
+    const anchor = record.byDefaultPassword && (await sealAnchor(db))
+    if (!anchor || anchor.byDefaultPassword) throw wrong
+    await opened(anchor, password)
+    return opened(record, DEFAULT_PASSWORD)
+  })
+  const { iv, ciphertext } = await new EncryptionManager().encryptSymmetric(privateKey, fileKey)
+  return packEnvelopePayload(iv, ciphertext)
+}
+
+export const opened = async (record: SealedKeyRecord, password: string): Promise<string> =>
+  unsealPrivateKey(record, await sealKeyForRecord(password, record))
+
+export const sameMaterial = (one: KeyMaterial, other: KeyMaterial): boolean =>
   one.privateKey === other.privateKey &&
   one.source === other.source &&
   one.sealed?.data === other.sealed?.data &&
