@@ -1,3 +1,4 @@
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { IceServer, ServerFrames } from '../../src/relay/frames'
 import type { Client, Hub } from './hub'
@@ -55,6 +56,7 @@ export class Connection implements Client {
   constructor(
     readonly caller: Caller,
     readonly socket: WebSocket,
+    private readonly stream: Duplex,
     private readonly relay: Surroundings,
   ) {}
 
@@ -73,6 +75,7 @@ export class Connection implements Client {
   readonly transmit = (message: Message): void => {
     if (this.socket.readyState !== this.socket.OPEN) return
     this.relay.record?.add(this.caller.name, 'out', message)
+    this.#gather()
     this.socket.send(message.text)
   }
 
@@ -87,6 +90,13 @@ export class Connection implements Client {
     for (const chat of this.#chats) this.#unsubscribe(chat)
     change(this.relay.hub, this, this.#presence, HIDDEN, this.relay.now())
     this.#presence = HIDDEN
+  }
+
+  /** Lets all that is sent in one turn leave in one write. */
+  #gather(): void {
+    if (this.stream.writableCorked > 0) return
+    this.stream.cork()
+    process.nextTick(() => this.stream.uncork())
   }
 
   #answer<Type extends keyof ServerFrames>(type: Type, payload: ServerFrames[Type]): void {
@@ -154,7 +164,7 @@ export class Connection implements Client {
     this.#chats.add(chat)
     hub.subscribers.add(chat, this)
     this.#answer('subscribed', { chatId: chat })
-    for (const { message } of hub.kept(chat, switches.replayMs)) this.deliver(message)
+    for (const message of hub.kept(chat, switches.replayMs)) this.deliver(message)
   }
 
   #unsubscribe(chat: string): void {

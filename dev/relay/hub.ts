@@ -34,13 +34,15 @@ export class Hub {
 
   /** Keeps an envelope for those who subscribe within that time. */
   keep(message: Message, forMs: number): void {
-    const kept = this.kept(message.chat, forMs)
-    this.#kept.set(message.chat, [...kept, { at: Date.now(), message }])
+    const kept = this.#kept.get(message.chat) ?? []
+    while (kept[0] && isOver(kept[0], forMs)) kept.shift()
+    kept.push({ at: Date.now(), message })
+    this.#kept.set(message.chat, kept)
   }
 
-  kept(chat: string, forMs: number): Kept[] {
-    const since = Date.now() - forMs
-    return (this.#kept.get(chat) ?? []).filter(({ at }) => at > since)
+  kept(chat: string, forMs: number): Message[] {
+    const kept = this.#kept.get(chat) ?? []
+    return kept.filter((one) => !isOver(one, forMs)).map(({ message }) => message)
   }
 
   forgetKept(): void {
@@ -76,5 +78,7 @@ export class Groups<Member> {
     return this.#groups.delete(key)
   }
 }
+
+const isOver = ({ at }: Kept, forMs: number): boolean => at + forMs <= Date.now()
 
 const NOBODY: ReadonlySet<never> = new Set()

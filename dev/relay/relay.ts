@@ -1,7 +1,8 @@
+import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { WebSocketServer, type WebSocket } from 'ws'
+import { WebSocketServer } from 'ws'
 import type { IceServer, ServerFrames } from '../../src/relay/frames'
 import { Connection, type Caller, type Surroundings, type Switches } from './connection'
 import { Hub, type Neighbour } from './hub'
@@ -25,7 +26,7 @@ export interface RelayOptions {
   record?: boolean
 }
 
-/** Switches of one client; all but `cut` and `tellEvicted` need its connection. */
+/** Switches of a client's newest connection. They fail when there is none, all but `cut`. */
 export interface ClientSwitches {
   /** Ends the connection, with or without a close frame, and refuses the client for a time. */
   cut(how?: { abrupt?: boolean; outMs?: number }): void
@@ -43,6 +44,8 @@ export interface ClientSwitches {
 const HOST = '127.0.0.1'
 /** How long a client may take to answer a close frame. */
 const CLOSE_MS = 200
+/** Below the test runner's own limit, whose message would not tell what was missing. */
+const SEEN_MS = 4000
 
 /** Hubs of the relays that run in this process, by address. */
 const hubs = new Map<string, Hub>()
@@ -136,28 +139,30 @@ class Relay {
   }
 
   /** The first frame that fits, past ones included. */
-  seen(match: FrameMatch, withinMs = 5000): Promise<RecordedFrame> {
+  seen(match: FrameMatch, withinMs = SEEN_MS): Promise<RecordedFrame> {
     return this.#record.seen(match, withinMs)
   }
 
-  /** The switches of the newest connection under that name. */
   client(name: string): ClientSwitches {
-    const newest = (): Connection => {
-      const connection = [...this.#connections].findLast(({ caller }) => caller.name === name)
+    const newest = (): Connection | undefined =>
+      [...this.#connections].findLast(({ caller }) => caller.name === name)
+    const connected = (): Connection => {
+      const connection = newest()
       if (!connection) throw new Error(`"${name}" is not connected to ${this.url}`)
       return connection
     }
     return {
       cut: ({ abrupt = false, outMs = 0 } = {}) => {
         this.#refused.set(name, Date.now() + outMs)
-        this.#end(newest(), abrupt)
-      },
-      pause: () => newest().socket.pause(),
-      resume: () => newest().socket.resume(),
-      withdraw: (poolId) => newest().withdraw(poolId),
-      send: (anything) => newest().transmit(asMessage(anything)),
-      tellEvicted: (named) => {
         const connection = newest()
+        if (connection) this.#end(connection, abrupt)
+      },
+      pause: () => connected().socket.pause(),
+      resume: () => connected().socket.resume(),
+      withdraw: (poolId) => connected().withdraw(poolId),
+      send: (anything) => connected().transmit(asMessage(anything)),
+      tellEvicted: (named) => {
+        const connection = connected()
         connection.transmit(frame('evicted', this.#surroundings.rules.evicted(name, named)))
       },
     }
@@ -170,19 +175,19 @@ class Relay {
   }
 
   /** Answers false when the port is taken and another one will do. */
-  #listen(): Promise<boolean> {
-    return new Promise((resolve, reject) => {
-      const failed = (error: NodeJS.ErrnoException): void =>
-        error.code === 'EADDRINUSE' && !this.#wasOpen ? resolve(false) : reject(error)
-      this.#server.once('error', failed)
-      this.#server.listen(this.#port, HOST, () => {
-        this.#server.off('error', failed)
-        // Only now: while a caller waits for the port, the process has to live.
-        this.#server.unref()
-        this.#port = (this.#server.address() as AddressInfo).port
-        resolve(true)
-      })
-    })
+  async #listen(): Promise<boolean> {
+    this.#server.listen(this.#port, HOST)
+    try {
+      await once(this.#server, 'listening')
+    } catch (error) {
+      const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+      if (taken && !this.#wasOpen) return false
+      throw error
+    }
+    // Not earlier: while a caller waits for the port, the process has to live.
+    this.#server.unref()
+    this.#port = (this.#server.address() as AddressInfo).port
+    return true
   }
 
   #take(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -195,14 +200,16 @@ class Relay {
     const caller = this.#caller(request)
     if (Date.now() < (this.#refused.get(caller.name) ?? 0))
       return void socket.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n')
-    this.#sockets.handleUpgrade(request, socket, head, (opened) => this.#open(caller, opened))
+    this.#sockets.handleUpgrade(request, socket, head, (opened) =>
+      this.#open(new Connection(caller, opened, socket, this.#surroundings)),
+    )
   }
 
   #caller({ url = '', headers }: IncomingMessage): Caller {
     const path = /^\/(.+)\/ws$/.exec(url)?.[1] ?? ''
     const agent = headers['user-agent'] ?? ''
-    // What a browser calls itself is no name that a test gave it.
-    const named = path || (agent.startsWith('Mozilla/') ? '' : agent)
+    // What browsers and Node call themselves is no name that a test gave.
+    const named = path || (/^(Mozilla\/|node$)/.test(agent) ? '' : agent)
     return {
       name: named || `client ${++this.#unnamed}`,
       path,
@@ -210,11 +217,12 @@ class Relay {
     }
   }
 
-  #open(caller: Caller, socket: WebSocket): void {
-    const connection = new Connection(caller, socket, this.#surroundings)
+  #open(connection: Connection): void {
+    const { socket } = connection
     this.#connections.add(connection)
-    socket.on('message', (data: Buffer) => {
-      if (socket.readyState === socket.OPEN) connection.take(data.toString())
+    socket.on('message', (data: Buffer, isBinary) => {
+      if (socket.readyState !== socket.OPEN) return
+      connection.take(isBinary ? '(binary)' : data.toString())
     })
     socket.on('error', () => socket.terminate())
     socket.on('close', () => this.#forget(connection))
