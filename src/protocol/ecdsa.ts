@@ -1,7 +1,7 @@
 import { base64ToUint8Array, getCrypto, uint8ArrayToBase64, utf8 } from './encoding'
 
 const KEY_KIND = { name: 'ECDSA', namedCurve: 'P-256' }
-const SCHEME = { name: 'ECDSA', hash: 'SHA-256' }
+export const SCHEME = { name: 'ECDSA', hash: 'SHA-256' }
 
 const VERIFY_KEYS_LIMIT = 512
 const verifyKeys = new Map<string, Promise<CryptoKey>>()
