@@ -140,7 +140,8 @@ export class LocalHotKey implements HotKeyAccess {
 
   async adoptVaultSalt(avatarId: string, password: string): Promise<void> {
     await this.#reseal(avatarId, async (sealed) => {
-      if (!this.store.salt || sealed.kdf.salt === this.store.salt) return undefined
+      const isSettled = !sealed.byDefaultPassword && this.store.canOpen(sealed)
+      if (isSettled || !this.store.salt || sealed.kdf.salt === this.store.salt) return undefined
       // Keys made while no password was set open by themselves, and now come under it.
       const open = sealed.byDefaultPassword ? this.store.open(sealed) : opened(sealed, password)
       return this.store.resealUnderStoreSalt(await open, password)
