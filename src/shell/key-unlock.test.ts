@@ -1,0 +1,58 @@
+import { expect, it, vi } from 'vitest'
+import type { ColdKeyAccess } from '../keys/access'
+import { WrongColdKeyPasswordError } from '../keys/sealing'
+import { unlockKeysIfNeeded } from './key-unlock'
+
+/** Somebody who answers the dialog with these passwords, then cancels. */
+function makeScreen(...passwords: string[]) {
+  const told: string[] = []
+  const present = vi.fn(async () => {
+    const password = passwords.shift()
+    return password === undefined ? { role: 'cancel' } : { role: 'confirm', data: { password } }
+  })
+  const toast = ({ message }: { message: string }) => told.push(message)
+  return { t: (key: string) => key.replace('profile.coldkey.', ''), present, toast, told }
+}
+
+function makeKeys(locked: Partial<ColdKeyAccess> = {}) {
+  const unlock = vi.fn(async (_: string, password: string) => {
+    if (password !== 'tulip') throw new WrongColdKeyPasswordError()
+  })
+  const lock = { isUnlocked: async () => false, hasUserPassword: async () => true, unlock }
+  const adoptVaultSalt = vi.fn(async () => {})
+  return { cold: { ...lock, ...locked } as ColdKeyAccess, hot: { adoptVaultSalt } }
+}
+
+it('asks again after a wrong password, then brings the hot key along', async () => {
+  const [screen, keys] = [makeScreen('', 'tulip'), makeKeys()]
+  expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(true)
+  expect(screen.told).toEqual(['wrong_password'])
+  expect(keys.hot.adoptVaultSalt).toHaveBeenCalledWith('anna', 'tulip')
+})
+
+it('lets the person go on with locked keys', async () => {
+  const screen = makeScreen()
+  expect(await unlockKeysIfNeeded('anna', screen, makeKeys())).toBe(false)
+  expect(screen.present).toHaveBeenCalledOnce()
+  expect(screen.told).toEqual(['unlock_skipped'])
+})
+
+it('tells of any other failure and stops', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const keys = makeKeys()
+  keys.hot.adoptVaultSalt.mockRejectedValue(new Error('no key'))
+  const screen = makeScreen('tulip', 'tulip')
+  expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(false)
+  expect(screen.told).toEqual(['no key'])
+})
+
+it.each([
+  ['the extension holds the key', {}],
+  ['the store is open', { isUnlocked: async () => true, hasUserPassword: async () => true }],
+  ['no password was set', { isUnlocked: async () => false, hasUserPassword: async () => false }],
+])('asks nothing when %s', async (_, lock) => {
+  const screen = makeScreen()
+  const keys = { ...makeKeys(), cold: lock as ColdKeyAccess }
+  expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(true)
+  expect(screen.present).not.toHaveBeenCalled()
+})
