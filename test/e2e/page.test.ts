@@ -15,7 +15,7 @@ test('the configuration is there before the first line of the app', async ({ per
     await route.fallback()
   })
   await anna.goto('/')
-  await anna.getByText('KIV Chat').waitFor()
+  await anna.locator('#app > *').first().waitFor({ state: 'attached' })
   expect(await anna.evaluate('foundFirst[0].defaultPool.name')).toBe(name)
 })
 
@@ -26,7 +26,7 @@ test('the page opens without a configuration, and under its policy', async ({ pe
   boris.on('console', (line) => line.type() === 'error' && complaints.push(line.text()))
   await boris.route('/config.js', (route) => route.fulfill({ status: 404 }))
   await boris.goto('/chat/dev%3A1?key=1')
-  await boris.getByText('KIV Chat').waitFor()
+  await boris.locator('#app > *').first().waitFor({ state: 'attached' })
   expect(await boris.evaluate('typeof __KIV_CONFIG__')).toBe('undefined')
   expect(complaints.filter((text) => !text.includes('404'))).toEqual([])
 

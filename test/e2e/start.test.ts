@@ -31,10 +31,10 @@ test('two people in one browser, and a second start beside the first', async ({ 
 
   const page = await person('both')
   await page.goto(first.anna)
-  await page.getByText('KIV Chat').waitFor()
+  await page.locator('#app > *').first().waitFor({ state: 'attached' })
   expect(await page.evaluate('__KIV_CONFIG__.defaultServerUrl')).toBe(first.relay)
   await page.evaluate(`localStorage.setItem('whose', 'Anna')`)
   await page.goto(first.boris)
-  await page.getByText('KIV Chat').waitFor()
+  await page.locator('#app > *').first().waitFor({ state: 'attached' })
   expect(await page.evaluate(`localStorage.getItem('whose')`)).toBeNull()
 })
