@@ -1,0 +1,284 @@
+import { isBuddyGrantMessage } from '../protocol/asks'
+import { callState, type CallRecord } from '../protocol/calls'
+import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '../protocol/file-info'
+import type { InfoBlock } from '../protocol/types'
+import { cutText } from './cut'
+import { markupToPlainText } from './markup'
+
+/** Gives the text of a key in the person's language, with its placeholders filled. */
+export type Translate = (key: string, values?: Record<string, unknown>) => string
+
+export interface PreviewMessage {
+  type: string
+  content?: string
+  format?: string
+  fileRefs?: readonly unknown[]
+  undecrypted?: boolean
+  technicalData?: Record<string, unknown>
+  call?: CallRecord
+}
+
+/** What is known of a message's first file. */
+export interface PreviewFile {
+  name: string
+  mime: string
+  /** Seconds. */
+  duration?: number
+  info?: InfoBlock[]
+  waveform?: readonly number[]
+}
+
+/** The last message as a chat's row keeps it, or as a local node sends it. */
+export interface ChatRowSummary {
+  kind?: string
+  text?: string
+  files?: readonly {
+    name?: string
+    mime?: string
+    duration?: number
+    info?: unknown
+    /** The number of samples. */
+    waveform?: number
+  }[]
+  undecrypted?: boolean
+  author?: string
+  call?: { event?: string; missed?: boolean }
+  /** Which system line it is. */
+  system?: string
+  targetName?: string
+  title?: string
+  picture?: string
+  sticker?: boolean
+  forwarded?: boolean
+}
+
+export const PREVIEW_MAX_CHARS = 120
+const FILE_NAME_MAX_CHARS = 28
+/** Room for a symbol, a space and the ellipsis. */
+const TEXT_AFTER_SYMBOL_CHARS = PREVIEW_MAX_CHARS - 3
+
+const FRAMED_PICTURE = '\u{1F5BC}\uFE0F'
+const MICROPHONE = '\u{1F3A4}'
+const MEMO = '\u{1F4DD}'
+const PAPERCLIP = '\u{1F4CE}'
+
+/** One line that stands for a message where the message itself is not shown. */
+export function getMessagePreview(
+  message: PreviewMessage,
+  file: PreviewFile | null | undefined,
+  translate: Translate,
+): string {
+  const { type, content = '', format } = message
+  if (message.undecrypted) return translate('message.undecrypted')
+  if (type === 'text' && isBuddyGrantMessage(content)) {
+    return translate('message.preview.buddy_grant')
+  }
+
+  const fileCount = message.fileRefs?.length ?? 0
+  if (fileCount && type !== 'sticker') {
+    const plain = markupToPlainText(content, format).trim()
+    if (!plain) return fileLabel(file, fileCount, translate)
+    const symbol = file ? fileTypeEmoji(file.mime) : PAPERCLIP
+    return `${symbol} ${shortened(plain, TEXT_AFTER_SYMBOL_CHARS)}`
+  }
+  if (type === 'text') {
+    const plain = markupToPlainText(content, format).trim()
+    return plain.length > PREVIEW_MAX_CHARS ? shortened(plain, PREVIEW_MAX_CHARS - 1) : plain
+  }
+  return previewByType(message, translate)
+}
+
+function previewByType(message: PreviewMessage, translate: Translate): string {
+  const { type, content = '', technicalData = {} } = message
+  const member = textOf(technicalData.avatarName) || translate('chat_view.user_fallback')
+  switch (type) {
+    case 'image':
+      return `${FRAMED_PICTURE} ${translate('message.preview.photo')}`
+    case 'file':
+      return `${PAPERCLIP} ${translate('message.preview.file')}`
+    case 'voice':
+      return `${MICROPHONE} ${translate('message.preview.voice')}`
+    case 'forward': {
+      const text = shortened(content.trim(), TEXT_AFTER_SYMBOL_CHARS)
+      return `\u21A9 ${text || translate('message.preview.forwarded')}`
+    }
+    case 'sticker':
+      return `\u{1F5BC} ${translate('message.preview.sticker')}`
+    case 'avatar_introduction':
+      return `${member} ${translate('chat.system.joined_the_chat')}`
+    case 'leave':
+      return `${member} ${translate('chat.system.left_the_chat')}`
+    case 'participant_removed': {
+      const removed = textOf(technicalData.participantName) || member
+      return `${removed} ${translate('chat.system.was_removed')}`
+    }
+    case 'call':
+    case 'call_participation':
+      return callPreview(message.call, translate)
+    case 'chat_metadata':
+      return chatMetaSystemLine(technicalData, translate)
+    case 'system':
+      return cutText(content, PREVIEW_MAX_CHARS)
+    default:
+      return cutText(content, PREVIEW_MAX_CHARS) || translate('message.preview.new_message')
+  }
+}
+
+function fileLabel(
+  file: PreviewFile | null | undefined,
+  count: number,
+  translate: Translate,
+): string {
+  if (!file) {
+    const files =
+      count === 1
+        ? translate('message.preview.file')
+        : translate('message.preview.files_count', { count })
+    return `${PAPERCLIP} ${files}`
+  }
+  const more = count > 1 ? ` +${count - 1}` : ''
+  return `${fileTypeEmoji(file.mime)} ${fileTitle(file, translate)}${more}`
+}
+
+function fileTitle({ name, mime, duration, info, waveform }: PreviewFile, translate: Translate) {
+  const length = duration && Number.isFinite(duration) ? ` · ${formatDuration(duration)}` : ''
+  if (mime.startsWith('audio/')) {
+    const kind = isVoiceRecording(info, waveform) ? 'voice' : 'audio'
+    return translate(`message.preview.${kind}`) + length
+  }
+  if (videoNoteShapeOf(info)) return translate('message.preview.video_note') + length
+  return truncateName(name, FILE_NAME_MAX_CHARS)
+}
+
+function callPreview(call: CallRecord | undefined, translate: Translate): string {
+  const state = call && callState(call, Date.now())
+  if (state === 'ongoing') return translate('message.preview.call_ongoing')
+  if (state === 'missed') return translate('message.preview.call_missed')
+  return translate('message.preview.call')
+}
+
+/** What a change of a chat's name or picture reads like. */
+export function chatMetaSystemLine(data: Record<string, unknown>, translate: Translate): string {
+  const name = textOf(data.chatName)
+  const picture = pictureChange(data)
+  const changes: string[] = []
+  if (name) changes.push(translate('chat.system.chat_renamed', { name }))
+  if (picture) changes.push(translate(`chat.system.chat_picture_${picture}`))
+  if (!changes.length) return translate('chat.system.chat_meta_updated')
+  return changes.join(` ${translate('chat.system.and')} `)
+}
+
+function pictureChange(data: Record<string, unknown>): 'set' | 'removed' | undefined {
+  if (data.picture === 'set' || data.picture === 'removed') return data.picture
+  const file = [data.chatPictureFile, data.chatAvatar].find((value) => typeof value === 'string')
+  if (file === undefined) return undefined
+  return file ? 'set' : 'removed'
+}
+
+/** The line of a chat's last message in the chat list. */
+export function chatRowPreview(
+  summary: ChatRowSummary | null | undefined,
+  translate: Translate,
+): string {
+  if (!summary) return ''
+  const { text = '', files = [], undecrypted } = summary
+  const isSystem = summary.kind === 'system' || summary.kind === 'call'
+  if (isSystem && !text) {
+    const line = systemRowText(summary, translate)
+    if (line) return line
+  }
+  let type = isSystem ? 'system' : 'text'
+  if (summary.forwarded) type = 'forward'
+  if (summary.sticker) type = 'sticker'
+  // Without its format: the list shows a text's markup characters as they were written.
+  const message = { type, content: text, fileRefs: files, undecrypted: Boolean(undecrypted) }
+  return getMessagePreview(message, describedFile(files[0]), translate)
+}
+
+/** Nothing for a file that is only counted, because its row is missing. */
+function describedFile(
+  file: NonNullable<ChatRowSummary['files']>[number] | undefined,
+): PreviewFile | null {
+  if (!file?.name && !file?.mime) return null
+  const { name = '', mime = 'application/octet-stream', duration, waveform } = file
+  const info = readFileInfo(file.info)
+  return {
+    name,
+    mime,
+    ...(duration && { duration }),
+    ...(info && { info }),
+    // Only whether there are samples tells a voice message from a song.
+    waveform: waveform ? [0] : [],
+  }
+}
+
+/** The line of a system event or a call; empty for everything else. */
+export function systemRowText(summary: ChatRowSummary, translate: Translate): string {
+  const { call, title } = summary
+  const someone = translate('chat_view.user_fallback')
+  const author = summary.author || someone
+  if (summary.kind === 'call') {
+    const isMissed = call?.event === 'ended' && call.missed
+    return translate(isMissed ? 'message.preview.call_missed' : 'message.preview.call')
+  }
+  switch (summary.system) {
+    case 'join':
+      return `${author} ${translate('chat.system.joined_the_chat')}`
+    case 'leave':
+      return `${author} ${translate('chat.system.left_the_chat')}`
+    case 'key_rotation':
+      return `${author} ${translate('chat.system.rotated_keys')}`
+    case 'removed':
+      return `${summary.targetName || someone} ${translate('chat.system.was_removed')}`
+    case 'genesis':
+      return translate('chat.system.chat_created') + (title ? `: ${title}` : '')
+    case 'chat_meta': {
+      const change = { chatName: title, picture: summary.picture }
+      return `${author} ${chatMetaSystemLine(change, translate)}`
+    }
+    default:
+      return ''
+  }
+}
+
+/** The first kind whose words the MIME type holds. */
+const EMOJI_BY_WORD: [words: string[], emoji: string][] = [
+  [['zip', 'rar', '7z', 'tar'], '\u{1F5DC}\uFE0F'],
+  [['word', 'document', 'text/'], MEMO],
+  [['sheet', 'excel', 'csv'], '\u{1F4CA}'],
+  [['presentation', 'powerpoint'], '\u{1F4D1}'],
+]
+
+export function fileTypeEmoji(mime: string): string {
+  if (mime.startsWith('image/')) return FRAMED_PICTURE
+  if (mime.startsWith('video/')) return '\u{1F3AC}'
+  if (mime.startsWith('audio/')) return MICROPHONE
+  if (mime === 'application/pdf') return '\u{1F4C4}'
+  const kind = EMOJI_BY_WORD.find(([words]) => words.some((word) => mime.includes(word)))
+  return kind?.[1] ?? PAPERCLIP
+}
+
+/** Seconds as 1:05 or 1:02:05. */
+export function formatDuration(seconds: number): string {
+  const whole = Math.floor(seconds)
+  const hours = Math.floor(whole / 3600)
+  const minutes = Math.floor((whole % 3600) / 60)
+  const rest = twoDigits(whole % 60)
+  return hours ? `${hours}:${twoDigits(minutes)}:${rest}` : `${minutes}:${rest}`
+}
+
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
+/** Shortens a file's name to the limit and keeps its extension. */
+export function truncateName(name: string, limit: number): string {
+  if (name.length <= limit) return name
+  const dot = name.lastIndexOf('.')
+  const extension = dot > 0 && name.length - dot <= 6 ? name.slice(dot) : ''
+  return `${cutText(name, limit - extension.length - 1)}…${extension}`
+}
+
+function shortened(text: string, limit: number): string {
+  return text.length > limit ? `${cutText(text, limit)}…` : text
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
