@@ -53,6 +53,8 @@ export function scanTokens(
     return !token || visit(token, start, end) !== false
   }
 
+  // Texts repeat their characters, and normalising is slow.
+  const known = new Map<string, Sign[]>()
   for (let at = 0, next = 0; at < text.length; at = next) {
     PLAIN.lastIndex = at
     const plain = PLAIN.exec(text)
@@ -66,14 +68,27 @@ export function scanTokens(
     CHARACTER.lastIndex = at
     const [whole, kept] = CHARACTER.exec(text) as unknown as [string, string] // fits any character
     next = at + whole.length
-    for (const sign of normalizeText(kept)) {
-      const alone = ALONE.test(sign)
-      if (!alone && WORD.test(sign)) join(sign, at, next)
-      else if (!finish() || (alone && visit(sign, at, next) === false)) return
+    const signs = known.get(kept) ?? signsOf(kept)
+    known.set(kept, signs)
+    for (const { sign, kind } of signs) {
+      if (kind === 'letter') join(sign, at, next)
+      else if (!finish() || (kind === 'term' && visit(sign, at, next) === false)) return
     }
   }
   finish()
 }
+
+interface Sign {
+  sign: string
+  kind: 'letter' | 'term' | 'gap'
+}
+
+/** One character can become several: "№" reads "no". */
+const signsOf = (character: string): Sign[] =>
+  Array.from(normalizeText(character), (sign) => ({
+    sign,
+    kind: ALONE.test(sign) ? 'term' : WORD.test(sign) ? 'letter' : 'gap',
+  }))
 
 export function tokenizeSpans(text: string): TokenSpan[] {
   const spans: TokenSpan[] = []
