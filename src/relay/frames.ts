@@ -1,3 +1,7 @@
+import { readTransport } from '../protocol/envelope'
+import { isFilledText, isRecord } from '../protocol/encoding'
+import type { TransportEnvelope } from '../protocol/types'
+
 // Every control message between a client and a relay. Times are microseconds since 1970.
 
 /** Frames that a client sends, by type. */
@@ -100,3 +104,151 @@ export const KNOCK_REFUSAL_CODES: ReadonlySet<string> = new Set([
   'knock_disabled',
   'knock_underpaid',
 ])
+
+// ── Reading what a relay sends ──
+
+export type RelayMessage = TransportEnvelope | ServerFrame
+
+export const isEnvelope = (message: RelayMessage): message is TransportEnvelope => 'v' in message
+
+/** What a relay sent, or nothing when it makes no sense. Members of a wrong kind are left out. */
+export function readRelayMessage(text: string): RelayMessage | undefined {
+  let message: unknown
+  try {
+    message = JSON.parse(text)
+  } catch (error) {
+    console.warn('[PoolRouter] Failed to parse message:', error)
+    return undefined
+  }
+  return readTransport(message) ?? readFrame(message)
+}
+
+function readFrame(message: unknown): ServerFrame | undefined {
+  const type = isRecord(message) && message.type
+  if (!isFilledText(type) || !isFrameType(type)) {
+    console.warn('[PoolRouter] Unknown message type:', type)
+    return undefined
+  }
+  const { payload } = message as { payload?: unknown }
+  const read = READERS[type](isRecord(payload) ? payload : {})
+  if (!read) {
+    console.warn('[PoolRouter] Unreadable frame:', type)
+    return undefined
+  }
+  // The table of readers pairs each type with its payload.
+  return { type, payload: read } as ServerFrame
+}
+
+type Payload = Record<string, unknown>
+
+const READERS: {
+  [Type in keyof ServerFrames]: (payload: Payload) => ServerFrames[Type] | undefined
+} = {
+  pool_challenge: ({ challenges }) =>
+    isRecord(challenges) ? { challenges: valuesThat(isText, challenges) } : undefined,
+  pool_authorized: ({ results }) =>
+    isRecord(results) ? { results: valuesThat(isBoolean, results) } : undefined,
+  subscribed: readChat,
+  unsubscribed: readChat,
+  ack: (payload) => {
+    const { eventId, chatId } = payload
+    if (!isText(eventId) || !isText(chatId)) return undefined
+    return Object.assign(readTail(payload), { eventId, chatId })
+  },
+  pong: (payload) => Object.assign(readTail(payload), members(isNumber, payload, ['t1'])),
+  presence_update: (payload) => {
+    const { h, on } = payload
+    if (!isFilledText(h) || !isBoolean(on)) return undefined
+    return { h, on, ...members(isNumber, payload, ['ts']) }
+  },
+  // The start waits for this answer: one without a list tells of no peers.
+  peers: (payload) => ({
+    ...members(isText, payload, ['serverId']),
+    peers: readEach(payload.peers, readPeer),
+  }),
+  ice_servers: ({ servers }) => ({ servers: readEach(servers, readIceServer) }),
+  knock_terms: (payload) => {
+    const { chatId, epoch } = payload
+    if (!isFilledText(chatId) || !isNumber(epoch)) return undefined
+    return { chatId, epoch, ...members(isNumber, payload, ['difficulty']) }
+  },
+  evicted: ({ frames, lost, folded, chats }) => ({
+    frames: isNumber(frames) ? frames : 0,
+    lost: readEach(lost, readLost),
+    folded: isRecord(folded) ? valuesThat(isNumber, folded) : {},
+    chats: isRecord(chats) ? chats : {},
+  }),
+  error: (payload) => {
+    const { code } = payload
+    if (!isFilledText(code)) return undefined
+    return { ...payload, code, ...members(isText, payload, ['chatId', 'poolId', 'id']) }
+  },
+  event: (payload) => {
+    const { type, chatId } = payload
+    return isText(type) && isText(chatId) ? { ...payload, type, chatId } : undefined
+  },
+}
+
+const isFrameType = (type: string): type is keyof ServerFrames => Object.hasOwn(READERS, type)
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
+
+function readChat({ chatId }: Payload): { chatId: string } | undefined {
+  return isFilledText(chatId) ? { chatId } : undefined
+}
+
+function readTail(payload: Payload): RelayTail {
+  const tail: RelayTail = members(isNumber, payload, ['c', 'q', 't2', 't3'])
+  if (Array.isArray(payload.on)) tail.on = payload.on.filter(isText)
+  return tail
+}
+
+function readPeer(peer: Payload): PeerEntry | undefined {
+  const { serverId, endpoints, poolIds } = peer
+  if (!isFilledText(serverId)) return undefined
+  return {
+    serverId,
+    endpoints: Array.isArray(endpoints) ? endpoints.filter(isFilledText) : [],
+    ...(Array.isArray(poolIds) && { poolIds: poolIds.filter(isFilledText) }),
+    ...members(isText, peer, ['status']),
+    ...members(isNumber, peer, ['lastSeen']),
+  }
+}
+
+function readIceServer(server: Payload): IceServer | undefined {
+  const { urls } = server
+  if (!isText(urls) && !(Array.isArray(urls) && urls.every(isText))) return undefined
+  return { urls, ...members(isText, server, ['username', 'credential']) }
+}
+
+function readLost({ c, id, ts }: Payload): EvictedPayload['lost'][number] | undefined {
+  return isText(c) && isText(id) && isNumber(ts) ? { c, id, ts } : undefined
+}
+
+function readEach<Item>(list: unknown, read: (item: Payload) => Item | undefined): Item[] {
+  if (!Array.isArray(list)) return []
+  return list.flatMap((item: unknown) => (isRecord(item) && read(item)) || [])
+}
+
+function valuesThat<Value>(
+  fits: (value: unknown) => value is Value,
+  record: Payload,
+): Record<string, Value> {
+  const fitting = Object.entries(record).filter((entry): entry is [string, Value] => fits(entry[1]))
+  return Object.fromEntries(fitting)
+}
+
+function members<Name extends string, Value>(
+  fits: (value: unknown) => value is Value,
+  payload: Payload,
+  names: readonly Name[],
+): { [Each in Name]?: Value } {
+  const found: { [Each in Name]?: Value } = {}
+  for (const name of names) {
+    const value = payload[name]
+    if (fits(value)) found[name] = value
+  }
+  return found
+}
