@@ -11,6 +11,7 @@ import type {
 import type {
   ChatType,
   EncryptionMode,
+  InfoBlock,
   InviteMode,
   MessageView,
   StreamType,
@@ -332,7 +333,7 @@ export interface FileMetadataRow {
   duration?: number
   /** Hashes of the file's chunks. */
   chunks?: string[]
-  info?: unknown[]
+  info?: InfoBlock[]
   waveform?: number[]
   partOf?: string
   hash?: string
@@ -373,7 +374,6 @@ export interface MessageSearchRow {
   id: string
   chatId: string
   ts: number
-  [field: string]: unknown
 }
 
 /** Row and primary key of every table. */

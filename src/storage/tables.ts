@@ -1,4 +1,5 @@
 import { Dexie, type Table } from 'dexie'
+import { KivDerivedFields } from './derived-fields'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from './schema'
 
 /** Rows in one page of the event log. */
@@ -24,5 +25,6 @@ export class ChatTables extends Library {
     // The library's own cache would show results ahead of the commit.
     super(name, { cache: 'disabled' })
     this.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
+    this.use(KivDerivedFields(() => this.name))
   }
 }
