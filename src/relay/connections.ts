@@ -10,6 +10,8 @@ export interface ConnectionCalls {
   receive(connection: RelayConnection, text: string): void
   startPing(connection: RelayConnection): void
   stopPing(connection: RelayConnection): void
+  /** The connection is open: what waited for it goes out. */
+  resume(connection: RelayConnection): void
   /** Subscriptions are gone with the socket. */
   loseSubscriptions(connection: RelayConnection): void
   /** Unsubscribes the pool's chats there. */
@@ -72,6 +74,9 @@ export class RelayConnections {
     throw new Error('not built yet')
   }
   dropLostSocket(_connection: RelayConnection): void {
+    throw new Error('not built yet')
+  }
+  diagnose(): Pick<PoolRouterDiagnostics, 'connections' | 'pools'> {
     throw new Error('not built yet')
   }
   /** Closes a connection for good. */

@@ -37,11 +37,12 @@ export class EnvelopeSender {
   flush(_poolId: string): void {
     throw new Error('not built yet')
   }
-  /**
-   * The envelope counts as acknowledged; the listeners are told. Answers when (µs) it was last sent,
-   * for the clock; nothing when it is not tracked.
-   */
-  takeAck(_connection: RelayConnection, _ack: AckPayload): number | undefined {
+  /** When (µs) an envelope was last sent; nothing when it is not tracked. */
+  sentAt(_envelopeId: string): number | undefined {
+    throw new Error('not built yet')
+  }
+  /** Counts the envelope as acknowledged, and tells the listeners. */
+  takeAck(_connection: RelayConnection, _ack: AckPayload): void {
     throw new Error('not built yet')
   }
   /** What was in flight on a lost connection waits for its pool again. */
