@@ -1,0 +1,127 @@
+import {
+  type ChatKeyRecord,
+  importJwk,
+  inChainOrder,
+  jwkOf,
+  ofType,
+  rowOf,
+} from './chat-key-records'
+import { KeySearch, type OpenedText } from './epoch-seals'
+import type { ChatKeyRow, ChatKeyType, KeyDatabase } from './ports'
+
+/** How often key handles were at hand, and what importing the others took. */
+export interface KeyCacheStats {
+  hits: number
+  misses: number
+  imports: number
+  importTimeMs: number
+}
+
+/** One chat's keys: read once, then kept in step with what is stored. */
+export class ChatKeyring {
+  /** The key last noted as opening live traffic, by stream. */
+  readonly noted = new Map<ChatKeyType, string>()
+  /** Streams whose rival keys were spoken of. */
+  readonly rivalsSaid = new Set<ChatKeyType>()
+  /** Sealed texts of links that have led to their key. */
+  usedLinks: Set<string> = new Set<string>()
+  private readonly searches = { meta: new KeySearch(), content: new KeySearch() }
+
+  private chain: readonly ChatKeyRecord[] | undefined
+  private reading: Promise<void> | undefined
+  /** Rises with every change, so that a read begun before it is repeated. */
+  private revision = 0
+  private handles = new Map<string, CryptoKey>()
+
+  constructor(
+    private readonly db: KeyDatabase,
+    readonly chatId: string,
+    private readonly stats: KeyCacheStats,
+  ) {}
+
+  get handleCount(): number {
+    return this.handles.size
+  }
+
+  /** All keys, newest epoch first. One running read serves all callers. */
+  async read(): Promise<readonly ChatKeyRecord[]> {
+    while (!this.chain) await (this.reading ??= this.load())
+    return this.chain
+  }
+
+  /** Opens a sealed text with whichever key of the stream fits. Null when none does. */
+  async open(type: ChatKeyType, sealed: string): Promise<OpenedText | null> {
+    return this.searches[type].open(ofType(await this.read(), type), sealed)
+  }
+
+  /** Stores keys together: all of them or none. */
+  async save(records: readonly ChatKeyRecord[]): Promise<void> {
+    const { chatKeys } = this.db
+    const rows = await Promise.all(records.map(rowOf))
+    const proofs = await this.db.transaction('rw', chatKeys, async () => {
+      const stored = await chatKeys.bulkGet(rows.map(({ id }) => id))
+      const kept = stored.map((row) => row?.provenAt && { provenAt: row.provenAt })
+      await chatKeys.bulkPut(rows.map((row, at) => ({ ...kept[at], ...row })))
+      return kept
+    })
+
+    const saved = records.map((record, at) => ({ ...proofs[at], ...record }))
+    for (const { id, key } of saved) this.handles.set(id, key)
+    const replaced = new Set(saved.map(({ id }) => id))
+    const others = this.chain?.filter(({ id }) => !replaced.has(id))
+    this.change(others && inChainOrder([...others, ...saved]))
+    // Another key may be the current one now: the next frame has to speak again.
+    this.noted.clear()
+  }
+
+  async prove({ id, keyType }: ChatKeyRecord, provenAt: Date): Promise<void> {
+    await this.db.chatKeys.update(id, { provenAt })
+    this.change()
+    this.noted.set(keyType, id)
+  }
+
+  /** Forgets the chain, or one key's handle with it. */
+  forgetChain(keyId?: string): void {
+    if (keyId !== undefined) this.handles.delete(keyId)
+    this.change()
+  }
+
+  forget(): void {
+    this.handles = new Map()
+    this.noted.clear()
+    this.usedLinks = new Set()
+    this.change()
+  }
+
+  private change(chain?: readonly ChatKeyRecord[]): void {
+    this.revision++
+    this.chain = chain
+  }
+
+  private async load(): Promise<void> {
+    const { revision, handles } = this
+    try {
+      const rows = await this.db.chatKeys.where({ chatId: this.chatId }).toArray()
+      const chain = await Promise.all(rows.map((row) => this.recordOf(row, handles)))
+      if (revision === this.revision) this.chain = inChainOrder(chain)
+    } finally {
+      this.reading = undefined
+    }
+  }
+
+  private async recordOf(row: ChatKeyRow, handles: Map<string, CryptoKey>): Promise<ChatKeyRecord> {
+    const key = handles.get(row.id) ?? (await this.importHandle(row))
+    if (handles.has(row.id)) this.stats.hits++
+    handles.set(row.id, key)
+    return { ...row, key, keyType: row.keyType ?? 'meta' }
+  }
+
+  private async importHandle({ key }: ChatKeyRow): Promise<CryptoKey> {
+    const start = performance.now()
+    const handle = await importJwk(jwkOf(key))
+    this.stats.misses++
+    this.stats.imports++
+    this.stats.importTimeMs += performance.now() - start
+    return handle
+  }
+}
