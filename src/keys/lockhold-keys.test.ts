@@ -51,7 +51,6 @@ beforeEach(async () => {
 afterEach(() => {
   resetColdKeyAccess()
   resetHotKeyAccess()
-  setKeyPorts({})
   vi.unstubAllGlobals()
   Object.assign(state, { connected: true, unlocked: true, hasProfile: true })
 })

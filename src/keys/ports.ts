@@ -239,7 +239,7 @@ let ports = unfilled
 
 export const keyPorts = (): KeyPorts => ports
 
-/** Fills the ports; those left out keep their harmless answers. */
+/** Fills the ports; those left out answer as before. */
 export function setKeyPorts(filled: Partial<KeyPorts>): void {
-  ports = { ...unfilled, ...filled }
+  ports = { ...ports, ...filled }
 }

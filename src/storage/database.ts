@@ -1,0 +1,121 @@
+import { setKeyPorts } from '../keys/ports'
+import * as chunks from './chunks'
+import * as dayCounts from './day-counts'
+import * as events from './events'
+import * as folders from './folders'
+import * as identities from './identities'
+import * as localUser from './local-user'
+import * as pools from './pools'
+import * as receipts from './receipts'
+import type { CachedPeerRow, PoolConfig, PoolSettingsRow, VectorClockRow } from './schema'
+import { ChatTables } from './tables'
+
+export { computeChunkId } from '../protocol/time'
+export { chatIsLeft } from './events'
+export {
+  DEFAULT_AUTO_DOWNLOAD,
+  DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
+  DEFAULT_STORAGE_LIMITS,
+} from './local-user'
+export { buildReadReceiptId } from './receipts'
+export { EVENT_PAGE } from './tables'
+
+/** Makes a method of a function that takes the database first. */
+const method = <Args extends unknown[], Answer>(
+  work: (db: ChatTables, ...args: Args) => Answer,
+): ((...args: Args) => Answer) =>
+  function (this: ChatTables, ...args) {
+    return work(this, ...args)
+  }
+
+/** The local database: its tables, and the verbs under which the app uses them. */
+export class ChatDatabase extends ChatTables {
+  // The event log
+  readonly saveRawEvent = method(events.saveRawEvent)
+  readonly saveRawEventsTracked = method(events.saveRawEventsTracked)
+  readonly logRawEventIfAbsent = method(events.logRawEventIfAbsent)
+  readonly deleteRawEventsTracked = method(events.deleteRawEventsTracked)
+  readonly bulkUpdateChunkCache = method(dayCounts.bulkUpdateChunkCache)
+  readonly markEventsMaterialized = method(events.markEventsMaterialized)
+  readonly eventPages = method(events.eventPages)
+  readonly eventsOfTypes = method(events.eventsOfTypes)
+  readonly firstEventOfType = method(events.firstEventOfType)
+  readonly lastReceivedAt = method(events.lastReceivedAt)
+  readonly pendingRawEvents = method(events.pendingRawEvents)
+  readonly pendingRawEventsBefore = method(events.pendingRawEventsBefore)
+  readonly chatsWithPendingEvents = method(events.chatsWithPendingEvents)
+  readonly getUnmaterializedEventCounts = method(events.getUnmaterializedEventCounts)
+  readonly getRelayChats = method(events.getRelayChats)
+  readonly keptByRetention = method(events.keptByRetention)
+  readonly freshRawEvents = method(events.freshRawEvents)
+
+  // History chunks and receipts
+  readonly saveChunk = method(chunks.saveChunk)
+  readonly getChunk = method(chunks.getChunk)
+  readonly getChunksForChat = method(chunks.getChunksForChat)
+  readonly getLatestChunk = method(chunks.getLatestChunk)
+  readonly getChunkHashes = method(chunks.getChunkHashes)
+  readonly updateChunkStatus = method(chunks.updateChunkStatus)
+  readonly saveChunkConfirmation = method(chunks.saveChunkConfirmation)
+  readonly persistReadReceipts = method(receipts.persistReadReceipts)
+  readonly getReceiptsForChat = method(receipts.getReceiptsForChat)
+
+  // The device's owner
+  readonly createDefaultLocalUser = method(localUser.createDefaultLocalUser)
+  readonly ensureLocalUser = method(localUser.ensureLocalUser)
+  readonly updateLocalUserActivity = method(localUser.updateLocalUserActivity)
+  readonly mergeLocalUserSettings = method(localUser.mergeLocalUserSettings)
+  readonly updateLocalUserSettings = method(localUser.updateLocalUserSettings)
+
+  // Identities, seats and keys
+  readonly getAvatarsForUser = method(identities.getAvatarsForUser)
+  readonly updateAvatarLastUsed = method(identities.updateAvatarLastUsed)
+  readonly updateAvatarDetails = method(identities.updateAvatarDetails)
+  readonly saveAvatarBinding = method(identities.saveAvatarBinding)
+  readonly getLastUsedAvatarForChat = method(identities.getLastUsedAvatarForChat)
+  readonly getActiveIntroductions = method(identities.getActiveIntroductions)
+  readonly getIntroductionByAvatarId = method(identities.getIntroductionByAvatarId)
+  readonly getJoinedIntroduction = method(identities.getJoinedIntroduction)
+  readonly saveColdKey = method(identities.saveColdKey)
+  readonly saveHotKey = method(identities.saveHotKey)
+  readonly getCurrentHotKeyForAvatar = method(identities.getCurrentHotKeyForAvatar)
+
+  // Folders
+  readonly putUserFolder = method(folders.putUserFolder)
+  readonly updateUserFolder = method(folders.updateUserFolder)
+  readonly applyRemoteFolder = method(folders.applyRemoteFolder)
+  readonly deleteUserFolder = method(folders.deleteUserFolder)
+
+  // Pools and peers
+  readonly savePool = method(pools.savePool)
+  readonly getPoolBySlug = method(pools.getPoolBySlug)
+  readonly deletePool = method(pools.deletePool)
+  readonly rekeyPool = method(pools.rekeyPool)
+  readonly saveCachedPeers = method(pools.saveCachedPeers)
+  readonly clearStalePeers = method(pools.clearStalePeers)
+
+  getPool(id: string): Promise<PoolConfig | undefined> {
+    return this.pools.get(id)
+  }
+
+  getAllPools(): Promise<PoolConfig[]> {
+    return this.pools.toArray()
+  }
+
+  getPoolSettings(id: string, localUserId: string): Promise<PoolSettingsRow | undefined> {
+    return this.poolSettings.get({ id, localUserId })
+  }
+
+  getCachedPeers(): Promise<CachedPeerRow[]> {
+    return this.cachedPeers.toArray()
+  }
+
+  async getVectorClock(id: string): Promise<VectorClockRow['clock'] | null> {
+    return (await this.vectorClocks.get(id))?.clock ?? null
+  }
+}
+
+/** The page's own. */
+export const db = new ChatDatabase()
+
+setKeyPorts({ database: () => db })
