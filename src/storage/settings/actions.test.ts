@@ -1,0 +1,161 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { db, DEFAULT_AUTO_DOWNLOAD } from '../database'
+import { type NodeAnswer, setStoragePorts } from '../ports'
+import {
+  applyIncomingSettings,
+  applySettings,
+  applyStoredSettings,
+  changeSettings,
+  recordAppliedSettings,
+  retryPending,
+  waitingFor,
+} from './actions'
+import { SETTINGS_REGISTRY } from './registry'
+import type { Settings } from './stamps'
+
+/** Everything that the settings caused, in order. */
+let seen: unknown[][]
+let user: { id: string; settings: Settings }
+let themeFiles: Set<unknown>
+let nodeAnswer: NodeAnswer
+
+beforeEach(async () => {
+  await db.localUsers.clear()
+  user = await db.createDefaultLocalUser()
+  seen = []
+  themeFiles = new Set()
+  nodeAnswer = { ok: true }
+  const see =
+    (name: string) =>
+    (value: unknown): boolean =>
+      !!seen.push([name, value])
+  setStoragePorts({
+    account: {
+      localUser: () => user,
+      adoptSettings: (settings) => void (user = { ...user, settings }),
+      publishSettingsChange: see('published'),
+      saveVaultSoon: async () => {
+        seen.push(['vault'])
+        throw new Error('No vault')
+      },
+    },
+    effects: {
+      locale: see('locale'),
+      theme: (value) => themeFiles.has(value) && see('theme')(value),
+      animations: (_, all) => see('animations')(all['messageAnimations']),
+      ringtones: () => {
+        throw new Error('No sound')
+      },
+      playerDuringCall: see('player'),
+    },
+    node: () => ({
+      async tellAutoDownload(settings) {
+        seen.push(['node', settings])
+        return nodeAnswer
+      },
+    }),
+  })
+})
+
+it('stores, applies and publishes a change of this device', async () => {
+  await changeSettings({ language: 'ru', sidebarWidth: 300, theme: undefined })
+  expect(seen).toEqual([
+    ['locale', 'ru'],
+    ['published', { language: 'ru', theme: undefined }],
+    ['vault'],
+  ])
+  expect(Object.keys(seen[1]![1] as Settings)).toContain('theme')
+  const stored = (await db.localUsers.get(user.id))!
+  expect(stored.settings).toEqual(user.settings)
+  expect(stored.settings).toMatchObject({ language: 'ru', sidebarWidth: 300 })
+  expect(Object.keys(stored.settingsStamps!).toSorted()).toEqual(['language', 'theme'])
+})
+
+it('publishes no settings of the device, and applies none that are in effect', async () => {
+  await changeSettings({ sidebarWidth: 300 })
+  await recordAppliedSettings({ language: 'ru' })
+  expect(seen).toEqual([['vault'], ['published', { language: 'ru' }], ['vault']])
+})
+
+it('does nothing without a change or an owner', async () => {
+  await changeSettings({})
+  await applyStoredSettings(null)
+  setStoragePorts({})
+  await changeSettings({ language: 'ru' })
+  await applyIncomingSettings({ language: 'ru' })
+  expect(seen).toEqual([])
+  expect((await db.localUsers.get(user.id))!.settings['language']).toBe('en')
+})
+
+describe('taking effect', () => {
+  it('happens once for settings that share it, whatever fails before', async () => {
+    const all = { ringtone: {}, messageAnimations: 'off', pauseAnimationsOnBlur: true }
+    await applySettings({ ...all, constructor: 1, playerDuringCall: 'loud' }, all)
+    expect(seen).toEqual([
+      ['animations', 'off'],
+      ['player', 'pause'],
+    ])
+  })
+
+  it('waits for a theme file until it is there', async () => {
+    await changeSettings({ themeKey: 'file:abc' })
+    expect(waitingFor('themeKey')).toBe('theme-file')
+    await retryPending('theme-file', user.settings)
+    expect(waitingFor('themeKey')).toBe('theme-file')
+    themeFiles.add('file:abc')
+    await retryPending('theme-file', user.settings)
+    expect(waitingFor('themeKey')).toBeUndefined()
+    expect(seen.at(-1)).toEqual(['theme', 'file:abc'])
+  })
+
+  it.each([
+    ['small', '14px'],
+    ['medium', '16px'],
+    ['large', '19px'],
+    ['huge', '16px'],
+  ])('sets the font size %s to %s', async (fontSize, size) => {
+    const style = { fontSize: '' }
+    vi.stubGlobal('document', { documentElement: { style } })
+    await applySettings({ fontSize }, {})
+    vi.unstubAllGlobals()
+    expect(style.fontSize).toBe(size)
+  })
+
+  it('hands the auto-download to the node, which may refuse', async () => {
+    const warn = vi.spyOn(console, 'warn')
+    for (const [code, warnings] of Object.entries({ sealed: 0, unsupported: 0, broken: 1 })) {
+      nodeAnswer = { ok: false, code, message: 'No' }
+      await applySettings({ mediaAutoDownload: 1, autoDownloadMaxAgeDays: 3 }, { theme: 'dark' })
+      expect(warn).toHaveBeenCalledTimes(warnings)
+    }
+    expect(seen).toHaveLength(3)
+    expect(seen[0]).toEqual(['node', { ...DEFAULT_AUTO_DOWNLOAD, maxAgeDays: 7 }])
+  })
+})
+
+it('takes settings of other devices, and sends them to nobody', async () => {
+  await changeSettings({ theme: 'light' })
+  const { theme = 0 } = (await db.localUsers.get(user.id))!.settingsStamps!
+  seen = []
+  await applyIncomingSettings(
+    { theme: 'blue', language: 'ru', enterToSend: undefined, composerFormat: 'md', fontSize: 'x' },
+    { theme: theme - 1, language: 50 },
+  )
+  expect(seen).toEqual([['locale', 'ru']])
+  const { settings, settingsStamps } = (await db.localUsers.get(user.id))!
+  expect(user.settings).toEqual(settings)
+  expect(settings).toMatchObject({ theme: 'light', composerFormat: 'md', fontSize: 'medium' })
+  expect(settings).not.toHaveProperty('enterToSend')
+  expect(settingsStamps).toMatchObject({ theme, language: 50 })
+  expect(settingsStamps).not.toHaveProperty('enterToSend')
+
+  const adopted = user.settings
+  await applyIncomingSettings({ language: 'ru' }, { language: 60 })
+  expect(user.settings).toBe(adopted)
+})
+
+it('knows every setting with its effect', () => {
+  expect(Object.keys(SETTINGS_REGISTRY)).toHaveLength(49)
+  expect(SETTINGS_REGISTRY.themeKey).toMatchObject({ scope: 'account', needs: 'theme-file' })
+  expect(SETTINGS_REGISTRY.sidebarWidth).toEqual({ scope: 'device' })
+})

@@ -1,0 +1,94 @@
+import { shallowReactive } from 'vue'
+import { db } from '../database'
+import { storagePorts } from '../ports'
+import { type SettingApplier, type SettingEntry, SETTINGS_REGISTRY } from './registry'
+import { isAccountSetting, type Settings, type SettingStamps } from './stamps'
+
+const REGISTRY: ReadonlyMap<string, SettingEntry> = new Map(Object.entries(SETTINGS_REGISTRY))
+
+/** Settings whose value could not take effect yet, with what they wait for. */
+const pendingSettingNeeds = shallowReactive(new Map<string, string>())
+
+/** What a setting waits for, such as "theme-file". */
+export const waitingFor = (key: string): string | undefined => pendingSettingNeeds.get(key)
+
+/** Stores a change made on this device, lets it take effect and sends it to the others. */
+export const changeSettings = (patch: Settings): Promise<void> => storeLocalSettings(patch, true)
+
+/** The same for values that are in effect already. */
+export const recordAppliedSettings = (patch: Settings): Promise<void> =>
+  storeLocalSettings(patch, false)
+
+async function storeLocalSettings(patch: Settings, apply: boolean): Promise<void> {
+  const { account } = storagePorts()
+  const user = account?.localUser()
+  if (!account || !user || isEmpty(patch)) return
+  const settings = await db.updateLocalUserSettings(user.id, patch)
+  account.adoptSettings(settings)
+  if (apply) await applySettings(patch, settings)
+  const published = pick(patch, isAccountSetting)
+  if (!isEmpty(published)) account.publishSettingsChange(published)
+  account.saveVaultSoon().catch(() => {})
+}
+
+export async function applyStoredSettings(settings: Settings | null | undefined): Promise<void> {
+  if (settings) await applySettings(settings, settings)
+}
+
+/** Takes settings of the account's other devices; a key without a value was removed there. */
+export async function applyIncomingSettings(
+  incoming: Settings,
+  stamps: SettingStamps = {},
+): Promise<void> {
+  const { account } = storagePorts()
+  const user = account?.localUser()
+  if (!account || !user || isEmpty(incoming)) return
+
+  const judged = (key: string) => incoming[key] === undefined || Object.hasOwn(stamps, key)
+  const merged = await db.mergeLocalUserSettings(user.id, pick(incoming, judged), stamps)
+  const unstamped = pick(
+    incoming,
+    (key) =>
+      !judged(key) &&
+      isAccountSetting(key) &&
+      JSON.stringify(incoming[key]) !== JSON.stringify(merged.settings[key]),
+  )
+  const settings = isEmpty(unstamped)
+    ? merged.settings
+    : await db.updateLocalUserSettings(user.id, unstamped)
+
+  const changed = { ...merged.changed, ...unstamped }
+  if (isEmpty(changed)) return
+  account.adoptSettings(settings)
+  await applySettings(changed, settings)
+}
+
+/** Lets changed values take effect. Settings with one effect in common cause it once. */
+export async function applySettings(changed: Settings, all: Settings): Promise<void> {
+  const applied = new Set<SettingApplier>()
+  for (const [key, value] of Object.entries(changed)) {
+    const { apply, needs } = REGISTRY.get(key) ?? {}
+    if (!apply || applied.has(apply)) continue
+    applied.add(apply)
+    try {
+      if (await apply(value, all)) pendingSettingNeeds.delete(key)
+      else if (needs) {
+        pendingSettingNeeds.set(key, needs)
+        console.log(`[Настройки] ${key} ждёт: ${needs}`)
+      }
+    } catch (error) {
+      console.warn(`[Настройки] ${key} не применилась:`, error)
+    }
+  }
+}
+
+/** Tries the settings again that waited for what has arrived now. */
+export async function retryPending(need: string, settings: Settings): Promise<void> {
+  const keys = [...pendingSettingNeeds].flatMap(([key, needs]) => (needs === need ? key : []))
+  await applySettings(Object.fromEntries(keys.map((key) => [key, settings[key]])), settings)
+}
+
+const isEmpty = (settings: Settings): boolean => !Object.keys(settings).length
+
+const pick = (settings: Settings, wanted: (key: string) => boolean): Settings =>
+  Object.fromEntries(Object.entries(settings).filter(([key]) => wanted(key)))
