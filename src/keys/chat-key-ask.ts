@@ -164,8 +164,11 @@ export class ChatKeyAsk {
       const refusal = await this.refusalOf(chatId, keyText)
       if (refusal) return refusal
     }
-    await this.deps.importEpoch(chatId, meta)
-    await this.deps.importEpoch(chatId, content)
+    for (const keyText of [meta, content]) {
+      // A key that is held stays as it is: the giver could close the one in use.
+      const { has } = await this.deps.epochMaterials(chatId, keyText)
+      if (!has) await this.deps.importEpoch(chatId, keyText)
+    }
     await this.deps.wake(chatId)
     return 'taken'
   }
