@@ -1,5 +1,6 @@
 import { Dexie, type Table } from 'dexie'
 import { KivDerivedFields } from './derived-fields'
+import { KivIdCache } from './row-cache'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from './schema'
 
 /** Rows in one page of the event log. */
@@ -26,5 +27,6 @@ export class ChatTables extends Library {
     super(name, { cache: 'disabled' })
     this.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
     this.use(KivDerivedFields(() => this.name))
+    this.use(KivIdCache(() => this.name))
   }
 }
