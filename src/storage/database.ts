@@ -1,14 +1,22 @@
 import { setKeyPorts } from '../keys/ports'
+import type { MessageView } from '../protocol/types'
+import { refreshChatPreview } from './chat-preview'
 import * as chunks from './chunks'
 import * as dayCounts from './day-counts'
+import * as erasure from './erasure'
 import * as events from './events'
 import * as folders from './folders'
 import * as identities from './identities'
 import * as localUser from './local-user'
 import * as pools from './pools'
+import { type ChunkEraser, setStoragePorts, type StoragePorts } from './ports'
+import * as reactions from './reactions'
+import * as readMarks from './read-marks'
 import * as receipts from './receipts'
 import type { CachedPeerRow, PoolConfig, PoolSettingsRow, VectorClockRow } from './schema'
 import { ChatTables } from './tables'
+import * as timeline from './timeline'
+import * as windows from './windows'
 
 export { computeChunkId } from '../protocol/time'
 export { chatIsLeft } from './events'
@@ -17,6 +25,8 @@ export {
   DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
   DEFAULT_STORAGE_LIMITS,
 } from './local-user'
+export { buildReactionId } from './reactions'
+export { onChatsNeedRecount } from './read-marks'
 export { buildReadReceiptId } from './receipts'
 export { EVENT_PAGE } from './tables'
 
@@ -30,6 +40,16 @@ const method = <Args extends unknown[], Answer>(
 
 /** The local database: its tables, and the verbs under which the app uses them. */
 export class ChatDatabase extends ChatTables {
+  /** `ports` answer for this database alone, as when a test runs several clients. */
+  constructor(name?: string, ports?: Partial<StoragePorts>) {
+    super(name)
+    if (ports) setStoragePorts(ports, this)
+  }
+
+  get fileChunks(): ChunkEraser {
+    return erasure.chunkEraser(this)
+  }
+
   // The event log
   readonly saveRawEvent = method(events.saveRawEvent)
   readonly saveRawEventsTracked = method(events.saveRawEventsTracked)
@@ -49,7 +69,38 @@ export class ChatDatabase extends ChatTables {
   readonly keptByRetention = method(events.keptByRetention)
   readonly freshRawEvents = method(events.freshRawEvents)
 
-  // History chunks and receipts
+  // The timeline and the chat list
+  readonly persistMessages = method(timeline.persistMessages)
+  readonly persistMessage = method(timeline.persistMessage)
+  readonly saveMessage = method(timeline.saveMessage)
+  readonly refreshChatPreview = method(refreshChatPreview)
+  readonly getMessageView = method(windows.getMessageView)
+  readonly getChatMessageViews = method(windows.getChatMessageViews)
+  readonly getChatMessages = method(windows.getChatMessages)
+  readonly hasMessageBefore = method(windows.hasMessageBefore)
+  readonly getMessagesBefore = method(windows.getMessagesBefore)
+  readonly getMessagesAfter = method(windows.getMessagesAfter)
+  readonly getMessagesAround = method(windows.getMessagesAround)
+  readonly getMessagesAroundTime = method(windows.getMessagesAroundTime)
+  readonly getMessageCount = method(windows.getMessageCount)
+  readonly pendingSends = method(windows.pendingSends)
+  readonly getReadCursor = method(readMarks.getReadCursor)
+  readonly advanceReadCursor = method(readMarks.advanceReadCursor)
+  readonly countUnread = method(readMarks.countUnread)
+
+  messageToView(message: MessageView): MessageView {
+    return timeline.messageToView(message)
+  }
+
+  // Reactions and receipts
+  readonly persistReactions = method(reactions.persistReactions)
+  readonly addReaction = method(reactions.addReaction)
+  readonly removeReaction = method(reactions.removeReaction)
+  readonly getReactionsForChat = method(reactions.getReactionsForChat)
+  readonly persistReadReceipts = method(receipts.persistReadReceipts)
+  readonly getReceiptsForChat = method(receipts.getReceiptsForChat)
+
+  // History chunks
   readonly saveChunk = method(chunks.saveChunk)
   readonly getChunk = method(chunks.getChunk)
   readonly getChunksForChat = method(chunks.getChunksForChat)
@@ -57,8 +108,13 @@ export class ChatDatabase extends ChatTables {
   readonly getChunkHashes = method(chunks.getChunkHashes)
   readonly updateChunkStatus = method(chunks.updateChunkStatus)
   readonly saveChunkConfirmation = method(chunks.saveChunkConfirmation)
-  readonly persistReadReceipts = method(receipts.persistReadReceipts)
-  readonly getReceiptsForChat = method(receipts.getReceiptsForChat)
+
+  // Clearing
+  readonly reviveChat = method(erasure.reviveChat)
+  readonly deleteAllChatData = method(erasure.deleteAllChatData)
+  readonly retireChatData = method(erasure.retireChatData)
+  readonly clearChatData = method(erasure.clearChatData)
+  readonly eraseChatBefore = method(erasure.eraseChatBefore)
 
   // The device's owner
   readonly createDefaultLocalUser = method(localUser.createDefaultLocalUser)

@@ -30,9 +30,9 @@ export const DEFAULT_STORAGE_LIMITS = {
   keepDays: 30,
 }
 
-const initialSettings = (): Settings => ({
+const initialSettings = (language: string): Settings => ({
   theme: 'dark',
-  language: storagePorts().locale(),
+  language,
   fontSize: 'medium',
   notifications: {
     enabled: true,
@@ -59,7 +59,7 @@ export async function createDefaultLocalUser(db: ChatTables): Promise<LocalUserR
     deviceId,
     createdAt: now,
     lastActiveAt: now,
-    settings: initialSettings(),
+    settings: initialSettings(storagePorts(db).locale()),
   }
   await db.localUsers.add(user)
   return user

@@ -60,10 +60,15 @@ const unfilled: StoragePorts = {
 }
 
 let ports = unfilled
+const portsOfDatabase = new WeakMap<object, StoragePorts>()
 
-export const storagePorts = (): StoragePorts => ports
+/** The page's ports, or those of a database that has its own. */
+export const storagePorts = (database?: object): StoragePorts =>
+  (database && portsOfDatabase.get(database)) ?? ports
 
 /** Fills the ports; those left out keep their harmless answers. */
-export function setStoragePorts(filled: Partial<StoragePorts>): void {
-  ports = { ...unfilled, ...filled }
+export function setStoragePorts(filled: Partial<StoragePorts>, database?: object): void {
+  const next = { ...unfilled, ...filled }
+  if (database) portsOfDatabase.set(database, next)
+  else ports = next
 }
