@@ -1,0 +1,70 @@
+import { isRecord } from '../protocol/encoding'
+import { builtInServerUrl } from '../shell/platform/deployment'
+
+declare global {
+  /** Put there by the configuration script of the page, before the app runs. */
+  var __KIV_CONFIG__: unknown
+}
+
+export interface DefaultPool {
+  name: string
+  key: string
+  serverUrl: string
+  slug?: string
+}
+
+/** A card from the configuration; who shows it reads its members. */
+export type ServiceCard = Record<string, unknown>
+
+export interface RuntimeConfig {
+  configUrl?: string
+  defaultServerUrl: string
+  defaultPool: DefaultPool
+  buddyLobby: ServiceCard | null
+  stickerService: ServiceCard | null
+}
+
+/** Read anew at each call: the configuration may be replaced while the page runs. */
+export function getRuntimeConfig(): RuntimeConfig {
+  const config = recordOf(globalThis.__KIV_CONFIG__)
+  const pool = recordOf(config.defaultPool)
+  return {
+    ...optionalText('configUrl', config),
+    defaultServerUrl: textOf(config.defaultServerUrl),
+    defaultPool: {
+      name: textOf(pool.name),
+      key: textOf(pool.key),
+      serverUrl: textOf(pool.serverUrl),
+      ...optionalText('slug', pool),
+    },
+    buddyLobby: isRecord(config.buddyLobby) ? config.buddyLobby : null,
+    stickerService: isRecord(config.stickerService) ? config.stickerService : null,
+  }
+}
+
+export const getDefaultServerUrl = (): string =>
+  normalizeServerUrl(getRuntimeConfig().defaultServerUrl || builtInServerUrl)
+
+/** The pool that the page brings along, with the address of its relay. */
+export function getDefaultPoolConfig(): DefaultPool | null {
+  const { defaultPool } = getRuntimeConfig()
+  if (!defaultPool.name || !defaultPool.key) return null
+  return { ...defaultPool, serverUrl: defaultPool.serverUrl || getDefaultServerUrl() }
+}
+
+export const getBuddyLobby = (): ServiceCard | null => getRuntimeConfig().buddyLobby
+export const getStickerService = (): ServiceCard | null => getRuntimeConfig().stickerService
+
+/** The socket address of a relay that may be named by its host alone. */
+export function normalizeServerUrl(address: string | undefined): string {
+  const trimmed = address?.trim()
+  if (!trimmed) return ''
+  const url = /^wss?:\/\//.test(trimmed) ? trimmed : `wss://${trimmed}`
+  return url.endsWith('/ws') ? url : `${url.replace(/\/$/, '')}/ws`
+}
+
+const recordOf = (value: unknown) => (isRecord(value) ? value : {})
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+const optionalText = <Name extends string>(name: Name, record: Record<string, unknown>) =>
+  (textOf(record[name]) ? { [name]: record[name] } : {}) as { [Each in Name]?: string } // a computed name loses its type

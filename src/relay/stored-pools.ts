@@ -1,0 +1,121 @@
+import { computePoolId } from '../protocol/pool-proofs'
+import type { PoolConfig } from '../storage/schema'
+import { configIdentity, configSight, poolOwner, recordPoolEvent } from './pool-audit'
+import { type DefaultPool, getDefaultPoolConfig } from './runtime-config'
+import type { RelayDatabase } from './state'
+
+/** The stored pools as the client starts with them: mended, and in line with its configuration. */
+export async function loadPools(db: RelayDatabase): Promise<PoolConfig[]> {
+  const pools: PoolConfig[] = []
+  for (const pool of await db.getAllPools()) pools.push(await withMendedKey(pool, db))
+
+  const offer = getDefaultPoolConfig()
+  if (!offer) return pools
+  const offered = await poolOfOffer(offer)
+  if (pools.some(({ type }) => type !== 'vault')) return aligned(pools, offered, offer, db)
+  const created = await createdFrom(offered, db)
+  return created ? [...pools, created] : pools
+}
+
+const WHOLE_BASE64 = /^(?:[A-Za-z\d+/]{4})*(?:[A-Za-z\d+/]{2}==|[A-Za-z\d+/]{3}=)?$/
+
+/** Links turned the "+" of a key into a blank. A pass phrase with blanks stays as it is. */
+async function withMendedKey(pool: PoolConfig, db: RelayDatabase): Promise<PoolConfig> {
+  if (!pool.poolKey.includes(' ')) return pool
+  const poolKey = pool.poolKey.replaceAll(' ', '+')
+  const id = await computePoolId(pool.slug, poolKey)
+  if (id !== pool.id && !WHOLE_BASE64.test(poolKey)) return pool
+
+  const ids = `${pool.id.slice(0, 16)} → ${id.slice(0, 16)}`
+  console.warn(`[PoolRouter] Mending the damaged key of pool ${pool.slug}: ${ids}`)
+  const mended = { ...pool, id, poolKey }
+  try {
+    await db.rekeyPool(pool.id, mended)
+    return mended
+  } catch (error) {
+    console.error(`[PoolRouter] Key of pool ${pool.slug} not mended:`, error)
+    return pool
+  }
+}
+
+type OfferedPool = Pick<PoolConfig, 'id' | 'slug' | 'name' | 'serverUrl' | 'poolKey'> & {
+  origin: 'config'
+}
+
+async function poolOfOffer({ name, key, serverUrl, ...offer }: DefaultPool): Promise<OfferedPool> {
+  const slug = offer.slug || name
+  const id = await computePoolId(slug, key)
+  return { id, slug, name, serverUrl, poolKey: key, origin: 'config' }
+}
+
+/** Follows the configuration, but never takes a slug from a pool that may be the person's own. */
+async function aligned(
+  pools: PoolConfig[],
+  offered: OfferedPool,
+  offer: DefaultPool,
+  db: RelayDatabase,
+): Promise<PoolConfig[]> {
+  const sight = configSight(offer)
+  const record = (
+    event: 'config-confirmed' | 'config-moved' | 'config-refused',
+    { id: poolId, slug, serverUrl }: PoolConfig,
+    note: string,
+  ) => {
+    const source = configIdentity(sight)
+    const row = { poolId, slug, event, source, site: sight.site, serverUrl, note }
+    return recordPoolEvent(row, db.poolAudit)
+  }
+  const replace = (old: PoolConfig, pool: PoolConfig) =>
+    pools.map((each) => (each === old ? pool : each))
+
+  const same = pools.find(({ id }) => id === offered.id)
+  if (same) {
+    if (follows(same, offered)) return pools
+    const confirmed = { ...same, ...offered }
+    await db.savePool(confirmed)
+    await record('config-confirmed', confirmed, 'слаг и ключ совпали с конфигом')
+    return replace(same, confirmed)
+  }
+
+  const rival = pools.find(({ type, slug }) => type !== 'vault' && slug === offered.slug)
+  if (!rival) return pools
+  const owner = await poolOwner(rival.slug, db.poolAudit)
+  if (owner !== 'config' || rival.origin === 'user') {
+    const because =
+      owner === 'user'
+        ? 'запись принадлежит человеку'
+        : 'владелец записи неизвестен — она старше аудита'
+    console.warn(`[PoolRouter] Configuration offers another key for pool ${rival.slug}: not taken`)
+    const note = `конфиг предлагал другой ключ, не тронуто: ${because}`
+    await record('config-refused', rival, note)
+    return pools
+  }
+  const moved = { ...rival, ...offered }
+  await db.rekeyPool(rival.id, moved)
+  await record('config-moved', moved, `прежняя запись ${rival.id.slice(0, 8)}…@${rival.serverUrl}`)
+  return replace(rival, moved)
+}
+
+const follows = (pool: PoolConfig, { slug, name, serverUrl }: OfferedPool) =>
+  pool.slug === slug &&
+  pool.name === name &&
+  pool.serverUrl === serverUrl &&
+  pool.origin === 'config'
+
+async function createdFrom(
+  offered: OfferedPool,
+  db: RelayDatabase,
+): Promise<PoolConfig | undefined> {
+  try {
+    if (await db.forgottenPools.get(offered.id)) {
+      console.log(`[PoolRouter] Default pool ${offered.slug} was removed by the person`)
+      return undefined
+    }
+    const pool: PoolConfig = { ...offered, icon: '', color: '#8A2BE2', createdAt: new Date() }
+    await db.savePool(pool)
+    return pool
+  } catch (error) {
+    console.error('[PoolRouter] Default pool not created:', error)
+    return undefined
+  }
+}
