@@ -192,7 +192,7 @@ export function readExportedKey(
     version,
     jwk: jwkOf(key),
     validFrom: timeOf(validFrom),
-    ...(validTo !== undefined && { validTo: new Date(timeOf(validTo)) }),
+    ...(Boolean(validTo) && { validTo: new Date(timeOf(validTo)) }),
   }
 }
 
