@@ -218,8 +218,8 @@ export interface KeyPorts {
   /** The hot keys that may stand under a member's event of that time (µs), likeliest first. */
   keysAt(chatId: string, did: string, ts: number): Promise<string[]>
   lockhold(): Lockhold | null
-  /** The account's own storage, or null while there is none. */
-  personalState(): { publishHotKey(entry: PublishedHotKey): Promise<void> } | null
+  /** The account's own storage, or null while there is none. Says whether it took the key. */
+  personalState(): { publishHotKey(entry: PublishedHotKey): Promise<boolean> } | null
 }
 
 const unfilled: KeyPorts = {

@@ -1,0 +1,257 @@
+import { computeBlindKid } from '../protocol/boxes'
+import { isRecord, safeJsonParse, sha256Hex } from '../protocol/encoding'
+import { type EventContent, isFullyBound, readEvent, wrappedKeysOf } from '../protocol/envelope'
+import { errorMessageOf } from '../protocol/errors'
+import { isContentSignature, verifyContentSig } from '../protocol/signatures'
+import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
+import type { WrappedContent } from './access'
+import type { ChatKeyManager } from './chat-key-manager'
+import type { ChatKeyRecord } from './chat-key-records'
+import type { OpenedText } from './epoch-seals'
+import type { ChatKeyType, KeyPorts } from './ports'
+
+/** The identity that reads. Opens all contents of a batch in one call. */
+export interface ContentRecipient {
+  did: string
+  open(requests: WrappedContent[]): Promise<(string | null)[]>
+}
+
+/** Whether the content of an event stays closed, because its sender is blocked. */
+export type SenderBlockPredicate = (metadata: ProtocolEvent) => boolean
+
+export interface OpenedEnvelope {
+  metadata: ProtocolEvent
+  content: EventContent | null
+  /** There is content, but not for this reader. */
+  contentBlind: boolean
+  senderBlocked?: true
+  error?: undefined
+}
+
+/** The metadata is there when only the content failed. */
+export interface FailedEnvelope {
+  metadata: Partial<ProtocolEvent>
+  content: null
+  contentBlind: false
+  error: string
+  /** No key of the chat opens it; one may still arrive. */
+  epochKeyUnknown?: true
+}
+
+export type DecryptedEnvelope = OpenedEnvelope | FailedEnvelope
+
+export class EpochKeyUnknownError extends Error {
+  override readonly name = 'EpochKeyUnknownError'
+
+  constructor(
+    readonly chatId: string,
+    readonly transportId?: string,
+  ) {
+    super(
+      `Метаданные${transportId ? ` ${transportId}` : ''} не открываются ни одной известной эпохой ключа чата ${chatId}`,
+    )
+  }
+}
+
+export interface OpeningContext {
+  keyManager: ChatKeyManager
+  keysAt: KeyPorts['keysAt']
+}
+
+/** Opens a payload with whichever key of the stream fits. */
+export async function openWithAnyEpoch(
+  keyManager: ChatKeyManager,
+  chatId: string,
+  type: ChatKeyType,
+  payload: string,
+): Promise<OpenedText> {
+  const opened = await keyManager.openUnderAnyEpoch(chatId, type, payload)
+  if (opened) return opened
+  if (!(await keyManager.getCurrentKeyByType(chatId, type)))
+    throw new Error(`${type === 'meta' ? 'Meta' : 'Content'} key not found for chat`)
+  if (type === 'meta') throw new EpochKeyUnknownError(chatId)
+  throw new Error('Не удалось расшифровать content ни одной эпохой')
+}
+
+interface Incoming {
+  transport: TransportEnvelope
+  metadata: ProtocolEvent
+  isBlocked: boolean
+  /** What the reader's key gave for wrapped content. */
+  text?: string | null | undefined
+}
+
+/** Envelopes of one chat that arrived together. Serves one call of `open`. */
+export class EnvelopeBatch {
+  /** The newest keys that opened something, by stream. */
+  readonly liveKeys = new Map<ChatKeyType, ChatKeyRecord>()
+  /** Present hot keys of senders: each seat is read once. */
+  readonly #presentKeys = new Map<string, Promise<string[]>>()
+
+  constructor(
+    private readonly context: OpeningContext,
+    private readonly chatId: string,
+    private readonly recipient?: ContentRecipient,
+    private readonly isBlocked: SenderBlockPredicate = () => false,
+  ) {}
+
+  /** One result for each envelope, in order. Fails only when the reader's keys cannot be used. */
+  async open(transports: readonly TransportEnvelope[]): Promise<DecryptedEnvelope[]> {
+    const incoming = await Promise.all(transports.map((each) => this.#openMetadata(each)))
+    await this.#openWrapped(incoming.filter(isOpen))
+    return Promise.all(incoming.map(async (each) => (isOpen(each) ? this.#complete(each) : each)))
+  }
+
+  async #openMetadata(transport: TransportEnvelope): Promise<Incoming | FailedEnvelope> {
+    try {
+      const text = await this.#openUnder('meta', transport.e)
+      const metadata = readEvent(safeJsonParse(text))
+      if (!metadata) return failed({}, undefined, 'Metadata parse failed')
+      return { transport, metadata, isBlocked: this.isBlocked(metadata) }
+    } catch (error) {
+      return {
+        ...failed({}, error, 'Metadata decrypt failed'),
+        ...(error instanceof EpochKeyUnknownError && { epochKeyUnknown: true }),
+      }
+    }
+  }
+
+  async #openWrapped(incoming: Incoming[]): Promise<void> {
+    const { recipient } = this
+    if (!recipient) return
+    const addressed: Incoming[] = []
+    const requests: WrappedContent[] = []
+    for (const each of incoming) {
+      const { metadata, transport, isBlocked } = each
+      const keys = isBlocked || !transport.p ? [] : wrappedKeysOf(metadata)
+      if (!transport.p || !keys.length) continue
+
+      const blindId = computeBlindKid(recipient.did, transport.id)
+      const entry = keys.find(({ d }) => d === blindId)
+      if (!entry) {
+        this.#warn(transport, 'нам не адресовано: нас нет в списке получателей отправителя')
+        continue
+      }
+      addressed.push(each)
+      requests.push({ messageId: transport.id, entry, contentPayload: transport.p })
+    }
+    if (!requests.length) return
+    const texts = await recipient.open(requests)
+    for (const [at, each] of addressed.entries()) each.text = texts[at]
+  }
+
+  async #complete(incoming: Incoming): Promise<DecryptedEnvelope> {
+    const { metadata, isBlocked } = incoming
+    if (isBlocked) return { metadata, content: null, contentBlind: false, senderBlocked: true }
+    try {
+      return await this.#attachContent(incoming)
+    } catch (error) {
+      return failed(metadata, error, 'Content decrypt failed')
+    }
+  }
+
+  async #attachContent({ transport, metadata, text }: Incoming): Promise<OpenedEnvelope> {
+    const { p } = transport
+    if (!p) return { metadata, content: null, contentBlind: false }
+
+    const isWrapped = wrappedKeysOf(metadata).length > 0
+    const content = await (isWrapped
+      ? this.#wrappedContent(transport, metadata, text)
+      : this.#sharedContent(transport, metadata, p))
+    return { metadata, content, contentBlind: !content }
+  }
+
+  async #wrappedContent(
+    transport: TransportEnvelope,
+    metadata: ProtocolEvent,
+    text: string | null | undefined,
+  ): Promise<EventContent | null> {
+    if (!this.recipient) this.#warn(transport, 'не открыть: кадр адресный, а ключей получателя нет')
+    if (typeof text !== 'string') return null
+    const content = contentOf(text)
+    await this.verifyContentSignature(metadata, content, transport)
+    return content
+  }
+
+  async #sharedContent(
+    transport: TransportEnvelope,
+    metadata: ProtocolEvent,
+    payload: string,
+  ): Promise<EventContent | null> {
+    if (!(await this.context.keyManager.getCurrentContentKey(this.chatId))) {
+      this.#warn(transport, 'не открыть: нет ключа содержимого')
+      return null
+    }
+    const text = await this.#openUnder('content', payload)
+    // Content hung on a signed event that has none would speak in its sender's name. Only events
+    // older than the binding may lack the hash.
+    const isExpected =
+      metadata.ph === undefined ? !isFullyBound(metadata) : metadata.ph === sha256Hex(text)
+    if (!isExpected) throw new Error('Content hash mismatch: content was tampered with')
+    return contentOf(text)
+  }
+
+  /** Fails unless the sender's own hot key stands under the content. */
+  async verifyContentSignature(
+    { S: did, csg }: ProtocolEvent,
+    content: EventContent,
+    { id, ts }: Pick<TransportEnvelope, 'id' | 'ts'>,
+  ): Promise<void> {
+    if (!csg)
+      throw new Error(
+        `Закрытый чат: содержимое ${id} пришло без подписи автора (чат ${this.chatId})`,
+      )
+    if (!isContentSignature(csg) || !(await verifyContentSig(content, csg)))
+      throw new Error(`Подпись содержимого ${id} не сошлась: текст переписан после подписания`)
+    if (did && !(await this.#isKeyOf(did, csg.pub, ts)))
+      throw new Error(
+        `Подпись содержимого ${id} поставлена чужим ключом: ключ подписи не совпадает с объявленным ключом отправителя`,
+      )
+  }
+
+  async #isKeyOf(did: string, hotPublicKey: string, ts: number): Promise<boolean> {
+    const { keysAt } = this.context
+    // After all times, only the present key counts: the log's earlier ones are asked for when it fails.
+    const present = this.#presentKeys.get(did) ?? keysAt(this.chatId, did, Infinity)
+    this.#presentKeys.set(did, present)
+    const keys = await present
+    // Without a seat there is no announced key to differ from.
+    if (!keys.length || keys.includes(hotPublicKey)) return true
+    return (await keysAt(this.chatId, did, ts)).includes(hotPublicKey)
+  }
+
+  async #openUnder(type: ChatKeyType, payload: string): Promise<string> {
+    const { key, text } = await openWithAnyEpoch(
+      this.context.keyManager,
+      this.chatId,
+      type,
+      payload,
+    )
+    const newest = this.liveKeys.get(type)
+    if (!newest || key.version >= newest.version) this.liveKeys.set(type, key)
+    return text
+  }
+
+  #warn({ id }: TransportEnvelope, reason: string): void {
+    console.warn(`[EnvelopeEncryption] Содержимое ${id} ${reason} (чат ${this.chatId})`)
+  }
+}
+
+const isOpen = (each: Incoming | FailedEnvelope): each is Incoming => 'transport' in each
+
+const failed = (
+  metadata: Partial<ProtocolEvent>,
+  error: unknown,
+  otherwise: string,
+): FailedEnvelope => ({
+  metadata,
+  content: null,
+  contentBlind: false,
+  error: errorMessageOf(error) ?? otherwise,
+})
+
+function contentOf(text: string): EventContent {
+  const content = safeJsonParse(text)
+  if (!isRecord(content)) throw new Error('Content parse failed')
+  return content
+}
