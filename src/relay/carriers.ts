@@ -1,3 +1,4 @@
+import type { PoolConfig } from '../storage/schema'
 import type { ClientFrames } from './frames'
 import type { RelayConnection, RouterState } from './state'
 
@@ -10,7 +11,7 @@ export function connectionForPool(
 ): RelayConnection | undefined {
   for (const serverId of poolServers.of(poolId)) {
     const connection = connections.get(serverId)
-    if (connection?.status === 'connected') return connection
+    if (connection?.status === 'connected' && connection.poolIds.includes(poolId)) return connection
   }
   return undefined
 }
@@ -37,3 +38,10 @@ export function sendFrame<Type extends keyof ClientFrames>(
 ): void {
   if (isOpen(connection)) connection.ws.send(JSON.stringify({ type, payload }))
 }
+
+/**
+ * What proves a pool to a relay. A mailbox pool has none until its owner has opened the key; until
+ * then the pool is left out everywhere.
+ */
+export const poolSecret = ({ type, poolKey, vaultPrivateKey }: PoolConfig): string | undefined =>
+  (type === 'vault' ? vaultPrivateKey : poolKey) || undefined

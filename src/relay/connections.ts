@@ -1,10 +1,18 @@
-import type { RelayConnection, RouterState } from './state'
+import { isVaultChatId } from '../protocol/vault-keys'
+import { connectionForPool } from './carriers'
+import {
+  ObservableSet,
+  PoolsRefusedError,
+  type ConnectionStatus,
+  type RelayConnection,
+  type RouterState,
+} from './state'
 
 /** What connections ask of their siblings. */
 export interface ConnectionCalls {
   getPoolIdForChat(chatId: string): string | undefined
-  /** One round of proofs; answers the pools that are served afterwards. */
-  authenticate(connection: RelayConnection, poolIds: string[]): Promise<string[]>
+  /** One round of proofs; fails when the relay takes none of the pools, or does not answer. */
+  authenticate(connection: RelayConnection, poolIds: string[]): Promise<unknown>
   /** Ends the round under way, and forgets what was refused. */
   forgetAuth(connection: RelayConnection): void
   receive(connection: RelayConnection, text: string): void
@@ -18,6 +26,7 @@ export interface ConnectionCalls {
   leavePool(connection: RelayConnection, poolId: string): void
   /** The pool lost a connection: another one takes over, or it stops being ready. */
   reroute(poolId: string): void
+  /** What was in flight waits for its pool again. */
   requeue(connection: RelayConnection): void
   abandonMoves(url: string): void
   releasePeersWaiters(connection: RelayConnection): void
@@ -31,8 +40,9 @@ export interface PoolRouterDiagnostics {
   connections: {
     serverId: string
     url: string
-    status: RelayConnection['status']
+    status: ConnectionStatus
     poolIds: string[]
+    /** How many chats are subscribed. */
     subscriptions: number
   }[]
   pools: {
@@ -48,42 +58,291 @@ export interface PoolRouterDiagnostics {
   rejectedSubscriptions: { chatId: string; poolId: string; reason: string }[]
 }
 
+/** Failed reconnections after which other relays are tried in place of this one. */
+export const FAILOVER_THRESHOLD = 3
+
 /** One socket for each relay address, opened again whenever it is lost. */
 export class RelayConnections {
+  #made = 0
+  /** Ends the opening of a connection with an error. */
+  readonly #openings = new WeakMap<RelayConnection, (error: Error) => void>()
+
   constructor(
     private readonly state: RouterState,
     private readonly calls: ConnectionCalls,
   ) {}
 
-  connectToServer(_url: string, _poolIds: string[]): Promise<void> {
-    throw new Error('not built yet')
+  /** Resolves once the pools were offered on an open connection to `url`. */
+  async connectToServer(url: string, poolIds: string[]): Promise<void> {
+    const known = this.#connectionTo(url)
+    if (!known) return this.#create(url, poolIds)
+    if (known.status !== 'connected') {
+      for (const poolId of poolIds)
+        if (!known.poolIds.includes(poolId)) known.pendingPoolAuth.add(poolId)
+      await this.#startAttempt(known)
+    }
+    const connection = this.#connectionTo(url)
+    if (connection?.status !== 'connected') return
+    const unserved = poolIds.filter((poolId) => !connection.poolIds.includes(poolId))
+    if (unserved.length) await this.calls.authenticate(connection, unserved)
   }
-  getConnectionForPool(_poolId: string): RelayConnection | undefined {
-    throw new Error('not built yet')
+
+  getConnectionForChat(chatId: string): RelayConnection | undefined {
+    const poolId = this.calls.getPoolIdForChat(chatId)
+    if (poolId) return connectionForPool(this.state, poolId)
+    if (!isVaultChatId(chatId)) return undefined
+    // Every relay takes knocks for mailboxes, whoever owns them.
+    return this.#all().find(({ status }) => status === 'connected')
   }
-  getConnectionForChat(_chatId: string): RelayConnection | undefined {
-    throw new Error('not built yet')
-  }
+
+  /** Reconnects at once what waits to reconnect. */
   networkMayBeBack(): void {
-    throw new Error('not built yet')
+    const connections = this.#all()
+    if (!connections.length) {
+      if (this.state.poolConfigs.size) this.calls.connectAll().catch(logFailedReturn)
+      return
+    }
+    for (const connection of connections) {
+      if (connection.status === 'connected' || connection.attempt) continue
+      if (!connection.reconnectTimer) continue
+      console.log('[PoolRouter] Network may be back, reconnecting:', connection.url)
+      this.#startAttempt(connection).catch(logFailedReturn)
+    }
   }
+
   disconnectAll(): void {
-    throw new Error('not built yet')
+    this.calls.stopPeerDiscovery()
+    for (const connection of this.#all()) this.remove(connection)
   }
+
   halt(): void {
-    throw new Error('not built yet')
+    this.state.halted = true
+    this.disconnectAll()
   }
-  dropLostSocket(_connection: RelayConnection): void {
-    throw new Error('not built yet')
+
+  /** Closes a socket that no longer answers, and reconnects. */
+  dropLostSocket(connection: RelayConnection): void {
+    const { status } = connection
+    this.#discardSocket(connection)
+    this.#handleLoss(connection, status === 'connected' || status === 'authenticating')
   }
-  diagnose(): Pick<PoolRouterDiagnostics, 'connections' | 'pools'> {
-    throw new Error('not built yet')
-  }
+
   /** Closes a connection for good. */
-  remove(_connection: RelayConnection): void {
-    throw new Error('not built yet')
+  remove(connection: RelayConnection): void {
+    if (!this.state.connections.delete(connection.serverId)) return
+    clearTimeout(connection.reconnectTimer)
+    connection.reconnectTimer = undefined
+    this.#discardSocket(connection)
+    this.#handleLoss(connection, true)
+    for (const poolId of connection.poolIds)
+      this.state.poolServers.remove(poolId, connection.serverId)
+    this.calls.forgetTail(connection)
   }
-  releasePool(_connection: RelayConnection, _poolId: string): void {
-    throw new Error('not built yet')
+
+  /** Takes a pool from a connection, and closes one that is left without pools. */
+  releasePool(connection: RelayConnection, poolId: string): void {
+    const { serverId, poolIds, refusedPoolIds, pendingPoolAuth } = connection
+    const { poolServers } = this.state
+    if (![...poolIds, ...refusedPoolIds, ...pendingPoolAuth].includes(poolId)) return
+    this.calls.leavePool(connection, poolId)
+    connection.poolIds = poolIds.filter((id) => id !== poolId)
+    connection.refusedPoolIds = refusedPoolIds.filter((id) => id !== poolId)
+    pendingPoolAuth.delete(poolId)
+    poolServers.remove(poolId, serverId)
+    this.calls.reroute(poolId)
+    if (connection.poolIds.length || pendingPoolAuth.size) return
+    console.log('[PoolRouter] Closing orphaned connection', serverId, connection.url)
+    this.remove(connection)
+  }
+
+  diagnose(): Pick<PoolRouterDiagnostics, 'connections' | 'pools'> {
+    const { poolConfigs, poolServers, poolReadySet } = this.state
+    return {
+      connections: this.#all().map(({ serverId, url, status, poolIds, subscriptions }) => ({
+        serverId,
+        url,
+        status,
+        poolIds: [...poolIds],
+        subscriptions: subscriptions.size,
+      })),
+      pools: [...poolConfigs.values()].map(({ id, slug, name, serverUrl }) => ({
+        id,
+        slug,
+        name,
+        serverUrl,
+        servers: [...poolServers.of(id)],
+        isReady: poolReadySet.has(id),
+      })),
+    }
+  }
+
+  #all(): RelayConnection[] {
+    return [...this.state.connections.values()]
+  }
+
+  #connectionTo(url: string): RelayConnection | undefined {
+    return this.#all().find((connection) => connection.url === url)
+  }
+
+  async #create(url: string, poolIds: string[]): Promise<void> {
+    if (this.state.halted || this.state.ports().node()) return
+    const { subscriptionsChanged } = this.state.listeners
+    const connection: RelayConnection = {
+      serverId: `server-${Date.now()}-${++this.#made}`,
+      url,
+      ws: undefined,
+      status: 'connecting',
+      poolIds: [],
+      refusedPoolIds: [],
+      pendingPoolAuth: new Set(poolIds),
+      subscriptions: new ObservableSet(() => subscriptionsChanged.tell()),
+      subscribing: new ObservableSet(() => subscriptionsChanged.tell()),
+      reconnectAttempts: 0,
+      reconnectTimer: undefined,
+      attempt: undefined,
+      lastError: undefined,
+      unackedInARow: 0,
+      heard: false,
+    }
+    this.state.connections.set(connection.serverId, connection)
+    console.log('[PoolRouter] New connection', connection.serverId, url)
+    await this.#startAttempt(connection)
+  }
+
+  /** Opens the connection anew, or joins the opening under way. */
+  #startAttempt(connection: RelayConnection): Promise<void> {
+    if (this.state.halted) return Promise.resolve()
+    if (connection.attempt) return connection.attempt
+    clearTimeout(connection.reconnectTimer)
+    connection.reconnectTimer = undefined
+    for (const poolId of connection.poolIds) {
+      connection.pendingPoolAuth.add(poolId)
+      this.state.poolServers.remove(poolId, connection.serverId)
+    }
+    connection.poolIds = []
+    connection.status = 'connecting'
+    this.#discardSocket(connection)
+
+    const attempt = this.#open(connection)
+      .catch((error: unknown) => {
+        if (this.#isCurrent(connection)) connection.status = 'failed'
+        connection.lastError = (error instanceof Error && error.message) || 'Connection failed'
+        throw error
+      })
+      .finally(() => {
+        if (connection.attempt === attempt) connection.attempt = undefined
+      })
+    connection.attempt = attempt
+    return attempt
+  }
+
+  async #open(connection: RelayConnection): Promise<void> {
+    const socket = await this.#openSocket(connection)
+    connection.status = 'authenticating'
+    try {
+      // Pools may join while others are being proved.
+      while (connection.pendingPoolAuth.size)
+        await this.calls.authenticate(connection, [...connection.pendingPoolAuth])
+    } catch (error) {
+      console.error('[PoolRouter] Pool auth failed:', error)
+      const isRefusal = error instanceof PoolsRefusedError
+      if (!isRefusal && connection.ws === socket) this.dropLostSocket(connection)
+      throw error
+    }
+    if (connection.ws !== socket) throw new Error('Connection lost')
+
+    connection.status = 'connected'
+    connection.reconnectAttempts = 0
+    connection.lastError = undefined
+    this.calls.startPing(connection)
+    this.calls.resume(connection)
+    this.state.listeners.connection.tell(connection.serverId, true)
+  }
+
+  #openSocket(connection: RelayConnection): Promise<WebSocket> {
+    return new Promise((resolve, reject) => {
+      const socket = new WebSocket(connection.url)
+      connection.ws = socket
+      const fail = (error: Error): void => {
+        clearTimeout(limit)
+        reject(error)
+      }
+      const limit = setTimeout(() => {
+        reject(new Error('Connection timeout'))
+        this.dropLostSocket(connection)
+      }, this.state.config.connectionTimeout)
+      this.#openings.set(connection, fail)
+
+      socket.onopen = () => {
+        clearTimeout(limit)
+        resolve(socket)
+      }
+      socket.onerror = () => fail(new Error('WebSocket error'))
+      socket.onmessage = ({ data }) => {
+        connection.heard = true
+        this.calls.receive(connection, String(data))
+      }
+      socket.onclose = ({ code, reason, wasClean }) => {
+        console.log('[PoolRouter] Closed:', connection.url, { code, reason, wasClean })
+        const { status } = connection
+        this.#discardSocket(connection)
+        this.#handleLoss(connection, status === 'connected')
+      }
+    })
+  }
+
+  /** Whatever the socket still does, nobody hears it. */
+  #discardSocket(connection: RelayConnection): void {
+    const socket = connection.ws
+    connection.ws = undefined
+    this.#openings.get(connection)?.(new Error('Connection closed'))
+    this.#openings.delete(connection)
+    if (!socket) return
+    socket.onopen = socket.onmessage = socket.onclose = null
+    // Closing a socket that never opened counts as an error.
+    socket.onerror = () => {}
+    socket.close()
+  }
+
+  #handleLoss(connection: RelayConnection, wasOpen: boolean): void {
+    connection.status = wasOpen ? 'disconnected' : 'failed'
+    this.calls.stopPing(connection)
+    this.calls.forgetAuth(connection)
+    this.calls.loseSubscriptions(connection)
+    this.calls.releasePeersWaiters(connection)
+    this.calls.requeue(connection)
+    for (const poolId of connection.poolIds) this.calls.reroute(poolId)
+    this.state.listeners.connection.tell(connection.serverId, false)
+    const successor = this.#connectionTo(connection.url)
+    if (!successor || successor === connection) this.calls.abandonMoves(connection.url)
+    this.#scheduleReconnect(connection)
+  }
+
+  #scheduleReconnect(connection: RelayConnection): void {
+    if (!this.#isCurrent(connection) || connection.status === 'connected') return
+    clearTimeout(connection.reconnectTimer)
+    const { reconnectDelay, maxReconnectDelay } = this.state.config
+    const delay = Math.min(reconnectDelay * 2 ** connection.reconnectAttempts++, maxReconnectDelay)
+    connection.reconnectTimer = setTimeout(() => void this.#reconnect(connection), delay)
+  }
+
+  async #reconnect(connection: RelayConnection): Promise<void> {
+    connection.reconnectTimer = undefined
+    try {
+      await this.#startAttempt(connection)
+      console.log('[PoolRouter] Reconnected:', connection.url)
+    } catch (error) {
+      const attempts = connection.reconnectAttempts
+      console.warn('[PoolRouter] Reconnection failed:', connection.url, attempts, error)
+      if (attempts >= FAILOVER_THRESHOLD && (await this.calls.tryPeerFailover(connection))) return
+      this.#scheduleReconnect(connection)
+    }
+  }
+
+  #isCurrent(connection: RelayConnection): boolean {
+    return this.state.connections.get(connection.serverId) === connection
   }
 }
+
+const logFailedReturn = (error: unknown): void =>
+  console.warn('[PoolRouter] Connect after network return failed:', error)

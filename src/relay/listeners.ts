@@ -1,6 +1,7 @@
 /** Callbacks for one kind of news. One that fails is logged, and the others still run. */
 export class Listeners<News extends unknown[]> {
-  readonly #listeners = new Set<(...news: News) => void>()
+  /** Replaced with each change, so that listeners may come and go while news are told. */
+  #listeners: readonly ((...news: News) => void)[] = []
 
   constructor(private readonly name: string) {}
 
@@ -8,12 +9,14 @@ export class Listeners<News extends unknown[]> {
   add(listener: (...news: News) => void): () => void {
     // One function may listen twice.
     const own = (...news: News): void => listener(...news)
-    this.#listeners.add(own)
-    return () => void this.#listeners.delete(own)
+    this.#listeners = [...this.#listeners, own]
+    return () => {
+      this.#listeners = this.#listeners.filter((other) => other !== own)
+    }
   }
 
   tell(...news: News): void {
-    for (const listener of [...this.#listeners]) {
+    for (const listener of this.#listeners) {
       try {
         listener(...news)
       } catch (error) {

@@ -1,26 +1,103 @@
+import { nowMicroseconds } from '../protocol/time'
+import { clockOffsets } from '../storage/relay-clock'
+import { connectionForPool, isOpen, sendFrame } from './carriers'
 import type { RelayTail, ServerFrames } from './frames'
+import type { Presence, PresenceLink } from './ports'
 import type { RelayConnection, RouterState } from './state'
 
-export class RelayPings {
-  constructor(private readonly state: RouterState) {}
+/** What pings ask of their siblings. */
+export interface PingCalls {
+  /** Closes a socket that no longer answers, and reconnects. */
+  dropLostSocket(connection: RelayConnection): void
+}
 
-  start(_connection: RelayConnection): void {
-    throw new Error('not built yet')
+/** Keeps connections alive, and carries presence and clock readings on the way. */
+export class RelayPings {
+  readonly #timers = new Map<RelayConnection, ReturnType<typeof setInterval>>()
+
+  constructor(
+    private readonly state: RouterState,
+    private readonly calls: PingCalls,
+  ) {}
+
+  start(connection: RelayConnection): void {
+    this.#withPresence((presence) => presence.markWatchListDirty())
+    this.#restart(connection)
   }
-  stop(_connection: RelayConnection): void {
-    throw new Error('not built yet')
+
+  stop(connection: RelayConnection): void {
+    clearInterval(this.#timers.get(connection))
+    this.#timers.delete(connection)
   }
-  setPingInterval(_ms: number): void {
-    throw new Error('not built yet')
+
+  setPingInterval(ms: number): void {
+    this.state.config.pingInterval = ms
+    for (const connection of this.state.connections.values())
+      if (this.#timers.has(connection)) this.#restart(connection)
   }
+
+  /** Sends a ping, and presence with it, on every open connection. */
   refreshPresence(): void {
-    throw new Error('not built yet')
+    for (const connection of this.state.connections.values()) this.#ping(connection)
   }
+
   /** Presence and clock in an answer to what was sent at `t1`. */
-  takeAnswer(_connection: RelayConnection, _tail: RelayTail, _t1: number | undefined): void {
-    throw new Error('not built yet')
+  takeAnswer(connection: RelayConnection, tail: RelayTail, t1: number | undefined): void {
+    const { on, c = 0, t2, t3 } = tail
+    if (on) this.#withPresence((presence) => presence.processChunk(on, c, this.#linkOf(connection)))
+    if (t1 && t2 && t3) clockOffsets.noteRelaySample({ t1, t2, t3, t4: nowMicroseconds() })
   }
-  takeUpdate(_update: ServerFrames['presence_update']): void {
-    throw new Error('not built yet')
+
+  takeUpdate({ h, on, ts }: ServerFrames['presence_update']): void {
+    this.#withPresence((presence) => presence.applyUpdate(h, on, ts))
+  }
+
+  #restart(connection: RelayConnection): void {
+    this.stop(connection)
+    this.#ping(connection)
+    connection.heard = false
+    let unsent = unsentBytes(connection)
+    const look = (): void => {
+      // A relay that vanished closes nothing; a slow line still empties its buffer.
+      const isAlive = connection.heard || unsentBytes(connection) < unsent
+      if (!isAlive) {
+        console.warn('[PoolRouter] Nothing heard since the last ping:', connection.url)
+        return this.calls.dropLostSocket(connection)
+      }
+      connection.heard = false
+      this.#ping(connection)
+      unsent = unsentBytes(connection)
+    }
+    this.#timers.set(connection, setInterval(look, this.state.config.pingInterval))
+  }
+
+  #ping(connection: RelayConnection): void {
+    if (!isOpen(connection)) return
+    const mode = this.state.ports().presenceMode()
+    const fields =
+      mode === 'economy'
+        ? undefined
+        : this.#withPresence((presence) => presence.getPingPayload(mode, this.#linkOf(connection)))
+    sendFrame(connection, 'ping', { p: '', ...fields, t1: nowMicroseconds() })
+  }
+
+  #withPresence<Answer>(ask: (presence: Presence) => Answer): Answer | undefined {
+    try {
+      const { presence } = this.state.ports()
+      return presence ? ask(presence) : undefined
+    } catch (error) {
+      console.warn('[PoolRouter] Presence failed:', error)
+      return undefined
+    }
+  }
+
+  #linkOf(connection: RelayConnection): PresenceLink {
+    return {
+      id: connection.serverId,
+      serves: (poolId) => connection.poolIds.includes(poolId),
+      carries: (poolId) => connectionForPool(this.state, poolId) === connection,
+    }
   }
 }
+
+const unsentBytes = ({ ws }: RelayConnection): number => ws?.bufferedAmount ?? 0

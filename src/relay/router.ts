@@ -84,7 +84,8 @@ export class PoolRouter {
       getPoolIdForChat,
       subscribePool: (connection, poolId) => this.#subscriptions.subscribePool(connection, poolId),
       subscribeChat: (connection, chatId) => this.#subscriptions.subscribeChat(connection, chatId),
-      takeRefused: (connection, chatId) => this.#subscriptions.takeRefused(connection, chatId),
+      takeRefused: (connection, chatId) => this.#subscriptions.takeUnsubscribed(connection, chatId),
+      reroute: (poolId) => this.#subscriptions.reroute(poolId),
       rejectWaiters: (poolId, reason) => this.#sender.rejectWaiters(poolId, reason),
     })
     this.#subscriptions = new Subscriptions(state, {
@@ -105,7 +106,7 @@ export class PoolRouter {
       getConnectionForChat,
       sendTransportEnvelope: (envelope) => this.#sender.sendTransportEnvelope(envelope),
     })
-    this.#pings = new RelayPings(state)
+    this.#pings = new RelayPings(state, { dropLostSocket })
     this.#peers = new PeerNetwork(state, {
       connectToServer,
       remove: (connection) => this.#connections.remove(connection),
@@ -132,7 +133,7 @@ export class PoolRouter {
       knock_terms: (_, price) => this.#questions.takeKnockPrice(price),
       error: (connection, error) => {
         if (KNOCK_REFUSAL_CODES.has(error.code)) this.#questions.takeKnockRefusal(error)
-        if (error.code === 'pool_auth_required') this.#auth.takeRefusal(connection, error)
+        if (error.code === 'pool_auth_required') void this.#auth.takeRefusal(connection, error)
       },
     })
   }

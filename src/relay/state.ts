@@ -85,6 +85,13 @@ export interface RelayConnection {
   lastError: string | undefined
   /** Sends in a row that got no acknowledgement. */
   unackedInARow: number
+  /** Whether anything arrived since the last look. */
+  heard: boolean
+}
+
+/** The relay answered, and takes none of the pools: asking again soon would change nothing. */
+export class PoolsRefusedError extends Error {
+  override readonly name = 'PoolsRefusedError'
 }
 
 /** "acked" and "unacked" are final: the envelope is no longer tracked. */
