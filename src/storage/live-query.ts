@@ -1,0 +1,158 @@
+import { Dexie, liveQuery as libraryQuery, rangesOverlap, type ObservabilitySet } from 'dexie'
+
+/** How long a run waits for the one before it. */
+export const LIVE_QUERY_RUN_WAIT_MS = 10_000
+
+/** The database is closing: no failure of the query. */
+const SILENT_QUERY_ERRORS: readonly unknown[] = ['DatabaseClosedError', 'AbortError']
+
+export interface LiveObserver<T> {
+  next?: (result: T) => void
+  /** The query failed; it runs again when what it last read well changes. */
+  error?: (error: unknown) => void
+  /** It failed because the database is closing. */
+  silent?: (error: unknown) => void
+}
+
+export interface LiveQuery<T> {
+  subscribe(observer: LiveObserver<T> | ((result: T) => void)): { unsubscribe: () => void }
+}
+
+/**
+ * Reads now, and again after every commit, of any tab, that touches what was read. Results never go
+ * backwards.
+ */
+export const liveQuery = <T>(
+  query: () => T | Promise<T>,
+  lateLimitMs = LIVE_QUERY_RUN_WAIT_MS,
+): LiveQuery<T> => ({
+  subscribe(observer) {
+    const subscription = new LiveSubscription(
+      query,
+      typeof observer === 'function' ? { next: observer } : observer,
+      lateLimitMs,
+    )
+    subscription.start()
+    return { unsubscribe: () => subscription.stop() }
+  },
+})
+
+/** What a run read, or what a commit changed: ranges of keys by table and index. */
+type Ranges = ObservabilitySet
+
+class LiveSubscription<T> {
+  private closed = false
+  private newest = 0
+  private delivered = 0
+  /** The run that reads now, and since when (ms). */
+  private current: { since: number; done: Promise<void> } | undefined
+  /** What the last good result depends on. */
+  private good: { run: number; reads: Ranges } | undefined
+  /** Commits that came while a run was reading. */
+  private readonly collected = new Set<Ranges[]>()
+  private readonly deliveries: (() => void)[] = []
+  private library: { unsubscribe(): void } | undefined
+
+  constructor(
+    private readonly query: () => T | Promise<T>,
+    private readonly observer: LiveObserver<T>,
+    private readonly lateLimitMs: number,
+  ) {}
+
+  start(): void {
+    Dexie.on('storagemutated', this.collect)
+    this.library = libraryQuery(async () => this.run()).subscribe({
+      error: (error: unknown) => this.observer.error?.(error),
+    })
+  }
+
+  stop(): void {
+    this.closed = true
+    Dexie.on.storagemutated.unsubscribe(this.collect)
+    this.library?.unsubscribe()
+  }
+
+  private readonly collect = (changes: Ranges): void => {
+    for (const commits of this.collected) commits.push(changes)
+  }
+
+  private async run(): Promise<void> {
+    // The library fills this object while the run reads.
+    const reads = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD.subscr
+    if (!reads) {
+      console.error('[liveQuery] The library does not tell what a run reads')
+      throw new Error('[liveQuery] No read set')
+    }
+    const run = ++this.newest
+    await this.runBefore()
+    if (this.closed || run !== this.newest) return
+    const current = { since: Date.now(), done: this.read(run, reads) }
+    this.current = current
+    await current.done
+    if (this.current === current) this.current = undefined
+  }
+
+  private async runBefore(): Promise<void> {
+    if (!this.current) return
+    const { since, done } = this.current
+    const left = Math.max(0, since + this.lateLimitMs - Date.now())
+    // The library's promise: after any other one it would lose track of what is read.
+    await Dexie.Promise.resolve(done)
+      .timeout(left)
+      .catch(() => {
+        if (this.closed) return
+        console.warn(
+          `[liveQuery] прогон не кончился за ${this.lateLimitMs} мс, следующий его не ждёт`,
+        )
+      })
+  }
+
+  /** Reads until no commit has touched what was being read. */
+  private async read(run: number, reads: Ranges): Promise<void> {
+    let commits: Ranges[]
+    do {
+      commits = []
+      this.collected.add(commits)
+      try {
+        const result = await this.query()
+        if (run >= (this.good?.run ?? 0)) this.good = { run, reads }
+        this.deliver(run, () => this.observer.next?.(result))
+      } catch (error) {
+        this.failed(run, reads, error)
+      }
+      this.collected.delete(commits)
+    } while (
+      !this.closed &&
+      run === this.newest &&
+      commits.some((changes) => overlap(changes, reads))
+    )
+  }
+
+  private failed(run: number, reads: Ranges, error: unknown): void {
+    if (this.good && this.good.reads !== reads) Dexie.extendObservabilitySet(reads, this.good.reads)
+    const silent = SILENT_QUERY_ERRORS.includes((error as Error | undefined)?.name)
+    this.deliver(run, () => this.observer[silent ? 'silent' : 'error']?.(error))
+  }
+
+  private deliver(run: number, call: () => void): void {
+    this.deliveries.push(() => {
+      if (this.closed || run < this.delivered) return
+      this.delivered = run
+      call()
+    })
+    queueMacrotask(() => this.deliveries.shift()!())
+  }
+}
+
+const overlap = (changes: Ranges, reads: Ranges): boolean =>
+  Boolean(changes.all || reads.all) ||
+  Object.keys(changes).some((part) => reads[part] && rangesOverlap(reads[part], changes[part]!))
+
+function queueMacrotask(task: () => void): void {
+  const { port1, port2 } = new MessageChannel()
+  port1.onmessage = () => {
+    port1.close()
+    task()
+  }
+  port2.postMessage(null)
+}
