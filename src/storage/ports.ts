@@ -60,15 +60,16 @@ const unfilled: StoragePorts = {
 }
 
 let ports = unfilled
-const portsOfDatabase = new WeakMap<object, StoragePorts>()
+const portsOfDatabase = new WeakMap<object, Partial<StoragePorts>>()
 
-/** The page's ports, or those of a database that has its own. */
-export const storagePorts = (database?: object): StoragePorts =>
-  (database && portsOfDatabase.get(database)) ?? ports
+/** The page's ports; a database may have some of its own. */
+export const storagePorts = (database?: object): StoragePorts => ({
+  ...ports,
+  ...(database && portsOfDatabase.get(database)),
+})
 
-/** Fills the ports; those left out keep their harmless answers. */
+/** Fills the ports, or those of one database; those left out answer as before. */
 export function setStoragePorts(filled: Partial<StoragePorts>, database?: object): void {
-  const next = { ...unfilled, ...filled }
-  if (database) portsOfDatabase.set(database, next)
-  else ports = next
+  if (database) portsOfDatabase.set(database, filled)
+  else ports = { ...ports, ...filled }
 }

@@ -80,7 +80,7 @@ it('publishes no settings of the device, and applies none that are in effect', a
 it('does nothing without a change or an owner', async () => {
   await changeSettings({})
   await applyStoredSettings(null)
-  setStoragePorts({})
+  setStoragePorts({ account: null })
   await changeSettings({ language: 'ru' })
   await applyIncomingSettings({ language: 'ru' })
   expect(seen).toEqual([])

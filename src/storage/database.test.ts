@@ -1,0 +1,36 @@
+import { expect, it, vi } from 'vitest'
+import { keyPorts } from '../keys/ports'
+import { ChatDatabase, db } from './database'
+
+it('is where the keys of the page rest', () => {
+  expect(keyPorts().database()).toBe(db)
+  expect(db.name).toBe('ChatDB')
+})
+
+it('asks the ports of its own client, if it has them', async () => {
+  const erased = vi.fn(async () => {})
+  const anna = new ChatDatabase('anna', {
+    locale: () => 'ru',
+    fileChunks: () => ({ delete: erased }),
+  })
+  const boris = new ChatDatabase('boris')
+  const owners = await Promise.all([anna, boris].map((client) => client.ensureLocalUser()))
+  expect(owners.map(({ settings }) => settings['language'])).toEqual(['ru', 'en'])
+
+  for (const client of [anna, boris]) {
+    await client.fileBlobs.add({ hash: 'h1', createdAt: 1 })
+    await client.fileMetadata.add({ id: 'f1', chatId: 'c1', createdAt: new Date(), chunks: ['h1'] })
+    await client.retireChatData('c1')
+  }
+  expect(erased).toHaveBeenCalledExactlyOnceWith(['h1'])
+  expect([await anna.fileBlobs.count(), await boris.fileBlobs.count()]).toEqual([1, 0])
+})
+
+it('holds an invite code once, and goes on after the refusal', async () => {
+  const { invites } = new ChatDatabase('invites')
+  const invite = (code: string) => ({ code, createdAt: new Date(), usedCount: 0 })
+  await invites.add(invite('ABC'))
+  await expect(invites.add(invite('ABC'))).rejects.toMatchObject({ name: 'ConstraintError' })
+  await invites.add(invite('DEF'))
+  expect((await invites.toArray()).map(({ code }) => code)).toEqual(['ABC', 'DEF'])
+})
