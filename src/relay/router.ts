@@ -1,4 +1,5 @@
 import type { TransportEnvelope } from '../protocol/types'
+import { db as pageDatabase } from '../storage/database'
 import type { PoolConfig } from '../storage/schema'
 import { RelayConnections, type PoolRouterDiagnostics } from './connections'
 import { connectionForPool } from './carriers'
@@ -41,7 +42,7 @@ export class PoolRouter {
   // The parts call one another in all directions; here alone they meet.
   constructor(
     config: Partial<PoolRouterConfig> = {},
-    { db, ports }: RouterSurroundings = pageSurroundings(),
+    { db, ports }: RouterSurroundings = { db: pageDatabase },
   ) {
     const state = createState(config, db, () => ports ?? relayPorts())
     this.#state = state
@@ -279,10 +280,6 @@ export class PoolRouter {
 type Listener<Name extends keyof RouterState['listeners']> = Parameters<
   RouterState['listeners'][Name]['add']
 >[0]
-
-function pageSurroundings(): RouterSurroundings {
-  throw new Error('no database yet')
-}
 
 let pageRouter: PoolRouter | undefined
 
