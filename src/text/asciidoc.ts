@@ -1,4 +1,4 @@
-import { blankLine, Blocks, isBlank, list, type BlockRule } from './blocks'
+import { Blocks, isBlank, list, type BlockRule } from './blocks'
 import {
   aroundWords,
   inlineCode,
@@ -100,7 +100,7 @@ const plain: BlockRule = (line, blocks) => {
   return true
 }
 
-const RULES = [listing, quote, unseen, heading, table, items, blankLine, plain]
+const RULES = [listing, quote, unseen, heading, table, items, plain]
 
 interface Macro {
   start: number

@@ -4,7 +4,7 @@ import type { MarkupNode, MarkupTree } from './nodes'
 export type BlockRule = (line: string, blocks: Blocks) => boolean
 
 /** A text's lines on their way into blocks. */
-export class Blocks implements MarkupTree {
+export class Blocks {
   readonly nodes: MarkupNode[] = []
   hasExtended = false
   private readonly lines: string[]
@@ -18,11 +18,12 @@ export class Blocks implements MarkupTree {
     this.lines = text.split(/\r?\n/)
   }
 
-  /** Offers every line to the rules in their order. */
+  /** Offers every line that is not blank to the rules in their order; the last one takes any. */
   parse(rules: readonly BlockRule[]): MarkupTree {
     while (this.at < this.lines.length) {
       const line = this.lines[this.at++] ?? ''
-      if (!rules.some((rule) => rule(line, this))) this.addToParagraph(line)
+      if (isBlank(line)) this.endParagraph()
+      else rules.some((rule) => rule(line, this))
     }
     this.endParagraph()
     return { nodes: this.nodes, hasExtended: this.hasExtended }
@@ -98,6 +99,7 @@ export class Blocks implements MarkupTree {
   }
 
   private inlineLines(lines: string[]): MarkupNode[] {
+    if (lines.length === 1) return this.inline(lines[0] ?? '')
     return lines.flatMap((line, i) =>
       i ? [{ type: 'br' }, ...this.inline(line)] : this.inline(line),
     )
@@ -106,12 +108,6 @@ export class Blocks implements MarkupTree {
 
 export function isBlank(line: string): boolean {
   return !line.trim()
-}
-
-export const blankLine: BlockRule = (line, blocks) => {
-  if (!isBlank(line)) return false
-  blocks.endParagraph()
-  return true
 }
 
 export interface ListLine {

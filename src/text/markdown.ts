@@ -1,4 +1,4 @@
-import { blankLine, Blocks, list, type BlockRule } from './blocks'
+import { Blocks, list, type BlockRule } from './blocks'
 import {
   aroundWords,
   inlineCode,
@@ -82,7 +82,7 @@ const plain: BlockRule = (line, blocks) => {
   return true
 }
 
-const RULES = [fence, heading, table, ruleLine, quote, items, blankLine, plain]
+const RULES = [fence, heading, table, ruleLine, quote, items, plain]
 
 interface LabelledTarget {
   start: number

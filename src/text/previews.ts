@@ -1,7 +1,6 @@
 import { isBuddyGrantMessage } from '../protocol/asks'
 import { callState, type CallRecord } from '../protocol/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '../protocol/file-info'
-import type { InfoBlock } from '../protocol/types'
 import { cutText } from './cut'
 import { markupToPlainText } from './markup'
 
@@ -20,11 +19,12 @@ export interface PreviewMessage {
 
 /** What is known of a message's first file. */
 export interface PreviewFile {
-  name: string
-  mime: string
+  name?: string
+  mime?: string
   /** Seconds. */
   duration?: number
-  info?: InfoBlock[]
+  /** Info blocks. */
+  info?: unknown
   waveform?: readonly number[]
 }
 
@@ -32,14 +32,8 @@ export interface PreviewFile {
 export interface ChatRowSummary {
   kind?: string
   text?: string
-  files?: readonly {
-    name?: string
-    mime?: string
-    duration?: number
-    info?: unknown
-    /** The number of samples. */
-    waveform?: number
-  }[]
+  /** Files by name and type; of the waveform only the number of samples. */
+  files?: readonly (Omit<PreviewFile, 'waveform'> & { waveform?: number })[]
   undecrypted?: boolean
   author?: string
   call?: { event?: string; missed?: boolean }
@@ -78,8 +72,7 @@ export function getMessagePreview(
   if (fileCount && type !== 'sticker') {
     const plain = markupToPlainText(content, format).trim()
     if (!plain) return fileLabel(file, fileCount, translate)
-    const symbol = file ? fileTypeEmoji(file.mime) : PAPERCLIP
-    return `${symbol} ${shortened(plain, TEXT_AFTER_SYMBOL_CHARS)}`
+    return `${fileTypeEmoji(file?.mime ?? '')} ${shortened(plain, TEXT_AFTER_SYMBOL_CHARS)}`
   }
   if (type === 'text') {
     const plain = markupToPlainText(content, format).trim()
@@ -129,7 +122,8 @@ function fileLabel(
   count: number,
   translate: Translate,
 ): string {
-  if (!file) {
+  // The row of a file may be missing, or empty: then it is only counted.
+  if (!file?.name && !file?.mime) {
     const files =
       count === 1
         ? translate('message.preview.file')
@@ -137,10 +131,12 @@ function fileLabel(
     return `${PAPERCLIP} ${files}`
   }
   const more = count > 1 ? ` +${count - 1}` : ''
-  return `${fileTypeEmoji(file.mime)} ${fileTitle(file, translate)}${more}`
+  return `${fileTypeEmoji(file.mime ?? '')} ${fileTitle(file, translate)}${more}`
 }
 
-function fileTitle({ name, mime, duration, info, waveform }: PreviewFile, translate: Translate) {
+function fileTitle(file: PreviewFile, translate: Translate): string {
+  const { name = '', mime = '', duration, waveform } = file
+  const info = readFileInfo(file.info)
   const length = duration && Number.isFinite(duration) ? ` · ${formatDuration(duration)}` : ''
   if (mime.startsWith('audio/')) {
     const kind = isVoiceRecording(info, waveform) ? 'voice' : 'audio'
@@ -192,24 +188,9 @@ export function chatRowPreview(
   if (summary.sticker) type = 'sticker'
   // Without its format: the list shows a text's markup characters as they were written.
   const message = { type, content: text, fileRefs: files, undecrypted: Boolean(undecrypted) }
-  return getMessagePreview(message, describedFile(files[0]), translate)
-}
-
-/** Nothing for a file that is only counted, because its row is missing. */
-function describedFile(
-  file: NonNullable<ChatRowSummary['files']>[number] | undefined,
-): PreviewFile | null {
-  if (!file?.name && !file?.mime) return null
-  const { name = '', mime = 'application/octet-stream', duration, waveform } = file
-  const info = readFileInfo(file.info)
-  return {
-    name,
-    mime,
-    ...(duration && { duration }),
-    ...(info && { info }),
-    // Only whether there are samples tells a voice message from a song.
-    waveform: waveform ? [0] : [],
-  }
+  // Whether there are samples at all tells a voice message from a song.
+  const file = files[0] && { ...files[0], waveform: files[0].waveform ? [0] : [] }
+  return getMessagePreview(message, file, translate)
 }
 
 /** The line of a system event or a call; empty for everything else. */
