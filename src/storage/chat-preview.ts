@@ -1,0 +1,167 @@
+import { callState, type CallRecord } from '../protocol/calls'
+import type { MessageView } from '../protocol/types'
+import { rowOrderKey } from './row-rules'
+import type { ChatRow, FileMetadataRow, LastMessagePreview } from './schema'
+import type { ChatTables } from './tables'
+import { newestRows } from './windows'
+
+/** Rows of these kinds never stand for their chat. */
+export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
+  'message_edit',
+  'message_delete',
+  'sync_request',
+  'sync_response',
+  'sync_ack',
+  'system',
+  'avatar_introduction',
+  'join',
+  'invite',
+  'genesis',
+  'key_rotation',
+  'chat_metadata',
+  'access_change',
+  'chat_key_rotation',
+])
+
+/** What has to be in a transaction that brings previews up to date. */
+export const previewTables = (db: ChatTables) => [
+  db.chats,
+  db.messagesView,
+  db.fileMetadata,
+  db.chatIntroductions,
+  db.avatars,
+]
+
+/** Shows the newest message that is left, or none. */
+export const refreshChatPreview = (db: ChatTables, chatId: string): Promise<void> =>
+  db.transaction('rw', previewTables(db), async () => {
+    const chat = await db.chats.get(chatId)
+    if (chat) await db.chats.put(await withNewestPreview(db, chat))
+  })
+
+export async function withNewestPreview(db: ChatTables, chat: ChatRow): Promise<ChatRow> {
+  for (let below = Infinity; ;) {
+    const [newest] = await newestRows(db, chat.id, 1, mayStandForChat, below)
+    if (!newest) return withoutPreview(chat)
+    if (!(await isRevoked(db, newest))) return withPreview(db, chat, newest)
+    below = rowOrderKey(newest)
+  }
+}
+
+/** Shows the newest of the rows that came, unless the chat shows a newer one. */
+export async function withArrivals(
+  db: ChatTables,
+  chat: ChatRow,
+  arrived: readonly MessageView[],
+): Promise<ChatRow> {
+  const shown = await shownOrderKey(db, chat)
+  const newer = arrived.filter((row) => mayStandForChat(row) && rowOrderKey(row) >= shown)
+  for (const row of newer.sort((a, b) => rowOrderKey(b) - rowOrderKey(a)))
+    if (!(await isRevoked(db, row))) return withPreview(db, chat, row)
+  return chat
+}
+
+async function shownOrderKey(db: ChatTables, chat: ChatRow): Promise<number> {
+  const shown = chat.lastMessageId && (await db.messagesView.get(chat.lastMessageId))
+  return shown ? rowOrderKey(shown) : (chat.lastMessageAt?.getTime() ?? 0) * 1000
+}
+
+export function withoutPreview(chat: ChatRow): ChatRow {
+  const bare = { ...chat }
+  delete bare.lastMessageId
+  // Without it, history that arrives later may show again.
+  delete bare.lastMessageAt
+  delete bare.lastMessage
+  delete bare.lastMessageType
+  delete bare.lastMessageSenderId
+  delete bare.lastMessageSenderName
+  return bare
+}
+
+async function withPreview(db: ChatTables, chat: ChatRow, row: MessageView): Promise<ChatRow> {
+  const senderName = await nameInChat(db, chat.id, row.senderAvatarId)
+  return {
+    ...withoutPreview(chat),
+    lastMessageId: row.id,
+    lastActivity: row.createdAt,
+    lastMessageAt: row.createdAt,
+    lastMessage: await extractLastMessage(db, row, senderName),
+    lastMessageType: row.type,
+    lastMessageSenderId: row.senderAvatarId,
+    ...(senderName && { lastMessageSenderName: senderName }),
+  }
+}
+
+async function extractLastMessage(
+  db: ChatTables,
+  row: MessageView,
+  author: string | undefined,
+): Promise<LastMessagePreview> {
+  const { type, content, format, fileRefs = [], technicalData, undecrypted } = row
+  const by = author ? { author } : {}
+  if (type === 'call' || type === 'call_participation') return { kind: 'call', ...callOf(row.call) }
+  if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
+  if (type === 'participant_removed') {
+    const target = await nameInChat(db, row.chatId, technicalData?.participantDid)
+    return { kind: 'system', system: 'removed', ...by, ...(target && { targetName: target }) }
+  }
+  return {
+    kind: type,
+    text: content ?? '',
+    ...(fileRefs.length && { files: await filesOf(db, fileRefs) }),
+    ...(format && { format }),
+    ...(undecrypted && { undecrypted }),
+    ...(type === 'sticker' && { sticker: true }),
+    ...(type === 'forward' && { forwarded: true }),
+  }
+}
+
+function callOf(call: CallRecord | undefined): Pick<LastMessagePreview, 'call'> {
+  if (!call) return {}
+  const event = call.durationSec === undefined ? 'offered' : 'ended'
+  const missed = callState(call, Date.now()) === 'missed'
+  return { call: { event, ...(missed && { missed }) } }
+}
+
+/** One entry for each file; only the first says what it is. */
+async function filesOf(
+  db: ChatTables,
+  ids: readonly string[],
+): Promise<NonNullable<LastMessagePreview['files']>> {
+  const first = await db.fileMetadata.get(ids[0]!)
+  return ids.map((_, at) => (at === 0 && first ? describedFile(first) : {}))
+}
+
+const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetadataRow) => ({
+  ...(name !== undefined && { name }),
+  ...(mime !== undefined && { mime }),
+  ...(size !== undefined && { size }),
+  ...(duration && { duration }),
+  ...(info?.length && { info }),
+  ...(waveform?.length && { waveform: waveform.length }),
+})
+
+const mayStandForChat = (row: MessageView): boolean =>
+  !row.isDeleted && !NO_PREVIEW_TYPES.has(row.type)
+
+/** Whether a message had files and all of them are gone. */
+async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boolean> {
+  if (!fileRefs?.length) return false
+  const files = await db.fileMetadata.bulkGet(fileRefs)
+  return files.every((file) => file?.isDeleted)
+}
+
+/** What a person is called in the chat; an own identity that has no seat there, by its own name. */
+async function nameInChat(
+  db: ChatTables,
+  chatId: string,
+  person: string | undefined,
+): Promise<string | undefined> {
+  if (!person) return undefined
+  const seat = await db.chatIntroductions.where({ chatId, avatarId: person }).first()
+  if (seat?.avatarName) return seat.avatarName
+  const seats = await db.chatIntroductions.where({ avatarDid: person }).toArray()
+  const here = seats.filter((each) => each.chatId === chatId && each.avatarName)
+  const named = here.find((each) => each.isActive) ?? here[0]
+  return named?.avatarName ?? (await db.avatars.get(person))?.name
+}
