@@ -1,0 +1,81 @@
+// All operations under one module, for code that is loaded only when somebody needs it.
+
+export { getWebCryptoProvider, WebCryptoProvider } from './web-crypto-provider'
+export {
+  computeBlindKid,
+  ECIES_EPHEMERAL_LENGTH,
+  ECIES_IV_LENGTH,
+  openMessageContent,
+  openWithPrivateKey,
+  sealToPublicKey,
+  unwrapMessageKey,
+  wrapMessageKey,
+} from '../protocol/boxes'
+export {
+  base64ToUint8Array,
+  base64ToUint8Array as base64ToBytes,
+  base64UrlToBase64,
+  bytesToHex,
+  canonicalJson,
+  getCrypto,
+  getRandomValues,
+  hexToBytes,
+  opaqueId,
+  safeJsonParse,
+  secureId,
+  sha256Hex,
+  timingSafeEqual,
+  uint8ArrayToBase64,
+  uint8ArrayToBase64 as bytesToBase64,
+  uint8ArrayToBase64Url,
+} from '../protocol/encoding'
+export { createInviteToken, parseInviteToken, verifyInviteToken } from '../protocol/invites'
+export { CLIENT_POOL_PROOF_CONTEXT, POW_KNOCK_CONTEXT } from '../protocol/labels'
+export {
+  createAES256JWK,
+  decryptDualKeyPayload,
+  decryptEnvelopePayload,
+  encryptDualKeyPayload,
+  encryptEnvelopePayload,
+  extractKeyFromJWK,
+  newContentSalt,
+  packEnvelopePayload,
+  unpackEnvelopePayload,
+} from '../protocol/payloads'
+export {
+  clientProofMessage,
+  computePoolId,
+  createBoundPoolProof,
+  createBoundPoolProofs,
+  createPoolAuthConfig,
+  createPoolProof,
+  createPoolProofs,
+  normalizeRelayHost,
+} from '../protocol/pool-proofs'
+export {
+  knockPowPayload,
+  leadingZeroBits,
+  POW_EPOCH_SECONDS,
+  powEpoch,
+  ProofOfWorkAborted,
+  proofOfWorkBits,
+  solveProofOfWork,
+  verifyProofOfWork,
+} from '../protocol/pow'
+export {
+  EnvelopeSigner,
+  envelopeSigner,
+  signContent,
+  verifyContentSig,
+} from '../protocol/signatures'
+export {
+  computeMailboxChatId,
+  computeVaultPoolId,
+  computeVaultSlug,
+  createBoundVaultPoolProof,
+  createVaultPoolProof,
+  deriveVaultKeyPair,
+  generateVaultKeyPair,
+  isVaultChatId,
+  isVaultPoolId,
+} from '../protocol/vault-keys'
