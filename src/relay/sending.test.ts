@@ -1,0 +1,208 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import {
+  addressFor,
+  connectedClient,
+  type TestClient,
+  testClient,
+  testEnvelope,
+  testPool,
+  testRelay,
+} from '../../test/relay-client'
+import { relayPorts } from './ports'
+import { EnvelopeSender } from './sending'
+import { createState, type RelayConnection, type RelayDatabase } from './state'
+
+const CHAT = 'dev:general'
+const ACK_TIMEOUT = 150
+
+/** Anna sends, and Boris listens to the chat. */
+async function twoClients() {
+  const relay = await testRelay()
+  const anna = await connectedClient(relay, 'anna', { ackTimeout: ACK_TIMEOUT })
+  const boris = await connectedClient(relay, 'boris')
+  boris.router.subscribe(CHAT)
+  await relay.seen({ client: 'boris', type: 'subscribed' })
+  return { relay, anna, boris, states: statesOf(anna) }
+}
+
+function statesOf({ router }: TestClient): Record<string, string[]> {
+  const states: Record<string, string[]> = {}
+  router.onEnvelopeState((id, _, state) => (states[id] ??= []).push(state))
+  return states
+}
+
+const idsHeard = ({ heard }: TestClient) => heard.map(({ id }) => id)
+
+it('tells each sender of one envelope that it arrived, and sends it once', async () => {
+  const { relay, anna, boris, states } = await twoClients()
+  const envelope = testEnvelope(CHAT)
+  await Promise.all([
+    anna.router.sendTransportEnvelopeTracked(envelope),
+    anna.router.sendTransportEnvelopeTracked(envelope),
+  ])
+  await expect.poll(() => idsHeard(boris)).toEqual([envelope.id])
+  expect(states[envelope.id]).toEqual(['queued', 'sent', 'acked'])
+  expect(relay.frames.filter(({ dir, id }) => dir === 'in' && id === envelope.id)).toHaveLength(1)
+})
+
+it('refuses at once without a connection, but keeps the envelope for its pool', async () => {
+  const relay = await testRelay()
+  const { router } = testClient()
+  const pool = await testPool(relay.url)
+  router.registerPool(pool)
+  const states: string[] = []
+  router.onEnvelopeState((_, __, state) => states.push(state))
+  await expect(router.sendTransportEnvelopeTracked(testEnvelope('other:chat'))).rejects.toThrow(
+    '[PoolRouter] No pool for chat: other:chat',
+  )
+  await expect(router.sendTransportEnvelopeTracked(testEnvelope(CHAT))).rejects.toThrow(
+    `Not connected: pool of ${CHAT} has no live connection`,
+  )
+  expect(router.sendTransportEnvelopeEphemeral(testEnvelope(CHAT))).toBe(false)
+  expect(states).toEqual(['queued'])
+
+  await router.connectToServer(pool.serverUrl, [pool.id])
+  await expect.poll(() => states).toEqual(['queued', 'sent', 'acked'])
+  expect(relay.frames.filter(({ type, dir }) => type === 'envelope' && dir === 'in')).toHaveLength(
+    1,
+  )
+})
+
+it('sends once more without an acknowledgement, gives up then, and still counts a late one', async () => {
+  const { relay, anna, boris, states } = await twoClients()
+  const envelope = testEnvelope(CHAT)
+  relay.rule({ client: 'anna', type: 'ack' }, { delay: 4 * ACK_TIMEOUT })
+  await expect(anna.router.sendTransportEnvelopeTracked(envelope)).rejects.toThrow(
+    `ACK timeout for ${envelope.id}`,
+  )
+  await expect.poll(() => states[envelope.id]?.join()).toBe('queued,sent,queued,sent,unacked,acked')
+  expect(idsHeard(boris)).toEqual([envelope.id])
+})
+
+it('reconnects when two envelopes in a row are given up, not when one arrives between them', async () => {
+  const { relay, anna } = await twoClients()
+  const lost: string[] = []
+  anna.router.onConnection((id, connected) => connected || lost.push(id))
+  const send = () => anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+  const sendInVain = async () => {
+    const hear = relay.rule({ client: 'anna', type: 'ack' }, 'drop')
+    await expect(send()).rejects.toThrow('ACK timeout')
+    hear()
+  }
+  await sendInVain()
+  await send()
+  await sendInVain()
+  expect(lost).toEqual([])
+  await sendInVain()
+  expect(lost).toHaveLength(1)
+  await expect.poll(() => anna.router.getReadyPoolIds()).toHaveLength(1)
+  await send()
+})
+
+it('keeps the order through an outage, and sends each envelope once', async () => {
+  const { relay, anna, boris } = await twoClients()
+  const envelopes = Array.from({ length: 5 }, () => testEnvelope(CHAT))
+  const sent: Promise<unknown>[] = []
+  const send = (from: number, to: number) => {
+    for (const envelope of envelopes.slice(from, to))
+      sent.push(anna.router.sendTransportEnvelopeTracked(envelope).catch(String))
+  }
+  // The relay takes these in, but nobody learns of it before the connection is gone.
+  const hear = relay.rule({ client: 'anna', type: 'ack' }, 'drop')
+  send(0, 2)
+  await relay.seen({ client: 'anna', dir: 'in', id: envelopes[1]!.id })
+  const [connection] = anna.router.getConnections()
+  relay.client('anna').cut({ abrupt: true, outMs: 100 })
+  await expect.poll(() => connection!.ws?.readyState).not.toBe(1)
+  send(2, 5)
+  hear()
+
+  await expect.poll(() => idsHeard(boris)).toEqual(envelopes.map(({ id }) => id))
+  const again = relay.frames
+    .filter(({ client, dir, type }) => client === 'anna' && dir === 'in' && type === 'envelope')
+    .map(({ id }) => id)
+  expect(again.slice(2)).toEqual(envelopes.map(({ id }) => id))
+  for (const failure of await Promise.all(sent)) expect(failure ?? '').toMatch(/^$|Not connected/)
+})
+
+describe('on a slow line', () => {
+  afterEach(() => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  })
+
+  /** A sender over a socket whose buffer the test empties. */
+  function slowSender() {
+    vi.useFakeTimers()
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const written: string[] = []
+    const socket = {
+      readyState: 1,
+      bufferedAmount: 0,
+      send(text: string) {
+        socket.bufferedAmount += text.length
+        written.push((JSON.parse(text) as { id: string }).id)
+      },
+    }
+    const connection = { serverId: 's', status: 'connected', poolIds: ['p'], ws: socket }
+    const state = createState({}, {} as RelayDatabase, relayPorts)
+    state.connections.set('s', connection as unknown as RelayConnection)
+    state.poolServers.add('p', 's')
+    state.poolReadySet.add('p')
+    const sender = new EnvelopeSender(state, {
+      getPoolIdForChat: () => 'p',
+      getConnectionForChat: () => state.connections.get('s'),
+      dropLostSocket: () => {},
+    })
+    return { socket, sender, written }
+  }
+
+  it('does not count the time in which a file leaves the buffer before a message', async () => {
+    const { socket, sender, written } = slowSender()
+    const sendFile = () =>
+      sender.sendTransportEnvelopeEphemeral(testEnvelope(CHAT, { id: 'file', b: 'x'.repeat(4000) }))
+    sendFile()
+    sender.sendTransportEnvelopeTracked(testEnvelope(CHAT, { id: 'message' })).catch(() => {})
+    const sends = () => written.filter((id) => id === 'message').length
+    // The buffer never gets smaller: the file goes on behind the message.
+    for (let look = 0; look < 3; look++) {
+      socket.bufferedAmount -= 1300
+      sendFile()
+      await vi.advanceTimersByTimeAsync(1500)
+      expect(sends()).toBe(1)
+    }
+    socket.bufferedAmount -= 1300
+    await vi.advanceTimersByTimeAsync(1500)
+    expect(sends()).toBe(1)
+    // It has left, and no answer came in the whole time.
+    await vi.advanceTimersByTimeAsync(1500)
+    expect(sends()).toBe(2)
+  })
+
+  it('sends once more after the usual time when the buffer stands still', async () => {
+    const { sender, written } = slowSender()
+    sender.sendTransportEnvelopeEphemeral(testEnvelope(CHAT, { id: 'file' }))
+    sender.sendTransportEnvelopeTracked(testEnvelope(CHAT, { id: 'message' })).catch(() => {})
+    await vi.advanceTimersByTimeAsync(1500)
+    expect(written).toEqual(['file', 'message', 'message'])
+  })
+})
+
+it('tells when a chat can be reached', async () => {
+  const relay = await testRelay()
+  const { router } = testClient()
+  const pool = await testPool(addressFor(relay, 'anna'))
+  router.registerPool(pool)
+  const given = new AbortController()
+  const arrived = vi.fn<() => void>()
+  const waiting = router.whenChatRoutable(CHAT).then(arrived)
+  const givenUp = router.whenChatRoutable(CHAT, given.signal)
+  given.abort()
+  await expect(givenUp).rejects.toThrow('whenChatRoutable aborted')
+  await expect(router.whenChatRoutable(CHAT, given.signal)).rejects.toThrow('aborted')
+  expect(arrived).not.toHaveBeenCalled()
+
+  await router.connectToServer(pool.serverUrl, [pool.id])
+  await waiting
+  await router.whenChatRoutable(CHAT, given.signal)
+})
