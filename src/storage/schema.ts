@@ -10,6 +10,7 @@ import type {
 } from '../keys/ports'
 import type {
   ChatType,
+  ClassFields,
   EncryptionMode,
   InfoBlock,
   InviteMode,
@@ -180,6 +181,24 @@ export interface LastMessagePreview {
   call?: { event: 'ended' | 'offered'; missed?: boolean }
 }
 
+/** The change that last set a field of a chat: the later one holds, then the greater id. */
+export interface FieldClock {
+  /** Milliseconds. */
+  ts: number
+  id: string
+}
+
+/** A new key that the chat still owes, after somebody was removed who holds the present one. */
+export interface KeyRotationDebt {
+  code: string
+  /** DID of the removed member. */
+  target: string
+  /** Milliseconds. */
+  at: number
+  /** DID of the remover, whose device makes the new key. */
+  by?: string
+}
+
 export interface ChatRow extends KeyChatRow {
   creatorDid?: string
   /** The other person of a direct chat. */
@@ -203,15 +222,19 @@ export interface ChatRow extends KeyChatRow {
   /** What must still arrive before the chat is whole. */
   assemblyMissing?: string
   classHint?: ClassHint
-  classDeclarations?: unknown[]
+  classDeclarations?: ClassFields[]
   promises?: { readReceipts?: boolean; reactions?: boolean }
   inviteToken?: string
   inviterDid?: string
-  nameClock?: number
-  avatarClock?: number
-  /** When the newest key epoch was made, and the rotation still owed after a removal (ms). */
+  nameClock?: FieldClock
+  avatarClock?: FieldClock
+  pictureFileClock?: FieldClock
+  /** The last change of the invite mode (ms), and whether it was signed with its time. */
+  inviteModeChangedAt?: number
+  inviteModeBound?: boolean
+  /** When the newest key epoch was made (ms). */
   keyEpochAt?: number
-  keyRotationDebt?: { code: string; target: string; at: number; by: string }
+  keyRotationDebt?: KeyRotationDebt
   [field: string]: unknown
 }
 
