@@ -1,0 +1,140 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import {
+  addressFor,
+  connectedClient,
+  testClient,
+  testEnvelope,
+  testPool,
+  testRelay,
+} from '../../test/relay-client'
+
+const CHAT = 'dev:general'
+
+/** When sockets were opened, in milliseconds. */
+function openings(): number[] {
+  const times: number[] = []
+  const { WebSocket: Original } = globalThis
+  vi.stubGlobal(
+    'WebSocket',
+    class extends Original {
+      constructor(url: string) {
+        times.push(performance.now())
+        super(url)
+      }
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  return times
+}
+
+test('an outage: the waits grow, the network cuts them short, nothing is lost or doubled', async () => {
+  const relay = await testRelay()
+  const anna = await connectedClient(relay, 'anna', { reconnectDelay: 20, maxReconnectDelay: 300 })
+  const states: string[] = []
+  anna.router.onConnection((_, connected) => states.push(connected ? 'up' : 'down'))
+  const [connection] = anna.router.getConnections()
+  const times = openings()
+  const lost = performance.now()
+  await relay.stop()
+  const envelopes = Array.from({ length: 5 }, () => testEnvelope(CHAT))
+  for (const envelope of envelopes)
+    anna.router.sendTransportEnvelopeTracked(envelope).catch(() => {})
+  await expect.poll(() => times.length, { timeout: 3000 }).toBe(5)
+  const waits = times.map((at, index) => at - (times[index - 1] ?? lost))
+  // Each failure counts twice: as a failed attempt and as a closed socket.
+  for (const [index, least] of [20, 80, 300, 300, 300].entries())
+    expect(waits[index]).toBeGreaterThan(least - 5)
+
+  connection!.reconnectAttempts = 0
+  anna.router.networkMayBeBack()
+  await expect.poll(() => connection!.attempt).toBeUndefined()
+  await relay.start()
+  anna.router.networkMayBeBack()
+  await expect.poll(() => connection!.status).toBe('connected')
+  await relay.seen({ type: 'ack', id: envelopes[4]!.id })
+  const arrived = relay.frames.filter(({ dir, type }) => dir === 'in' && type === 'envelope')
+  expect(arrived.map(({ id }) => id)).toEqual(envelopes.map(({ id }) => id))
+  expect(states).toEqual([...new Array<string>(states.length - 1).fill('down'), 'up'])
+})
+
+test('a relay that answers its first challenge too late, or opens no socket, is tried again', async () => {
+  const slow = await testRelay()
+  const stalled = await testRelay({ pools: [{ slug: 'other', key: 'key' }] })
+  stalled.set({ stalled: true })
+  slow.rule({ type: 'pool_challenge', times: 1 }, { delay: 400 })
+  const { router } = testClient({ connectionTimeout: 150, poolAuthTimeout: 150, peersTimeout: 50 })
+  await router.initialize()
+  const late = await testPool(stalled.url, { slug: 'other', key: 'key' })
+  const pool = await testPool(slow.url)
+  await router.addPool(late)
+  await router.addPool(pool)
+  await router.connectAll()
+  await expect.poll(() => router.getReadyPoolIds(), { timeout: 3000 }).toEqual([pool.id])
+
+  stalled.set({ stalled: false })
+  await expect.poll(() => router.getReadyPoolIds(), { timeout: 3000 }).toEqual([pool.id, late.id])
+})
+
+test('callers for one address share its opening, each with its own pools', async () => {
+  const pools = [
+    { slug: 'one', key: 'k' },
+    { slug: 'two', key: 'k' },
+  ]
+  const relay = await testRelay({ pools })
+  const { router } = testClient()
+  const [one, two] = await Promise.all(pools.map((pool) => testPool(relay.url, pool)))
+  for (const pool of [one!, two!]) router.registerPool(pool)
+  const times = openings()
+  await Promise.all([one!, two!].map(({ id }) => router.connectToServer(relay.url, [id])))
+  expect(times).toHaveLength(1)
+  const [connection] = router.getConnections()
+  expect(new Set(connection!.poolIds)).toEqual(new Set([one!.id, two!.id]))
+})
+
+test('two relays carry one pool, and either may go', async () => {
+  const first = await testRelay()
+  const second = await testRelay({ beside: first.url })
+  const anna = await connectedClient(first, 'anna', { reconnectDelay: 60_000 })
+  const [pool] = anna.router.getPools()
+  await anna.db.chats.add({ id: CHAT } as never)
+  await anna.router.connectToServer(addressFor(second, 'anna'), [pool!.id])
+  await expect.poll(() => anna.router.servingForChat(CHAT)).toEqual([addressFor(second, 'anna')])
+  anna.router.subscribe('dev:new')
+  await expect
+    .poll(() => anna.router.servingForChat('dev:new'))
+    .toEqual([addressFor(first, 'anna')])
+
+  const told: string[][] = []
+  anna.router.onPoolReady((_, chats) => told.push(chats))
+  await anna.db.chats.add({ id: 'dev:new' } as never)
+  first.client('anna').cut({ abrupt: true, outMs: 60_000 })
+  await expect
+    .poll(() => anna.router.servingForChat('dev:new'))
+    .toEqual([addressFor(second, 'anna')])
+  expect(anna.router.getReadyPoolIds()).toEqual([pool!.id])
+  expect(told).toEqual([['dev:new']])
+  await anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+
+  await first.stop()
+  await first.start()
+  // Takes the refusal back.
+  first.client('anna').cut()
+  anna.router.networkMayBeBack()
+  await expect.poll(() => anna.router.servingForChat(CHAT).length).toBe(2)
+  second.client('anna').cut({ abrupt: true, outMs: 60_000 })
+  const before = performance.now()
+  await anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+  expect(performance.now() - before).toBeLessThan(1000)
+})
+
+test('a halted router opens nothing again', async () => {
+  const relay = await testRelay()
+  const { router } = await connectedClient(relay, 'anna')
+  const times = openings()
+  router.halt()
+  expect(router.getConnections()).toEqual([])
+  expect(router.getReadyPoolIds()).toEqual([])
+  router.networkMayBeBack()
+  await router.connectAll()
+  expect(times).toEqual([])
+})

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import {
+  addressFor,
+  connectedClient,
+  testClient,
+  testEnvelope,
+  testPool,
+  testRelay,
+} from '../../test/relay-client'
+import { computeVaultPoolId, computeVaultSlug, generateVaultKeyPair } from '../protocol/vault-keys'
+import type { PoolConfig } from '../storage/schema'
+
+const CHAT = 'dev:general'
+const STRANGE = { slug: 'strange', key: 'key' }
+
+/** A client with pools that the relay may know or not. */
+function clientOf(pools: PoolConfig[], poolAuthTimeout?: number) {
+  const { router } = testClient({ ...(poolAuthTimeout && { poolAuthTimeout }) })
+  const failures: string[][] = []
+  router.onPoolAuthFailed((poolId, reason) => failures.push([poolId, reason]))
+  for (const pool of pools) router.registerPool(pool)
+  return { router, failures }
+}
+
+test.each([
+  ['refuses the other', 'rejected'],
+  ['never mentions the other', 'unknown-pool'],
+])('a relay serves the pool that it knows, and %s', async (how, reason) => {
+  const relay = await testRelay()
+  const [known, strange] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
+  if (reason === 'unknown-pool')
+    relay.rule({ type: 'pool_authorized' }, { set: { results: { [known.id]: true } } })
+  const { router, failures } = clientOf([known, strange])
+  const start = performance.now()
+  const opening = router.connectToServer(relay.url, [known.id, strange.id])
+  const waiting = router.sendTransportEnvelopeTracked(testEnvelope('strange:chat'))
+  await expect(waiting).rejects.toThrow(`Not connected: pool ${strange.id.slice(0, 16)}… ${reason}`)
+  await opening
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id])
+  expect(performance.now() - start, how).toBeLessThan(1000)
+  expect(failures).toEqual([[strange.id, reason]])
+  await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+})
+
+test('a verdict that never comes ends with the limit, and still counts afterwards', async () => {
+  const relay = await testRelay({ pools: [{ slug: 'dev', key: 'dev-pool-key' }, STRANGE] })
+  const [known, late] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
+  relay.rule({ type: 'pool_authorized' }, { set: { results: { [known.id]: true } } })
+  const { router, failures } = clientOf([known, late], 100)
+  await router.connectToServer(addressFor(relay, 'anna'), [known.id, late.id])
+  expect(failures).toEqual([[late.id, 'unknown-pool']])
+  relay.client('anna').send({ type: 'pool_authorized', payload: { results: { [late.id]: true } } })
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id, late.id])
+})
+
+test('a relay that knows none of the pools is left alone', async () => {
+  const relay = await testRelay()
+  const pool = await testPool(relay.url, STRANGE)
+  const { router } = clientOf([pool])
+  const opening = router.connectToServer(relay.url, [pool.id])
+  await expect(opening).rejects.toThrow('server returned no challenges')
+  expect(router.getConnections()).toMatchObject([{ status: 'failed', reconnectTimer: undefined }])
+})
+
+test('a challenge that could be the proof for another relay gets no answer', async () => {
+  const relay = await testRelay()
+  const pool = await testPool(relay.url)
+  const challenges = { [pool.id]: 'context\0other.relay\0challenge' }
+  relay.rule(
+    { type: 'pool_challenge' },
+    { instead: { type: 'pool_challenge', payload: { challenges } } },
+  )
+  const { router, failures } = clientOf([pool])
+  await expect(router.connectToServer(relay.url, [pool.id])).rejects.toThrow('rejected')
+  expect(failures).toEqual([[pool.id, 'rejected']])
+  expect(relay.frames.some(({ type }) => type === 'pool_proof')).toBe(false)
+})
+
+test('a mailbox pool waits for its opened key, and keeps no other pool waiting', async () => {
+  const relay = await testRelay()
+  const { publicKey, privateKey } = await generateVaultKeyPair()
+  const sealed = await testPool(relay.url, undefined, {
+    id: computeVaultPoolId(publicKey),
+    slug: computeVaultSlug(publicKey),
+    type: 'vault',
+    vaultPublicKey: publicKey,
+    poolKey: '',
+  })
+  const pool = await testPool(relay.url)
+  const { router, failures } = clientOf([sealed, pool])
+  await router.connectAll()
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([pool.id])
+
+  router.registerPool({ ...sealed, vaultPrivateKey: privateKey })
+  router.subscribe(`${sealed.slug}:knock`)
+  await router.attachUnservedPools()
+  await expect.poll(() => router.isSubscribed(`${sealed.slug}:knock`)).toBe(true)
+  expect(router.getReadyPoolIds()).toEqual([pool.id, sealed.id])
+  expect(failures).toEqual([])
+})
+
+test('a refused subscription is repaired once, then stands refused', async () => {
+  const relay = await testRelay()
+  const { router } = await connectedClient(relay, 'anna', { subscribeTimeout: 100 })
+  const [pool] = router.getPools()
+  const [connection] = router.getConnections()
+  relay.client('anna').withdraw(pool!.id)
+  router.subscribe(CHAT)
+  await expect.poll(() => router.isSubscribed(CHAT)).toBe(true)
+
+  const refusal = { type: 'error', payload: { code: 'pool_auth_required', chatId: 'dev:closed' } }
+  relay.rule({ type: 'subscribed', chat: 'dev:closed' }, { instead: refusal })
+  router.subscribe('dev:closed')
+  await expect
+    .poll(() => router.getDiagnostics().rejectedSubscriptions)
+    .toEqual([{ chatId: 'dev:closed', poolId: pool!.id, reason: 'subscription-refused' }])
+  router.subscribe('dev:closed')
+  // A new round awaits no answer for it, which would end the connection.
+  await router.authenticatePools(connection!.serverId, [pool!.id])
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  const asked = relay.frames.filter(({ dir, chat }) => dir === 'in' && chat === 'dev:closed')
+  expect(asked).toHaveLength(2)
+  expect(router.getConnections()).toEqual([connection])
+  expect(connection!.status).toBe('connected')
+})

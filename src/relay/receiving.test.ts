@@ -1,0 +1,169 @@
+import { expect, test, vi } from 'vitest'
+import { addressFor, connectedClient, testEnvelope, testRelay } from '../../test/relay-client'
+import { MAX_DEDUP_ENTRIES, RelayReceiver, REPLAY_WINDOW_MS } from './receiving'
+import { createState, type RelayConnection } from './state'
+
+const CHAT = 'dev:general'
+
+const WRONG: unknown[] = [null, [], {}, 'text', 7, true]
+
+const FRAMES: [type: string, members: string[]][] = [
+  ['pool_challenge', ['challenges']],
+  ['pool_authorized', ['results']],
+  ['subscribed', ['chatId']],
+  ['unsubscribed', ['chatId']],
+  ['ack', ['eventId', 'chatId', 'on', 'c', 'q', 't2', 't3']],
+  ['pong', ['on', 'c', 'q', 't1', 't2', 't3']],
+  ['presence_update', ['h', 'on', 'ts']],
+  ['peers', ['serverId', 'peers']],
+  ['ice_servers', ['servers']],
+  ['knock_terms', ['chatId', 'epoch', 'difficulty']],
+  ['evicted', ['frames', 'lost', 'folded', 'chats']],
+  ['error', ['code', 'chatId', 'poolId', 'id']],
+  ['event', ['type', 'chatId']],
+]
+
+test('nothing that a relay sends throws, closes the connection or stops what follows', async () => {
+  const relay = await testRelay()
+  const { router, heard } = await connectedClient(relay, 'anna')
+  router.subscribe(CHAT)
+  await relay.seen({ type: 'subscribed' })
+  const log = vi.mocked(console.error)
+  const anna = relay.client('anna')
+  const hostile = [
+    '{"v":3,',
+    'null',
+    '[]',
+    '7',
+    '{"type":"constructor"}',
+    '{"type":"__proto__","payload":{}}',
+    '{"v":3,"e":"","c":"dev:general"}',
+    '{"type":"pool_authorized","payload":{"results":{"stranger":true,"__proto__":true}}}',
+    '{"type":"pool_challenge","payload":{"challenges":{"stranger":"a\\u0000b"}}}',
+    '{"type":"peers","payload":{"peers":[null,{"serverId":"x","endpoints":[7],"poolIds":"y"}]}}',
+    '{"type":"ice_servers","payload":{"servers":[null,{"urls":7}]}}',
+    '{"type":"evicted","payload":{"lost":[null,{"c":7}],"folded":{"a":"b"}}}',
+    ...FRAMES.flatMap(([type, members]) => [
+      { type },
+      ...WRONG.flatMap((wrong) => [
+        { type, payload: wrong },
+        { type, payload: Object.fromEntries(members.map((member) => [member, wrong])) },
+      ]),
+    ]),
+  ]
+  for (const message of hostile) anna.send(message)
+  const envelope = testEnvelope(CHAT)
+  anna.send(envelope)
+  await expect.poll(() => heard).toEqual([envelope])
+  expect(log).not.toHaveBeenCalled()
+  expect(router.getConnections()).toMatchObject([{ status: 'connected' }])
+  expect(router.getConnections()[0]!.poolIds).toEqual(router.getReadyPoolIds())
+})
+
+test('each envelope is heard once, however often and on however many connections it comes', async () => {
+  const relay = await testRelay()
+  const second = await testRelay({ beside: relay.url })
+  const anna = await connectedClient(relay, 'anna')
+  const boris = await connectedClient(relay, 'boris')
+  await boris.db.chats.add({ id: CHAT } as never)
+  boris.router.subscribe(CHAT)
+  await boris.router.connectToServer(addressFor(second, 'boris'), boris.router.getReadyPoolIds())
+  await expect.poll(() => boris.router.servingForChat(CHAT).length).toBe(2)
+  relay.rule({ type: 'envelope' }, 'twice')
+
+  boris.router.onV3Envelope(() => {
+    throw new Error('a listener that fails')
+  })
+  const last: string[] = []
+  boris.router.onV3Envelope(({ id }) => last.push(id))
+  const envelopes = [testEnvelope(CHAT), testEnvelope(CHAT), testEnvelope(CHAT)]
+  for (const envelope of envelopes) await anna.router.sendTransportEnvelopeTracked(envelope)
+  await expect.poll(() => boris.heard.length).toBe(3)
+  await second.seen({ client: 'boris', type: 'envelope', id: envelopes[2]!.id })
+  expect(boris.heard).toEqual(envelopes)
+  expect(last).toEqual(envelopes.map(({ id }) => id))
+})
+
+test('evicted envelopes are told by chat, each once', async () => {
+  const relay = await testRelay()
+  const anna = await connectedClient(relay, 'anna')
+  const boris = await connectedClient(relay, 'boris')
+  for (const chat of [CHAT, 'dev:other']) boris.router.subscribe(chat)
+  await relay.seen({ client: 'boris', type: 'subscribed', chat: 'dev:other' })
+  const told: unknown[] = []
+  boris.router.onEvicted((...news) => told.push(news))
+  relay.rule({ client: 'boris', type: 'envelope' }, 'evict')
+  const [one, two] = [testEnvelope(CHAT), testEnvelope('dev:other')]
+  await anna.router.sendTransportEnvelopeTracked(one)
+  await anna.router.sendTransportEnvelopeTracked(two)
+  relay.client('boris').tellEvicted(1)
+  relay.client('boris').tellEvicted()
+  await expect
+    .poll(() => told)
+    .toEqual([
+      [
+        [CHAT, 'dev:other'],
+        { lost: [{ chat: CHAT, id: one.id, ts: one.ts }], folded: { 'dev:other': two.ts } },
+      ],
+    ])
+})
+
+/** A receiver without a socket. */
+function bareReceiver() {
+  vi.useFakeTimers({ now: 1_000_000 })
+  const state = createState({}, {} as never, () => ({}) as never)
+  const receiver = new RelayReceiver(state, {} as never)
+  const connection = { serverId: 'server' } as RelayConnection
+  const heard: string[] = []
+  state.listeners.envelope.add(({ id }) => heard.push(id))
+  let drained = 0
+  state.listeners.relayTailDrained.add(() => drained++)
+  const take = (id: string) =>
+    receiver.receive(connection, JSON.stringify(testEnvelope(CHAT, { id })))
+  return { receiver, connection, take, heard, drained: () => drained }
+}
+
+test('ids are known for five minutes, and never more than 50,000', () => {
+  const { take, heard } = bareReceiver()
+  for (let id = 0; id < 26_000; id++) take(`old ${id}`)
+  vi.advanceTimersByTime(REPLAY_WINDOW_MS - 1)
+  take('old 0')
+  expect(heard).toHaveLength(26_000)
+  vi.advanceTimersByTime(2)
+  for (let id = 0; id < 1000; id++) take(`young ${id}`)
+  take('old 0')
+  expect(heard.splice(0)).toHaveLength(27_001)
+
+  for (let id = 0; id < MAX_DEDUP_ENTRIES; id++) take(`new ${id}`)
+  heard.length = 0
+  take(`new ${MAX_DEDUP_ENTRIES - 1}`)
+  take('young 0')
+  expect(heard).toEqual(['young 0'])
+  vi.useRealTimers()
+})
+
+test('the end of a backlog is told once nothing arrives any more', () => {
+  const { receiver, connection, take, drained } = bareReceiver()
+  receiver.noteTail(connection, 0)
+  receiver.noteTail(connection, 700)
+  expect(receiver.relayBacklog()).toBe(700)
+  take('late')
+  receiver.noteTail(connection, 0)
+  vi.advanceTimersByTime(1000)
+  expect([receiver.relayReceiving(), drained()]).toEqual([true, 0])
+  vi.advanceTimersByTime(1000)
+  expect([receiver.relayReceiving(), drained()]).toEqual([false, 1])
+
+  receiver.noteTail(connection, 700)
+  vi.advanceTimersByTime(60_001)
+  expect(receiver.relayBacklog()).toBe(0)
+  receiver.wakeWhenQuiet()
+  vi.advanceTimersByTime(0)
+  expect(drained()).toBe(2)
+
+  receiver.noteTail(connection, 700)
+  receiver.forget(connection)
+  vi.advanceTimersByTime(0)
+  expect(drained()).toBe(3)
+  vi.useRealTimers()
+})
