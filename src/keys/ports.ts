@@ -87,6 +87,8 @@ export interface SeatRow {
   hotPublicKey: string
   hotKeyAt?: Date
   hotKeyBound?: boolean
+  /** What an invited person's key was said to be, before they joined. */
+  wrapPublicKey?: string
   coldPublicKey?: string
   coldPublicKeyHash?: string
   didProofSignature?: string
@@ -104,6 +106,8 @@ export interface SeatRow {
   languageAt?: Date
   /** Milliseconds. */
   mutedUntil?: number
+  /** Over an own join's facts. */
+  signature?: string
 }
 
 export interface ContactKeyRecord {
