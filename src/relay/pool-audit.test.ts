@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { testPool } from '../../test/relay-client'
+import { ChatDatabase } from '../storage/database'
+import {
+  AUDIT_LIMIT,
+  configIdentity,
+  configSight,
+  listPoolAudit,
+  notePoolsSeen,
+  type PoolAuditEvent,
+  poolOwner,
+  recordPoolEvent,
+  resetNotedPools,
+} from './pool-audit'
+
+let db: ChatDatabase
+
+beforeEach(() => {
+  db = new ChatDatabase(`audit-${Math.random()}`)
+  resetNotedPools()
+})
+afterEach(() => db.delete())
+
+const record = (event: PoolAuditEvent, slug = 'dev') =>
+  recordPoolEvent({ poolId: `id of ${slug}`, slug, event, source: 'user' }, db.poolAudit)
+
+it('keeps the newest rows', async () => {
+  await db.poolAudit.bulkAdd(Array.from({ length: AUDIT_LIMIT }, () => ({ slug: 'old' })))
+  await record('user-added')
+  const rows = await listPoolAudit({}, db.poolAudit)
+  expect(rows).toHaveLength(AUDIT_LIMIT)
+  expect(rows[0]).toMatchObject({ id: AUDIT_LIMIT + 1, event: 'user-added', at: expect.any(Date) })
+  expect(rows.at(-1)!.id).toBe(2)
+  expect(await listPoolAudit({ poolId: 'id of dev' }, db.poolAudit)).toEqual([rows[0]])
+})
+
+it('never fails its caller', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  db.close()
+  await record('user-added')
+  expect(warn).toHaveBeenCalledOnce()
+  warn.mockRestore()
+  await db.open()
+})
+
+it.each<[string, PoolAuditEvent[]]>([
+  ['unknown', []],
+  ['unknown', ['config-refused', 'user-removed']],
+  ['config', ['user-added', 'config-moved']],
+  ['user', ['config-created', 'user-edited', 'config-refused']],
+  ['user', ['config-confirmed', 'imported']],
+])('the pool belongs to %j after %j', async (owner, events) => {
+  for (const event of events) await record(event)
+  await record('config-created', 'another')
+  expect(await poolOwner('dev', db.poolAudit)).toBe(owner)
+})
+
+it('notes once where the pools of the configuration came from', async () => {
+  const pools = [
+    await testPool('ws://relay.example/ws', undefined, { origin: 'config' }),
+    await testPool('ws://relay.example/ws', { slug: 'own', key: 'k' }, { origin: 'user' }),
+  ]
+  const sight = configSight({ name: 'dev', key: 'dev-pool-key', serverUrl: 'relay.example' })
+  await notePoolsSeen(pools, sight, db.poolAudit)
+  await notePoolsSeen(pools, sight, db.poolAudit)
+  resetNotedPools()
+  await notePoolsSeen(pools, sight, db.poolAudit)
+  expect(await listPoolAudit({}, db.poolAudit)).toMatchObject([
+    { slug: 'dev', event: 'config-created', source: configIdentity(sight), site: '' },
+  ])
+  expect(configIdentity(sight)).toMatch(/^cfg:[0-9a-f]{16}$/)
+})
