@@ -3,6 +3,7 @@ import { DEVELOPMENT_POOL, type Pool } from '../dev/relay/pool'
 import { startRelay, type Relay, type RelayOptions } from '../dev/relay/relay'
 import { computePoolId } from '../src/protocol/pool-proofs'
 import type { TransportEnvelope } from '../src/protocol/types'
+import { relayPorts, type RelayPorts } from '../src/relay/ports'
 import { PoolRouter } from '../src/relay/router'
 import type { PoolRouterConfig } from '../src/relay/state'
 import { ChatDatabase } from '../src/storage/database'
@@ -23,11 +24,17 @@ export interface TestClient {
 }
 
 /** A client with a database of its own; both end with the test. What it logs is kept from the screen. */
-export function testClient(config: Partial<PoolRouterConfig> = {}): TestClient {
+export function testClient(
+  config: Partial<PoolRouterConfig> = {},
+  ports: Partial<RelayPorts> = {},
+): TestClient {
   for (const level of ['debug', 'log', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
   const db = new ChatDatabase(`client-${Math.random()}`)
-  const router = new PoolRouter({ reconnectDelay: 20, ackTimeout: 150, ...config }, { db })
+  const router = new PoolRouter(
+    { reconnectDelay: 20, ackTimeout: 150, ...config },
+    { db, ports: { ...relayPorts(), ...ports } },
+  )
   const heard: TransportEnvelope[] = []
   router.onV3Envelope((envelope) => heard.push(envelope))
   onTestFinished(async () => {

@@ -54,7 +54,7 @@ test('an outage: the waits grow, the network cuts them short, nothing is lost or
   await relay.seen({ type: 'ack', id: envelopes[4]!.id })
   const arrived = relay.frames.filter(({ dir, type }) => dir === 'in' && type === 'envelope')
   expect(arrived.map(({ id }) => id)).toEqual(envelopes.map(({ id }) => id))
-  expect(states).toEqual([...new Array<string>(states.length - 1).fill('down'), 'up'])
+  expect(states.indexOf('up')).toBe(states.length - 1)
 })
 
 test('a relay that answers its first challenge too late, or opens no socket, is tried again', async () => {

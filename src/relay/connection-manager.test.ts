@@ -1,0 +1,85 @@
+import { expect, test, vi } from 'vitest'
+import { testClient, testPool, testRelay } from '../../test/relay-client'
+import { ConnectionManager } from './connection-manager'
+
+/** A page and a native shell whose signs are given by the test. */
+function testSurroundings() {
+  const document = Object.assign(new EventTarget(), { visibilityState: 'visible' as const })
+  const window = new EventTarget()
+  const listeners = new Set<(isActive: boolean) => void>()
+  const platform = {
+    initialize: async () => {},
+    onAppStateChange(listener: (isActive: boolean) => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+  return {
+    surroundings: { document, window, platform } as ConstructorParameters<
+      typeof ConnectionManager
+    >[1],
+    show: (visibilityState: string) => {
+      Object.assign(document, { visibilityState })
+      document.dispatchEvent(new Event('visibilitychange'))
+    },
+    goOnline: () => window.dispatchEvent(new Event('online')),
+    tellApp: (isActive: boolean) => listeners.forEach((listener) => listener(isActive)),
+  }
+}
+
+test('connects once, then whenever page, network or app come back', async () => {
+  const relay = await testRelay()
+  const { router } = testClient({ reconnectDelay: 60_000 })
+  await router.initialize()
+  await router.addPool(await testPool(relay.url))
+  const page = testSurroundings()
+  const manager = new ConnectionManager(router, page.surroundings)
+  await Promise.all([manager.initialize(), manager.initialize()])
+  expect([manager.isInitialized, manager.isConnecting]).toEqual([true, false])
+  expect(router.getConnections()).toMatchObject([{ status: 'connected' }])
+
+  const back = vi.spyOn(router, 'networkMayBeBack')
+  const ping = vi.spyOn(router, 'setPingInterval')
+  page.show('hidden')
+  expect(back).toHaveBeenCalledTimes(0)
+  page.show('visible')
+  page.goOnline()
+  expect(back).toHaveBeenCalledTimes(2)
+  page.tellApp(false)
+  expect([manager.isBackground, ping.mock.lastCall, back.mock.calls.length]).toEqual([
+    true,
+    [60_000],
+    2,
+  ])
+  page.tellApp(true)
+  expect([manager.isBackground, ping.mock.lastCall, back.mock.calls.length]).toEqual([
+    false,
+    [30_000],
+    3,
+  ])
+
+  manager.destroy()
+  page.show('visible')
+  page.goOnline()
+  page.tellApp(true)
+  expect(back).toHaveBeenCalledTimes(3)
+  expect([manager.isInitialized, router.getConnections()]).toEqual([false, []])
+})
+
+test('a relay that cannot be reached, or no pool at all, does not keep it from starting', async () => {
+  const relay = await testRelay()
+  await relay.stop()
+  const { router } = testClient()
+  const page = testSurroundings()
+  const manager = new ConnectionManager(router, page.surroundings)
+  await manager.initialize()
+  expect(router.getConnections()).toEqual([])
+  manager.destroy()
+
+  await router.addPool(await testPool(relay.url))
+  await manager.initialize()
+  expect(manager.isInitialized).toBe(true)
+  await relay.start()
+  page.goOnline()
+  await expect.poll(() => router.getReadyPoolIds().length).toBe(1)
+})

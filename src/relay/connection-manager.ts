@@ -1,0 +1,119 @@
+import { shallowRef } from 'vue'
+import { nativePlatform, type NativePlatform } from '../shell/platform/native'
+import { getPoolRouter, type PoolRouter } from './router'
+
+const FOREGROUND_PING_MS = 30_000
+const BACKGROUND_PING_MS = 60_000
+
+/** Where the signs come from that a connection may be possible again. */
+export interface Surroundings {
+  document: Pick<Document, 'visibilityState' | 'addEventListener' | 'removeEventListener'>
+  window: Pick<Window, 'addEventListener' | 'removeEventListener'>
+  platform: NativePlatform
+}
+
+const ofThePage = (): Surroundings => ({ document, window, platform: nativePlatform })
+
+/** Connects the page's pools at the start, and again whenever the page, the network or the app comes back. */
+export class ConnectionManager {
+  readonly #initialized = shallowRef(false)
+  readonly #connecting = shallowRef(false)
+  #isBackground = false
+  #initialization: Promise<void> | undefined
+  #stopAppState = (): void => {}
+
+  constructor(
+    private readonly router: PoolRouter = getPoolRouter(),
+    private readonly surroundings: Surroundings = ofThePage(),
+  ) {}
+
+  get isInitialized(): boolean {
+    return this.#initialized.value
+  }
+
+  /** Whether the first connection of all pools is under way. */
+  get isConnecting(): boolean {
+    return this.#connecting.value
+  }
+
+  get isBackground(): boolean {
+    return this.#isBackground
+  }
+
+  getPoolRouter = (): PoolRouter => this.router
+
+  async initialize(): Promise<void> {
+    if (this.isInitialized) return
+    if (this.#initialization)
+      console.log('[ConnectionManager] Initialization in progress, waiting...')
+    this.#initialization ??= this.#start().finally(() => (this.#initialization = undefined))
+    await this.#initialization
+  }
+
+  /** Reconnects at once what waits to reconnect. */
+  ensureConnected = (): void => this.router.networkMayBeBack()
+
+  destroy(): void {
+    const { document, window } = this.surroundings
+    document.removeEventListener('visibilitychange', this.#onVisibility)
+    window.removeEventListener('online', this.#onOnline)
+    this.#stopAppState()
+    this.router.disconnectAll()
+    this.#initialized.value = false
+  }
+
+  async #start(): Promise<void> {
+    console.log('[ConnectionManager] Initializing...')
+    await this.router.initialize()
+    await this.#connect()
+    const { document, window, platform } = this.surroundings
+    document.addEventListener('visibilitychange', this.#onVisibility)
+    window.addEventListener('online', this.#onOnline)
+    await platform.initialize()
+    this.#stopAppState = platform.onAppStateChange(this.#onAppState)
+    this.#initialized.value = true
+    console.log('[ConnectionManager] Initialization complete')
+  }
+
+  async #connect(): Promise<void> {
+    const count = this.router.getPools().length
+    if (!count) return console.log('[ConnectionManager] No pools configured, skipping connection')
+    console.log(`[ConnectionManager] Connecting to ${count} pool(s)...`)
+    this.#connecting.value = true
+    try {
+      await this.router.connectAll()
+      console.log('[ConnectionManager] Connected to all pools')
+    } catch (error) {
+      console.error('[ConnectionManager] Failed to connect:', error)
+    } finally {
+      this.#connecting.value = false
+    }
+  }
+
+  readonly #onVisibility = (): void => {
+    if (this.surroundings.document.visibilityState !== 'visible') return
+    console.log('[ConnectionManager] App became visible, checking connection...')
+    this.ensureConnected()
+  }
+
+  readonly #onOnline = (): void => {
+    console.log('[ConnectionManager] Network online, reconnecting...')
+    this.ensureConnected()
+  }
+
+  readonly #onAppState = (isActive: boolean): void => {
+    this.#isBackground = !isActive
+    console.log(
+      isActive
+        ? '[ConnectionManager] App returned to foreground'
+        : '[ConnectionManager] App went to background',
+    )
+    this.router.setPingInterval(isActive ? FOREGROUND_PING_MS : BACKGROUND_PING_MS)
+    if (isActive) this.ensureConnected()
+  }
+}
+
+let pageManager: ConnectionManager | undefined
+
+export const getConnectionManager = (): ConnectionManager =>
+  (pageManager ??= new ConnectionManager())
