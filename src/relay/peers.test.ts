@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest'
+import type { Pool } from '../../dev/relay/pool'
+import { testClient, testPool, testRelay } from '../../test/relay-client'
+import { computePoolId } from '../protocol/pool-proofs'
+import { PEER_CACHE_MAX_AGE } from './peers'
+
+const ONE: Pool = { slug: 'one', key: 'k' }
+const TWO: Pool = { slug: 'two', key: 'k' }
+
+const idsOf = (pools: Pool[]) => Promise.all(pools.map(({ slug, key }) => computePoolId(slug, key)))
+
+/** Two pools, each on a relay of its own, and a third relay that claims to serve both. */
+async function threeRelays(third: Pool[], namesPeers = true) {
+  const [one, two, peer] = [
+    await testRelay({ pools: [ONE] }),
+    await testRelay({ pools: [TWO] }),
+    await testRelay({ pools: third }),
+  ]
+  const entry = {
+    serverId: 'third',
+    endpoints: [peer.url.replace(/ws$/, 'peer')],
+    poolIds: await idsOf([ONE, TWO]),
+  }
+  const answer = { type: 'peers', payload: { peers: [entry] } }
+  one.rule({ type: 'peers' }, namesPeers ? { instead: answer } : 'drop')
+  const client = testClient({ reconnectDelay: 60_000, peersTimeout: 100 })
+  const pools = [await testPool(one.url, ONE), await testPool(two.url, TWO)]
+  for (const pool of pools) client.router.registerPool(pool)
+  const urls = () => client.router.getConnections().map(({ url }) => url)
+  return { ...client, one, two, peer, entry, urls, ids: pools.map(({ id }) => id) }
+}
+
+test('a peer that serves all pools takes over, and both stay ready', async () => {
+  const { router, db, peer, urls, ids } = await threeRelays([ONE, TWO])
+  await router.connectAll()
+  expect(urls()).toEqual([peer.url])
+  await expect.poll(() => router.getReadyPoolIds().toSorted()).toEqual(ids.toSorted())
+  expect(await db.getCachedPeers()).toMatchObject([{ serverId: 'third', endpoints: [peer.url] }])
+})
+
+test('a peer that accepts less than it claims costs no pool its relay', async () => {
+  const { router, one, urls, ids } = await threeRelays([TWO])
+  await router.connectAll()
+  await expect.poll(() => router.getReadyPoolIds().toSorted()).toEqual(ids.toSorted())
+  expect(urls()).toContain(one.url)
+  expect(router.getConnectionForPool(ids[0]!)?.url).toBe(one.url)
+  expect(router.getConnectionForPool(ids[1]!)?.url).not.toBe(one.url)
+})
+
+test('a relay that never names its peers holds nobody up', async () => {
+  const { router, one, two, urls, ids } = await threeRelays([ONE, TWO], false)
+  await router.connectAll()
+  expect(urls()).toEqual([one.url, two.url])
+  await expect.poll(() => router.getReadyPoolIds().toSorted()).toEqual(ids.toSorted())
+  expect(router.getDiagnostics().peerDiscoveryActive).toBe(true)
+})
+
+test('with the first relay down, the others serve, each its own pools', async () => {
+  const relays = []
+  const pools = []
+  for (const slug of ['one', 'two', 'three']) {
+    const relay = await testRelay({ pools: [{ slug, key: 'k' }] })
+    relays.push(relay)
+    pools.push(await testPool(relay.url, { slug, key: 'k' }))
+  }
+  const { router } = testClient({ reconnectDelay: 60_000 })
+  for (const pool of pools) router.registerPool(pool)
+  await relays[0]!.stop()
+  await router.connectAll()
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([pools[1]!.id, pools[2]!.id])
+  await relays[0]!.start()
+  router.networkMayBeBack()
+  await expect.poll(() => router.getReadyPoolIds().length).toBe(3)
+})
+
+test('with all configured relays down, a peer remembered for less than a day is tried', async () => {
+  const { router, db, one, two, peer, entry, urls, ids } = await threeRelays([ONE, TWO])
+  const stale = { ...entry, serverId: 'stale', endpoints: ['ws://127.0.0.1:1/ws'] }
+  await db.saveCachedPeers([
+    { ...stale, cachedAt: Date.now() - PEER_CACHE_MAX_AGE - 1 },
+    { ...entry, cachedAt: Date.now() },
+  ])
+  await Promise.all([one.stop(), two.stop()])
+  await router.connectAll()
+  expect(urls()).toEqual([one.url, two.url, peer.url])
+  await expect.poll(() => router.getReadyPoolIds().toSorted()).toEqual(ids.toSorted())
+  expect((await db.getCachedPeers()).map(({ serverId }) => serverId)).toEqual(['third'])
+})
+
+test.each([
+  ['takes all', [ONE, TWO]],
+  ['takes one', [ONE]],
+])('after three failed attempts a remembered peer steps in: one that %s', async (_, accepted) => {
+  const both = await testRelay({ pools: [ONE, TWO] })
+  const peer = await testRelay({ pools: accepted })
+  const { router, db } = testClient({ reconnectDelay: 10, maxReconnectDelay: 100 })
+  const pools = [await testPool(both.url, ONE), await testPool(both.url, TWO)]
+  const ids = pools.map(({ id }) => id)
+  for (const pool of pools) router.registerPool(pool)
+  await router.connectToServer(both.url, ids)
+  const cachedAt = Date.now()
+  await db.saveCachedPeers([{ serverId: 'peer', endpoints: [peer.url], poolIds: ids, cachedAt }])
+  await both.stop()
+  await expect.poll(() => router.getConnectionForPool(ids[0]!)?.url).toBe(peer.url)
+  if (accepted.length === 2) {
+    await expect.poll(() => router.getConnections()).toMatchObject([{ url: peer.url }])
+    return
+  }
+  await both.start()
+  await expect.poll(() => router.getConnectionForPool(ids[1]!)?.url).toBe(both.url)
+})
+
+test('a single pool never changes its relay', async () => {
+  const { router, db, one, entry, urls, ids } = await threeRelays([ONE, TWO])
+  await router.removePool(ids[1]!)
+  await router.connectAll()
+  await expect.poll(() => db.getCachedPeers()).toMatchObject([{ serverId: entry.serverId }])
+  expect(urls()).toEqual([one.url])
+})
