@@ -28,7 +28,13 @@ export {
 export { buildReactionId } from './reactions'
 export { onChatsNeedRecount } from './read-marks'
 export { buildReadReceiptId } from './receipts'
-export { EVENT_PAGE } from './tables'
+export {
+  EVENT_PAGE,
+  onDatabaseDeleted,
+  reacquireAllDatabases,
+  releaseAllDatabases,
+  setDeletingHere,
+} from './tables'
 
 /** Makes a method of a function that takes the database first. */
 const method = <Args extends unknown[], Answer>(
