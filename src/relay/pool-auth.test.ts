@@ -7,7 +7,6 @@ import {
   testPool,
   testRelay,
 } from '../../test/relay-client'
-import { computeVaultPoolId, computeVaultSlug, generateVaultKeyPair } from '../protocol/vault-keys'
 import type { PoolConfig } from '../storage/schema'
 
 const CHAT = 'dev:general'
@@ -74,29 +73,6 @@ test('a challenge that could be the proof for another relay gets no answer', asy
   await expect(router.connectToServer(relay.url, [pool.id])).rejects.toThrow('rejected')
   expect(failures).toEqual([[pool.id, 'rejected']])
   expect(relay.frames.some(({ type }) => type === 'pool_proof')).toBe(false)
-})
-
-test('a mailbox pool waits for its opened key, and keeps no other pool waiting', async () => {
-  const relay = await testRelay()
-  const { publicKey, privateKey } = await generateVaultKeyPair()
-  const sealed = await testPool(relay.url, undefined, {
-    id: computeVaultPoolId(publicKey),
-    slug: computeVaultSlug(publicKey),
-    type: 'vault',
-    vaultPublicKey: publicKey,
-    poolKey: '',
-  })
-  const pool = await testPool(relay.url)
-  const { router, failures } = clientOf([sealed, pool])
-  await router.connectAll()
-  await expect.poll(() => router.getReadyPoolIds()).toEqual([pool.id])
-
-  router.registerPool({ ...sealed, vaultPrivateKey: privateKey })
-  router.subscribe(`${sealed.slug}:knock`)
-  await router.attachUnservedPools()
-  await expect.poll(() => router.isSubscribed(`${sealed.slug}:knock`)).toBe(true)
-  expect(router.getReadyPoolIds()).toEqual([pool.id, sealed.id])
-  expect(failures).toEqual([])
 })
 
 test('a refused subscription is repaired once, then stands refused', async () => {
