@@ -94,7 +94,7 @@ export const resetNotedPools = (): void => noted.clear()
 /** Writes down where the configuration's pools came from, once for each. */
 export async function notePoolsSeen(
   pools: readonly PoolConfig[],
-  sight: ConfigSight | undefined,
+  sight: ConfigSight | null,
   table: AuditTable = db.poolAudit,
 ): Promise<void> {
   for (const { id: poolId, slug, type, origin, serverUrl } of pools) {

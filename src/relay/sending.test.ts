@@ -154,7 +154,9 @@ describe('on a slow line', () => {
       getConnectionForChat: () => state.connections.get('s'),
       dropLostSocket: () => {},
     })
-    return { socket, sender, written }
+    const ack = (eventId: string) =>
+      sender.takeAck(state.connections.get('s')!, { eventId, chatId: CHAT })
+    return { socket, sender, written, ack }
   }
 
   it('does not count the time in which a file leaves the buffer before a message', async () => {
@@ -177,6 +179,21 @@ describe('on a slow line', () => {
     // It has left, and no answer came in the whole time.
     await vi.advanceTimersByTimeAsync(1500)
     expect(sends()).toBe(2)
+  })
+
+  it('waits while the relay answers what was sent before', async () => {
+    const { sender, written, ack } = slowSender()
+    const ids = ['first', 'second', 'third', 'last']
+    for (const id of ids)
+      sender.sendTransportEnvelopeTracked(testEnvelope(CHAT, { id })).catch(() => {})
+    for (const id of ids.slice(0, 3)) {
+      await vi.advanceTimersByTimeAsync(1000)
+      ack(id)
+    }
+    await vi.advanceTimersByTimeAsync(1400)
+    expect(written).toEqual(ids)
+    await vi.advanceTimersByTimeAsync(100)
+    expect(written).toEqual([...ids, 'last'])
   })
 
   it('sends once more after the usual time when the buffer stands still', async () => {

@@ -33,11 +33,11 @@ interface TrackedEnvelope {
 interface Flight {
   readonly connection: RelayConnection
   readonly socket: WebSocket
-  /** Reached by the socket once the envelope has left its buffer. */
+  /** Its place in the traffic of the socket. */
   readonly mark: number
-  /** How far the socket was at the last look. */
-  reached: number
-  /** Whether the envelope still stood in the buffer at the last look. */
+  /** What had left the socket's buffer at the last look. */
+  left: number
+  /** Whether the envelope stood in a moving buffer at the last look. */
   held: boolean
   deadline: ReturnType<typeof setTimeout>
 }
@@ -149,6 +149,9 @@ export class EnvelopeSender {
     connection.unackedInARow = 0
     const entry = this.#tracked.get(eventId)
     if (entry) {
+      const { flight, resent } = entry
+      // The answer to an envelope sent twice may mean either.
+      if (flight && !resent) this.#traffic.noteAck(flight.socket, flight.mark)
       this.#drop(entry)
       this.#queues.get(entry.poolId)?.delete(eventId)
       this.#report(entry.envelope, 'acked')
@@ -245,20 +248,21 @@ export class EnvelopeSender {
   #follow(entry: TrackedEnvelope, way: Pick<Flight, 'connection' | 'socket' | 'mark'>): void {
     land(entry)
     entry.sentAt = nowMicroseconds()
-    const reached = this.#traffic.reached(way.socket)
-    entry.flight = { ...way, reached, held: false, deadline: this.#deadline(entry) }
+    const left = this.#traffic.left(way.socket)
+    entry.flight = { ...way, left, held: false, deadline: this.#deadline(entry) }
     this.#report(entry.envelope, 'sent')
   }
 
-  #deadline = (entry: TrackedEnvelope) =>
-    setTimeout(() => this.#judge(entry), this.state.config.ackTimeout)
+  #deadline = (entry: TrackedEnvelope, withinMs = this.state.config.ackTimeout) =>
+    setTimeout(() => this.#judge(entry), withinMs)
 
   /** No acknowledgement came in time: the envelope is sent once more, then given up. */
   #judge(entry: TrackedEnvelope): void {
     const { flight, envelope, poolId } = entry
     if (!flight) return
-    if (this.#isLeaving(flight)) {
-      flight.deadline = this.#deadline(entry)
+    const grace = this.#graceOf(flight)
+    if (grace > 0) {
+      flight.deadline = this.#deadline(entry, grace)
       return
     }
     if (entry.resent) return this.#giveUp(entry, flight.connection)
@@ -271,15 +275,19 @@ export class EnvelopeSender {
   }
 
   /**
-   * Megabytes of a file may stand in the socket's buffer before a message. While they move on, the
-   * relay is not late; and once the message has left, it gets the whole time to answer.
+   * How long (ms) the relay may still take. The line may be slow: as long as it moves what was sent
+   * before the envelope, megabytes of a file perhaps, the relay is not late.
    */
-  #isLeaving(flight: Flight): boolean {
-    const reached = this.#traffic.reached(flight.socket)
+  #graceOf(flight: Flight): number {
+    const { socket, mark } = flight
+    const { ackTimeout } = this.state.config
+    const left = this.#traffic.left(socket)
     const wasHeld = flight.held
-    flight.held = reached > flight.reached && reached < flight.mark
-    flight.reached = reached
-    return flight.held || wasHeld
+    flight.held = left > flight.left && left < mark
+    flight.left = left
+    if (flight.held || wasHeld) return ackTimeout
+    const { acked, ackedAt } = this.#traffic.of(socket)
+    return acked < mark ? ackedAt + ackTimeout - performance.now() : 0
   }
 
   #giveUp(entry: TrackedEnvelope, connection: RelayConnection): void {
