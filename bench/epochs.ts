@@ -1,6 +1,6 @@
 import { ChatKeyManager } from '../src/keys/chat-key-manager'
 import { sealUnder } from '../src/keys/epoch-seals'
-import { TestKeyDatabase } from '../test/key-database'
+import { ChatDatabase } from '../src/storage/database'
 import { bench } from './bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
@@ -8,7 +8,7 @@ const EPOCHS = 100
 const ENVELOPES = 1000
 const AT_ONCE = 100
 
-const db = new TestKeyDatabase('epochs')
+const db = new ChatDatabase('epochs')
 await db.delete({ disableAutoOpen: false })
 const keys = new ChatKeyManager(db)
 await keys.generateDualKeys(CHAT)

@@ -2,13 +2,13 @@ import { KeyStore } from '../src/keys/key-store'
 import { createLocalColdKeySigner } from '../src/keys/local-cold-key'
 import { createLocalHotKeySigner } from '../src/keys/local-hot-key'
 import { DEFAULT_PASSWORD } from '../src/keys/sealing'
+import { ChatDatabase } from '../src/storage/database'
 import { makeIdentity } from '../test/identity'
-import { TestKeyDatabase } from '../test/key-database'
 import { bench } from './bench'
 
 const PASSWORD = 'correct horse'
 
-const db = new TestKeyDatabase('bench-unlock')
+const db = new ChatDatabase('bench-unlock')
 await db.delete()
 await db.open()
 const store = new KeyStore()

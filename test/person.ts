@@ -12,12 +12,12 @@ import { provenKeysIn } from '../src/protocol/genesis'
 import { JournalSenderKeyResolver } from '../src/protocol/sender-keys'
 import type { IntroductionView, ProtocolEvent, SeatSource } from '../src/protocol/types'
 import { SignatureVerifier } from '../src/protocol/verifier'
+import { ChatDatabase } from '../src/storage/database'
 import { makeIdentity } from './identity'
-import { TestKeyDatabase } from './key-database'
 
 /** Somebody with a device of their own: a database, keys, and all that works on them. */
 export class Person {
-  readonly db = new TestKeyDatabase(`test-${opaqueId()}`)
+  readonly db = new ChatDatabase(`test-${opaqueId()}`)
   readonly store = new KeyStore()
   readonly cold = createLocalColdKeySigner(this.db, this.store)
   readonly hot = createLocalHotKeySigner(this.db, this.store)

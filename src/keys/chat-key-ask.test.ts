@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { TestKeyDatabase } from '../../test/key-database'
 import { buildChatKeyAsk, buildChatKeyGive } from '../protocol/asks'
+import { ChatDatabase } from '../storage/database'
 import { ChatKeyAsk, type ChatKeyAskDeps, type ChatKeyPeer, isFutureEpoch } from './chat-key-ask'
 import { ChatKeyManager } from './chat-key-manager'
 import { exportRawKey, generateChatKey } from './chat-key-records'
@@ -65,7 +65,7 @@ function newChat(names: string[]) {
 }
 
 class Member {
-  readonly keys = new ChatKeyManager(new TestKeyDatabase(`asks-${people++}`))
+  readonly keys = new ChatKeyManager(new ChatDatabase(`asks-${people++}`))
   readonly held: Envelope[] = []
   readonly log: Envelope[] = []
   declare ask: ChatKeyAsk

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { TestKeyDatabase } from '../../test/key-database'
+import { ChatDatabase } from '../storage/database'
 import { ChatKeyManager } from './chat-key-manager'
 import { type ChatKeyRecord, type PreparedEpoch, storedKeyId } from './chat-key-records'
 import type { SealedEpochLink } from './epoch-links'
@@ -11,7 +11,7 @@ const OWN = { purpose: 'own-copy' } as const
 
 let people = 0
 function newPerson() {
-  const db = new TestKeyDatabase(`epochs-${people++}`)
+  const db = new ChatDatabase(`epochs-${people++}`)
   return { db, keys: new ChatKeyManager(db) }
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { makeIdentity } from '../../test/identity'
-import { TestKeyDatabase } from '../../test/key-database'
+import { ChatDatabase } from '../storage/database'
 import { AvatarKeyCache } from './avatar-key-cache'
 import { generateColdKeyPair, generateDID } from './did-crypto'
 import { DIDService } from './did-service'
@@ -8,8 +8,8 @@ import { KeyStore } from './key-store'
 import { createLocalColdKeySigner } from './local-cold-key'
 import type { ContactRow, SeatRow } from './ports'
 
-let db: TestKeyDatabase
-beforeEach(() => void (db = new TestKeyDatabase(`did-${Math.random()}`)))
+let db: ChatDatabase
+beforeEach(() => void (db = new ChatDatabase(`did-${Math.random()}`)))
 afterEach(() => db.delete())
 
 const seat = (id: string, avatarDid: string, coldPublicKey: string, isActive = true): SeatRow => ({

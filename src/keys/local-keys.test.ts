@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import { makeIdentity } from '../../test/identity'
-import { TestKeyDatabase } from '../../test/key-database'
 import { wrapMessageKey } from '../protocol/boxes'
 import { verifyDidOwnership } from '../protocol/did'
 import { getCrypto } from '../protocol/encoding'
 import { envelopeSigner } from '../protocol/signatures'
 import { generateVaultKeyPair } from '../protocol/vault-keys'
+import { ChatDatabase } from '../storage/database'
 import {
   ColdKeyDidMismatchError,
   ColdKeyLockedError,
@@ -21,19 +21,19 @@ import type { AvatarRow, PoolConfig } from './ports'
 import { openPoolKey, putHotKey, resealRow, sealedPool } from './sealed-keys'
 import { DEFAULT_PASSWORD, WrongColdKeyPasswordError } from './sealing'
 
-const databases: TestKeyDatabase[] = []
+const databases: ChatDatabase[] = []
 afterEach(async () => {
   for (const db of databases.splice(0)) await db.delete()
 })
 
-function makeDatabase(): TestKeyDatabase {
-  const db = new TestKeyDatabase(`keys-${Math.random()}`)
+function makeDatabase(): ChatDatabase {
+  const db = new ChatDatabase(`keys-${Math.random()}`)
   databases.push(db)
   return db
 }
 
 /** A page over the database: each starts with a locked store. */
-function openPage(db: TestKeyDatabase) {
+function openPage(db: ChatDatabase) {
   const store = new KeyStore()
   return {
     store,
@@ -58,7 +58,7 @@ async function unlock({ cold, hot }: Page, avatar: AvatarRow, password: string):
   await hot.adoptVaultSalt(avatar.id, password)
 }
 
-async function expectNoReadableKey(db: TestKeyDatabase): Promise<void> {
+async function expectNoReadableKey(db: ChatDatabase): Promise<void> {
   const rows = await Promise.all(
     [db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()),
   )
