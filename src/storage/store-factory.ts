@@ -1,7 +1,7 @@
 import { NEWEST_VERSION } from './schema'
 
-// The library stores its versions times ten.
-const NEWEST_STORED = NEWEST_VERSION * 10
+/** The library stores its versions times ten. */
+const VERSION_FACTOR = 10
 
 const EVENTS = ['success', 'error', 'blocked', 'upgradeneeded'] as const
 
@@ -35,13 +35,15 @@ export class StoreFactory {
     const hear = (event: Event) => {
       if (!this.wanted) return undo(request)
       const type = event.type as (typeof EVENTS)[number]
-      const { oldVersion } = event as IDBVersionChangeEvent
-      if (type !== 'upgradeneeded' || oldVersion === 0 || oldVersion >= NEWEST_STORED)
+      const from = (event as IDBVersionChangeEvent).oldVersion / VERSION_FACTOR
+      if (type !== 'upgradeneeded' || from === 0 || from >= NEWEST_VERSION)
         return opening[`on${type}`]?.(event)
       for (const each of EVENTS) request.removeEventListener(each, hear)
       request.addEventListener('error', (aborted) => {
         aborted.preventDefault()
-        upgrade(name).then(start, (error: unknown) => opening.onerror?.({ target: { error } }))
+        upgrade(name, from).then(start, (error: unknown) =>
+          opening.onerror?.({ target: { error } }),
+        )
       })
       request.transaction!.abort()
     }
@@ -53,9 +55,9 @@ export class StoreFactory {
   deleteDatabase = (name: string) => indexedDB.deleteDatabase(name)
 }
 
-async function upgrade(name: string): Promise<void> {
+async function upgrade(name: string, from: number): Promise<void> {
   const { upgradeOldDatabase } = await import('./upgrade/upgrade')
-  await upgradeOldDatabase(name)
+  await upgradeOldDatabase(name, from)
 }
 
 function undo(request: IDBOpenDBRequest): void {

@@ -1,5 +1,7 @@
 import { forceCloseDatabase } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MessageView } from '../protocol/types'
+import type { RawEventRow } from './schema'
 import {
   ChatTables,
   onDatabaseDeleted,
@@ -29,6 +31,18 @@ const deleteFromOutside = () =>
   })
 /** The types do not tell that it takes what the browser's interface gives. */
 const lose = () => forceCloseDatabase(db.backendDB() as never)
+
+test('rows of two tables with one id are not confused within a transaction', async () => {
+  const event = { id: 'one', chatId: 'c', envelope: '{}' } as RawEventRow
+  const message = { id: 'one', chatId: 'c', content: 'Hello', pos: 1 } as MessageView
+  await db.rawEvents.put(event)
+  await db.messagesView.put(message)
+  await db.transaction('rw', db.rawEvents, db.messagesView, async () => {
+    await db.rawEvents.toCollection().modify(() => false)
+    await db.messagesView.update('one', { status: 'sent' })
+  })
+  expect(await db.messagesView.get('one')).toMatchObject({ content: 'Hello', status: 'sent' })
+})
 
 test('a connection that is lost opens again by itself', async () => {
   lose()

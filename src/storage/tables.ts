@@ -1,5 +1,6 @@
 import { Dexie, type PromiseExtended, type Table } from 'dexie'
 import { KivDerivedFields } from './derived-fields'
+import { freshRows } from './fresh-rows'
 import { KivIdCache } from './row-cache'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from './schema'
 import { StoreFactory } from './store-factory'
@@ -37,6 +38,7 @@ export class ChatTables extends Library {
     this.stores = stores
     liveDatabases.add(this)
     this.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
+    this.use(freshRows)
     this.use(KivDerivedFields(() => this.name))
     this.use(KivIdCache(() => this.name))
     this.on('ready', () => this.connected(), true)

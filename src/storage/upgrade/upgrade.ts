@@ -1,11 +1,30 @@
 import { Dexie } from 'dexie'
+import { freshRows } from '../fresh-rows'
+import { UPGRADE_STEPS } from './steps'
 import versions from './versions.json'
 
-/** Takes a store of any older version through all its upgrade steps, or leaves it as it was. */
-export async function upgradeOldDatabase(name: string): Promise<void> {
+/** Layouts of the tables that a version changes; null for one that it removes. */
+type Layouts = Record<string, string | null>
+
+/**
+ * Takes a store from an older version through all that came after it, in one transaction. No
+ * derived field is filled in: each step says itself what becomes of a row.
+ */
+export async function upgradeOldDatabase(name: string, from: number): Promise<void> {
   const db = new Dexie(name, { cache: 'disabled' })
-  for (const [version, tables] of versions as [number, Record<string, string | null>][])
-    db.version(version).stores(tables)
-  await db.open()
-  db.close()
+  db.use(freshRows)
+  const known: Layouts = {}
+  for (const [number, layouts] of versions as [number, Layouts][]) {
+    Object.assign(known, layouts)
+    // The library takes long over many versions, so those before the store's own are one.
+    if (number < Math.floor(from)) continue
+    const version = db.version(number).stores({ ...known })
+    const step = UPGRADE_STEPS.get(number)
+    if (step) version.upgrade(step)
+  }
+  try {
+    await db.open()
+  } finally {
+    db.close()
+  }
 }
