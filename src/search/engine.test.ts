@@ -1,0 +1,125 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { MessageView } from '../protocol/types'
+import { ChatDatabase } from '../storage/database'
+import type { FileMetadataRow } from '../storage/schema'
+import { MessageSearchEngine, type SearchOptions } from './engine'
+import { MessageSearchIndex } from './message-index'
+
+const TEA = 'dev:tea:1'
+const WORK = 'dev:work:1'
+let db: ChatDatabase
+let engine: MessageSearchEngine
+
+beforeEach(() => {
+  db = new ChatDatabase(`search-engine-${Math.random()}`)
+  engine = new MessageSearchEngine(db)
+})
+
+/** Messages by id, each a second after the one before. */
+async function fill(texts: Record<string, string | Partial<MessageView>>): Promise<void> {
+  await db.messagesView.bulkPut(
+    Object.entries(texts).map(([id, text], second) => ({
+      id,
+      chatId: TEA,
+      senderAvatarId: 'anna',
+      type: 'text',
+      content: '',
+      createdAt: new Date(second * 1000),
+      ts: second * 1_000_000,
+      status: 'sent' as const,
+      ...(typeof text === 'string' ? { content: text } : text),
+    })),
+  )
+  await new MessageSearchIndex(db).sweepAll()
+}
+
+async function found(query: string, options?: SearchOptions): Promise<string> {
+  const { hits } = await engine.search(query, options)
+  return hits.map(({ messageId }) => messageId).join(' ')
+}
+
+test.each<[query: string, found: string, options?: SearchOptions]>([
+  ['tea', 'd c b a'],
+  ['tea five', 'c a'],
+  ['"tea at five"', 'a'],
+  ['te*', 'd c b a'],
+  ['te', ''],
+  ['te', 'd c b a', { prefixLast: true }],
+  ['tea -five', 'd b'],
+  ['tea -fi*', 'd b'],
+  ['tea -"at five"', 'd c b'],
+  ['tea zebra', ''],
+  ['-tea', ''],
+  [' !', ''],
+  ['tea', 'd b', { chatId: WORK }],
+  ['tea', 'c a', { chatIds: [TEA, 'dev:other:1'] }],
+  ['tea', 'd c b a', { chatIds: [] }],
+])('%s finds "%s"', async (query, ids, options) => {
+  await fill({
+    a: 'Tea at five',
+    b: { content: 'No tea', chatId: WORK },
+    c: 'Five at tea?',
+    d: { content: 'TEA!', chatId: WORK },
+    e: { content: 'Tea, deleted', isDeleted: true },
+    f: { content: 'Tea joined', type: 'join' },
+  })
+  expect(await found(query, options)).toBe(ids)
+})
+
+test('a page of hits, and the count of all', async () => {
+  await fill({ a: 'one', b: 'one', c: { content: 'one', ts: 1_000_000 }, d: 'one' })
+  const { hits, total, perChat, truncated } = await engine.search('one', { limit: 2, offset: 1 })
+  expect(hits.map(({ messageId }) => messageId)).toEqual(['b', 'c'])
+  expect({ total, truncated, perChat }).toEqual({
+    total: 4,
+    truncated: false,
+    perChat: new Map([[TEA, 4]]),
+  })
+  expect(await engine.search('one', { candidateCap: 3 })).toMatchObject({
+    total: 3,
+    truncated: true,
+  })
+})
+
+test('by relevance, a phrase counts three times', async () => {
+  await fill({
+    phrases: 'green tea, green tea, cup',
+    words: 'green tea cup cup cup',
+    newest: 'green tea cup cup cup',
+  })
+  expect(await found('"green tea" cup', { sort: 'relevance' })).toBe('phrases newest words')
+  const { hits } = await engine.search('"green tea" cup', { sort: 'relevance' })
+  expect(hits.map(({ score }) => score)).toEqual([7, 6, 6])
+})
+
+test('a message is found by the names of its files', async () => {
+  const song: FileMetadataRow = {
+    id: 'song',
+    chatId: TEA,
+    createdAt: new Date(0),
+    name: 'track01.mp3',
+    info: [{ t: 'id3', v: { TIT2: 'Evening Bells' } }],
+  }
+  await db.fileMetadata.put(song)
+  const words = Array.from({ length: 600 }, (_, at) => `w${at}`).join(' ')
+  await fill({
+    a: { type: 'file', content: 'Listen', fileRefs: ['song'] },
+    b: { type: 'file', content: words, fileRefs: ['song', 'unknown'] },
+    c: 'Bells',
+  })
+  expect(await found('bells')).toBe('c b a')
+  expect(await found('listen "evening bells"')).toBe('a')
+  expect(await found('bells -track01')).toBe('c')
+  const { hits } = await engine.search('listen bells')
+  expect(hits[0]).toMatchObject({ messageId: 'a', senderAvatarId: 'anna', type: 'file' })
+  expect(hits[0]?.snippet.text).toContain('Evening Bells')
+})
+
+test('a rare word is found beside one that stands in too many messages', async () => {
+  await fill({ a: 'the', b: 'the', c: 'the', d: 'the rare', e: 'rare' })
+  expect(await engine.search('the rare', { postingCap: 2 })).toMatchObject({
+    hits: [{ messageId: 'd' }],
+    total: 1,
+    truncated: true,
+  })
+})

@@ -1,0 +1,228 @@
+import type { MessageView } from '../protocol/types'
+import { db, type ChatDatabase } from '../storage/database'
+import {
+  dropFeedChanges,
+  pendingFeedChanges,
+  subscribeFeedChanges,
+  takeFeedChanges,
+} from '../storage/feed'
+import { fileSearchTerms, messageSearchTerms, searchEntryOf } from '../storage/row-rules'
+import type { MessageSearchRow } from '../storage/schema'
+
+/** Raised when search rows or message terms are made in another way: all chats are rebuilt then. */
+const INDEX_VERSION = 2
+const FILES_TERMS_VERSION = 1
+const SEARCH_FLUSH_DELAY_MS = 30
+const SEARCH_BATCH_ROWS = 200
+const SWEEP_BATCH_IDS = 500
+
+export interface SweepStatistics {
+  indexed: number
+  removed: number
+  /** Messages whose terms were out of date. */
+  rebuilt: number
+}
+
+type FeedChange = ReturnType<typeof takeFeedChanges>[number]
+
+/**
+ * Keeps a search row for each message of the timeline. It follows what this page writes, and sweeps
+ * for what was written while nobody followed.
+ */
+export class MessageSearchIndex {
+  private timer: ReturnType<typeof setTimeout> | null = null
+  private flushing = Promise.resolve()
+  private unsubscribe: (() => void) | null = null
+
+  constructor(private readonly db: ChatDatabase) {}
+
+  get pendingCount(): number {
+    return pendingFeedChanges(this.db.name)
+  }
+
+  /** Empties an index of another version, so that the next sweep builds it anew. */
+  ensureVersion(): Promise<boolean> {
+    const { messageSearch, searchMeta } = this.db
+    return this.db.transaction('rw', messageSearch, searchMeta, async () => {
+      if (await this.isMarked('indexer', INDEX_VERSION)) return false
+      await messageSearch.clear()
+      await searchMeta.where('key').startsWith('chat:').delete()
+      await searchMeta.put({ key: 'indexer', version: INDEX_VERSION })
+      return true
+    })
+  }
+
+  attach(): void {
+    if (this.unsubscribe) return
+    this.unsubscribe = subscribeFeedChanges(this.db.name, () => this.schedule())
+    if (this.pendingCount) this.schedule()
+  }
+
+  detach(): void {
+    if (!this.unsubscribe) return
+    this.unsubscribe()
+    this.unsubscribe = null
+    if (this.timer !== null) clearTimeout(this.timer)
+    this.timer = null
+    dropFeedChanges(this.db.name)
+  }
+
+  schedule(): void {
+    this.timer ??= setTimeout(() => {
+      this.timer = null
+      void this.flush()
+    }, SEARCH_FLUSH_DELAY_MS)
+  }
+
+  /** Writes what the feed has told; one flush after the other. */
+  flush(): Promise<void> {
+    this.flushing = this.flushing
+      .then(() => (this.unsubscribe ? this.indexChanges(takeFeedChanges(this.db.name)) : undefined))
+      .catch((error: unknown) => console.warn('[search] Changes were not indexed:', error))
+    return this.flushing
+  }
+
+  indexChanges(changes: readonly FeedChange[]): Promise<void> {
+    return this.writeRows(
+      changes.flatMap(({ row }) => row ?? []),
+      changes.flatMap(({ id, row }) => (row ? [] : id)),
+    )
+  }
+
+  indexViews(messages: readonly MessageView[]): Promise<void> {
+    return this.writeRows(messages.map(searchEntryOf), [])
+  }
+
+  /** Brings the search rows of these ids in line with the timeline. */
+  indexByIds(ids: readonly string[]): Promise<void> {
+    const { messagesView, messageSearch } = this.db
+    // In one transaction: a message deleted in between would keep its search row.
+    return this.db.transaction('rw', messagesView, messageSearch, async () => {
+      const messages = (await messagesView.bulkGet([...ids])).filter((message) => !!message)
+      const there = new Set(messages.map(({ id }) => id))
+      await this.writeRows(
+        messages.map(searchEntryOf),
+        ids.filter((id) => !there.has(id)),
+      )
+    })
+  }
+
+  async writeRows(rows: readonly MessageSearchRow[], deleted: readonly string[]): Promise<void> {
+    if (!rows.length && !deleted.length) return
+    const { messageSearch } = this.db
+    await this.db.transaction('rw', messageSearch, async () => {
+      await messageSearch.bulkPut(rows)
+      await messageSearch.bulkDelete([...deleted])
+    })
+  }
+
+  /** Repairs a chat's search rows; a chat never built by this version is rebuilt. */
+  async sweepChat(chatId: string): Promise<SweepStatistics> {
+    if (!(await this.isMarked(`chat:${chatId}`, INDEX_VERSION))) return this.rebuildChat(chatId)
+    return { ...(await this.repairRows(chatId)), rebuilt: 0 }
+  }
+
+  /** Computes the terms and search rows of a whole chat again. */
+  async rebuildChat(chatId: string): Promise<SweepStatistics> {
+    const statistics = { indexed: 0, removed: 0, rebuilt: 0 }
+    const ids = await this.db.messagesView.where({ chatId }).primaryKeys()
+    for (const batch of batchesOf(ids, SEARCH_BATCH_ROWS))
+      add(statistics, await this.rebuildRows(batch))
+    add(statistics, await this.repairRows(chatId))
+    await this.mark(`chat:${chatId}`, INDEX_VERSION, new Date())
+    return statistics
+  }
+
+  /** Sweeps all chats, those of late activity first. */
+  async sweepAll(): Promise<SweepStatistics> {
+    const { chats, messagesView, messageSearch } = this.db
+    const chatIds = new Set([
+      ...(await chats.orderBy('lastActivity').reverse().primaryKeys()),
+      ...((await messagesView.orderBy('chatId').uniqueKeys()) as string[]),
+      ...((await messageSearch.orderBy('chatId').uniqueKeys()) as string[]),
+    ])
+    const statistics = { indexed: 0, removed: 0, rebuilt: 0 }
+    for (const chatId of chatIds) add(statistics, await this.sweepChat(chatId))
+    await this.mark('indexer', INDEX_VERSION, new Date())
+    return statistics
+  }
+
+  /** Gives terms to file descriptions of older versions; answers how many had none. */
+  async describeFiles(): Promise<number> {
+    if (await this.isMarked('files', FILES_TERMS_VERSION)) return 0
+    let described = 0
+    const ids = await this.db.fileMetadata.toCollection().primaryKeys()
+    for (const batch of batchesOf(ids, SEARCH_BATCH_ROWS)) described += await this.describe(batch)
+    await this.mark('files', FILES_TERMS_VERSION)
+    return described
+  }
+
+  private rebuildRows(ids: string[]): Promise<Partial<SweepStatistics>> {
+    const { messagesView, messageSearch } = this.db
+    return this.db.transaction('rw', messagesView, messageSearch, async () => {
+      const messages = (await messagesView.bulkGet(ids)).filter((message) => !!message)
+      const stale = messages.flatMap((message) => {
+        const terms = messageSearchTerms(message)
+        return sameTerms(terms, message.terms) ? [] : { key: message.id, changes: { terms } }
+      })
+      if (stale.length) await messagesView.bulkUpdate(stale)
+      await messageSearch.bulkPut(messages.map(searchEntryOf))
+      return { indexed: messages.length, rebuilt: stale.length }
+    })
+  }
+
+  /** Adds missing search rows, and removes those without a message. */
+  private async repairRows(chatId: string): Promise<Omit<SweepStatistics, 'rebuilt'>> {
+    const { messagesView, messageSearch } = this.db
+    const [messages, rows] = await this.db.transaction('r', messagesView, messageSearch, () =>
+      Promise.all([
+        messagesView.where({ chatId }).primaryKeys(),
+        messageSearch.where({ chatId }).primaryKeys(),
+      ]),
+    )
+    const missing = without(messages, rows)
+    const leftOver = without(rows, messages)
+    for (const batch of batchesOf([...missing, ...leftOver], SWEEP_BATCH_IDS))
+      await this.indexByIds(batch)
+    return { indexed: missing.length, removed: leftOver.length }
+  }
+
+  private describe(ids: string[]): Promise<number> {
+    const { fileMetadata } = this.db
+    return this.db.transaction('rw', fileMetadata, async () => {
+      const files = await fileMetadata.bulkGet(ids)
+      const bare = files.flatMap((file) =>
+        file && !file.terms ? { key: file.id, changes: { terms: fileSearchTerms(file) } } : [],
+      )
+      if (bare.length) await fileMetadata.bulkUpdate(bare)
+      return bare.length
+    })
+  }
+
+  private async isMarked(key: string, version: number): Promise<boolean> {
+    return (await this.db.searchMeta.get(key))?.version === version
+  }
+
+  private async mark(key: string, version: number, sweptAt?: Date): Promise<void> {
+    await this.db.searchMeta.put({ key, version, ...(sweptAt && { sweptAt }) })
+  }
+}
+
+function* batchesOf(ids: string[], size: number): Generator<string[]> {
+  for (let start = 0; start < ids.length; start += size) yield ids.slice(start, start + size)
+}
+
+function add(sum: SweepStatistics, more: Partial<SweepStatistics>): void {
+  for (const [name, count] of Object.entries(more)) sum[name as keyof SweepStatistics] += count
+}
+
+const sameTerms = (terms: readonly string[], stored: readonly string[] | undefined): boolean =>
+  terms.length === stored?.length && terms.every((term, at) => term === stored[at])
+
+function without(ids: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(others)
+  return ids.filter((id) => !known.has(id))
+}
+
+/** The page's own. */
+export const messageSearchIndex = new MessageSearchIndex(db)

@@ -1,0 +1,49 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { setStoragePorts } from '../storage/ports'
+import { messageSearchIndex } from './message-index'
+import {
+  searchIndexBuilding,
+  searchIndexFailed,
+  startMessageSearch,
+  stopMessageSearch,
+} from './start'
+
+afterEach(() => {
+  stopMessageSearch()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+test('starts once, and sweeps when the page has time', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const sweep = vi.spyOn(messageSearchIndex, 'sweepAll')
+  await startMessageSearch()
+  await startMessageSearch()
+  expect(searchIndexBuilding.value).toBe(true)
+  expect(sweep).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1500)
+  await vi.waitFor(() => expect(searchIndexBuilding.value).toBe(false))
+  expect(sweep).toHaveBeenCalledOnce()
+})
+
+test('a failed start shows, and can be tried again', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(messageSearchIndex, 'ensureVersion').mockRejectedValueOnce(new Error('closed'))
+  await startMessageSearch()
+  expect(logged).toHaveBeenCalledOnce()
+  expect([searchIndexFailed.value, searchIndexBuilding.value]).toEqual([true, false])
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await startMessageSearch()
+  expect([searchIndexFailed.value, searchIndexBuilding.value]).toEqual([false, true])
+  vi.advanceTimersByTime(1500)
+  await vi.waitFor(() => expect(searchIndexBuilding.value).toBe(false))
+})
+
+test('leaves the search to a local node', async () => {
+  const attach = vi.spyOn(messageSearchIndex, 'attach')
+  setStoragePorts({ node: () => ({ tellAutoDownload: async () => ({ ok: true }) }) })
+  await startMessageSearch()
+  setStoragePorts({ node: () => null })
+  expect(attach).not.toHaveBeenCalled()
+  expect([searchIndexFailed.value, searchIndexBuilding.value]).toEqual([false, false])
+})

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { MessageView } from '../../src/protocol/types'
+import { snippetParts } from '../../src/search/match'
+import { db } from '../../src/storage/database'
+
+const CHAT = 'dev:tea:2NEpo7TZRRrL'
+
+/** A page of its own that searches; `search` gives what it finds, marked. */
+async function openPage() {
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  const page = frame.contentWindow as Window & typeof globalThis
+  const load = page.eval(`(file) => import("${location.origin}/src/" + file)`)
+  const start: typeof import('../../src/search/start') = await load('search/start.ts')
+  const engine: typeof import('../../src/search/engine') = await load('search/engine.ts')
+  const contract: typeof import('../../src/search/contract') = await load('search/contract.ts')
+  const storage: typeof import('../../src/storage/database') = await load('storage/database.ts')
+
+  const source = contract.searchDepsOf(engine.messageSearchEngine)
+  contract.setSearchFacade(() => ({
+    command: async (_, params) => ({ ok: true, value: await source.search(params) }),
+  }))
+  await start.startMessageSearch()
+  return {
+    db: storage.db,
+    async search(query: string) {
+      const { hits } = await contract.searchMessages(query)
+      return hits.map(({ snippet }) =>
+        snippetParts(snippet)
+          .map(({ text, hit }) => (hit ? `[${text}]` : text))
+          .join(''),
+      )
+    },
+    close: () => frame.remove(),
+  }
+}
+
+const message = (id: string, content: string, rest: Partial<MessageView> = {}): MessageView => ({
+  id,
+  chatId: CHAT,
+  senderAvatarId: 'did:kiv:anna',
+  type: 'text',
+  content,
+  createdAt: new Date(),
+  ts: Date.now() * 1000,
+  status: 'sent',
+  ...rest,
+})
+
+test('finds messages soon after they came, and after a reload those that no index saw', async () => {
+  const first = await openPage()
+  await first.db.persistMessages([{ message: message('a', '👩‍💻😀 Чай в пять, чай!') }])
+  await expect
+    .poll(() => first.search('чай'), { timeout: 1000 })
+    .toEqual(['👩‍💻😀 [Чай] в пять, [чай]!'])
+  first.close()
+
+  // This window has no index.
+  await db.fileMetadata.put({
+    id: 'song',
+    chatId: CHAT,
+    createdAt: new Date(),
+    name: 'track01.mp3',
+    info: [{ t: 'id3', v: { TIT2: 'Evening Bells' } }],
+  })
+  const song = message('b', '😀 Listen', { type: 'file', fileRefs: ['song'] })
+  await db.persistMessages([{ message: song }])
+
+  const second = await openPage()
+  await expect
+    .poll(() => second.search('bells'), { timeout: 10_000 })
+    .toEqual(['😀 Listen\ntrack01.mp3\nEvening [Bells]'])
+  second.close()
+})
