@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest'
+import { liveQuery } from '../../src/storage/live-query'
+import type { ChatRow } from '../../src/storage/schema'
+import { ChatTables, onDatabaseDeleted } from '../../src/storage/tables'
+import { watchTable } from '../../src/storage/watch-table'
+import { inSecondTab } from './tab'
+
+const chat = (id: string, name: string): ChatRow => ({
+  id,
+  name,
+  createdAt: new Date(0),
+  lastActivity: new Date(0),
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+})
+
+const secondTab = () =>
+  inSecondTab<typeof import('../../src/storage/tables')>('/src/storage/tables.ts')
+
+test('what one tab commits, the other sees in lists, in single reads and in its table events', async () => {
+  const here = new ChatTables('two-tabs')
+  const there = new (await secondTab()).ChatTables('two-tabs')
+  await here.chats.bulkPut([chat('a', 'Anna'), chat('b', 'Boris')])
+  expect((await here.chats.get('a'))?.name).toBe('Anna')
+
+  const names = vi.fn()
+  const heard = vi.fn()
+  const list = liveQuery(async () => {
+    const rows = await here.chats.bulkGet(['a', 'b', 'c'])
+    return rows.map((row) => row?.name)
+  }).subscribe(names)
+  const stop = watchTable('chats', heard)
+  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith(['Anna', 'Boris', undefined]))
+
+  await there.chats.update('a', { name: 'Anja' })
+  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith(['Anja', 'Boris', undefined]))
+  expect((await here.chats.get('a'))?.name).toBe('Anja')
+  await there.chats.add(chat('c', 'Clara'))
+  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith(['Anja', 'Boris', 'Clara']))
+  expect(heard.mock.calls).toEqual([[['a']], [['c']]])
+  await there.chats.clear()
+  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith([undefined, undefined, undefined]))
+  expect(heard).toHaveBeenLastCalledWith(undefined)
+
+  list.unsubscribe()
+  stop()
+  await here.delete()
+})
+
+test('a page hears when another tab deletes the database, not when it does so itself', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const tab = await secondTab()
+  const here = new ChatTables('deleted')
+  const there = new tab.ChatTables('deleted')
+  const [heardHere, heardThere] = [vi.fn(), vi.fn()]
+  const stop = onDatabaseDeleted(heardHere)
+  tab.onDatabaseDeleted(heardThere)
+
+  await Promise.all([here.open(), there.open()])
+  await there.delete()
+  await vi.waitFor(() => expect(heardHere.mock.calls).toEqual([['deleted']]))
+  expect(heardThere).not.toHaveBeenCalled()
+  await expect(here.chats.count()).rejects.toMatchObject({ name: 'DatabaseClosedError' })
+
+  await Promise.all([here.open(), there.open()])
+  await here.delete()
+  await vi.waitFor(() => expect(heardThere.mock.calls).toEqual([['deleted']]))
+  expect(heardHere).toHaveBeenCalledTimes(1)
+  stop()
+  vi.restoreAllMocks()
+})
