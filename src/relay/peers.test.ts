@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Pool } from '../../dev/relay/pool'
 import { testClient, testPool, testRelay } from '../../test/relay-client'
 import { computePoolId } from '../protocol/pool-proofs'
@@ -23,7 +23,10 @@ async function threeRelays(third: Pool[], namesPeers = true) {
   }
   const answer = { type: 'peers', payload: { peers: [entry] } }
   one.rule({ type: 'peers' }, namesPeers ? { instead: answer } : 'drop')
-  const client = testClient({ reconnectDelay: 60_000, peersTimeout: 100 })
+  const client = testClient({
+    reconnectDelay: 60_000,
+    peersTimeout: namesPeers ? 5000 : 100,
+  })
   const pools = [await testPool(one.url, ONE), await testPool(two.url, TWO)]
   for (const pool of pools) client.router.registerPool(pool)
   const urls = () => client.router.getConnections().map(({ url }) => url)
@@ -108,6 +111,20 @@ test.each([
   }
   await both.start()
   await expect.poll(() => router.getConnectionForPool(ids[1]!)?.url).toBe(both.url)
+})
+
+test("of two relays that serve all pools, the one of the page's domain is kept", async () => {
+  const relay = await testRelay({ pools: [ONE, TWO] })
+  const { router } = testClient()
+  const pools = [await testPool(relay.url, ONE), await testPool(relay.url, TWO)]
+  const ids = pools.map(({ id }) => id)
+  for (const pool of pools) router.registerPool(pool)
+  await router.connectToServer(relay.url, ids)
+  const near = relay.url.replace('127.0.0.1', 'localhost')
+  vi.stubGlobal('__KIV_CONFIG__', { defaultServerUrl: near })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await router.optimizeConnections([{ serverId: 'near', endpoints: [near], poolIds: ids }])
+  expect(router.getConnections()).toMatchObject([{ url: near, status: 'connected' }])
 })
 
 test('a single pool never changes its relay', async () => {

@@ -26,7 +26,7 @@ interface Candidate {
 export class PeerNetwork {
   /** Remembered peers that no optimisation has seen yet. */
   #cachedPeers: PeerEntry[] = []
-  readonly #waiters = new Map<RelayConnection, Set<() => void>>()
+  readonly #waiters = new WeakMap<RelayConnection, Set<() => void>>()
   #optimizing: Promise<void> = Promise.resolve()
   #discovery: ReturnType<typeof setInterval> | undefined
 

@@ -59,16 +59,22 @@ export class RelayPings {
     let unsent = unsentBytes(connection)
     const look = (): void => {
       // A relay that vanished closes nothing; a slow line still empties its buffer.
-      const isAlive = connection.heard || unsentBytes(connection) < unsent
-      if (!isAlive) {
-        console.warn('[PoolRouter] Nothing heard since the last ping:', connection.url)
-        return this.calls.dropLostSocket(connection)
-      }
+      if (!connection.heard && unsentBytes(connection) >= unsent) this.#doubt(connection)
       connection.heard = false
       this.#ping(connection)
       unsent = unsentBytes(connection)
     }
     this.#timers.set(connection, setInterval(look, this.state.config.pingInterval))
+  }
+
+  /** The next ping decides: after a sleep, what arrived meanwhile is only heard now. */
+  #doubt(connection: RelayConnection): void {
+    const { ws } = connection
+    setTimeout(() => {
+      if (connection.heard || connection.ws !== ws) return
+      console.warn('[PoolRouter] Nothing heard since the last ping:', connection.url)
+      this.calls.dropLostSocket(connection)
+    }, this.state.config.ackTimeout)
   }
 
   #ping(connection: RelayConnection): void {

@@ -59,6 +59,8 @@ test('a relay that knows none of the pools is left alone', async () => {
   const opening = router.connectToServer(relay.url, [pool.id])
   await expect(opening).rejects.toThrow('server returned no challenges')
   expect(router.getConnections()).toMatchObject([{ status: 'failed', reconnectTimer: undefined }])
+  await router.removePool(pool.id)
+  expect(router.getConnections()).toEqual([])
 })
 
 test('a challenge that could be the proof for another relay gets no answer', async () => {

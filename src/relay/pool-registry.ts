@@ -223,14 +223,8 @@ export class PoolRegistry {
 
   /** Takes the pool from all connections, but for the one to `keptUrl`. */
   #release(poolId: string, keptUrl?: string): void {
-    const { connections, poolServers } = this.state
-    for (const connection of connections.values()) {
-      const holds =
-        connection.poolIds.includes(poolId) ||
-        connection.pendingPoolAuth.has(poolId) ||
-        poolServers.of(poolId).has(connection.serverId)
-      if (holds && connection.url !== keptUrl) this.calls.releasePool(connection, poolId)
-    }
+    for (const connection of this.state.connections.values())
+      if (connection.url !== keptUrl) this.calls.releasePool(connection, poolId)
   }
 
   #requireFreeSlug({ id, slug }: PoolConfig, previousId = id): void {

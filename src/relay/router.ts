@@ -14,7 +14,9 @@ import { RelayReceiver } from './receiving'
 import { EnvelopeSender } from './sending'
 import {
   createState,
+  type ObservableMap,
   type PoolRouterConfig,
+  type PoolServers,
   type RelayConnection,
   type RelayDatabase,
   type RouterState,
@@ -183,6 +185,15 @@ export class PoolRouter {
     this.#state.connections.get(serverId)
   getConnectionByUrl = (url: string): RelayConnection | undefined =>
     this.getConnections().find((connection) => connection.url === url)
+  /** By server id. The version rises when one comes or goes. */
+  get connections(): ReadonlyMap<string, RelayConnection> &
+    Pick<ObservableMap<never, never>, 'version'> {
+    return this.#state.connections
+  }
+  /** Which servers serve a pool, or are said to. The version rises with each change. */
+  get poolServers(): Pick<PoolServers, 'of' | 'version'> {
+    return this.#state.poolServers
+  }
   getConnections = (): RelayConnection[] => [...this.#state.connections.values()]
   getConnectionForPool = (poolId: string): RelayConnection | undefined =>
     connectionForPool(this.#state, poolId)

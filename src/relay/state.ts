@@ -121,7 +121,7 @@ export interface RouterState {
   /** By server id. */
   readonly connections: ObservableMap<string, RelayConnection>
   /** By pool id, in the order in which they came. */
-  readonly poolConfigs: ObservableMap<string, PoolConfig>
+  readonly poolConfigs: Map<string, PoolConfig>
   readonly poolServers: PoolServers
   readonly poolReadySet: Set<string>
   /** Chats whose traffic is wanted, connected or not. */
@@ -139,7 +139,7 @@ export const createState = (
   ports,
   halted: false,
   connections: new ObservableMap(),
-  poolConfigs: new ObservableMap(),
+  poolConfigs: new Map(),
   poolServers: new PoolServers(),
   poolReadySet: new Set(),
   desiredSubscriptions: new Set(),
