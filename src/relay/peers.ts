@@ -88,7 +88,9 @@ export class PeerNetwork {
       const url = serverUrl || this.#connected()[0]?.url
       if (!url) continue
       const known = this.#connectionTo(url)
-      if (known && known.status !== 'connected') known.pendingPoolAuth.add(id)
+      // After a plain refusal nobody opens the connection again.
+      const opensAnyway = known && (known.attempt || known.reconnectTimer)
+      if (opensAnyway) known.pendingPoolAuth.add(id)
       else await this.#connect(url, [id])
     }
   }

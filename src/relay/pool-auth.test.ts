@@ -52,15 +52,17 @@ test('a verdict that never comes ends with the limit, and still counts afterward
   await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id, late.id])
 })
 
-test('a relay that knows none of the pools is left alone', async () => {
+test('a relay that knows none of the pools is left alone until there is another', async () => {
   const relay = await testRelay()
   const pool = await testPool(relay.url, STRANGE)
   const { router } = clientOf([pool])
   const opening = router.connectToServer(relay.url, [pool.id])
   await expect(opening).rejects.toThrow('server returned no challenges')
   expect(router.getConnections()).toMatchObject([{ status: 'failed', reconnectTimer: undefined }])
-  await router.removePool(pool.id)
-  expect(router.getConnections()).toEqual([])
+  const known = await testPool(relay.url)
+  router.registerPool(known)
+  await router.attachUnservedPools()
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id])
 })
 
 test('a challenge that could be the proof for another relay gets no answer', async () => {
@@ -75,6 +77,8 @@ test('a challenge that could be the proof for another relay gets no answer', asy
   await expect(router.connectToServer(relay.url, [pool.id])).rejects.toThrow('rejected')
   expect(failures).toEqual([[pool.id, 'rejected']])
   expect(relay.frames.some(({ type }) => type === 'pool_proof')).toBe(false)
+  await router.removePool(pool.id)
+  expect(router.getConnections()).toEqual([])
 })
 
 test('a refused subscription is repaired once, then stands refused', async () => {
