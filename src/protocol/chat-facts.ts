@@ -1,12 +1,14 @@
-import type { ClassFields } from './types'
+import type { ClassFields, ProtocolEvent } from './types'
 
 /** At most so many proven hot keys count for one member of a chat. */
 export const REGISTRY_KEYS_PER_DID_LIMIT = 64
 
-/** What the joins, key changes and metadata of a chat's log prove about its members' hot keys. */
+/** What a chat's log tells of its founding, and proves about its members' hot keys. */
 export interface KeyRegistry {
   /** Events already read. */
   seen: Set<string>
+  /** Genesis events that fit the chat's id. Whose they are, the creator's keys must tell. */
+  genesis: ProtocolEvent[]
   /** DID → hot key → the cold key that vouches for it. */
   owned: Map<string, Map<string, string>>
   /** DID → hot keys that signed an event of that DID. */

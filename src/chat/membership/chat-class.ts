@@ -1,0 +1,46 @@
+import { CLASS_FIELDS, isDeclared } from '../../protocol/codes'
+import { isFilledText } from '../../protocol/encoding'
+import { type ChatClassResult, resolveChatClass } from '../../protocol/rules'
+import type { ChatClassDeclaration, ProtocolEvent } from '../../protocol/types'
+import { defer, type MembershipContext, type MembershipRefusal, refuse } from './context'
+import type { ClaimedKeys } from './facts'
+
+type FactsContext = Pick<MembershipContext, 'facts' | 'storage'>
+
+export interface EffectiveGenesis {
+  /** The confirmed genesis, its open class fields filled from the creator's later declaration. */
+  facts: ProtocolEvent
+  cls: ChatClassResult
+}
+
+export async function effectiveGenesis(
+  { facts, storage }: FactsContext,
+  chatId: string,
+  extra?: ClaimedKeys,
+): Promise<EffectiveGenesis | undefined> {
+  const genesis = await facts.genesisEvent(chatId, extra)
+  if (!genesis) return undefined
+  const declarations = await storage.getClassDeclarations(chatId)
+  const cls = resolveChatClass(genesis, declarations)
+  const [first] = declarations
+  if (!cls.ok || !first) return { facts: genesis, cls }
+
+  const completed = { ...genesis }
+  for (const field of CLASS_FIELDS)
+    if (!isDeclared(completed[field]) && isFilledText(first[field])) completed[field] = first[field]
+  return { facts: completed, cls }
+}
+
+export type ClassGate =
+  | { ok: true; facts: ProtocolEvent; declaration: ChatClassDeclaration }
+  | { ok: false; refusal: MembershipRefusal }
+
+/** Whether the chat's class is known, so that its rules can be applied. */
+export async function classGate(context: FactsContext, chatId: string): Promise<ClassGate> {
+  const genesis = await effectiveGenesis(context, chatId)
+  if (!genesis) return { ok: false, refusal: defer('genesis_unknown') }
+  const { facts, cls } = genesis
+  if (cls.ok) return { ok: true, facts, declaration: cls.declaration }
+  const isOpen = cls.reason.endsWith('_missing')
+  return { ok: false, refusal: isOpen ? defer('class_unknown') : refuse('chat_class_invalid') }
+}

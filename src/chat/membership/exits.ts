@@ -1,0 +1,140 @@
+import { verifyDidOwnership } from '../../protocol/did'
+import { withoutGaps } from '../../protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '../../protocol/roles'
+import { resolveRemoveRight } from '../../protocol/rules'
+import { ACCEPTED, defer, type MembershipHandler, refuse, tellSeat } from './context'
+import { decideExit, nonEmptyOr, type Seat, type SeatExit } from './seats'
+
+export const handleLeave: MembershipHandler = async ({ storage, callbacks }, message) => {
+  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { bound } = data
+  const sender = async () =>
+    (await storage.findIntroductionByDid(chatId, senderAvatarId)) ??
+    (await storage.findActiveIntroductionByAvatarId(chatId, senderAvatarId))
+  const did = data.participantDid || (await sender())?.avatarDid
+  if (!did) {
+    console.warn('[MembershipEngine] Leave message: could not determine participantDid')
+    return refuse('not_member')
+  }
+
+  const seat = await storage.findIntroductionByDid(chatId, did)
+  if (!seat) {
+    console.log(`[MembershipEngine] Deferring LEAVE of ${did} in ${chatId}: no seat yet`)
+    return defer('not_member')
+  }
+  const exit: SeatExit = { at: createdAt, reason: 'left', bound }
+  const verdict = decideExit(seat, exit)
+  if (verdict === 'duplicate') return ACCEPTED
+  if (verdict === 'stale') warnOfStale('LEAVE', seat, exit)
+  if (verdict !== 'apply') return refuse(verdict)
+
+  await storage.deactivateIntroduction(chatId, did, { leftAt: createdAt, reason: 'left', bound })
+  callbacks.onParticipantLeft?.(chatId, { participantDid: did, leftAt: createdAt })
+  console.log(`[MembershipEngine] Processed LEAVE for ${did} in chat ${chatId}`)
+  return ACCEPTED
+}
+
+export const handleRemove: MembershipHandler = async ({ storage, callbacks }, message) => {
+  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { participantDid: targetDid, removedBy, bound } = data
+  if (!targetDid) {
+    console.warn('[MembershipEngine] Remove message missing technicalData.participantDid')
+    return refuse('missing_participant')
+  }
+
+  const active =
+    (removedBy && (await storage.findActiveIntroductionByAvatarId(chatId, removedBy))) ||
+    (await storage.findActiveIntroductionByAvatarId(chatId, senderAvatarId))
+  const actorDid = active?.avatarDid ?? (removedBy || senderAvatarId)
+  const actor = active ?? (await storage.findIntroductionByDid(chatId, actorDid))
+  const target = await storage.findIntroductionByDid(chatId, targetDid)
+  if (!actor || !target) {
+    console.log(
+      `[MembershipEngine] Deferring REMOVE of ${targetDid} by ${actorDid} in ${chatId}: seat not known yet`,
+    )
+    return defer('seat_unknown')
+  }
+
+  const exit: SeatExit = { at: createdAt, reason: 'removed', removedBy: actorDid, bound }
+  const verdict = decideExit(target, exit)
+  if (verdict === 'duplicate') return ACCEPTED
+  const right = resolveRemoveRight({
+    actorDid,
+    actorRoles: activeRoles(actor),
+    targetDid,
+    targetRoles: activeRoles(target),
+    targetInviterDid: target.inviterDid,
+  })
+  if (!right.allowed) {
+    console.warn(
+      `[MembershipEngine] Rejecting REMOVE of ${targetDid} by ${actorDid} in ${chatId}: ${right.reason}`,
+    )
+    return refuse(right.reason)
+  }
+  if (verdict === 'stale') warnOfStale('REMOVE', target, exit)
+  if (verdict !== 'apply') return refuse(verdict)
+
+  const closing = { leftAt: createdAt, reason: 'removed', removedBy: actorDid, bound } as const
+  await storage.deactivateIntroduction(chatId, targetDid, closing)
+  callbacks.onParticipantRemoved?.(chatId, {
+    participantDid: targetDid,
+    removedBy: actorDid,
+    removedAt: createdAt,
+  })
+  console.log(
+    `[MembershipEngine] Processed REMOVE for ${targetDid} by ${actorDid} in chat ${chatId}`,
+  )
+  return ACCEPTED
+}
+
+const activeRoles = ({ isActive, roles }: Seat): string[] | undefined =>
+  isActive ? nonEmptyOr(roles, [DEFAULT_MEMBER_ROLE]) : undefined
+
+function warnOfStale(what: string, seat: Seat, { at, bound }: SeatExit): void {
+  const { avatarDid, chatId, introducedAt, periodBound } = seat
+  const flags = `${Boolean(bound)}/${Boolean(periodBound)}`
+  console.warn(
+    `[MembershipEngine] Stale ${what} for ${avatarDid} in ${chatId}: ${at.toISOString()}, joined ${introducedAt.toISOString()}, bound ${flags}`,
+  )
+}
+
+/** A changed key also counts for who has left: their later messages may still arrive. */
+export const handleKeyRotation: MembershipHandler = async (context, message) => {
+  const { storage, callbacks } = context
+  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { newHotPublicKey, coldPublicKey, coldKeyProof: signature, bound } = data
+  if (!newHotPublicKey) {
+    console.warn('[MembershipEngine] KeyRotation message missing newHotPublicKey')
+    return refuse('malformed')
+  }
+
+  const seat =
+    (await storage.findActiveIntroductionByAvatarId(chatId, senderAvatarId)) ??
+    (await storage.findIntroductionByDid(chatId, senderAvatarId))
+  if (!seat) return defer('seat_unknown')
+  const { avatarDid: did, hotKeyAt } = seat
+  if (!(await verifyDidOwnership(did, newHotPublicKey, { coldPublicKey, signature }))) {
+    console.warn(
+      `[MembershipEngine] Rejecting KEY_ROTATION for ${did} in ${chatId}: DID ownership not proven`,
+    )
+    return refuse('did_proof_invalid')
+  }
+  if (hotKeyAt && createdAt <= hotKeyAt) {
+    console.log(`[MembershipEngine] KEY_ROTATION for ${did} in ${chatId} superseded by a later one`)
+    return ACCEPTED
+  }
+
+  const patch = withoutGaps({
+    hotPublicKey: newHotPublicKey,
+    hotKeyAt: createdAt,
+    coldPublicKey,
+    hotKeyBound: bound || undefined,
+  })
+  await storage.updateIntroduction(seat.id, patch)
+  callbacks.onSeatKeyChanged?.(chatId, did)
+  tellSeat(context, { ...seat, ...patch })
+  console.log(
+    `[MembershipEngine] Processed KEY_ROTATION for sender ${senderAvatarId} in chat ${chatId}`,
+  )
+  return ACCEPTED
+}

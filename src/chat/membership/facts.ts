@@ -1,0 +1,198 @@
+import {
+  type ChatFactsCache,
+  chatFactsCache,
+  type KeyRegistry,
+  REGISTRY_KEYS_PER_DID_LIMIT,
+} from '../../protocol/chat-facts'
+import { isChatMetadataEnvelope, isGenesisEnvelope, isJoinEnvelope } from '../../protocol/codes'
+import { isFilledText } from '../../protocol/encoding'
+import { chatBindingHolds } from '../../protocol/envelope'
+import {
+  confirmGenesisCreator,
+  featureFieldsForm,
+  genesisBuilder,
+  type ProvenKey,
+  provenKeysIn,
+} from '../../protocol/genesis'
+import { envelopeSigner } from '../../protocol/signatures'
+import type { ProtocolEvent } from '../../protocol/types'
+import { SharedRuns } from '../shared-runs'
+
+export interface LoggedProof {
+  id: string
+  /** Left out for events that can prove nothing. */
+  event?: ProtocolEvent | undefined
+}
+
+export interface ChatFactsSource {
+  /**
+   * The chat's logged membership events whose ids were not seen yet. Those that cannot be opened yet
+   * are not among them.
+   */
+  listKeyProofEnvelopes(chatId: string, seen: ReadonlySet<string>): Promise<LoggedProof[]>
+}
+
+/** Hot keys that somebody says are theirs, before the chat's own log can tell. */
+export interface ClaimedKeys {
+  did: string
+  keys: readonly string[]
+}
+
+/** What a chat's own log proves: who founded it, and which hot keys belong to whom. */
+export class ChatFacts {
+  readonly #updates = new SharedRuns((chatId) => this.#bringUpToDate(chatId))
+  readonly #parsed = new Map<string, { text: string; genesis: ProtocolEvent }>()
+
+  constructor(
+    private readonly source: ChatFactsSource,
+    private readonly cache: ChatFactsCache = chatFactsCache,
+  ) {}
+
+  async findKeyProof(
+    chatId: string,
+    did: string,
+    hotPublicKey: string,
+  ): Promise<{ coldPublicKey: string } | undefined> {
+    const coldPublicKey = (await this.registry(chatId)).owned.get(did)?.get(hotPublicKey)
+    return coldPublicKey === undefined ? undefined : { coldPublicKey }
+  }
+
+  /** All hot keys that a cold key vouched for, whoever has used them. */
+  async provenKeys(chatId: string, did: string): Promise<string[]> {
+    return [...((await this.registry(chatId)).owned.get(did)?.keys() ?? [])]
+  }
+
+  /** Hot keys that a member has proven to own and to hold. */
+  async confirmedKeys(chatId: string, did: string): Promise<string[]> {
+    return keysHeldBy(await this.registry(chatId), did)
+  }
+
+  /**
+   * The genesis as JSON text, once a join or declaration of its creator proves the key that signed
+   * it. What was confirmed with extra keys only is not remembered.
+   */
+  async confirmedGenesis(chatId: string, extra?: ClaimedKeys): Promise<string | undefined> {
+    const known = this.cache.confirmedGenesisCache.get(chatId)
+    if (known !== undefined) return known
+
+    const registry = await this.registry(chatId)
+    for (const genesis of registry.genesis) {
+      if (!(await confirmGenesisCreator(genesis, creatorKeys(registry, genesis, extra)))) continue
+      const text = JSON.stringify(genesis)
+      // An invalidation since then has begun another registry.
+      if (!extra && this.cache.keyProofRegistries.get(chatId) === registry)
+        this.cache.confirmedGenesisCache.set(chatId, text)
+      return text
+    }
+    if (registry.genesis.length)
+      console.log(`[ChatFacts] Genesis ${chatId} ждёт подтверждения создателя ключом из журнала`)
+    return undefined
+  }
+
+  /** The same as an event. It is shared: nobody changes it. */
+  async genesisEvent(chatId: string, extra?: ClaimedKeys): Promise<ProtocolEvent | undefined> {
+    const text = await this.confirmedGenesis(chatId, extra)
+    if (text === undefined) return undefined
+    const known = this.#parsed.get(chatId)
+    if (known?.text === text) return known.genesis
+    // It was an event before it was a text.
+    const genesis = JSON.parse(text) as ProtocolEvent
+    this.#parsed.set(chatId, { text, genesis })
+    return genesis
+  }
+
+  /** All that was logged when the question was asked. */
+  registry(chatId: string): Promise<KeyRegistry> {
+    return this.#updates.run(chatId)
+  }
+
+  async #bringUpToDate(chatId: string): Promise<KeyRegistry> {
+    const registry = this.cache.keyProofRegistries.get(chatId) ?? emptyRegistry()
+    this.cache.keyProofRegistries.set(chatId, registry)
+    const logged = await this.source.listKeyProofEnvelopes(chatId, registry.seen)
+    const events = logged.flatMap(({ event }) => event ?? [])
+    const proofs = await Promise.all(events.map((event) => readProof(chatId, event)))
+    for (const { id } of logged) registry.seen.add(id)
+    for (const proof of proofs) if (proof) enter(chatId, registry, proof)
+    return registry
+  }
+}
+
+const emptyRegistry = (): KeyRegistry => ({
+  seen: new Set(),
+  genesis: [],
+  owned: new Map(),
+  possessed: new Map(),
+})
+
+const keysHeldBy = ({ owned, possessed }: KeyRegistry, did: string): string[] =>
+  [...(possessed.get(did) ?? [])].filter((key) => owned.get(did)?.has(key))
+
+/** The keys that may have signed a genesis. One that names its key was signed with no other. */
+function creatorKeys(
+  registry: KeyRegistry,
+  { S: creatorDid, pk }: ProtocolEvent,
+  extra: ClaimedKeys | undefined,
+): string[] {
+  const claimed = extra?.did === creatorDid ? extra.keys : []
+  const keys = [...keysHeldBy(registry, creatorDid), ...claimed]
+  return isFilledText(pk) ? keys.filter((key) => key === pk) : keys
+}
+
+interface Proof {
+  did: string
+  owned: ProvenKey[]
+  /** The key under which the event itself was signed. */
+  possessed?: string | undefined
+  genesis?: ProtocolEvent | undefined
+}
+
+async function readProof(chatId: string, event: ProtocolEvent): Promise<Proof | undefined> {
+  if (isGenesisEnvelope(event)) {
+    const refusal = await refusalOfGenesis(chatId, event)
+    if (!refusal) return { did: event.S, owned: [], genesis: event }
+    console.warn(`[ChatFacts] Genesis ${chatId} отвергнут: ${refusal}`)
+    return undefined
+  }
+  if (!chatBindingHolds(event, chatId)) return undefined
+
+  const { S: did, pk } = event
+  const signsItself = isJoinEnvelope(event) || isChatMetadataEnvelope(event)
+  const [owned, isPossessed] = await Promise.all([
+    provenKeysIn(event),
+    signsItself && isFilledText(pk) && isFilledText(event.sig)
+      ? envelopeSigner.verify(event, pk).then(({ valid }) => valid)
+      : false,
+  ])
+  return { did, owned, ...(isPossessed && isFilledText(pk) && { possessed: pk }) }
+}
+
+async function refusalOfGenesis(
+  chatId: string,
+  genesis: ProtocolEvent,
+): Promise<string | undefined> {
+  const { valid, error = '' } = await genesisBuilder.verify(genesis, chatId)
+  if (!valid) return error
+  return featureFieldsForm(genesis.ft) === 'malformed'
+    ? 'поле ft объявлено не по правилам'
+    : undefined
+}
+
+function enter(chatId: string, registry: KeyRegistry, proof: Proof): void {
+  const { did, owned, possessed, genesis } = proof
+  if (genesis) registry.genesis.push(genesis)
+  if (possessed !== undefined)
+    registry.possessed.set(did, (registry.possessed.get(did) ?? new Set()).add(possessed))
+  if (!owned.length) return
+
+  const keys = registry.owned.get(did) ?? new Map<string, string>()
+  registry.owned.set(did, keys)
+  for (const { hotPublicKey, coldPublicKey } of owned) {
+    if (keys.has(hotPublicKey) || keys.size < REGISTRY_KEYS_PER_DID_LIMIT)
+      keys.set(hotPublicKey, coldPublicKey)
+    else
+      console.warn(
+        `[ChatFacts] Реестр ${chatId}: у ${did} больше ${REGISTRY_KEYS_PER_DID_LIMIT} ключей, остальные не учитываются`,
+      )
+  }
+}

@@ -1,0 +1,333 @@
+import { isChatChannel, isChatDirect, isLanguageTag } from '../../protocol/codes'
+import { verifyDidOwnership } from '../../protocol/did'
+import { isFilledText, withoutGaps } from '../../protocol/encoding'
+import { verifyKeyProofs } from '../../protocol/genesis'
+import {
+  type JoinFacts,
+  type JoinRight,
+  parseInviteToken,
+  resolveJoinRight,
+} from '../../protocol/invites'
+import {
+  BUILTIN_ROLES,
+  DEFAULT_CHANNEL_VIEWER_ROLE,
+  DEFAULT_MEMBER_ROLE,
+} from '../../protocol/roles'
+import { resolveInviteRight, roleLevel } from '../../protocol/rules'
+import type { ChatType, MessageView, TechnicalData } from '../../protocol/types'
+import { type ClassGate, classGate } from './chat-class'
+import {
+  ACCEPTED,
+  defer,
+  type MembershipContext,
+  type MembershipHandler,
+  type MembershipRefusal,
+  type MembershipVerdict,
+  refuse,
+  tellSeat,
+} from './context'
+import { type EntryOptions, foldEntry, nonEmptyOr, type Seat } from './seats'
+
+// ── Who may join ──
+
+/** Somebody who wants in. */
+export interface JoinCandidate {
+  did: string
+  hotPublicKey?: string | undefined
+  inviteToken?: string | undefined
+  /** Time of the join, in milliseconds. */
+  atMs: number
+}
+
+type ChatFounding = Omit<Extract<ClassGate, { ok: true }>, 'ok'>
+
+export async function joinRightFor(
+  context: MembershipContext,
+  chatId: string,
+  candidate: JoinCandidate,
+): Promise<JoinRight> {
+  const gate = await classGate(context, chatId)
+  if (!gate.ok) return { right: 'waiting', reason: gate.refusal.reason }
+  const seat = await context.storage.findIntroductionByDid(chatId, candidate.did)
+  return joinRightOf(context, chatId, gate, candidate, seat)
+}
+
+/** @param seat the candidate's own, closed or not */
+async function joinRightOf(
+  { storage, facts }: MembershipContext,
+  chatId: string,
+  { facts: genesis, declaration }: ChatFounding,
+  { did, hotPublicKey, inviteToken, atMs }: JoinCandidate,
+  seat: Seat | undefined,
+): Promise<JoinRight> {
+  const { S: creatorDid, td } = genesis
+  const targetDid = isFilledText(td) ? td : undefined
+  if (
+    isChatDirect(declaration.form) &&
+    !seat?.isActive &&
+    did !== creatorDid &&
+    did !== targetDid
+  ) {
+    console.warn(
+      `[MembershipEngine] Direct chat: rejected ${did} (no seat: not creator/target and no invite)`,
+    )
+    return { right: 'denied', reason: 'direct_chat_not_invited' }
+  }
+
+  const inviterDid = inviteToken && parseInviteToken(inviteToken)?.i
+  const [inviter, inviteState] = await Promise.all([
+    inviterDid && inviterDid !== did
+      ? storage.findIntroductionByDid(chatId, inviterDid)
+      : undefined,
+    storage.getChatInviteState(chatId),
+  ])
+  const { inviteMode: mode, changedAt: changedAtMs } = inviteState ?? {}
+  const known: JoinFacts = {
+    chatId,
+    senderDid: did,
+    senderHotPublicKey: hotPublicKey,
+    inviteToken,
+    eventTsMs: atMs,
+    genesis: {
+      creatorDid,
+      targetDid,
+      encryptionMode: declaration.encryption,
+      inviteMode: declaration.invite,
+    },
+    inviteState: mode && changedAtMs ? { mode, changedAtMs } : undefined,
+    activeSeat: seat?.isActive ? { inviterDid: seat.inviterDid } : undefined,
+  }
+  if (!inviter?.isActive) return resolveJoinRight(known)
+
+  const rightUnder = (key: string) =>
+    resolveJoinRight({ ...known, inviterSeat: { hotPublicKey: key, roles: rolesOf(inviter) } })
+  const right = await rightUnder(inviter.hotPublicKey)
+  // The inviter has changed keys since: the token was signed with an earlier one.
+  if (!isBadSignature(right) || !(atMs <= Number(inviter.hotKeyAt))) return right
+  for (const key of await facts.provenKeys(chatId, inviter.avatarDid)) {
+    const earlier = await rightUnder(key)
+    if (!isBadSignature(earlier)) return earlier
+  }
+  return right
+}
+
+const isBadSignature = (right: JoinRight): boolean =>
+  right.right === 'denied' && right.reason === 'invalid_token_signature'
+
+const rolesOf = ({ roles }: Seat): string[] => nonEmptyOr(roles, [DEFAULT_MEMBER_ROLE])
+
+const roleByForm = (form: ChatType): string =>
+  isChatChannel(form) ? DEFAULT_CHANNEL_VIEWER_ROLE : DEFAULT_MEMBER_ROLE
+
+// ── Joins ──
+
+export const handleJoin: MembershipHandler = async (context, message) => {
+  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { avatarDid: did, hotPublicKey = '', inviteToken, avatarLanguage } = data
+  if (!did) {
+    console.warn('[MembershipEngine] Join message missing technicalData.avatarDid:', data)
+    return refuse('missing avatarDid')
+  }
+
+  const coldKey = await provenColdKey(context, chatId, did, data)
+  if (typeof coldKey !== 'string') return coldKey
+
+  const gate = await classGate(context, chatId)
+  if (!gate.ok) {
+    const { reason } = gate.refusal
+    console.log(`[MembershipEngine] JOIN for ${did} in ${chatId} not applied: ${reason}`)
+    return gate.refusal
+  }
+
+  const existing = await context.storage.findIntroductionByDid(chatId, did)
+  const candidate = { did, hotPublicKey, inviteToken, atMs: createdAt.getTime() }
+  const right = await joinRightOf(context, chatId, gate, candidate, existing)
+  if (right.right === 'denied') {
+    console.warn(`[MembershipEngine] Rejecting JOIN for ${did} in ${chatId}: ${right.reason}`)
+    return refuse(right.reason)
+  }
+  if (right.right === 'waiting') {
+    console.log(`[MembershipEngine] Deferring JOIN for ${did} in ${chatId}: ${right.reason}`)
+    return defer(right.reason)
+  }
+
+  const role = did === gate.facts.S ? 'creator' : roleByForm(gate.declaration.form)
+  const record: Seat = {
+    ...newSeat(message, did, role),
+    avatarId: senderAvatarId,
+    hotPublicKey,
+    coldPublicKey: coldKey,
+    ...withoutGaps({
+      didProofSignature: data.didProof?.signature,
+      mailboxPublicKey: data.mailboxPublicKey,
+      avatarImage: data.avatarImage,
+      avatarImageFile: data.avatarImageFile,
+      language: isLanguageTag(avatarLanguage) ? avatarLanguage : undefined,
+      inviterDid: right.inviterDid ?? data.inviterDid,
+      mutedUntil: data.mutedUntil,
+    }),
+  }
+  const options = { defaultRole: role, bound: data.bound }
+  const seat = await upsertIntroduction(context, record, existing, options)
+  tellSeat(context, seat)
+  console.log(
+    `[MembershipEngine] Processed JOIN for ${data.avatarName || did} in chat ${chatId} (role: ${role})`,
+  )
+  return ACCEPTED
+}
+
+/** The cold key behind a DID that vouches for the join's hot key, by the join itself or the log. */
+async function provenColdKey(
+  { facts }: MembershipContext,
+  chatId: string,
+  did: string,
+  { hotPublicKey = '', didProof, keyProofs }: TechnicalData,
+): Promise<string | MembershipRefusal> {
+  const reject = (reason: string, cause: string) => {
+    console.warn(`[MembershipEngine] Rejecting JOIN for ${did} in ${chatId}: ${cause}`)
+    return refuse(reason)
+  }
+  if (didProof) {
+    if (!(await verifyDidOwnership(did, hotPublicKey, didProof)))
+      return reject('did_proof_invalid', 'DID ownership not proven')
+    const { coldPublicKey } = didProof
+    if (keyProofs && !(await verifyKeyProofs(did, coldPublicKey, keyProofs)))
+      return reject('key_proofs_invalid', 'key proofs do not hold')
+    return coldPublicKey
+  }
+
+  if (keyProofs) return refuse('key_proofs_without_proof')
+  const proof = await facts.findKeyProof(chatId, did, hotPublicKey)
+  if (proof) return proof.coldPublicKey
+  console.log(
+    `[MembershipEngine] Deferring JOIN for ${did} in ${chatId}: DID ownership not proven yet`,
+  )
+  return defer('did_proof_pending')
+}
+
+// ── Invites ──
+
+export const handleInvite: MembershipHandler = async (context, message) => {
+  const { storage } = context
+  const { chatId, senderAvatarId, technicalData: data = {} } = message
+  const { avatarDid: did, hotPublicKey } = data
+  if (!did) {
+    console.warn('[MembershipEngine] Invite message missing technicalData')
+    return refuse('missing avatarDid')
+  }
+
+  const inviterId = data.inviterDid || senderAvatarId
+  const inviter =
+    (await storage.findActiveIntroductionByAvatarId(chatId, inviterId)) ??
+    (await storage.findActiveIntroductionByAvatarId(chatId, senderAvatarId))
+  if (!inviter && !(await storage.findIntroductionByDid(chatId, inviterId))) {
+    console.log(
+      `[MembershipEngine] Deferring INVITE from ${inviterId} in ${chatId}: their J is not here yet`,
+    )
+    return defer('inviter_unknown')
+  }
+
+  const inviterRoles = inviter && rolesOf(inviter)
+  const right = resolveInviteRight(inviterRoles)
+  if (!right.allowed) {
+    console.warn(
+      `[MembershipEngine] Rejecting INVITE from ${senderAvatarId} in ${chatId}: ${right.reason}`,
+    )
+    return refuse(right.reason)
+  }
+
+  const gate = await classGate(context, chatId)
+  if (!gate.ok) return gate.refusal
+  const inviterLevel = roleLevel(inviterRoles)
+  const refusal = data.role ? refusalOfRole(data.role, inviterLevel, senderAvatarId) : undefined
+  if (refusal) return refusal
+  const role = data.role || roleByForm(gate.declaration.form)
+
+  const existing = await storage.findIntroductionByDid(chatId, did)
+  const seated = existing?.isActive ? existing : undefined
+  // Otherwise any member could lower an admin, or become the inviter of others to remove them.
+  const roleAuthority = !seated || inviterLevel > roleLevel(rolesOf(seated))
+  const record: Seat = {
+    ...newSeat(message, did, role),
+    // Whoever has joined has told their own name.
+    ...(seated?.hotPublicKey && { avatarName: '' }),
+    ...(!existing && hotPublicKey && { wrapPublicKey: hotPublicKey }),
+    ...(roleAuthority && data.inviterDid && { inviterDid: data.inviterDid }),
+  }
+  const options = { defaultRole: role, roleAuthority, bound: data.bound }
+  tellSeat(context, await upsertIntroduction(context, record, existing, options))
+  console.log(
+    `[MembershipEngine] Processed INVITE for ${data.avatarName || did} in chat ${chatId} (role: ${role})`,
+  )
+  return ACCEPTED
+}
+
+/** Nobody grants a role that is not below their own. */
+function refusalOfRole(
+  role: string,
+  inviterLevel: number,
+  sender: string,
+): MembershipVerdict | undefined {
+  const level = BUILTIN_ROLES.get(role)?.level
+  if (level === undefined) {
+    console.warn(`[MembershipEngine] Rejecting INVITE: unknown role '${role}'`)
+    return refuse('unknown_role')
+  }
+  if (level < inviterLevel) return undefined
+  console.warn(
+    `[MembershipEngine] Rejecting INVITE: ${sender} (level ${inviterLevel}) cannot grant '${role}' (level ${level})`,
+  )
+  return refuse('role_exceeds_inviter')
+}
+
+// ── Writing the seat ──
+
+function newSeat({ chatId, createdAt, technicalData }: MessageView, did: string, role: string) {
+  const { avatarName = '', coldPublicKeyHash, signature } = technicalData ?? {}
+  return {
+    id: `intro-${chatId}-${did}-${Date.now()}`,
+    chatId,
+    avatarId: did,
+    avatarDid: did,
+    avatarName,
+    hotPublicKey: '',
+    coldPublicKeyHash: isFilledText(coldPublicKeyHash) ? coldPublicKeyHash : '',
+    introducedAt: createdAt,
+    isActive: true,
+    roles: [role],
+    ...(isFilledText(signature) && { signature }),
+  }
+}
+
+interface WritingOptions extends EntryOptions {
+  bound?: boolean | undefined
+}
+
+/** Opens a seat, or folds the news into the one that is there. Answers the seat as written. */
+export async function upsertIntroduction(
+  { storage, callbacks }: MembershipContext,
+  record: Seat,
+  existing: Seat | undefined,
+  { bound, ...options }: WritingOptions,
+): Promise<Seat> {
+  const at = record.introducedAt
+  if (!existing) {
+    const seat: Seat = {
+      ...record,
+      ...(record.language && { languageAt: at }),
+      ...(options.roleAuthority && { rolesAt: at }),
+      ...(record.hotPublicKey && { hotKeyAt: at, ...(bound && { hotKeyBound: true }) }),
+      ...(bound && { periodBound: true }),
+    }
+    await storage.addIntroduction(seat)
+    return seat
+  }
+
+  const { patch } = foldEntry(existing, { ...record, at, bound }, options)
+  await storage.updateIntroduction(existing.id, patch)
+  // A seat never loses one of its required fields.
+  const seat = withoutGaps({ ...existing, ...patch }) as Seat
+  if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)
+    callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)
+  return seat
+}

@@ -1,0 +1,96 @@
+import { expect, it } from 'vitest'
+import { decideExit, foldEntry, type Seat, type SeatEntry, type SeatExit } from './seats'
+
+const at = (minute: number) => new Date(Date.UTC(2024, 0, 1, 0, minute))
+
+const active: Seat = {
+  id: 'seat',
+  chatId: 'chat',
+  avatarId: 'did:boris',
+  avatarDid: 'did:boris',
+  avatarName: 'Boris',
+  hotPublicKey: 'first',
+  hotKeyAt: at(10),
+  introducedAt: at(10),
+  roles: ['admin'],
+  rolesAt: at(10),
+  language: 'ru',
+  languageAt: at(10),
+  avatarImage: 'bytes',
+  isActive: true,
+}
+const closed: Seat = { ...active, isActive: false, leftAt: at(20), leftReason: 'left' }
+
+it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, object]>([
+  ['a later key', active, { minute: 11, hotPublicKey: 'second' }, { hotPublicKey: 'second' }],
+  ['an earlier key', active, { minute: 9, hotPublicKey: 'second' }, { hotPublicKey: 'first' }],
+  [
+    'a key signed with its time',
+    active,
+    { minute: 9, hotPublicKey: 'second', bound: true },
+    { hotPublicKey: 'second', hotKeyBound: true },
+  ],
+  [
+    'an unbound key after a bound one',
+    { ...active, hotKeyBound: true },
+    { minute: 11, hotPublicKey: 'second' },
+    { hotPublicKey: 'first' },
+  ],
+  ['the greater language of one time', active, { minute: 10, language: 'uk' }, { language: 'uk' }],
+  ['the lesser language of one time', active, { minute: 10, language: 'en' }, { language: 'ru' }],
+  [
+    'a picture file for a picture',
+    active,
+    { minute: 11, avatarImageFile: 'file' },
+    { avatarImageFile: 'file', avatarImage: undefined },
+  ],
+  [
+    'a return',
+    closed,
+    { minute: 21, inviterDid: 'did:clara' },
+    {
+      isActive: true,
+      introducedAt: at(21),
+      leftAt: undefined,
+      roles: ['member'],
+      inviterDid: 'did:clara',
+      mutedUntil: 0,
+    },
+  ],
+  [
+    'news from before the leave',
+    closed,
+    { minute: 20, avatarName: 'Bo', inviterDid: 'did:clara' },
+    { isActive: false, avatarName: 'Bo', roles: ['admin'], leftAt: at(20) },
+  ],
+  [
+    'an unbound join after a bound leave',
+    { ...closed, periodBound: true },
+    { minute: 21, avatarName: 'Bo' },
+    { isActive: false, avatarName: 'Bo' },
+  ],
+])('folds %s into a seat', (_, seat, { minute, ...entry }, expected) => {
+  const whole = { ...active, ...seat }
+  const { patch } = foldEntry(whole, { ...entry, at: at(minute) }, { defaultRole: 'member' })
+  expect({ ...whole, ...patch }).toMatchObject(expected)
+})
+
+it('lets the higher of two roles win that were granted at the same time', () => {
+  const granted = (role: string) => {
+    const entry = { at: at(10), roles: [role] }
+    return foldEntry(active, entry, { defaultRole: 'member', roleAuthority: true }).patch.roles
+  }
+  expect(['creator', 'mod'].map(granted)).toEqual([['creator'], ['admin']])
+})
+
+it.each<[string, Seat | undefined, Partial<SeatExit>]>([
+  ['apply', active, {}],
+  ['stale', active, { at: at(9) }],
+  ['stale', { ...active, periodBound: true }, {}],
+  ['apply', { ...active, periodBound: true }, { bound: true }],
+  ['duplicate', closed, {}],
+  ['not_member', closed, { reason: 'removed', removedBy: 'did:anna' }],
+  ['not_member', undefined, {}],
+])('calls an exit "%s" (%#)', (verdict, seat, exit) => {
+  expect(decideExit(seat, { at: at(20), reason: 'left', ...exit })).toBe(verdict)
+})
