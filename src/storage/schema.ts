@@ -190,13 +190,17 @@ export interface FieldClock {
 
 /** A new key that the chat still owes, after somebody was removed who holds the present one. */
 export interface KeyRotationDebt {
-  code: string
+  code?: string
   /** DID of the removed member. */
-  target: string
+  target?: string
+  /** The words of older rows, which have no code. */
+  reason?: string
   /** Milliseconds. */
   at: number
   /** DID of the remover, whose device makes the new key. */
   by?: string
+  /** When this device heard of a removal that another one made (ms). */
+  receivedAt?: number
 }
 
 export interface ChatRow extends KeyChatRow {

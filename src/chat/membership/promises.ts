@@ -1,5 +1,4 @@
 import { CHAT_FEATURE_KEYS, featureFieldsForm, featureFlagsFrom } from '../../protocol/genesis'
-import type { ProtocolEvent } from '../../protocol/types'
 
 export type ChatFeature = (typeof CHAT_FEATURE_KEYS)[number]
 
@@ -11,7 +10,7 @@ export type ChatPromises =
 /** "wait": the genesis is not known yet, or tells nothing that can be read. */
 export type PromiseVerdict = 'allow' | 'deny' | 'wait'
 
-export const chatPromisesOf = ({ ft }: Pick<ProtocolEvent, 'ft'>): ChatPromises =>
+export const chatPromisesOf = ({ ft }: Record<string, unknown>): ChatPromises =>
   featureFieldsForm(ft) === 'malformed'
     ? { known: false, reason: 'ft-malformed' }
     : { known: true, ...featureFlagsFrom(ft) }

@@ -1,0 +1,157 @@
+import { ChatKeyManager } from '../../keys/chat-key-manager'
+import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../../protocol/encoding'
+import { decodePayload, readEvent } from '../../protocol/envelope'
+import type { ProtocolEvent } from '../../protocol/types'
+import type { ChatDatabase } from '../../storage/database'
+import type { RawEventRow } from '../../storage/schema'
+import type { MembershipStorage } from './context'
+import { recordKeyRotationDebt, removalDebtReason } from './debt'
+import type { LoggedProof } from './facts'
+import type { Seat } from './seats'
+
+/** Opens what was sealed under any key of a chat. */
+export type EpochKeys = Pick<ChatKeyManager, 'openUnderAnyEpoch'>
+
+/** The seats and facts of chats as the local database holds them. */
+export function createMembershipStorage(
+  db: ChatDatabase,
+  keys: EpochKeys = ChatKeyManager.getInstance(),
+): MembershipStorage {
+  const seatsOf = (chatId: string, avatarDid: string) =>
+    db.chatIntroductions.where({ avatarDid }).filter((seat) => seat.chatId === chatId)
+
+  return {
+    async findIntroductionByDid(chatId, did) {
+      const seats = await seatsOf(chatId, did).sortBy('introducedAt')
+      const seat = seats.find(({ isActive }) => isActive) ?? seats.at(-1)
+      return seat && introductionRecord(seat)
+    },
+
+    async findActiveIntroductionByAvatarId(chatId, id) {
+      const isActive = (seat: Seat) => seat.isActive
+      const byAvatar = db.chatIntroductions.where('[chatId+avatarId]').equals([chatId, id])
+      const seat =
+        (await byAvatar.filter(isActive).first()) ??
+        (await seatsOf(chatId, id).and(isActive).first())
+      return seat && introductionRecord(seat)
+    },
+
+    async addIntroduction(seat) {
+      await db.chatIntroductions.add(introductionRecord(seat))
+    },
+
+    async updateIntroduction(id, patch) {
+      await db.chatIntroductions.update(id, patch as Partial<Seat>)
+    },
+
+    async deactivateIntroduction(chatId, did, { leftAt, reason, removedBy, bound }) {
+      const closed = {
+        isActive: false,
+        leftAt,
+        leftReason: reason,
+        removedBy,
+        periodBound: !!bound,
+      }
+      await db.transaction('rw', db.chatIntroductions, db.chats, async () => {
+        await seatsOf(chatId, did).modify(closed as Partial<Seat>)
+        if (reason !== 'removed') return
+        const removal = { ...removalDebtReason(did), receivedAt: Date.now() }
+        await recordKeyRotationDebt(db, chatId, removal, leftAt.getTime(), removedBy)
+      })
+    },
+
+    async getActiveIntroductions(chatId) {
+      return (await db.getActiveIntroductions(chatId)).map(introductionRecord)
+    },
+
+    async updateChatMetadata(chatId, patch) {
+      await db.chats.update(chatId, patch as object)
+    },
+
+    async getChatInviteState(chatId) {
+      const chat = await db.chats.get(chatId)
+      if (!chat) return undefined
+      const { inviteMode, inviteModeChangedAt: changedAt, inviteModeBound: changedBound } = chat
+      return { inviteMode, changedAt, changedBound }
+    },
+
+    async getClassDeclarations(chatId) {
+      return (await db.chats.get(chatId))?.classDeclarations ?? []
+    },
+
+    addClassDeclaration: (chatId, declaration) =>
+      db.transaction('rw', db.chats, async () => {
+        const { classDeclarations = [] } = (await db.chats.get(chatId)) ?? {}
+        await db.chats.update(chatId, { classDeclarations: [...classDeclarations, declaration] })
+      }),
+
+    async getChatMetadataClock(chatId) {
+      const chat = await db.chats.get(chatId)
+      if (!chat) return undefined
+      const { nameClock: name, avatarClock: avatar, pictureFileClock: pictureFile } = chat
+      return { name, avatar, pictureFile }
+    },
+
+    async listKeyProofEnvelopes(chatId, seen) {
+      const logged = db.rawEvents.where('[chatId+streamType]').equals([chatId, 'membership'])
+      const ids = (await logged.primaryKeys()).filter((id) => !seen.has(id))
+      const found: LoggedProof[] = []
+      for (let at = 0; at < ids.length; at += db.eventPageSize) {
+        const rows = await db.rawEvents.bulkGet(ids.slice(at, at + db.eventPageSize))
+        const proofs = rows.flatMap((row) => (row ? readLogged(row, keys) : []))
+        found.push(...(await Promise.all(proofs)).filter((proof) => proof !== undefined))
+      }
+      return found
+    },
+  }
+}
+
+/** A seat without gaps. Older rows may hold times as texts or numbers. */
+export function introductionRecord(row: Seat): Seat {
+  const seat = withoutGaps(row) as Seat
+  for (const field of ['introducedAt', 'leftAt', 'rolesAt', 'hotKeyAt', 'languageAt'] as const) {
+    const time = seat[field]
+    if (time !== undefined) seat[field] = new Date(time)
+  }
+  return seat
+}
+
+/** Rows of older versions name no type. */
+const PROVING_TYPES = ['G', 'J', 'CM', 'K', '']
+
+async function readLogged(
+  { id, chatId, envelopeType, envelope }: RawEventRow,
+  keys: EpochKeys,
+): Promise<LoggedProof | undefined> {
+  if (!PROVING_TYPES.includes(envelopeType ?? '')) return { id }
+  const event = await storedEventOf(chatId, envelope, keys)
+  return event && { id, event }
+}
+
+/** The metadata of a logged envelope; nothing while no key of the chat opens it. */
+export async function storedEventOf(
+  chatId: string,
+  envelope: string,
+  keys: EpochKeys = ChatKeyManager.getInstance(),
+): Promise<ProtocolEvent | undefined> {
+  try {
+    const stored = safeJsonParse(envelope)
+    const event = readEvent(stored)
+    if (event) return event
+    if (!isRecord(stored) || !isFilledText(stored.e)) return undefined
+    const open = openEvent(stored.e)
+    if (open) return open
+    const sealed = await keys.openUnderAnyEpoch(chatId, 'meta', stored.e)
+    return (sealed && readEvent(safeJsonParse(sealed.text))) ?? undefined
+  } catch {
+    return undefined
+  }
+}
+
+function openEvent(payload: string): ProtocolEvent | null {
+  try {
+    return readEvent(decodePayload(payload))
+  } catch {
+    return null
+  }
+}
