@@ -28,13 +28,12 @@ const erased = vi.fn<(hashes: string[]) => Promise<void>>(async () => {})
 
 beforeEach(async () => {
   erased.mockClear()
-  setStoragePorts({ fileChunks: () => ({ delete: erased }) })
   db = new ChatTables(`erasure-${Math.random()}`)
+  setStoragePorts({ fileChunks: () => ({ delete: erased }) }, db)
   for (const chatId of [CHAT, OTHER]) await fillChat(chatId)
 })
 afterEach(async () => {
   vi.restoreAllMocks()
-  setStoragePorts({})
   await db.delete()
 })
 

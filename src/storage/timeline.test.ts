@@ -173,7 +173,7 @@ describe('who may delete', () => {
 
   test('the roles of that time decide when somebody knows them', async () => {
     const mayDeleteAny = vi.fn(async () => true)
-    setStoragePorts({ mayDeleteAny })
+    setStoragePorts({ mayDeleteAny }, db)
     await persistMessages(db, [{ message: message('m', 1) }])
     await persistMessages(db, [{ message: deletion('d', 2, { senderAvatarId: BORIS }) }])
     expect((await row()).isDeleted).toBe(true)
