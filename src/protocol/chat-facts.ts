@@ -82,16 +82,6 @@ function forget(cache: Map<string, unknown>, chatId: string | undefined): void {
   else cache.delete(chatId)
 }
 
-/** The page's own. */
-export const chatFactsCache = new ChatFactsCache()
-
-export const forgetClassDeclarations = (chatId?: string): void =>
-  chatFactsCache.forgetClassDeclarations(chatId)
-
-export const withClassDeclarationCache = <Source extends ClassDeclarationSource>(
-  source: Source,
-): Source => chatFactsCache.withClassDeclarationCache(source)
-
 /** Reaches every cache: whoever clears a chat need not know who remembers it. */
 export function invalidateChatFacts(chatId?: string): void {
   for (const cache of caches) cache.invalidate(chatId)

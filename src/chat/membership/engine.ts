@@ -9,7 +9,7 @@ import type {
   MembershipStorage,
 } from './context'
 import { handleKeyRotation, handleLeave, handleRemove } from './exits'
-import { ChatFacts, type ClaimedKeys } from './facts'
+import type { ChatFacts, ClaimedKeys } from './facts'
 import { handleAccessChange, handleChatMetadata, handleGenesis } from './genesis'
 import { handleInvite, handleJoin, type JoinCandidate, joinRightFor } from './joins'
 import type { Seat } from './seats'
@@ -35,8 +35,8 @@ export const MEMBERSHIP_MESSAGE_TYPES: readonly string[] = [...HANDLERS.keys()]
 export class MembershipEngine implements MembershipContext {
   constructor(
     readonly storage: MembershipStorage,
+    readonly facts: ChatFacts,
     readonly callbacks: MembershipCallbacks = {},
-    readonly facts = new ChatFacts(storage),
   ) {}
 
   static isMembershipMessage = ({ type }: Pick<MessageView, 'type'>): boolean => HANDLERS.has(type)

@@ -1,6 +1,5 @@
 import {
   type ChatFactsCache,
-  chatFactsCache,
   type KeyRegistry,
   REGISTRY_KEYS_PER_DID_LIMIT,
 } from '../../protocol/chat-facts'
@@ -45,7 +44,7 @@ export class ChatFacts {
 
   constructor(
     private readonly source: ChatFactsSource,
-    private readonly cache: ChatFactsCache = chatFactsCache,
+    private readonly cache: ChatFactsCache,
   ) {}
 
   async findKeyProof(

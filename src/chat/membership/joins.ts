@@ -18,6 +18,7 @@ import type { ChatType, MessageView, TechnicalData } from '../../protocol/types'
 import { type ClassGate, classGate } from './chat-class'
 import {
   ACCEPTED,
+  type ChatInviteState,
   defer,
   type MembershipContext,
   type MembershipHandler,
@@ -48,17 +49,48 @@ export async function joinRightFor(
 ): Promise<JoinRight> {
   const gate = await classGate(context, chatId)
   if (!gate.ok) return { right: 'waiting', reason: gate.refusal.reason }
-  const seat = await context.storage.findIntroductionByDid(chatId, candidate.did)
-  return joinRightOf(context, chatId, gate, candidate, seat)
+  return (await judgeJoin(context, chatId, gate, candidate)).right
 }
 
-/** @param seat the candidate's own, closed or not */
+interface JudgedJoin {
+  right: JoinRight
+  /** The candidate's own, closed or not. */
+  seat: Seat | undefined
+}
+
+async function judgeJoin(
+  context: MembershipContext,
+  chatId: string,
+  founding: ChatFounding,
+  candidate: JoinCandidate,
+): Promise<JudgedJoin> {
+  const { storage } = context
+  const { did, inviteToken } = candidate
+  const inviterDid = inviteToken && parseInviteToken(inviteToken)?.i
+  const [seat, inviter, inviteState] = await Promise.all([
+    storage.findIntroductionByDid(chatId, did),
+    inviterDid && inviterDid !== did
+      ? storage.findIntroductionByDid(chatId, inviterDid)
+      : undefined,
+    storage.getChatInviteState(chatId),
+  ])
+  const known = { seat, inviter, inviteState }
+  return { seat, right: await joinRightOf(context, chatId, founding, candidate, known) }
+}
+
+interface JoinSurroundings {
+  seat: Seat | undefined
+  /** The seat of whoever signed the token. */
+  inviter: Seat | undefined
+  inviteState: ChatInviteState | undefined
+}
+
 async function joinRightOf(
-  { storage, facts }: MembershipContext,
+  { facts }: MembershipContext,
   chatId: string,
   { facts: genesis, declaration }: ChatFounding,
   { did, hotPublicKey, inviteToken, atMs }: JoinCandidate,
-  seat: Seat | undefined,
+  { seat, inviter, inviteState }: JoinSurroundings,
 ): Promise<JoinRight> {
   const { S: creatorDid, td } = genesis
   const targetDid = isFilledText(td) ? td : undefined
@@ -74,13 +106,6 @@ async function joinRightOf(
     return { right: 'denied', reason: 'direct_chat_not_invited' }
   }
 
-  const inviterDid = inviteToken && parseInviteToken(inviteToken)?.i
-  const [inviter, inviteState] = await Promise.all([
-    inviterDid && inviterDid !== did
-      ? storage.findIntroductionByDid(chatId, inviterDid)
-      : undefined,
-    storage.getChatInviteState(chatId),
-  ])
   const { inviteMode: mode, changedAt: changedAtMs } = inviteState ?? {}
   const known: JoinFacts = {
     chatId,
@@ -139,9 +164,8 @@ export const handleJoin: MembershipHandler = async (context, message) => {
     return gate.refusal
   }
 
-  const existing = await context.storage.findIntroductionByDid(chatId, did)
   const candidate = { did, hotPublicKey, inviteToken, atMs: createdAt.getTime() }
-  const right = await joinRightOf(context, chatId, gate, candidate, existing)
+  const { right, seat: existing } = await judgeJoin(context, chatId, gate, candidate)
   if (right.right === 'denied') {
     console.warn(`[MembershipEngine] Rejecting JOIN for ${did} in ${chatId}: ${right.reason}`)
     return refuse(right.reason)

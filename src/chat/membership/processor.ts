@@ -7,7 +7,7 @@ import { isEncryptionMode } from '../../protocol/rules'
 import type { EncryptionMode, MessageView, ProtocolEvent } from '../../protocol/types'
 import type { ChatDatabase } from '../../storage/database'
 import { watchTable } from '../../storage/watch-table'
-import { type EventStore, getEventStore } from '../events'
+import { type EventStore, getEventStore, type StoreEventPayloads } from '../events'
 import type { MembershipCallbacks, MembershipResult } from './context'
 import { MembershipEngine } from './engine'
 import type { ClaimedKeys } from './facts'
@@ -50,7 +50,7 @@ export class MembershipProcessor {
     private readonly surroundings: MembershipSurroundings = {},
   ) {
     const { cache, storage, facts } = membershipSources(db, surroundings.chatKeys)
-    this.#engine = new MembershipEngine(storage, membershipCallbacks(db, surroundings), facts)
+    this.#engine = new MembershipEngine(storage, facts, membershipCallbacks(db, surroundings))
     this.#stopWatching = watchTable('chats', (chatIds) => {
       if (chatIds) for (const chatId of chatIds) cache.forgetClassDeclarations(chatId)
       else cache.forgetClassDeclarations()
@@ -160,17 +160,24 @@ export class MembershipProcessor {
   }
 }
 
+type ParticipantEventName = 'PARTICIPANT_INVITED' | 'PARTICIPANT_LEFT' | 'PARTICIPANT_REMOVED'
+
 /** Tells the page what became of the seats. */
 export function membershipCallbacks(
   db: ChatDatabase,
   { eventStore = getEventStore(), pending = hotKeyPending }: MembershipSurroundings = {},
 ): MembershipCallbacks {
+  const tell =
+    <Name extends ParticipantEventName>(name: Name) =>
+    (chatId: string, payload: StoreEventPayloads[Name]): void => {
+      // Whoever hears of it may ask at once for the member's rights.
+      membershipSources(db).permissions.invalidateParticipant(chatId, payload.participantDid)
+      eventStore.emit(name, chatId, payload)
+    }
   return {
-    onParticipantInvited: (chatId, member) =>
-      void eventStore.emit('PARTICIPANT_INVITED', chatId, member),
-    onParticipantLeft: (chatId, exit) => void eventStore.emit('PARTICIPANT_LEFT', chatId, exit),
-    onParticipantRemoved: (chatId, exit) =>
-      void eventStore.emit('PARTICIPANT_REMOVED', chatId, exit),
+    onParticipantInvited: tell('PARTICIPANT_INVITED'),
+    onParticipantLeft: tell('PARTICIPANT_LEFT'),
+    onParticipantRemoved: tell('PARTICIPANT_REMOVED'),
     onSeatKeyChanged(chatId, did) {
       membershipSources(db).verifier.invalidateDid(chatId, did)
       try {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Author, ChatDevice } from '../../../test/chat'
-import { mightDeleteAny, permissionCheckerFor } from './sources'
+import { mayDeleteAny, permissionCheckerFor } from './sources'
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
@@ -54,18 +54,18 @@ it('gives rights only to those who sit there now, and remembers who held them', 
     await anna.invite(chatId, 10, boris, { role: 'admin' }),
     await clara.invite(chatId, 15, boris, { role: 'viewer' }),
     await anna.invite(chatId, 20, boris, { role: 'member' }),
-    await boris.leave(chatId, 30),
   ])
   const { canSendMessage } = permissionCheckerFor(device.db)
-  expect(await canSendMessage(chatId, anna.did)).toMatchObject({ allowed: true })
+  expect(await canSendMessage(chatId, boris.did)).toMatchObject({ allowed: true })
+  await device.take(await boris.leave(chatId, 30))
   expect(await canSendMessage(chatId, boris.did)).toMatchObject({
     allowed: false,
     seatKnown: false,
   })
 
-  const mightAt = async (moment: number) => {
+  const mayAt = async (moment: number) => {
     const [{ ts }] = [await boris.say(chatId, moment, '')]
-    return mightDeleteAny(device.db, { id: chatId }, boris.did, ts)
+    return mayDeleteAny(device.db, { id: chatId }, boris.did, ts)
   }
-  expect(await Promise.all([5, 12, 17, 25].map(mightAt))).toEqual([false, true, true, false])
+  expect(await Promise.all([5, 12, 17, 25].map(mayAt))).toEqual([false, true, true, false])
 })

@@ -82,8 +82,8 @@ export const permissionCheckerFor = (db: ChatDatabase): PermissionChecker =>
 export const getSignatureVerifier = (db: ChatDatabase): SignatureVerifier =>
   membershipSources(db).verifier
 
-/** Whether somebody might delete any message at that time (µs), though they may have left since. */
-export async function mightDeleteAny(
+/** Whether somebody held the right at that time (µs), though they may have left since. */
+export async function mayDeleteAny(
   db: ChatDatabase,
   { id: chatId }: Pick<ChatRow, 'id'>,
   did: string,

@@ -12,11 +12,12 @@ import type { Seat } from './seats'
 /** Opens what was sealed under any key of a chat. */
 export type EpochKeys = Pick<ChatKeyManager, 'openUnderAnyEpoch'>
 
-/** The seats and facts of chats as the local database holds them. */
-export function createMembershipStorage(
-  db: ChatDatabase,
-  keys: EpochKeys = ChatKeyManager.getInstance(),
-): MembershipStorage {
+/**
+ * The seats and facts of chats as the local database holds them.
+ *
+ * @param keys the page's own when left out
+ */
+export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): MembershipStorage {
   const seatsOf = (chatId: string, avatarDid: string) =>
     db.chatIntroductions.where({ avatarDid }).filter((seat) => seat.chatId === chatId)
 
@@ -121,7 +122,7 @@ const PROVING_TYPES = ['G', 'J', 'CM', 'K', '']
 
 async function readLogged(
   { id, chatId, envelopeType, envelope }: RawEventRow,
-  keys: EpochKeys,
+  keys: EpochKeys | undefined,
 ): Promise<LoggedProof | undefined> {
   if (!PROVING_TYPES.includes(envelopeType ?? '')) return { id }
   const event = await storedEventOf(chatId, envelope, keys)
