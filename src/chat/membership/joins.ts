@@ -150,7 +150,9 @@ export const handleJoin: MembershipHandler = async (context, message) => {
   const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
   const { avatarDid: did, hotPublicKey = '', inviteToken, avatarLanguage } = data
   if (!did) {
-    console.warn('[MembershipEngine] Join message missing technicalData.avatarDid:', data)
+    // Not the values: an invite token may be among them.
+    const fields = Object.keys(data)
+    console.warn('[MembershipEngine] Join message missing technicalData.avatarDid:', fields)
     return refuse('missing avatarDid')
   }
 
