@@ -1,12 +1,18 @@
 import { computeBlindKid } from '../protocol/boxes'
-import { isRecord, safeJsonParse, sha256Hex } from '../protocol/encoding'
-import { type EventContent, isFullyBound, readEvent, wrappedKeysOf } from '../protocol/envelope'
+import { isRecord, safeJsonParse } from '../protocol/encoding'
+import {
+  type EventContent,
+  isFullyBound,
+  readEvent,
+  sha256HexOfBytes,
+  wrappedKeysOf,
+} from '../protocol/envelope'
 import { errorMessageOf } from '../protocol/errors'
 import { isContentSignature, verifyContentSig } from '../protocol/signatures'
 import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
 import type { WrappedContent } from './access'
 import type { ChatKeyManager } from './chat-key-manager'
-import type { ChatKeyRecord } from './chat-key-records'
+import { type ChatKeyRecord, ChatKeysMissingError } from './chat-key-records'
 import type { OpenedText } from './epoch-seals'
 import type { ChatKeyType, KeyPorts } from './ports'
 
@@ -66,11 +72,21 @@ export async function openWithAnyEpoch(
   payload: string,
 ): Promise<OpenedText> {
   const opened = await keyManager.openUnderAnyEpoch(chatId, type, payload)
-  if (opened) return opened
-  if (!(await keyManager.getCurrentKeyByType(chatId, type)))
-    throw new Error(`${type === 'meta' ? 'Meta' : 'Content'} key not found for chat`)
-  if (type === 'meta') throw new EpochKeyUnknownError(chatId)
-  throw new Error('Не удалось расшифровать content ни одной эпохой')
+  if (!opened) throw await whyClosed(keyManager, chatId, type)
+  return opened
+}
+
+async function whyClosed(
+  keyManager: ChatKeyManager,
+  chatId: string,
+  type: ChatKeyType,
+): Promise<Error> {
+  if (!(await keyManager.getCurrentKeyByType(chatId, type))) {
+    const stream = type === 'meta' ? 'Meta' : 'Content'
+    return new ChatKeysMissingError(chatId, `${stream} key not found for chat`)
+  }
+  if (type === 'meta') return new EpochKeyUnknownError(chatId)
+  return new Error('Не удалось расшифровать content ни одной эпохой')
 }
 
 interface Incoming {
@@ -104,8 +120,9 @@ export class EnvelopeBatch {
 
   async #openMetadata(transport: TransportEnvelope): Promise<Incoming | FailedEnvelope> {
     try {
-      const text = await this.#openUnder('meta', transport.e)
-      const metadata = readEvent(safeJsonParse(text))
+      const opened = await this.#openUnder('meta', transport.e)
+      if (!opened) throw await this.#whyClosed('meta')
+      const metadata = readEvent(safeJsonParse(opened.text))
       if (!metadata) return failed({}, undefined, 'Metadata parse failed')
       return { transport, metadata, isBlocked: this.isBlocked(metadata) }
     } catch (error) {
@@ -169,7 +186,7 @@ export class EnvelopeBatch {
     if (!this.recipient) this.#warn(transport, 'не открыть: кадр адресный, а ключей получателя нет')
     if (typeof text !== 'string') return null
     const content = contentOf(text)
-    await this.verifyContentSignature(metadata, content, transport)
+    await this.#verifyContentSignature(metadata, content, transport)
     return content
   }
 
@@ -178,21 +195,25 @@ export class EnvelopeBatch {
     metadata: ProtocolEvent,
     payload: string,
   ): Promise<EventContent | null> {
-    if (!(await this.context.keyManager.getCurrentContentKey(this.chatId))) {
+    const opened = await this.#openUnder('content', payload)
+    if (!opened) {
+      const reason = await this.#whyClosed('content')
+      if (!(reason instanceof ChatKeysMissingError)) throw reason
       this.#warn(transport, 'не открыть: нет ключа содержимого')
       return null
     }
-    const text = await this.#openUnder('content', payload)
     // Content hung on a signed event that has none would speak in its sender's name. Only events
     // older than the binding may lack the hash.
     const isExpected =
-      metadata.ph === undefined ? !isFullyBound(metadata) : metadata.ph === sha256Hex(text)
+      metadata.ph === undefined
+        ? !isFullyBound(metadata)
+        : metadata.ph === sha256HexOfBytes(opened.bytes)
     if (!isExpected) throw new Error('Content hash mismatch: content was tampered with')
-    return contentOf(text)
+    return contentOf(opened.text)
   }
 
   /** Fails unless the sender's own hot key stands under the content. */
-  async verifyContentSignature(
+  async #verifyContentSignature(
     { S: did, csg }: ProtocolEvent,
     content: EventContent,
     { id, ts }: Pick<TransportEnvelope, 'id' | 'ts'>,
@@ -220,16 +241,16 @@ export class EnvelopeBatch {
     return (await keysAt(this.chatId, did, ts)).includes(hotPublicKey)
   }
 
-  async #openUnder(type: ChatKeyType, payload: string): Promise<string> {
-    const { key, text } = await openWithAnyEpoch(
-      this.context.keyManager,
-      this.chatId,
-      type,
-      payload,
-    )
+  async #openUnder(type: ChatKeyType, payload: string): Promise<OpenedText | null> {
+    const opened = await this.context.keyManager.openUnderAnyEpoch(this.chatId, type, payload)
     const newest = this.liveKeys.get(type)
-    if (!newest || key.version >= newest.version) this.liveKeys.set(type, key)
-    return text
+    if (opened && (!newest || opened.key.version >= newest.version))
+      this.liveKeys.set(type, opened.key)
+    return opened
+  }
+
+  #whyClosed(type: ChatKeyType): Promise<Error> {
+    return whyClosed(this.context.keyManager, this.chatId, type)
   }
 
   #warn({ id }: TransportEnvelope, reason: string): void {

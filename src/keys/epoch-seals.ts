@@ -1,3 +1,4 @@
+import { getCrypto, textOfUtf8 } from '../protocol/encoding'
 import { packEnvelopePayload, unpackEnvelopePayload } from '../protocol/payloads'
 import type { ChatKeyRecord } from './chat-key-records'
 import { EncryptionManager, type SymmetricBox } from './encryption-manager'
@@ -16,6 +17,8 @@ export const openUnder = async (key: CryptoKey, sealed: string): Promise<string>
 export interface OpenedText {
   key: ChatKeyRecord
   text: string
+  /** The text as it was sealed, for its hash. */
+  bytes: Uint8Array
 }
 
 /** Finds the key that opens a text. History comes in runs, so the last one found is tried first. */
@@ -26,13 +29,15 @@ export class KeySearch {
   /** Null when none of the keys opens it. */
   async open(keys: readonly ChatKeyRecord[], sealed: string): Promise<OpenedText | null> {
     const box = unpackEnvelopePayload(sealed)
-    const opened = await this.tryKeys(this.likeliest(keys), box)
-    if (opened || keys.length < 2) return opened
+    const likeliest = this.likeliest(keys)
+    const opened = likeliest && (await this.tryKey(likeliest, box))
+    if (opened) return opened
+    if (keys.length < 2) return null
 
     // Envelopes that arrive together mostly need the same key: one looks for it, the others wait.
     if (this.running) {
       await this.running
-      return this.tryKeys([...this.likeliest(keys), ...keys], box)
+      return this.tryKeys([this.likeliest(keys)!, ...keys], box)
     }
     const search = this.tryKeys(keys, box)
     this.running = search
@@ -43,9 +48,8 @@ export class KeySearch {
     }
   }
 
-  private likeliest(keys: readonly ChatKeyRecord[]): readonly ChatKeyRecord[] {
-    const last = keys.find(({ id }) => id === this.last)
-    return last ? [last] : keys.slice(0, 1)
+  private likeliest(keys: readonly ChatKeyRecord[]): ChatKeyRecord | undefined {
+    return keys.find(({ id }) => id === this.last) ?? keys[0]
   }
 
   private async tryKeys(
@@ -53,11 +57,23 @@ export class KeySearch {
     box: SymmetricBox,
   ): Promise<OpenedText | null> {
     for (const key of keys) {
-      const text = await cipher.decryptSymmetric(box, key.key).catch(() => null)
-      if (text === null) continue
-      this.last = key.id
-      return { key, text }
+      const opened = await this.tryKey(key, box)
+      if (opened) return opened
     }
     return null
+  }
+
+  private async tryKey(
+    key: ChatKeyRecord,
+    { iv, ciphertext }: SymmetricBox,
+  ): Promise<OpenedText | null> {
+    try {
+      const sealing = { name: 'AES-GCM', iv }
+      const bytes = await getCrypto().subtle.decrypt(sealing, key.key, ciphertext)
+      this.last = key.id
+      return { key, text: textOfUtf8(bytes), bytes: new Uint8Array(bytes) }
+    } catch {
+      return null
+    }
   }
 }

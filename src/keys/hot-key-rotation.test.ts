@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { Person } from '../../test/person'
 import { verifyDidOwnership } from '../protocol/did'
+import { verifySignature } from './did-crypto'
 import { adoptHotKeys } from './hot-key-handoff'
+import { followSeatHotKey } from './hot-key-lifecycle'
 import { HotKeyPendingError } from './hot-key-pending'
 import { type HotKeyAnnouncement, rotateOwnHotKey } from './hot-key-rotation'
 import type { PublishedHotKey } from './ports'
@@ -63,9 +65,32 @@ it('hands the new key to the own devices, tells the chats, then signs with it', 
   expect(entries.map(({ pk }) => pk)).toEqual([previous, next, previous, next])
   expect(switched).toHaveBeenCalledOnce()
   await say('tea')
+})
 
-  const adoption = await adoptHotKeys(anna.keyDependencies, anna.avatar, entries)
-  expect(adoption).toEqual({ adopted: 0, refused: 0 })
+it('lets another device of the identity take the key over and sign with it', async () => {
+  const phone = await Person.named('phone')
+  const { avatar } = anna
+  await phone.db.avatars.put(avatar)
+  await phone.db.coldKeys.bulkPut(await anna.db.coldKeys.toArray())
+  await phone.db.hotKeys.bulkPut(await anna.db.hotKeys.toArray())
+  await rotate(async (announcement) => {
+    await takeNewKey('tea', announcement)
+    return { published: ['tea'], refused: [] }
+  })
+
+  await phone.db.chatIntroductions.bulkPut(await anna.db.chatIntroductions.toArray())
+  const follow = () => followSeatHotKey(phone.keyDependencies, avatar)
+  expect(await follow()).toBe('pending')
+  expect(phone.pending.has('tea')).toBe(true)
+  expect(await adoptHotKeys(phone.keyDependencies, avatar, entries)).toEqual({
+    adopted: 1,
+    refused: 0,
+  })
+  expect(await follow()).toBe('switched')
+  expect(phone.pending.has('tea')).toBe(false)
+  const signature = await phone.hot.signData(avatar.id, 'text')
+  expect(await verifySignature('text', signature, await anna.hotPublicKey())).toBe(true)
+  await phone.db.delete()
 })
 
 it('signs nothing in a chat that knows the new key already, until it signs', async () => {
