@@ -129,6 +129,16 @@ describe('for chosen readers', () => {
   })
 })
 
+it('reads the join of somebody who comes back with another key', async () => {
+  await boris.seat(CHAT, anna, { hotPublicKey: 'the key she left with', isActive: false })
+  const pk = await anna.hotPublicKey()
+  const proof = await anna.cold.proveOwnership(anna.avatar.id, anna.did, pk)
+  const join = { T: 'J', pk, n: 'Anna', cpk: proof.coldPublicKey, cps: proof.signature }
+  expect((await open(await sealed(join, 'enhanced'))).content).toMatchObject({ n: 'Anna' })
+  const { cps: _, ...unproven } = join
+  await expect(open(await sealed(unproven, 'enhanced'))).rejects.toThrow('чужим ключом')
+})
+
 it('opens what it can of a batch, and reads nothing of blocked people', async () => {
   const [shared, wrapped, blocked, damaged, foreign] = [
     await sealed({ m: 'one' }),

@@ -8,6 +8,7 @@ import {
   wrappedKeysOf,
 } from '../protocol/envelope'
 import { errorMessageOf } from '../protocol/errors'
+import { provenKeysIn } from '../protocol/genesis'
 import { isContentSignature, verifyContentSig } from '../protocol/signatures'
 import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
 import type { WrappedContent } from './access'
@@ -214,23 +215,25 @@ export class EnvelopeBatch {
 
   /** Fails unless the sender's own hot key stands under the content. */
   async #verifyContentSignature(
-    { S: did, csg }: ProtocolEvent,
+    metadata: ProtocolEvent,
     content: EventContent,
     { id, ts }: Pick<TransportEnvelope, 'id' | 'ts'>,
   ): Promise<void> {
+    const { csg } = metadata
     if (!csg)
       throw new Error(
         `Закрытый чат: содержимое ${id} пришло без подписи автора (чат ${this.chatId})`,
       )
     if (!isContentSignature(csg) || !(await verifyContentSig(content, csg)))
       throw new Error(`Подпись содержимого ${id} не сошлась: текст переписан после подписания`)
-    if (did && !(await this.#isKeyOf(did, csg.pub, ts)))
+    if (!(await this.#isSendersKey(csg.pub, metadata, ts)))
       throw new Error(
         `Подпись содержимого ${id} поставлена чужим ключом: ключ подписи не совпадает с объявленным ключом отправителя`,
       )
   }
 
-  async #isKeyOf(did: string, hotPublicKey: string, ts: number): Promise<boolean> {
+  async #isSendersKey(hotPublicKey: string, event: ProtocolEvent, ts: number): Promise<boolean> {
+    const { S: did } = event
     const { keysAt } = this.context
     // After all times, only the present key counts: the log's earlier ones are asked for when it fails.
     const present = this.#presentKeys.get(did) ?? keysAt(this.chatId, did, Infinity)
@@ -238,7 +241,9 @@ export class EnvelopeBatch {
     const keys = await present
     // Without a seat there is no announced key to differ from.
     if (!keys.length || keys.includes(hotPublicKey)) return true
-    return (await keysAt(this.chatId, did, ts)).includes(hotPublicKey)
+    if ((await keysAt(this.chatId, did, ts)).includes(hotPublicKey)) return true
+    // Whoever comes back may have changed keys outside, and proves the new one in the join itself.
+    return (await provenKeysIn(event)).some((proven) => proven.hotPublicKey === hotPublicKey)
   }
 
   async #openUnder(type: ChatKeyType, payload: string): Promise<OpenedText | null> {
