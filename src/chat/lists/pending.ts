@@ -1,6 +1,9 @@
+import { shallowReactive } from 'vue'
+import type { MessageView } from '../../protocol/types'
 import type { ChatDatabase } from '../../storage/database'
+import { compareByOrderKey } from '../../storage/order'
 import type { EventStore } from '../events'
-import type { MessageRow } from './list'
+import { type MessageRow, patched, type RowPatch } from './list'
 import type { MessageCache } from './registry'
 
 /** "unbuilt": a right, a key or the chat itself is still missing. */
@@ -13,31 +16,131 @@ export interface PendingSend {
   envelope?: EnvelopeState
 }
 
-const notBuilt = (): never => {
-  throw new Error('[LocalOps] Not built yet')
-}
-
 /** Own messages that are not sent yet. */
 export class LocalOps {
+  readonly #pending = new Map<string, PendingSend>()
+  /** The chats of messages that wait until their chat is whole. */
+  readonly #held = shallowReactive(new Map<string, string>())
+  readonly #stops: (() => void)[]
+
   /** Follows the message events of the store. */
   constructor(
-    protected readonly eventStore: EventStore,
-    protected readonly lists: MessageCache,
-  ) {}
+    eventStore: EventStore,
+    private readonly lists: MessageCache,
+  ) {
+    this.#stops = [
+      eventStore.on('MESSAGE_CREATED', ({ payload }) => this.#created(payload)),
+      eventStore.on('MESSAGE_SENT', ({ payload }) => this.#sent(payload.messageId)),
+      eventStore.on('MESSAGE_EDITED', ({ payload }) => {
+        const { messageId, newContent: content, editedAt: lastEditedAt, format } = payload
+        this.#change(messageId, { content, format, isEdited: true, lastEditedAt })
+      }),
+      eventStore.on('MESSAGE_DELETED', ({ payload }) => {
+        const { messageId, deletedAt, deletedBy } = payload
+        this.#change(messageId, { isDeleted: true, deletedAt, deletedBy })
+        this.confirmMessage(messageId)
+      }),
+    ]
+  }
 
-  getPending: () => PendingSend[] = notBuilt
-  getPendingForChat: (chatId: string) => PendingSend[] = notBuilt
-  getPendingCount: () => number = notBuilt
-  isPending: (id: string) => boolean = notBuilt
-  confirmMessage: (id: string) => void = notBuilt
-  getMessagesForRetry: () => MessageRow[] = notBuilt
-  setEnvelopeState: (id: string, state: EnvelopeState) => void = notBuilt
-  getEnvelopeState: (id: string) => EnvelopeState | undefined = notBuilt
-  rehydratePending: (database: ChatDatabase) => Promise<void> = notBuilt
-  markHeld: (chatId: string, messageId: string) => void = notBuilt
-  releaseHeld: (messageId: string) => void = notBuilt
-  clearHeld: (chatId?: string) => void = notBuilt
-  heldCount: (chatId: string) => number = notBuilt
-  clearPending: () => void = notBuilt
-  destroy: () => void = notBuilt
+  getPending = (): PendingSend[] => [...this.#pending.values()]
+  getPendingCount = (): number => this.#pending.size
+  isPending = (id: string): boolean => this.#pending.has(id)
+  getEnvelopeState = (id: string): EnvelopeState | undefined => this.#pending.get(id)?.envelope
+
+  getPendingForChat(chatId: string): PendingSend[] {
+    return this.getPending().filter(({ message }) => message.chatId === chatId)
+  }
+
+  /** The messages as they are now: other tabs edit and delete them too. */
+  getMessagesForRetry(): MessageRow[] {
+    return this.getPending()
+      .map(({ message }) => this.lists.get(message.chatId)?.get(message.id) ?? message)
+      .filter((message) => !message.isDeleted)
+  }
+
+  setEnvelopeState(id: string, state: EnvelopeState): void {
+    const send = this.#pending.get(id)
+    if (send) send.envelope = state
+  }
+
+  /** The message is sent, or never will be. */
+  confirmMessage(id: string): void {
+    this.releaseHeld(id)
+    this.#pending.delete(id)
+  }
+
+  /** Takes up what an earlier run of the page left unsent. */
+  async rehydratePending(database: Pick<ChatDatabase, 'pendingSends'>): Promise<void> {
+    try {
+      const rows = await database.pendingSends()
+      const unsent = rows.filter(({ id, isDeleted }) => !isDeleted && !this.isPending(id))
+      for (const row of unsent.sort(compareByOrderKey)) {
+        const message = { isEdited: false, isDeleted: false, ...row }
+        this.#add(message)
+        this.lists.insertMessage(message)
+      }
+      if (unsent.length)
+        console.log(`[LocalOps] Rehydrated ${unsent.length} pending messages from DB`)
+    } catch (error) {
+      console.error('[LocalOps] Failed to rehydrate pending messages:', error)
+    }
+  }
+
+  /** Only messages that wait to be sent are held: nobody would release anything else. */
+  markHeld(chatId: string, messageId: string): void {
+    if (this.isPending(messageId)) this.#held.set(messageId, chatId)
+  }
+
+  releaseHeld(messageId: string): void {
+    this.#held.delete(messageId)
+  }
+
+  clearHeld(chatId?: string): void {
+    for (const [id, chat] of this.#held)
+      if (chatId === undefined || chat === chatId) this.releaseHeld(id)
+  }
+
+  heldCount(chatId: string): number {
+    return [...this.#held.values()].filter((chat) => chat === chatId).length
+  }
+
+  clearPending(): void {
+    this.#pending.clear()
+    this.clearHeld()
+    console.log('[LocalOps] Cleared all pending messages')
+  }
+
+  destroy(): void {
+    for (const stop of this.#stops.splice(0)) stop()
+    this.clearPending()
+  }
+
+  #created(message: MessageView): void {
+    const row: MessageRow = { ...message, status: 'pending', isEdited: false, isDeleted: false }
+    this.#add(row)
+    this.lists.getOrCreate(row.chatId).insert(row)
+    this.lists.touch()
+  }
+
+  #add(message: MessageRow): void {
+    this.#pending.set(message.id, { message, createdAt: message.createdAt.getTime() })
+  }
+
+  #sent(id: string): void {
+    this.lists.updateMessage(id, { status: 'sent' })
+    const wasPending = this.isPending(id)
+    this.confirmMessage(id)
+    if (wasPending)
+      console.log(
+        `[LocalOps] Message sent and confirmed, removed from pending: ${id}, remaining: ${this.#pending.size}`,
+      )
+  }
+
+  /** Changes a message in its list, and the copy that stays when the list is dropped. */
+  #change(id: string, patch: RowPatch): void {
+    this.lists.updateMessage(id, patch)
+    const send = this.#pending.get(id)
+    if (send) send.message = patched(send.message, patch)
+  }
 }

@@ -1,30 +1,116 @@
-import type { ChatMessageCache, MessageRow } from './list'
-
-const notBuilt = (): never => {
-  throw new Error('[MessageCache] Not built yet')
-}
+import { shallowRef, type ShallowRef } from 'vue'
+import { ChatMessageCache, type MessageRow, type RowPatch } from './list'
 
 /** The message lists of all chats. */
 export class MessageCache {
-  readonly structureVersion: number = 0
-  readonly size: number = 0
-  getOrCreate: (chatId: string) => ChatMessageCache = notBuilt
-  get: (chatId: string) => ChatMessageCache | undefined = notBuilt
-  has: (chatId: string) => boolean = notBuilt
-  delete: (chatId: string) => void = notBuilt
-  setLoading: (chatId: string, loading: boolean) => void = notBuilt
-  isLoading: (chatId: string) => boolean = notBuilt
-  getLoadedAt: (chatId: string) => number | undefined = notBuilt
-  trackVersions: (chatId?: string) => void = notBuilt
-  getListVersion: (chatId: string) => number = notBuilt
-  incrementListVersion: (chatId: string) => void = notBuilt
-  touch: () => void = notBuilt
-  entries: () => IterableIterator<[string, ChatMessageCache]> = notBuilt
-  keys: () => IterableIterator<string> = notBuilt
-  findMessage: (id: string) => MessageRow | undefined = notBuilt
-  updateMessage: (id: string, patch: Partial<MessageRow>) => boolean = notBuilt
-  hasMessage: (id: string) => boolean = notBuilt
-  insertMessage: (row: MessageRow) => boolean = notBuilt
-  clear: () => void = notBuilt
-  getStats: () => { totalChats: number; totalMessages: number; loadingChats: number } = notBuilt
+  readonly #lists = new Map<string, ChatMessageCache>()
+  readonly #loading = new Set<string>()
+  readonly #loadedAt = new Map<string, number>()
+  readonly #structureVersion = shallowRef(0)
+  /** They outlive their lists, so that a list made again never shows an old number. */
+  readonly #versions = new Map<string, ShallowRef<number>>()
+
+  /** Rises when a list comes or goes, begins or ends loading, or holds a new own message. */
+  get structureVersion(): number {
+    return this.#structureVersion.value
+  }
+
+  get version(): number {
+    return this.structureVersion
+  }
+
+  get size(): number {
+    return this.#lists.size
+  }
+
+  get = (chatId: string): ChatMessageCache | undefined => this.#lists.get(chatId)
+  has = (chatId: string): boolean => this.#lists.has(chatId)
+  entries = (): IterableIterator<[string, ChatMessageCache]> => this.#lists.entries()
+  keys = (): IterableIterator<string> => this.#lists.keys()
+  isLoading = (chatId: string): boolean => this.#loading.has(chatId)
+  /** When the list was last filled (ms). */
+  getLoadedAt = (chatId: string): number | undefined => this.#loadedAt.get(chatId)
+
+  getOrCreate(chatId: string): ChatMessageCache {
+    const known = this.get(chatId)
+    if (known) return known
+    const version = this.#versionOf(chatId)
+    const list = new ChatMessageCache(() => version.value++)
+    this.#lists.set(chatId, list)
+    this.touch()
+    return list
+  }
+
+  delete(chatId: string): void {
+    this.#loading.delete(chatId)
+    this.#loadedAt.delete(chatId)
+    if (this.#lists.delete(chatId)) this.touch()
+  }
+
+  setLoading(chatId: string, loading: boolean): void {
+    if (loading) this.#loading.add(chatId)
+    else {
+      this.#loading.delete(chatId)
+      this.#loadedAt.set(chatId, Date.now())
+    }
+    this.touch()
+  }
+
+  /** Rises whenever the chat's list changes, is made or goes. */
+  trackVersions(chatId?: string): number {
+    return this.structureVersion + (chatId ? this.getListVersion(chatId) : 0)
+  }
+
+  getListVersion(chatId: string): number {
+    return this.#versionOf(chatId).value
+  }
+
+  incrementListVersion(chatId: string): void {
+    this.#versionOf(chatId).value++
+  }
+
+  touch(): void {
+    this.#structureVersion.value++
+  }
+
+  findMessage(id: string): MessageRow | undefined {
+    return this.#holderOf(id)?.get(id)
+  }
+
+  hasMessage(id: string): boolean {
+    return this.#holderOf(id) !== undefined
+  }
+
+  updateMessage(id: string, patch: RowPatch): boolean {
+    return this.#holderOf(id)?.update(id, patch) ?? false
+  }
+
+  /** Lists a message that arrived, if it falls into the chat's window. */
+  insertMessage(row: MessageRow): boolean {
+    return this.getOrCreate(row.chatId).admit(row)
+  }
+
+  clear(): void {
+    this.#lists.clear()
+    this.#loading.clear()
+    this.#loadedAt.clear()
+    this.touch()
+  }
+
+  getStats(): { totalChats: number; totalMessages: number; loadingChats: number } {
+    let totalMessages = 0
+    for (const list of this.#lists.values()) totalMessages += list.length
+    return { totalChats: this.size, totalMessages, loadingChats: this.#loading.size }
+  }
+
+  #holderOf(id: string): ChatMessageCache | undefined {
+    for (const list of this.#lists.values()) if (list.has(id)) return list
+    return undefined
+  }
+
+  #versionOf(chatId: string): ShallowRef<number> {
+    const version = this.#versions.get(chatId) ?? shallowRef(0)
+    this.#versions.set(chatId, version)
+    return version
+  }
 }

@@ -1,15 +1,69 @@
-const notBuilt = (): never => {
-  throw new Error('[RenderedChats] Not built yet')
+import { shallowReactive } from 'vue'
+
+export const RENDER_TTL_MS = 300_000
+
+interface RenderedChat {
+  renderers: number
+  /** When the chat is let go (ms); there while nobody draws it. */
+  expiresAt?: number
 }
 
 /** The chats that something on the page draws, or drew a short while ago. */
 export class RenderedChats {
-  readonly ttlMs: number = 300_000
-  enter: (chat: string) => void = notBuilt
-  leave: (chat: string) => void = notBuilt
-  isRendered: (chat: string) => boolean = notBuilt
-  forget: (chat: string) => void = notBuilt
-  onExpire: (callback: (chat: string) => void) => void = notBuilt
-  snapshot: () => { chatId: string; renderers: number; expiresAt?: number }[] = notBuilt
-  clear: () => void = notBuilt
+  readonly #chats = shallowReactive(new Map<string, RenderedChat>())
+  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
+  #expired: (chat: string) => void = () => {}
+
+  constructor(readonly ttlMs = RENDER_TTL_MS) {}
+
+  enter(chat: string): void {
+    this.#keep(chat)
+    this.#chats.set(chat, { renderers: this.#renderersOf(chat) + 1 })
+  }
+
+  leave(chat: string): void {
+    const renderers = this.#renderersOf(chat) - 1
+    if (renderers < 0) return
+    if (renderers > 0) return void this.#chats.set(chat, { renderers })
+    this.#chats.set(chat, { renderers, expiresAt: Date.now() + this.ttlMs })
+    this.#timers.set(
+      chat,
+      setTimeout(() => {
+        this.forget(chat)
+        this.#expired(chat)
+      }, this.ttlMs),
+    )
+  }
+
+  isRendered(chat: string): boolean {
+    return this.#renderersOf(chat) > 0
+  }
+
+  /** Lets a chat go without a word. */
+  forget(chat: string): void {
+    this.#keep(chat)
+    this.#chats.delete(chat)
+  }
+
+  /** The one who hears of chats that nobody has drawn for the whole time. */
+  onExpire(callback: (chat: string) => void): void {
+    this.#expired = callback
+  }
+
+  snapshot(): ({ chatId: string } & RenderedChat)[] {
+    return Array.from(this.#chats, ([chatId, chat]) => ({ chatId, ...chat }))
+  }
+
+  clear(): void {
+    for (const chat of this.#chats.keys()) this.forget(chat)
+  }
+
+  #renderersOf(chat: string): number {
+    return this.#chats.get(chat)?.renderers ?? 0
+  }
+
+  #keep(chat: string): void {
+    clearTimeout(this.#timers.get(chat))
+    this.#timers.delete(chat)
+  }
 }

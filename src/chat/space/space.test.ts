@@ -1,0 +1,193 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { ChatDatabase } from '../../storage/database'
+import type { ChunkEraser } from '../../storage/ports'
+import type { RetentionRule } from '../../storage/schema'
+import {
+  CHAT_CLASS_DIRECT,
+  CHAT_CLASS_GROUP,
+  CHAT_CLASS_UNKNOWN,
+  type ChatClass,
+  type ChatPolicy,
+  type ChunkFact,
+  classOfMembership,
+  pickEvictionCandidates,
+  reportChatClass,
+  reportChatRetention,
+} from './eviction'
+import { ChatSpace, type ChatSpaceDeps } from './space'
+
+const DAY = 86_400_000
+const NOW = 100 * DAY
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const chunk = (hash: string, more: Partial<ChunkFact> = {}): ChunkFact => ({
+  hash,
+  size: 100,
+  storedAt: 0,
+  usedAt: 0,
+  ...more,
+})
+
+const chats: Record<string, ChatPolicy> = {
+  group: { class: CHAT_CLASS_GROUP },
+  direct: { class: CHAT_CLASS_DIRECT },
+  forever: { class: CHAT_CLASS_GROUP, retention: { forever: true } },
+  week: { class: CHAT_CLASS_GROUP, retention: { days: 7 } },
+}
+const rows = [
+  { ...chunk('direct', { usedAt: 1 }), chats: ['direct'] },
+  { ...chunk('both', { usedAt: 2 }), chats: ['group', 'direct'] },
+  { ...chunk('unknown'), chats: ['nobody knows', 'group'] },
+  { ...chunk('no chat', { usedAt: 3 }), chats: [] },
+  { ...chunk('newer', { usedAt: 9 }), chats: ['group'] },
+  { ...chunk('older', { usedAt: 8 }), chats: ['group'] },
+  { ...chunk('pinned'), chats: ['group'] },
+  { ...chunk('kept'), chats: ['group', 'forever'] },
+  { ...chunk('3 days', { storedAt: NOW - 3 * DAY }), chats: ['week'] },
+  { ...chunk('8 days', { storedAt: NOW - 8 * DAY, usedAt: 10 }), chats: ['week'] },
+]
+
+test.each<[string, number, ChatClass | undefined, string[], number, number]>([
+  ['the least recently used of groups first', 150, undefined, ['older', 'newer'], 200, 0],
+  ['no more than groups hold', 1000, undefined, ['older', 'newer', '8 days'], 300, 700],
+  [
+    'then direct chats',
+    450,
+    CHAT_CLASS_DIRECT,
+    ['older', 'newer', '8 days', 'direct', 'both'],
+    500,
+    0,
+  ],
+  [
+    'and the unknown at last',
+    1000,
+    CHAT_CLASS_UNKNOWN,
+    ['older', 'newer', '8 days', 'direct', 'both', 'unknown', 'no chat'],
+    700,
+    300,
+  ],
+  ['nothing when nothing is needed', 0, undefined, [], 0, 0],
+])('eviction takes %s', (_, needBytes, upTo, hashes, freed, short) => {
+  const pinned = (hash: string) => hash === 'pinned'
+  const policy = (chat: string) => chats[chat]
+  const eviction = pickEvictionCandidates({ needBytes, rows, policy, pinned, now: NOW, upTo })
+  expect(eviction).toMatchObject({ freed, short })
+  expect(eviction.picked.map(({ hash }) => hash)).toEqual(hashes)
+})
+
+/** A database whose chunks are kept by a store with an account. */
+async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?: number } = {}) {
+  const { free, usage = 0, ...deps } = options
+  const facts = [
+    chunk('a', { usedAt: 1 }),
+    chunk('b', { size: 50, usedAt: 2 }),
+    chunk('c', { size: 70 }),
+    chunk('d', { size: 20 }),
+  ]
+  const fileChunks = {
+    delete: vi.fn<ChunkEraser['delete']>(async () => {}),
+    facts: vi.fn(async () => facts),
+    usage: async () => ({ bytes: usage }),
+    ...(free !== undefined && { space: async () => ({ free }) }),
+  }
+  const db = new ChatDatabase(`space-${Math.random()}`, { fileChunks: () => fileChunks })
+  const addChat = (id: string, retention?: RetentionRule) =>
+    db.chats.add({
+      id,
+      name: id,
+      createdAt: new Date(0),
+      lastActivity: new Date(0),
+      unreadCount: 0,
+      isArchived: false,
+      isPinned: false,
+      ...(retention && { retention }),
+    })
+  await Promise.all([addChat('group'), addChat('direct'), addChat('album', { forever: true })])
+  const file = { createdAt: new Date(0) }
+  await db.fileMetadata.bulkAdd([
+    { ...file, id: 'f1', chatId: 'group', chunks: ['a', 'b'] },
+    { ...file, id: 'f2', chatId: 'album', chunks: ['b'] },
+    { ...file, id: 'f3', chatId: 'direct', chunks: ['c'] },
+    { ...file, id: 'f4', chatId: 'direct', chunks: ['c'] },
+  ])
+  const members: Record<string, number> = { group: 9, direct: 2, album: 3 }
+  const space = new ChatSpace({ db, membersOf: (chat) => members[chat] ?? 0, ...deps })
+  return { space, fileChunks }
+}
+
+test('space is reported by class and by chat', async () => {
+  const { space } = await spaceOf({ free: 900, usage: 240, budget: () => 1000 })
+  expect(await space.report()).toEqual({
+    chunks: { bytes: 240, count: 4 },
+    byClass: {
+      [CHAT_CLASS_UNKNOWN]: { bytes: 20, count: 1 },
+      [CHAT_CLASS_GROUP]: { bytes: 150, count: 2 },
+      [CHAT_CLASS_DIRECT]: { bytes: 70, count: 1 },
+    },
+    quota: { usage: 240, quota: 1000 },
+    persistent: false,
+    budget: 1000,
+  })
+  expect(await space.heldForever()).toEqual([{ chat: 'album', bytes: 50, count: 1 }])
+  expect(await space.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 70, count: 2 }])
+})
+
+test('reclaiming deletes what may go in one call and tells what is missing', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const { space, fileChunks } = await spaceOf()
+  expect(await space.reclaim(500)).toEqual({ bytes: 100, chunks: ['a'], short: 400 })
+  expect(warn.mock.calls).toEqual([
+    ['[ChatSpace] Не освободили 400 байт: остальное дороже, чем вытеснять молча'],
+  ])
+  await space.reclaim(500, { upTo: CHAT_CLASS_UNKNOWN })
+  expect(fileChunks.delete.mock.calls).toEqual([[['a']], [['a', 'c', 'd']]])
+})
+
+test.each([
+  [850, 10, undefined],
+  [895, 10, 185],
+  [895, 300, 475],
+])('with %i of 1000 bytes in use, room for %i more is made', async (usage, bytes, reclaimed) => {
+  const { space, fileChunks } = await spaceOf({ usage, free: 1000 - usage })
+  const reclaim = vi.spyOn(space, 'reclaim').mockResolvedValue({ bytes: 0, chunks: [], short: 0 })
+  await space.makeRoom(bytes)
+  expect(reclaim.mock.calls).toEqual(reclaimed === undefined ? [] : [[reclaimed]])
+  // The files are only counted when room is needed.
+  expect(fileChunks.facts).not.toHaveBeenCalled()
+})
+
+test('the browser tells the limits of a store that does not know them, or nobody does', async () => {
+  const { space, fileChunks } = await spaceOf({ budget: () => 300 })
+  vi.stubGlobal('navigator', { storage: { estimate: async () => ({ usage: 5, quota: 400 }) } })
+  expect(await space.limits()).toEqual({ usage: 5, quota: 300 })
+  expect(await space.askToPersist()).toBe(false)
+  vi.stubGlobal('navigator', {})
+  expect(await space.limits()).toBeUndefined()
+  await space.makeRoom(1e9)
+  expect(fileChunks.delete).not.toHaveBeenCalled()
+})
+
+test('a shell hears of classes and retention, and cannot do harm', async () => {
+  reportChatClass('tea', 3)
+  const storage = {
+    chatClass: vi.fn(() => {
+      throw new Error('no such chat')
+    }),
+    retention: vi.fn(() => Promise.reject(new Error('no such chat'))),
+  }
+  vi.stubGlobal('storage', storage)
+  for (const count of [0, 1, 2, 3]) reportChatClass('tea', count)
+  expect(storage.chatClass.mock.calls).toEqual([0, 2, 2, 1].map((told) => ['tea', told]))
+  expect(classOfMembership(-1)).toBe(CHAT_CLASS_UNKNOWN)
+  for (const rule of [undefined, { forever: true }, { days: 7, horizonDays: 30 }])
+    reportChatRetention('tea', rule)
+  expect(storage.retention.mock.calls).toEqual([
+    ['tea', {}],
+    ['tea', { forever: true }],
+    ['tea', { days: 7 }],
+  ])
+})

@@ -1,0 +1,214 @@
+import {
+  requestPersistentStorage,
+  storageEstimate,
+  type StorageEstimateBytes,
+  storagePersisted,
+} from '../../shell/platform/storage'
+import type { ChatDatabase } from '../../storage/database'
+import type { ChunkEraser } from '../../storage/ports'
+import type { ChatRow } from '../../storage/schema'
+import {
+  CHAT_CLASS_DIRECT,
+  CHAT_CLASS_GROUP,
+  CHAT_CLASS_UNKNOWN,
+  type ChatClass,
+  type ChatPolicy,
+  type ChunkFact,
+  type ChunkInChats,
+  classOfMembership,
+  highestSpaceClass,
+  pickEvictionCandidates,
+  type PolicyOf,
+} from './eviction'
+
+/** The chunk store as far as space goes. Stores that keep no account leave the rest out. */
+export interface SpaceChunkStore extends ChunkEraser {
+  facts?(): Promise<ChunkFact[]>
+  usage?(): Promise<{ bytes: number }>
+  /** Free bytes of the device's disk. */
+  space?(): Promise<{ free: number }>
+}
+
+export interface ChatSpaceDeps {
+  db: Pick<ChatDatabase, 'fileMetadata' | 'chats'> & { readonly fileChunks: SpaceChunkStore }
+  /** How many members a chat has, as far as known. */
+  membersOf: (chatId: string) => number
+  /** The bytes that the person allows, if they set a limit. */
+  budget?: () => number | null | undefined | Promise<number | null | undefined>
+  /** Chunks that must stay. */
+  pinned?: (hash: string) => boolean
+  now?: () => number
+}
+
+/** Chunks, in bytes and number. */
+export interface ChunkTotal {
+  bytes: number
+  count: number
+}
+
+/** What one chat takes. */
+export interface ChatShare {
+  chat: string
+  bytes: number
+  /** Files, not chunks. */
+  count: number
+}
+
+export interface SpaceFacts {
+  rows: ChunkInChats[]
+  policy: PolicyOf
+  /** The files that use a chunk, by its hash. */
+  owners: Map<string, { file: string; chat: string }[]>
+}
+
+export interface SpaceReport {
+  chunks: ChunkTotal
+  byClass: Record<ChatClass, ChunkTotal>
+  quota: StorageEstimateBytes | undefined
+  persistent: boolean
+  budget: number | undefined
+}
+
+/** The room that file chunks take. */
+export class ChatSpace {
+  constructor(private readonly deps: ChatSpaceDeps) {}
+
+  askToPersist = (): Promise<boolean> => requestPersistentStorage()
+
+  /** Deletes the chunks that are missed least. `upTo`: the last class that may go. */
+  async reclaim(
+    bytes: number,
+    { upTo }: { upTo?: ChatClass } = {},
+  ): Promise<{ bytes: number; chunks: string[]; short: number }> {
+    const { db, pinned, now } = this.deps
+    const { rows, policy } = await this.facts()
+    const { picked, freed, short } = pickEvictionCandidates({
+      needBytes: bytes,
+      rows,
+      policy,
+      pinned,
+      now: now?.(),
+      upTo,
+    })
+    const chunks = picked.map(({ hash }) => hash)
+    if (chunks.length) await db.fileChunks.delete(chunks)
+    if (short > 0)
+      console.warn(`[ChatSpace] Не освободили ${short} байт: остальное дороже, чем вытеснять молча`)
+    return { bytes: freed, chunks, short }
+  }
+
+  /** Frees what other members can give back when so many new bytes would fill the quota's `high` part. */
+  async makeRoom(bytes: number, high = 0.9): Promise<void> {
+    const limits = await this.limits()
+    if (!limits || limits.quota <= 0) return
+    const after = limits.usage + bytes
+    const ceiling = limits.quota * high
+    if (after >= ceiling) await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
+  }
+
+  /** Bytes in use and the limit they stand against. */
+  async limits(): Promise<StorageEstimateBytes | undefined> {
+    const [room, budget] = await Promise.all([this.#room(), this.#budget()])
+    return room && { usage: room.usage, quota: Math.min(room.quota, budget ?? Infinity) }
+  }
+
+  async report(): Promise<SpaceReport> {
+    const [{ rows, policy }, quota, persistent, budget] = await Promise.all([
+      this.facts(),
+      this.limits(),
+      storagePersisted(),
+      this.#budget(),
+    ])
+    const byClass = {
+      [CHAT_CLASS_UNKNOWN]: { bytes: 0, count: 0 },
+      [CHAT_CLASS_GROUP]: { bytes: 0, count: 0 },
+      [CHAT_CLASS_DIRECT]: { bytes: 0, count: 0 },
+    }
+    const chunks = { bytes: 0, count: 0 }
+    for (const { size, chats } of rows)
+      for (const total of [chunks, byClass[highestSpaceClass(chats, policy)]]) {
+        total.bytes += size
+        total.count++
+      }
+    return { chunks, byClass, quota, persistent, budget }
+  }
+
+  /** What chats hold that keep everything. */
+  async heldForever(): Promise<ChatShare[]> {
+    const facts = await this.facts()
+    return sharesOf(facts, ({ chats }) =>
+      chats.find((chat) => facts.policy(chat)?.retention?.forever),
+    )
+  }
+
+  /** What may be nowhere else. */
+  async onlyHereByChat(): Promise<ChatShare[]> {
+    const facts = await this.facts()
+    return sharesOf(facts, ({ chats }) =>
+      highestSpaceClass(chats, facts.policy) === CHAT_CLASS_GROUP ? undefined : chats[0],
+    )
+  }
+
+  /** Reads all files, chunks and chats: ask only when room is needed or shown. */
+  async facts(): Promise<SpaceFacts> {
+    const { db } = this.deps
+    const [files, chunks, chats] = await Promise.all([
+      db.fileMetadata.toArray(),
+      db.fileChunks.facts?.() ?? [],
+      db.chats.toArray(),
+    ])
+    const owners: SpaceFacts['owners'] = new Map()
+    for (const { id: file, chatId: chat, chunks: hashes = [] } of files)
+      for (const hash of chat ? hashes : []) {
+        const known = owners.get(hash)
+        if (known) known.push({ file, chat })
+        else owners.set(hash, [{ file, chat }])
+      }
+    const policies = new Map(chats.map((chat) => [chat.id, this.#policyOf(chat)]))
+    const chatsOf = (hash: string) => new Set(owners.get(hash)?.map(({ chat }) => chat))
+    return {
+      rows: chunks.map((chunk) => ({ ...chunk, chats: [...chatsOf(chunk.hash)] })),
+      policy: (chat) => policies.get(chat),
+      owners,
+    }
+  }
+
+  #policyOf({ id, retention }: ChatRow): ChatPolicy {
+    const chatClass = classOfMembership(this.deps.membersOf(id))
+    return { class: chatClass, ...(retention && { retention }) }
+  }
+
+  async #budget(): Promise<number | undefined> {
+    return (await this.deps.budget?.()) ?? undefined
+  }
+
+  async #room(): Promise<StorageEstimateBytes | undefined> {
+    const { fileChunks } = this.deps.db
+    if (!fileChunks.space) return storageEstimate()
+    const [{ free }, used] = await Promise.all([fileChunks.space(), fileChunks.usage?.()])
+    const usage = used?.bytes ?? 0
+    return { usage, quota: usage + free }
+  }
+}
+
+/** Counts each chunk for one chat at most; largest first. */
+function sharesOf(
+  { rows, owners }: SpaceFacts,
+  chatOf: (row: ChunkInChats) => string | undefined,
+): ChatShare[] {
+  const shares = new Map<string, { bytes: number; files: Set<string> }>()
+  for (const row of rows) {
+    const chat = chatOf(row)
+    if (!chat) continue
+    const share = shares.get(chat) ?? { bytes: 0, files: new Set() }
+    shares.set(chat, share)
+    share.bytes += row.size
+    for (const owner of owners.get(row.hash) ?? [])
+      if (owner.chat === chat) share.files.add(owner.file)
+  }
+  return Array.from(shares, ([chat, { bytes, files }]) => ({
+    chat,
+    bytes,
+    count: files.size,
+  })).sort((a, b) => b.bytes - a.bytes)
+}
