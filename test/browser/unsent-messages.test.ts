@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import { EventStore } from '../../src/chat/events'
+import { LocalOps } from '../../src/chat/lists/pending'
+import { MessageCache } from '../../src/chat/lists/registry'
+import type { MessageView } from '../../src/protocol/types'
+import { ChatDatabase } from '../../src/storage/database'
+
+const CHAT = 'dev:tea:2NEpo7TZRRrL'
+const NAME = 'unsent'
+
+/** The page as it is after it was loaded. */
+async function loadPage() {
+  const db = new ChatDatabase(NAME)
+  const lists = new MessageCache()
+  const ops = new LocalOps(new EventStore(), lists)
+  await ops.rehydratePending(db)
+  return { db, lists, ops }
+}
+
+const message = (id: string, at: number, more: Partial<MessageView> = {}): MessageView => ({
+  id,
+  chatId: CHAT,
+  senderAvatarId: 'did:kiv:me',
+  type: 'text',
+  content: id,
+  createdAt: new Date(at),
+  ts: at * 1000,
+  status: 'pending',
+  ...more,
+})
+
+test('unsent messages are back once after a reload, in their order, without those that were deleted', async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  const before = await loadPage()
+  await before.db.saveMessage(message('z-first', 1))
+  await before.db.saveMessage(message('a-second', 2))
+  await before.db.saveMessage(message('sent', 3, { status: 'sent' }))
+  await before.db.saveMessage(message('deleted', 4))
+  const deletion = { type: 'message_delete', targetMessageId: 'deleted', content: '' }
+  await before.db.saveMessage(message('deletion', 5, deletion))
+  before.db.close()
+
+  const { db, lists, ops } = await loadPage()
+  const offered = () => ops.getMessagesForRetry().map(({ id }) => id)
+  expect(offered()).toEqual(['z-first', 'a-second'])
+  const rows = await db.getChatMessageViews(CHAT, { includeDeleted: true })
+  lists.getOrCreate(CHAT).applyWindow(rows, { olderBeyond: false, newerBeyond: false })
+  await ops.rehydratePending(db)
+  expect(offered()).toEqual(['z-first', 'a-second'])
+  const listed = lists.get(CHAT)?.items.map(({ id }) => id)
+  expect(listed).toEqual(['z-first', 'a-second', 'sent', 'deleted'])
+  await db.delete()
+  vi.restoreAllMocks()
+})
