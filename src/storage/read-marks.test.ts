@@ -8,7 +8,7 @@ import { persistMessages } from './timeline'
 const CHAT = 'dev:tea:1'
 const ME = 'did:me'
 const ANNA = 'did:anna'
-const START = Date.UTC(2026, 4, 1, 12)
+const START = Date.UTC(2025, 4, 1, 12)
 const at = (second: number) => (START + second * 1000) * 1000
 
 let db: ChatTables
@@ -74,6 +74,8 @@ test('counts what came from others after the mark, through all that happens', as
   expect(await count()).toBe(1)
   await save(message('e', 6), message('f', 7))
   await eraseChatBefore(db, CHAT, START + 6500)
+  expect(await count()).toBe(1)
+  await save(message('next year', 366 * 86_400 * 100))
   expect(await count()).toBe(1)
   // Another identity of the same person has read nothing.
   expect((await countUnread(db, CHAT, ANNA)).count).toBe(0)

@@ -1,6 +1,7 @@
 import { Dexie } from 'dexie'
 import type { MessageView } from '../protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
+import { latestOrderKey } from './relay-clock'
 import { rowOrderKey } from './row-rules'
 import type { ReadCursorRow } from './schema'
 import type { ChatTables } from './tables'
@@ -190,12 +191,16 @@ class Unread {
     return true
   }
 
+  /** The read mark cannot reach what is dated in the future, so that does not count yet. */
   count(): number {
-    return this.messages.size + this.unreadCalls()
+    const latest = latestOrderKey()
+    let count = this.unreadCalls(latest)
+    for (const pos of this.messages.values()) if (pos <= latest) count++
+    return count
   }
 
   /** Records of one call form a group. Taking part makes it ours, but gives it no time. */
-  private unreadCalls(): number {
+  private unreadCalls(latest: number): number {
     const times = new Map<string, number>()
     const ours = new Set<string>()
     for (const row of this.calls.values()) {
@@ -203,7 +208,9 @@ class Unread {
       if (this.isOurs(row)) ours.add(call)
       if (row.type === 'call') times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
-    return [...times].filter(([call, at]) => at > this.mark && !ours.has(call)).length
+    const isUnread = ([call, at]: [string, number]) =>
+      at > this.mark && at <= latest && !ours.has(call)
+    return [...times].filter(isUnread).length
   }
 
   private isOurs({ senderAvatarId }: MessageView): boolean {

@@ -94,3 +94,6 @@ export function orderKeyNow(): number {
   const now = nowMicroseconds()
   return applyClockOffset(now, clockOffsets.offsetFor(now))
 }
+
+/** Whatever lies beyond it is dated in the future: two measured clocks differ by less. */
+export const latestOrderKey = (): number => orderKeyNow() + CLOCK_MAX_DELAY_US

@@ -1,6 +1,5 @@
-const notBuilt = (): never => {
-  throw new Error('[SignalCache] Not built yet')
-}
+import { shallowRef } from 'vue'
+import { Versions } from './versions'
 
 export interface ReactionView {
   messageId: string
@@ -31,40 +30,182 @@ export interface ReceiptStatus {
   isReadByMe: boolean
 }
 
-/** What the timeline asks of both caches. */
-abstract class SignalCache<Row> {
-  readonly size: number = 0
-  setMyDid: (did: string) => void = notBuilt
-  getVersion: (messageId: string) => number = notBuilt
-  loadForMessages: (rows: readonly Row[], chatId?: string) => void = notBuilt
-  /** Makes the chat's entries equal to the rows. */
-  showForChat: (chatId: string, rows: readonly Row[]) => void = notBuilt
-  clearChat: (chatId: string) => void = notBuilt
-  countForChat: (chatId: string) => number = notBuilt
-  chatIds: () => string[] = notBuilt
-  clear: () => void = notBuilt
+export const NO_RECEIPTS: ReceiptStatus = { readerCount: 0, readers: [], isReadByMe: false }
+
+/** What one person says of one message. */
+interface Signal {
+  messageId: string
+  senderDid: string
+  senderName: string
+  chatId?: string
+  emoji?: string
+  readAt?: Date
 }
 
+/** The signals of one message: by emoji, then by sender, each in the order of arrival. */
+type Signals<Row> = Map<string, Map<string, Row>>
+
+/** Signals by message, for the timeline. A message's version rises when its signals change. */
+abstract class SignalCache<Row extends Signal> {
+  readonly #messages = new Map<string, Signals<Row>>()
+  /** Messages that got signals, by chat. */
+  readonly #chats = new Map<string, Set<string>>()
+  readonly #versions = new Versions()
+  readonly #myDid = shallowRef('')
+
+  /** How many messages have signals. */
+  get size(): number {
+    return this.#messages.size
+  }
+
+  setMyDid(did: string): void {
+    this.#myDid.value = did
+  }
+
+  getVersion = (messageId: string): number => this.#versions.of(messageId)
+  countForChat = (chatId: string): number => this.#chats.get(chatId)?.size ?? 0
+  chatIds = (): string[] => [...this.#chats.keys()]
+
+  loadForMessages(rows: readonly Row[], chatId?: string): void {
+    for (const row of rows) this.add(row, chatId)
+  }
+
+  /** Makes the chat's signals equal to the rows. What stays keeps its place. */
+  showForChat(chatId: string, rows: readonly Row[]): void {
+    const shown = new Map<string, Signals<Row>>()
+    for (const row of rows) put(shown, row)
+    for (const messageId of this.#chats.get(chatId) ?? [])
+      if (!shown.has(messageId)) this.#drop(messageId)
+    this.#chats.delete(chatId)
+    if (shown.size) this.#chats.set(chatId, new Set(shown.keys()))
+    for (const [messageId, signals] of shown)
+      if (this.#replace(messageId, signals)) this.#versions.raise(messageId)
+  }
+
+  clearChat(chatId: string): void {
+    this.showForChat(chatId, [])
+  }
+
+  clear(): void {
+    this.#messages.clear()
+    this.#chats.clear()
+  }
+
+  protected get myDid(): string {
+    return this.#myDid.value
+  }
+
+  protected signalsOf = (messageId: string): Signals<Row> | undefined =>
+    this.#messages.get(messageId)
+
+  protected find = (messageId: string, did: string, emoji = ''): Row | undefined =>
+    this.#messages.get(messageId)?.get(emoji)?.get(did)
+
+  /** The first word of a person stays. */
+  protected add(row: Row, chatId = row.chatId): void {
+    const { messageId, senderDid, emoji } = row
+    if (this.find(messageId, senderDid, emoji)) return
+    put(this.#messages, row)
+    if (chatId) this.#chats.set(chatId, (this.#chats.get(chatId) ?? new Set()).add(messageId))
+    this.#versions.raise(messageId)
+  }
+
+  protected remove(messageId: string, did: string, emoji = ''): void {
+    if (this.#take(messageId, did, emoji)) this.#versions.raise(messageId)
+  }
+
+  #take(messageId: string, did: string, emoji: string): boolean {
+    const signals = this.#messages.get(messageId)
+    const senders = signals?.get(emoji)
+    if (!senders?.delete(did)) return false
+    if (!senders.size) signals?.delete(emoji)
+    if (!signals?.size) this.#messages.delete(messageId)
+    return true
+  }
+
+  #drop(messageId: string): void {
+    if (this.#messages.delete(messageId)) this.#versions.raise(messageId)
+  }
+
+  /** Whether anything changed. */
+  #replace(messageId: string, shown: Signals<Row>): boolean {
+    let isNews = false
+    for (const [emoji, senders] of this.#messages.get(messageId) ?? [])
+      for (const did of senders.keys())
+        if (!shown.get(emoji)?.has(did)) isNews = this.#take(messageId, did, emoji) || isNews
+    for (const [emoji, senders] of shown)
+      for (const [did, row] of senders) {
+        const known = this.find(messageId, did, emoji)
+        if (known && isSame(known, row)) continue
+        put(this.#messages, row)
+        isNews = true
+      }
+    return isNews
+  }
+}
+
+function put<Row extends Signal>(messages: Map<string, Signals<Row>>, row: Row): void {
+  const { messageId, senderDid, emoji = '' } = row
+  const signals = messages.get(messageId) ?? new Map<string, Map<string, Row>>()
+  const senders = signals.get(emoji) ?? new Map<string, Row>()
+  messages.set(messageId, signals.set(emoji, senders.set(senderDid, row)))
+}
+
+const isSame = (a: Signal, b: Signal): boolean =>
+  a.senderName === b.senderName && a.readAt?.getTime() === b.readAt?.getTime()
+
 export class ReactionCache extends SignalCache<ReactionView> {
-  addReaction: (
+  addReaction(
     messageId: string,
     emoji: string,
-    did: string,
-    name: string,
+    senderDid: string,
+    senderName: string,
     chatId?: string,
-  ) => void = notBuilt
-  removeReaction: (messageId: string, emoji: string, did: string) => void = notBuilt
-  getReactions: (messageId: string) => ReactionSummary[] = notBuilt
-  hasMyReaction: (messageId: string, emoji: string) => boolean = notBuilt
+  ): void {
+    this.add({ messageId, emoji, senderDid, senderName }, chatId)
+  }
+
+  removeReaction(messageId: string, emoji: string, did: string): void {
+    this.remove(messageId, did, emoji)
+  }
+
+  getReactions(messageId: string): ReactionSummary[] {
+    return [...(this.signalsOf(messageId) ?? [])].map(([emoji, senders]) => ({
+      emoji,
+      count: senders.size,
+      senders: [...senders.values()].map((row) => ({ did: row.senderDid, name: row.senderName })),
+      isMine: senders.has(this.myDid),
+    }))
+  }
+
+  hasMyReaction = (messageId: string, emoji: string): boolean =>
+    this.find(messageId, this.myDid, emoji) !== undefined
 }
 
 export class ReadReceiptCache extends SignalCache<ReceiptView> {
-  addReceipt: (
+  addReceipt(
     messageId: string,
-    did: string,
-    name: string,
+    senderDid: string,
+    senderName: string,
     readAt: Date,
     chatId?: string,
-  ) => void = notBuilt
-  getStatus: (messageId: string) => ReceiptStatus = notBuilt
+  ): void {
+    this.add({ messageId, senderDid, senderName, readAt }, chatId)
+  }
+
+  isReadBy = (messageId: string, did: string): boolean => this.find(messageId, did) !== undefined
+
+  getStatus(messageId: string): ReceiptStatus {
+    const receipts = this.signalsOf(messageId)?.get('')
+    if (!receipts) return NO_RECEIPTS
+    return {
+      readerCount: receipts.size,
+      readers: [...receipts.values()].map(({ senderDid: did, senderName: name, readAt }) => ({
+        did,
+        name,
+        readAt,
+      })),
+      isReadByMe: receipts.has(this.myDid),
+    }
+  }
 }

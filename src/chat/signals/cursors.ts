@@ -1,45 +1,221 @@
+import { Dexie } from 'dexie'
+import { shallowReactive } from 'vue'
+import { OWN_MESSAGE_TYPES } from '../../storage/changes'
 import type { ChatDatabase } from '../../storage/database'
+import { applyClockOffset } from '../../storage/order'
+import { latestOrderKey, orderKeyNow } from '../../storage/relay-clock'
+import { rowOrderKey } from '../../storage/row-rules'
 import type { ReadCursorRow } from '../../storage/schema'
+import { Listeners } from './listeners'
+import { type Reader, UnreadRecounts } from './recounts'
+import { Versions } from './versions'
 
 export type ReadCursor = ReadCursorRow
 
-const notBuilt = (): never => {
-  throw new Error('[ReadCursorManager] Not built yet')
+/** Messages that count as unread, beside calls. */
+export const UNREAD_TYPES = OWN_MESSAGE_TYPES
+
+interface JoinOptions {
+  /** Order key of the invite. */
+  invitedAtKey?: number
 }
 
-/** How far the present identity has read each chat. */
+/** "remote": another device of the identity has read so far. */
+export type ReadOrigin = 'local' | 'remote'
+
+/** How far the present identity has read each chat. Places are order keys, in microseconds. */
 export class ReadCursorManager {
-  init: (database: ChatDatabase, did: string, avatarId: string) => void = notBuilt
-  resumeRecounts: () => Promise<void> = notBuilt
-  loadCursor: (chatId: string) => Promise<ReadCursor | undefined> = notBuilt
-  getCursor: (chatId: string) => ReadCursor | undefined = notBuilt
-  getVersion: (chatId: string) => number = notBuilt
-  position: (chatId: string) => number = notBuilt
-  snapshotForChat: (chatId: string, value?: number) => number = notBuilt
-  moveOpenSnapshot: (chatId: string, key: number) => boolean = notBuilt
-  getOpenSnapshot: (chatId: string) => number = notBuilt
-  getOpenedAt: (chatId: string) => number = notBuilt
-  advanceCursor: (
+  readonly #cursors = new Map<string, ReadCursor>()
+  readonly #versions = new Versions()
+  readonly #recounts = new UnreadRecounts((chatId) => this.#versions.raise(chatId))
+  readonly #snapshots = shallowReactive(new Map<string, number>())
+  readonly #openedAt = shallowReactive(new Map<string, number>())
+  /** The last task of each chat: they run one after the other. */
+  readonly #turns = new Map<string, Promise<unknown>>()
+  readonly #advanced = new Listeners<[chatId: string, key: number]>(
+    '[ReadCursorManager] local advance listener failed:',
+  )
+  /** Chats joined before the reader was known. */
+  readonly #earlyJoins = new Map<string, JoinOptions>()
+  #reader: Reader | undefined
+
+  /** Again at each change of identity. */
+  init(db: ChatDatabase, did: string, avatarId: string): void {
+    this.#reader = did ? { db, did, avatarId } : undefined
+    if (!this.#reader) return
+    this.#recounts.start(this.#reader)
+    for (const [chatId, options] of this.#earlyJoins)
+      this.markJoinRead(chatId, options).catch((error) =>
+        console.error('[ReadCursorManager] отметка присоединения не поставлена:', chatId, error),
+      )
+    this.#earlyJoins.clear()
+  }
+
+  clear(): void {
+    const chatIds = [...this.#cursors.values()].map(({ chatId }) => chatId)
+    this.#reader = undefined
+    this.#recounts.stop()
+    this.#earlyJoins.clear()
+    this.#cursors.clear()
+    this.#snapshots.clear()
+    this.#openedAt.clear()
+    for (const chatId of chatIds) this.#versions.raise(chatId)
+  }
+
+  clearChat(chatId: string): void {
+    this.#cursors.delete(this.#idOf(chatId))
+    this.#snapshots.delete(chatId)
+    this.#openedAt.delete(chatId)
+    this.#versions.raise(chatId)
+  }
+
+  // The cursor
+
+  async loadCursor(chatId: string): Promise<ReadCursor | undefined> {
+    const stored = await this.#reader?.db.getReadCursor(chatId, this.#reader.did)
+    if (stored) this.#keep(stored)
+    return stored
+  }
+
+  getCursor = (chatId: string): ReadCursor | undefined => this.#cursors.get(this.#idOf(chatId))
+  getVersion = (chatId: string): number => this.#versions.of(chatId)
+  position = (chatId: string): number => this.getCursor(chatId)?.lastReadTs ?? 0
+
+  /** Hears what is read on this device. */
+  onLocalAdvance = (listener: (chatId: string, key: number) => void): (() => void) =>
+    this.#advanced.add(listener)
+
+  /** False when the cursor stands there or further already: it never moves back. */
+  async advanceCursor(
     chatId: string,
     key: number,
     messageId: string,
-    origin?: 'local' | 'remote',
-  ) => Promise<boolean> = notBuilt
-  onLocalAdvance: (listener: (chatId: string, key: number) => void) => () => void = notBuilt
-  markChatFullyRead: (chatId: string) => Promise<void> = notBuilt
-  /** Whether the message makes its chat unread. */
-  handleNewMessage: (
+    origin: ReadOrigin = 'local',
+  ): Promise<boolean> {
+    const reader = this.#reader
+    if (!reader) return false
+    return this.#inTurn(chatId, () => this.#advance(reader, chatId, key, messageId, origin))
+  }
+
+  async markChatFullyRead(chatId: string): Promise<void> {
+    const newest = await this.#reader?.db.messagesView
+      .where('[chatId+pos]')
+      .between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
+      .last()
+    if (newest) await this.advanceCursor(chatId, rowOrderKey(newest), newest.id)
+  }
+
+  /** A chat that was just joined starts as read, up to the invite when that is older. */
+  async markJoinRead(chatId: string, options: JoinOptions = {}): Promise<void> {
+    const reader = this.#reader
+    if (!reader) return void this.#earlyJoins.set(chatId, options)
+    const { invitedAtKey = 0 } = options
+    await this.#inTurn(chatId, async () => {
+      const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
+      if (cursor && cursor.lastReadTs > 0) return
+      const isKey = Number.isSafeInteger(invitedAtKey) && invitedAtKey > 0
+      const key = Math.min(orderKeyNow(), isKey ? invitedAtKey : Infinity)
+      await this.#advance(reader, chatId, key, '', 'local')
+    })
+  }
+
+  // What is unread
+
+  /** Whether a message that arrived off screen makes its chat unread. */
+  async handleNewMessage(
     chatId: string,
     createdAt: Date,
-    messageId: string,
+    _messageId: string,
     senderAvatarId: string,
     type: string,
     clockOffset?: number,
-  ) => Promise<boolean> = notBuilt
-  markJoinRead: (chatId: string, options?: { invitedAtKey?: number }) => Promise<void> = notBuilt
-  recountChat: (chatId: string) => Promise<number> = notBuilt
-  queueRecount: (chatId: string) => void = notBuilt
-  flushRecounts: () => Promise<void> = notBuilt
-  clear: () => void = notBuilt
-  clearChat: (chatId: string) => void = notBuilt
+  ): Promise<boolean> {
+    const reader = this.#reader
+    if (!reader || [reader.did, reader.avatarId].includes(senderAvatarId)) return false
+    if (type === 'call') {
+      const chat = await reader.db.chats.get(chatId)
+      return (await this.recountChat(chatId)) > (chat?.unreadCount ?? 0)
+    }
+    if (!UNREAD_TYPES.has(type)) return false
+    const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
+    const key = applyClockOffset(createdAt.getTime() * 1000, clockOffset)
+    if (key <= (cursor?.lastReadTs ?? 0)) return false
+    // The answer does not need the count, and a burst would wait for it at each message.
+    this.#recountSoon(chatId)
+    return true
+  }
+
+  recountChat = (chatId: string): Promise<number> => this.#recounts.now(chatId)
+  /** Gathers what is asked for within 800 ms. */
+  queueRecount = (chatId: string): void => this.#recounts.queue(chatId)
+  flushRecounts = (): Promise<void> => this.#recounts.flush()
+  resumeRecounts = (): Promise<void> => this.#recounts.resume()
+
+  // Visits: where the line above new messages stands
+
+  snapshotForChat(chatId: string, value = this.position(chatId)): number {
+    this.#snapshots.set(chatId, value)
+    this.#openedAt.set(chatId, Date.now())
+    return value
+  }
+
+  /** Only forward. */
+  moveOpenSnapshot(chatId: string, key: number): boolean {
+    if (!Number.isFinite(key) || key <= this.getOpenSnapshot(chatId)) return false
+    this.#snapshots.set(chatId, key)
+    return true
+  }
+
+  getOpenSnapshot = (chatId: string): number => this.#snapshots.get(chatId) ?? 0
+  getOpenedAt = (chatId: string): number => this.#openedAt.get(chatId) ?? 0
+
+  #idOf = (chatId: string): string => `${chatId}:${this.#reader?.did}`
+
+  #keep(cursor: ReadCursor): void {
+    const known = this.#cursors.get(cursor.id)
+    if (known && known.lastReadTs >= cursor.lastReadTs) return
+    this.#cursors.set(cursor.id, cursor)
+    this.#versions.raise(cursor.chatId)
+  }
+
+  async #advance(
+    { db, did }: Reader,
+    chatId: string,
+    wanted: number,
+    messageId: string,
+    origin: ReadOrigin,
+  ): Promise<boolean> {
+    // A message from the future would make all others until then count as read.
+    const key = wanted > latestOrderKey() ? orderKeyNow() : wanted
+    const known = this.#cursors.get(`${chatId}:${did}`)
+    if (known && known.lastReadTs >= key) return false
+    const moved = await db.transaction('rw', db.readCursors, db.chats, async () => {
+      const isNews = await db.advanceReadCursor(chatId, did, key, messageId)
+      if (isNews) await this.#recounts.markRead(db, chatId)
+      return isNews
+    })
+    // When another tab has read further, its place counts here too.
+    const stored = await db.getReadCursor(chatId, did)
+    if (stored) this.#keep(stored)
+    if (!moved) return false
+    await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
+    if (origin === 'local') this.#advanced.tell(chatId, key)
+    return true
+  }
+
+  #recountSoon(chatId: string): void {
+    this.recountChat(chatId).catch(() => this.queueRecount(chatId))
+  }
+
+  #inTurn<Answer>(chatId: string, task: () => Promise<Answer>): Promise<Answer> {
+    const before = this.#turns.get(chatId) ?? Promise.resolve()
+    const turn = before.then(task)
+    const done = turn
+      .catch(() => {})
+      .then(() => {
+        if (this.#turns.get(chatId) === done) this.#turns.delete(chatId)
+      })
+    this.#turns.set(chatId, done)
+    return turn
+  }
 }

@@ -1,5 +1,8 @@
+import { buildReadPositionEnvelope } from '../../protocol/builders'
 import type { ProtocolEvent } from '../../protocol/types'
 import type { ReadCursorManager } from './cursors'
+
+export const READ_POSITION_THROTTLE_MS = 30_000
 
 export interface ReadPositionDependencies {
   sendEnvelope(event: ProtocolEvent, chatId: string): Promise<unknown>
@@ -7,22 +10,74 @@ export interface ReadPositionDependencies {
   isEnabled?(): boolean
 }
 
+/** Keeps the position in the account, which carries it to all its devices. */
 export type ReadPositionWriter = (chatId: string, key: number) => unknown
-
-const notBuilt = (): never => {
-  throw new Error('[ReadPositionService] Not built yet')
-}
 
 /** Carries the own read position to the identity's other devices. */
 export class ReadPositionService {
-  constructor(protected readonly cursors: ReadCursorManager) {}
+  #dependencies: ReadPositionDependencies | undefined
+  /** Milliseconds, by chat. */
+  readonly #sentAt = new Map<string, number>()
+  #writer: ReadPositionWriter | undefined
+  /** Highest key given to the writer, by chat. */
+  readonly #written = new Map<string, number>()
+  #stopFollowing: (() => void) | undefined
 
-  init: (dependencies: ReadPositionDependencies) => void = notBuilt
-  isInitialized: () => boolean = notBuilt
-  setCollectionWriter: (writer?: ReadPositionWriter) => void = notBuilt
-  sendPosition: (chatId: string, force?: boolean) => Promise<void> = notBuilt
-  handleIncoming: (chatId: string, senderDid: string, key: number) => Promise<void> = notBuilt
-  sendAndClear: (chatId: string) => Promise<void> = notBuilt
-  flushAll: () => void = notBuilt
-  clear: () => void = notBuilt
+  constructor(private readonly cursors: ReadCursorManager) {}
+
+  init(dependencies: ReadPositionDependencies): void {
+    this.#dependencies = dependencies
+  }
+
+  isInitialized = (): boolean => this.#dependencies !== undefined
+
+  setCollectionWriter(writer?: ReadPositionWriter | null): void {
+    this.#written.clear()
+    this.#stopFollowing?.()
+    this.#writer = writer ?? undefined
+    this.#stopFollowing = writer
+      ? this.cursors.onLocalAdvance((chatId, key) => this.#write(chatId, key))
+      : undefined
+  }
+
+  /** Without `force`, at most once in 30 s for each chat. */
+  async sendPosition(chatId: string, force = false): Promise<void> {
+    const key = this.cursors.position(chatId)
+    const to = this.#dependencies
+    if (!to || !key) return
+    this.#write(chatId, key)
+    const did = to.getCurrentDid()
+    if (!did || to.isEnabled?.() === false) return
+    const sentAt = this.#sentAt.get(chatId) ?? -Infinity
+    if (!force && Date.now() - sentAt < READ_POSITION_THROTTLE_MS) return
+
+    this.#sentAt.set(chatId, Date.now())
+    try {
+      await to.sendEnvelope(buildReadPositionEnvelope(did, key), chatId)
+    } catch (error) {
+      this.#sentAt.delete(chatId)
+      console.error('[ReadPositionService] Failed to send RP:', error)
+    }
+  }
+
+  /** The chat is being left. */
+  sendAndClear = (chatId: string): Promise<void> => this.sendPosition(chatId, true)
+
+  async handleIncoming(chatId: string, senderDid: string, key: number): Promise<void> {
+    if (senderDid !== this.#dependencies?.getCurrentDid()) return
+    if (key > this.cursors.position(chatId))
+      await this.cursors.advanceCursor(chatId, key, `rp-sync-${Date.now()}`, 'remote')
+  }
+
+  clear(): void {
+    this.setCollectionWriter()
+    this.#dependencies = undefined
+    this.#sentAt.clear()
+  }
+
+  #write(chatId: string, key: number): void {
+    if (!this.#writer || key <= (this.#written.get(chatId) ?? 0)) return
+    this.#written.set(chatId, key)
+    this.#writer(chatId, key)
+  }
 }

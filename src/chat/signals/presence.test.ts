@@ -1,0 +1,210 @@
+import { effect } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { addressFor, testClient, testPool, testRelay } from '../../../test/relay-client'
+import type { PresenceLink, PresenceMode } from '../../relay/ports'
+import { LAST_SEEN_LIMIT, LastSeenMap, presenceHashOf, PresenceStore } from './presence'
+
+const [ANNA, BORIS, CLARA, DORA, EMIL] = ['anna', 'boris', 'clara', 'dora', 'emil'].map(
+  (name) => `did:kiv:${name}`,
+) as [string, string, string, string, string]
+const EVERYBODY = [ANNA, DORA, BORIS, EMIL, CLARA]
+
+const stored = new Map<string, string>()
+beforeEach(() => {
+  stored.clear()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const onlineFor = (store: PresenceStore) =>
+  EVERYBODY.filter(store.isOnline).map((did) => did.slice(8))
+
+type Relay = Awaited<ReturnType<typeof testRelay>>
+
+/** A client of the relay that watches everybody. */
+async function person(
+  relay: Relay,
+  did: string,
+  mode: PresenceMode = 'full',
+  others: Relay[] = [],
+) {
+  const presence = new PresenceStore()
+  const { router } = testClient({}, { presence, presenceMode: () => mode })
+  for (const strange of others) {
+    const other = await testPool(addressFor(strange, did), { slug: 'strange', key: 'k' })
+    router.registerPool(other)
+    await router.connectToServer(other.serverUrl, [other.id])
+  }
+  const pool = await testPool(addressFor(relay, did))
+  router.registerPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+  await presence.updateWatchList(pool.poolKey, pool.id, EVERYBODY, did)
+  router.refreshPresence()
+  return {
+    presence,
+    leave: () => router.halt(),
+    /** Asks the relay for the next piece, and says who is shown. */
+    look: () => {
+      router.refreshPresence()
+      return onlineFor(presence)
+    },
+  }
+}
+
+test.each([
+  ['in one piece', 0, false],
+  ['in pieces of two', 2, false],
+  ['in pieces of two, beside a relay without the pool', 2, true],
+])('people see one another come and go: %s', async (_, piece, hasOther) => {
+  const relay = await testRelay()
+  relay.set({ piece })
+  const others = hasOther ? [await testRelay({ pools: [{ slug: 'strange', key: 'k' }] })] : []
+  const anna = await person(relay, ANNA, 'full', others)
+  const came: string[] = []
+  anna.presence.onCameOnline((did) => came.push(did))
+  const boris = await person(relay, BORIS, 'full', others)
+  const clara = await person(relay, CLARA, 'full', others)
+
+  await expect.poll(anna.look).toEqual(['boris', 'clara'])
+  await expect.poll(boris.look).toEqual(['anna', 'clara'])
+  await expect.poll(clara.look).toEqual(['anna', 'boris'])
+  // Each further round over the list leaves it as it is.
+  const { version } = anna.presence
+  for (let round = 0; round < 6; round++) {
+    anna.look()
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
+  expect([anna.presence.version, came]).toEqual([version, [BORIS, CLARA]])
+
+  boris.leave()
+  await expect.poll(() => onlineFor(anna.presence)).toEqual(['clara'])
+  const seen = anna.presence.lastSeenAt(BORIS)!
+  anna.presence.reset()
+  expect(anna.presence.onlineCount).toBe(0)
+  const afterReload = new PresenceStore()
+  await afterReload.updateWatchList('key', 'pool', [])
+  expect(afterReload.lastSeenAt(BORIS)).toBe(seen)
+})
+
+test('who hides sees others and is not seen; who saves traffic does neither', async () => {
+  const relay = await testRelay()
+  const anna = await person(relay, ANNA)
+  const boris = await person(relay, BORIS, 'hidden')
+  const clara = await person(relay, CLARA, 'economy')
+  await expect.poll(boris.look).toEqual(['anna'])
+  expect([anna.look(), clara.look()]).toEqual([[], []])
+  const told = relay.frames.filter(({ client, type }) => client === CLARA && type === 'ping')
+  for (const { text } of told) expect(text).toContain('"p":"",')
+})
+
+const link = (id: string, carries = true): PresenceLink => ({
+  id,
+  serves: () => true,
+  carries: () => carries,
+})
+const hashes = (...dids: string[]) => Promise.all(dids.map((did) => presenceHashOf('key', did)))
+
+async function watching(...dids: string[]): Promise<PresenceStore> {
+  const store = new PresenceStore()
+  await store.updateWatchList('key', 'pool', dids, ANNA)
+  return store
+}
+
+test('the watch list goes out when it changed, to the connection that carries the pool', async () => {
+  const store = await watching(BORIS, CLARA)
+  const [own, boris, clara, dora] = await hashes(ANNA, BORIS, CLARA, DORA)
+  const w = [boris, clara]
+  expect(store.getPingPayload('economy')).toBeUndefined()
+  expect(store.getPingPayload('full', link('b', false))).toEqual({ p: 'pool', h: own })
+  expect(store.getPingPayload('hidden', link('a'))).toEqual({ p: 'pool', w })
+  expect(store.getPingPayload('full', link('a'))).toEqual({ p: 'pool', h: own })
+  await store.updateWatchList('key', 'pool', [CLARA, BORIS], ANNA)
+  expect(store.getPingPayload('hidden', link('a'))).toEqual({ p: 'pool' })
+
+  expect(store.getPingPayload('hidden', link('b'))).toEqual({ p: 'pool', w })
+  store.markWatchListDirty()
+  expect(store.getPingPayload('hidden', link('b'))).toEqual({ p: 'pool', w })
+  await Promise.all([
+    store.updateWatchList('key', 'pool', [DORA], ANNA),
+    store.updateWatchList('key', 'pool', [], ANNA),
+    store.updateWatchList('key', 'pool', [DORA, BORIS], ANNA),
+  ])
+  expect(store.getPingPayload('hidden', link('b'))).toEqual({ p: 'pool', w: [dora, boris] })
+})
+
+test('answers are read against the list as it was sent', async () => {
+  const store = await watching(BORIS, CLARA, DORA)
+  const [boris, clara, dora] = await hashes(BORIS, CLARA, DORA)
+  store.getPingPayload('full', link('a'))
+  await store.updateWatchList('key', 'pool', [EMIL, DORA, CLARA, BORIS], ANNA)
+  store.processChunk([boris!], 2, link('a'))
+  store.processChunk([dora!], 0, link('a'))
+  expect(onlineFor(store)).toEqual(['dora', 'boris'])
+  store.processChunk([], 0, link('b'))
+  store.processChunk([], 0, link('a', false))
+  expect(store.onlineCount).toBe(2)
+
+  // An answer to the old list comes after the new one was sent.
+  store.getPingPayload('full', link('a'))
+  store.processChunk([boris!], 2, link('a'))
+  store.processChunk([dora!], 2, link('a'))
+  store.processChunk([clara!, boris!], 0, link('a'))
+  expect(onlineFor(store)).toEqual(['dora', 'boris', 'clara'])
+  await store.updateWatchList('key', 'pool', [CLARA], ANNA)
+  expect(onlineFor(store)).toEqual(['clara'])
+})
+
+test('updates count in the order of their time; news reach listeners and screens', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const store = await watching(BORIS)
+  const [own, boris, stranger] = await hashes(ANNA, BORIS, EMIL)
+  const came: string[] = []
+  const shown: boolean[] = []
+  store.onCameOnline(() => {
+    throw new Error('broken')
+  })
+  const stop = store.onCameOnline((did) => came.push(did))
+  effect(() => shown.push(store.isOnline(BORIS)))
+
+  store.applyUpdate(boris!, true, 5)
+  store.applyUpdate(boris!, false, 4)
+  store.applyUpdate(own!, true)
+  store.applyUpdate(stranger!, true)
+  expect([came, store.onlineCount]).toEqual([[BORIS], 2])
+  store.applyUpdate(boris!, false, 6)
+  stop()
+  store.applyUpdate(boris!, true)
+  expect([came, shown]).toEqual([[BORIS], [false, true, true, false, true]])
+  expect(console.error).toHaveBeenCalledWith(
+    '[Presence] cameOnline handler error:',
+    Error('broken'),
+  )
+  vi.restoreAllMocks()
+})
+
+test('the last times are kept for the people seen last, whatever the storage does', () => {
+  const seen = new LastSeenMap()
+  for (let at = 1; at <= LAST_SEEN_LIMIT; at++) seen.note(`did:${at}`, at)
+  seen.note('did:1', 5000)
+  seen.note('did:new', 5001)
+  expect([seen.of('did:1'), seen.of('did:2'), seen.of('did:3')]).toEqual([5000, undefined, 3])
+  expect([seen.note('', 1), seen.note('a', NaN), seen.note('a', 0)]).toEqual([false, false, false])
+  expect([seen.note('did:new', 5000), seen.of('did:new')]).toEqual([false, 5001])
+
+  const refuse = () => {
+    throw new Error('full')
+  }
+  seen.save({ setItem: refuse })
+  for (const text of ['no json', 'null', '[]', '{"a":"5","b":-1,"c":7}']) {
+    const fresh = new LastSeenMap()
+    fresh.load({ getItem: () => text })
+    expect(['a', 'b', 'c'].map(fresh.of)).toEqual([
+      undefined,
+      undefined,
+      text[0] === '{' ? 7 : undefined,
+    ])
+  }
+})

@@ -1,0 +1,172 @@
+import { buildReactionEnvelope, buildReactionRemoveEnvelope } from '../../protocol/builders'
+import type { ProtocolEvent } from '../../protocol/types'
+import type { ChatDatabase } from '../../storage/database'
+import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/promises'
+import { SharedRuns } from '../shared-runs'
+import type { ReactionCache } from './caches'
+
+export interface ReactionDependencies {
+  /** Fails when the event was not logged. */
+  sendEnvelope(event: ProtocolEvent, chatId: string): Promise<unknown>
+  getCurrentDid(): string | undefined
+  getCurrentName(): string
+  promiseVerdict?(chatId: string): Promise<PromiseVerdict>
+  canSendReaction?(chatId: string, did: string): Promise<ReactionRight>
+  /** Hears the chat whose seats changed, or nothing when any may have. */
+  onSeatChanged?(listener: (chatId?: string) => void): () => void
+}
+
+interface ReactionRight {
+  allowed: boolean
+  seatKnown: boolean
+}
+
+interface ReactionChange {
+  chatId: string
+  messageId: string
+  emoji: string
+  remove: boolean
+}
+
+/** A change that is shown, but waits until the seat of its sender is known. */
+interface PendingReactionOp extends ReactionChange {
+  did: string
+}
+
+/** Puts and takes back the own reactions: on the screen first, then in the chat. */
+export class ReactionService {
+  #dependencies: ReactionDependencies | undefined
+  #pending: PendingReactionOp[] = []
+  readonly #flushes = new SharedRuns((chatId) => this.#flush(chatId))
+  #stopHearing: (() => void) | undefined
+
+  constructor(
+    private readonly db: ChatDatabase,
+    private readonly cache: ReactionCache,
+  ) {}
+
+  init(dependencies: ReactionDependencies): void {
+    this.#dependencies = dependencies
+    this.#stopHearing?.()
+    this.#stopHearing = dependencies.onSeatChanged?.((changed) => {
+      const waiting = new Set(this.#pending.map(({ chatId }) => chatId))
+      for (const chatId of waiting)
+        if (changed === undefined || changed === chatId) void this.#flushes.run(chatId)
+    })
+  }
+
+  isInitialized = (): boolean => this.#dependencies !== undefined
+  setMyDid = (did: string): void => this.cache.setMyDid(did)
+
+  async toggleReaction(chatId: string, messageId: string, emoji: string): Promise<void> {
+    if (!this.#dependencies?.getCurrentDid())
+      return console.error('[ReactionService] Cannot toggle reaction: no current DID')
+    const remove = this.cache.hasMyReaction(messageId, emoji)
+    await this.#change({ chatId, messageId, emoji, remove })
+  }
+
+  addReaction = (chatId: string, messageId: string, emoji: string): Promise<void> =>
+    this.#change({ chatId, messageId, emoji, remove: false })
+
+  removeReaction = (chatId: string, messageId: string, emoji: string): Promise<void> =>
+    this.#change({ chatId, messageId, emoji, remove: true })
+
+  async loadReactionsForChat(chatId: string): Promise<void> {
+    const [rows, seats] = await Promise.all([
+      this.db.getReactionsForChat(chatId),
+      this.db.chatIntroductions.where({ chatId }).toArray(),
+    ])
+    const names = new Map(seats.map(({ avatarDid, avatarName }) => [avatarDid, avatarName]))
+    const shown = rows
+      .sort((a, b) => Number(a.createdAt) - Number(b.createdAt))
+      .map((row) => ({ ...row, senderName: names.get(row.senderDid) || row.senderName }))
+    this.cache.showForChat(chatId, shown)
+  }
+
+  clearChat = (chatId: string): void => this.cache.clearChat(chatId)
+
+  clear(): void {
+    this.#pending = []
+    this.cache.clear()
+  }
+
+  async #change(change: ReactionChange): Promise<void> {
+    const { chatId, remove } = change
+    const did = this.#dependencies?.getCurrentDid()
+    if (!did) return
+    const verdict = (await this.#dependencies?.promiseVerdict?.(chatId)) ?? 'allow'
+    if (verdict !== 'allow') throw new ChatPromiseRefusal(verdict, 'reactions', chatId)
+    const { allowed, seatKnown } = await this.#rightOf(did, chatId)
+    if (!allowed && seatKnown)
+      throw new Error(
+        `Отметка не ${remove ? 'снята' : 'поставлена'}: нет права reaction:send в этом чате`,
+      )
+
+    this.#show(change, did)
+    if (!allowed) return this.#wait({ ...change, did })
+    const failure = remove ? 'Failed to remove reaction' : 'Failed to send reaction'
+    await this.#send(change, did, `${failure} (kept locally):`)
+  }
+
+  #show({ chatId, messageId, emoji, remove }: ReactionChange, did: string): void {
+    if (remove) return this.cache.removeReaction(messageId, emoji, did)
+    const name = this.#dependencies?.getCurrentName() ?? ''
+    this.cache.addReaction(messageId, emoji, did, name, chatId)
+  }
+
+  async #send(change: ReactionChange, did: string, failure: string): Promise<void> {
+    const { chatId, messageId, emoji, remove } = change
+    const build = remove ? buildReactionRemoveEnvelope : buildReactionEnvelope
+    try {
+      await this.#dependencies?.sendEnvelope(build(did, messageId, emoji), chatId)
+    } catch (error) {
+      console.error(`[ReactionService] ${failure}`, error)
+    }
+  }
+
+  async #rightOf(did: string, chatId: string): Promise<ReactionRight> {
+    const right = await this.#dependencies?.canSendReaction?.(chatId, did)
+    return right ?? { allowed: true, seatKnown: true }
+  }
+
+  #wait(op: PendingReactionOp): void {
+    const earlier = this.#pending.find(
+      ({ chatId, messageId, emoji, did }) =>
+        chatId === op.chatId && messageId === op.messageId && emoji === op.emoji && did === op.did,
+    )
+    if (!earlier) this.#pending.push(op)
+    // Two opposite changes that nobody has heard of are none.
+    else if (earlier.remove !== op.remove) this.#forget(earlier)
+  }
+
+  #forget(op: PendingReactionOp): void {
+    this.#pending = this.#pending.filter((waiting) => waiting !== op)
+  }
+
+  /** Decides on what waits in a chat. What another identity did waits until that one is back. */
+  async #flush(chatId: string): Promise<void> {
+    for (const op of this.#pending.filter((waiting) => waiting.chatId === chatId)) {
+      if (op.did !== this.#dependencies?.getCurrentDid()) continue
+      const right = await this.#rightOf(op.did, chatId).catch(() => undefined)
+      if (!right || (!right.allowed && !right.seatKnown) || !this.#pending.includes(op)) continue
+      this.#forget(op)
+      if (right.allowed) {
+        await this.#send(op, op.did, 'Отложенная отметка не ушла (осталась локально):')
+        continue
+      }
+      this.#show({ ...op, remove: !op.remove }, op.did)
+      console.warn(`[ReactionService] Отложенная отметка отменена: права нет (${chatId})`)
+    }
+  }
+}
+
+let shared: ReactionService | undefined
+
+export const initReactionService = (db: ChatDatabase, cache: ReactionCache): ReactionService =>
+  (shared = new ReactionService(db, cache))
+
+/** The page's own. */
+export function getReactionService(): ReactionService {
+  if (!shared) throw new Error('ReactionService not initialized. Call initReactionService() first.')
+  return shared
+}
