@@ -1,0 +1,2 @@
+/** The collection that names blocked chats and people. */
+export const BLOCKED = 'blocked'

@@ -1,0 +1,240 @@
+import type { EncryptionMode } from '../protocol/types'
+import type { WebSocketAdapter } from '../relay/adapter'
+import type { ChatDatabase } from '../storage/database'
+import type { ChatContext, ClientKeys, PoolChats } from './context'
+import { ChatLocks } from './locks'
+import * as assembly from './membership/assembly'
+import * as channels from './membership/channels'
+import { clearKeyRotationDebt, createKeyRotationSettler } from './membership/debt'
+import * as devices from './membership/devices'
+import * as epochs from './membership/epochs'
+import * as gate from './membership/gate'
+import * as keyask from './membership/keyask'
+import { getMembershipProcessor, type MembershipProcessor } from './membership/processor'
+import { getSignatureVerifier, permissionCheckerFor } from './membership/sources'
+import * as upkeep from './membership/upkeep'
+import { type ChatPorts, chatPorts, separatePorts } from './ports'
+import * as backlog from './receive/backlog'
+import { decodeTransport } from './receive/decode'
+import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
+import * as listeners from './receive/listeners'
+import { Quarantine } from './receive/quarantine'
+import * as verify from './receive/verify'
+import { SeatWait } from './receive/waits'
+import * as calls from './send/calls'
+import * as creation from './send/creation'
+import * as describing from './send/describing'
+import * as edits from './send/edits'
+import * as forward from './send/forward'
+import * as identity from './send/identity'
+import * as introduction from './send/introduction'
+import * as invites from './send/invites'
+import * as leaving from './send/leaving'
+import * as messages from './send/messages'
+import * as mode from './send/mode'
+import * as own from './send/own'
+import * as parked from './send/parked'
+import * as removal from './send/removal'
+import * as sealing from './send/sealing'
+import * as verdicts from './signals/verdicts'
+import * as connecting from './start/connecting'
+import { Lifetime } from './start/lifetime'
+import type { ChatState } from './state'
+
+export interface ChatServiceParts {
+  db: ChatDatabase
+  adapter: WebSocketAdapter
+  state: ChatState
+  keys: ClientKeys
+  /** The page's own unless given. */
+  ports?: Partial<ChatPorts>
+}
+
+/** The messaging engine of one client: its fields, and the verbs under which the app uses it. */
+export class ChatService implements ChatContext {
+  currentAvatarId = ''
+  currentUserName = ''
+  currentChatId = ''
+  readonly avatarDidCache = new Map<string, string>()
+
+  readonly db: ChatDatabase
+  readonly wsAdapter: WebSocketAdapter
+  readonly state: ChatState
+  readonly keys: ClientKeys
+  readonly membership: MembershipProcessor
+  readonly locks = new ChatLocks()
+  readonly lifetime: Lifetime = new Lifetime(this)
+
+  readonly chatEncryptionMode = new Map<string, EncryptionMode>()
+  readonly blockedChats = new Map<string, string>()
+  readonly blockedPeople = new Set<string>()
+  ownDidForBlocks = ''
+  readonly backlogSweeping = new Set<string>()
+  readonly backlogRerun = new Set<string>()
+
+  readonly quarantine: Quarantine
+  readonly seatWaits: SeatWait
+  readonly blobQueue: EnvelopeDispatcher
+  readonly syncQueue: EnvelopeDispatcher
+  readonly receiveIntake: ReceiveIntake
+
+  readonly #ownPorts: ChatPorts | undefined
+
+  constructor({ db, adapter, state, keys, ports }: ChatServiceParts) {
+    this.db = db
+    this.wsAdapter = adapter
+    this.state = state
+    this.keys = keys
+    this.#ownPorts = ports && separatePorts(ports)
+    const { chatKeys, hotKeyPending: pending } = keys
+    this.membership = getMembershipProcessor(db, {
+      eventStore: state.eventStore,
+      chatKeys,
+      pending,
+    })
+
+    this.quarantine = new Quarantine(db)
+    this.seatWaits = new SeatWait({
+      store: this.quarantine,
+      sweepLog: (chatId) => this.materializeBacklog(chatId, { whenBusy: 'rerun' }),
+      reroute: ({ transport, metadata, content, reason }) =>
+        reason === 'epoch-key'
+          ? this.ingestTransport(transport, 'quarantine')
+          : this.verifyAndRouteEnvelope(transport, metadata, content, 'quarantine'),
+      beforeRecheck: (chatId) => this.verifier.invalidateChat(chatId),
+      endWait: (id, reason) => this.quarantine.reject(id, reason),
+    })
+
+    const judge = ({ transport, metadata, content, arrival }: DecodedEnvelope) =>
+      this.verifyAndRouteEnvelope(transport, metadata, content, arrival)
+    this.blobQueue = new EnvelopeDispatcher('blob', judge)
+    this.syncQueue = new EnvelopeDispatcher('sync', judge)
+    this.receiveIntake = new ReceiveIntake({
+      decode: (transport, arrival) => decodeTransport(this, transport, arrival),
+      handleBytes: judge,
+      route: (decoded) => listeners.routeDecoded(this, decoded),
+    })
+    listeners.setupEventHandlers(this)
+    listeners.setupConnectionHandler(this)
+    parked.followOwnKeys(this)
+  }
+
+  get ports(): ChatPorts {
+    return this.#ownPorts ?? chatPorts()
+  }
+
+  get permissions() {
+    return permissionCheckerFor(this.db)
+  }
+
+  get verifier() {
+    return getSignatureVerifier(this.db)
+  }
+
+  get servicesUp(): boolean {
+    return this.lifetime.servicesUp
+  }
+
+  get poolsReadyBeforeServices(): PoolChats {
+    return this.lifetime.poolsReadyBeforeServices
+  }
+
+  // ── Start and connection ──
+  readonly initialize = () => this.lifetime.initialize()
+  readonly initializeServices = (avatarId: string) => this.lifetime.initializeServices(avatarId)
+  readonly whenServicesUp = () => this.lifetime.whenServicesUp()
+  readonly ensureReady = this.#method(connecting.ensureReady)
+  readonly ensureServicesReady = this.#method(connecting.ensureServicesReady)
+  readonly connect = this.#method(connecting.connect)
+  readonly catchUpPool = this.#method(connecting.catchUpPool)
+  readonly disconnect = () => this.wsAdapter.disconnect()
+  readonly isConnected = () => this.wsAdapter.isConnected()
+
+  // ── Receiving ──
+  readonly ingestTransport: ReceiveIntake['admit'] = (transport, arrival) =>
+    this.receiveIntake.admit(transport, arrival)
+  readonly verifyAndRouteEnvelope = this.#method(verify.verifyAndRouteEnvelope)
+  readonly verifyGenesis = this.#method(verify.verifyGenesis)
+  readonly materializeBacklog = this.#method(backlog.materializeBacklog)
+  readonly handleSyncedEvents = this.#method(backlog.handleSyncedEvents)
+  readonly sweepBacklogAtStart = this.#method(backlog.sweepBacklogAtStart)
+  readonly receiveQueueDepth = this.#method(listeners.receiveQueueDepth)
+  readonly receiveQueueLanes = this.#method(listeners.receiveQueueLanes)
+
+  // ── Sending ──
+  readonly sendMessage = this.#method(messages.sendMessage)
+  readonly sendOwnMessage = this.#method(messages.sendOwnMessage)
+  readonly sendMessageWithFiles = this.#method(messages.sendMessageWithFiles)
+  readonly trySendMessage = this.#method(messages.trySendMessage)
+  readonly buildTransportAndRawEvent = this.#method(messages.buildTransportAndRawEvent)
+  readonly sendPendingMessage = this.#method(parked.sendPendingMessage)
+  readonly resendPendingForPool = this.#method(parked.resendPendingForPool)
+  readonly editMessage = this.#method(edits.editMessage)
+  readonly deleteMessage = this.#method(edits.deleteMessage)
+  readonly sendForwardedMessage = this.#method(forward.sendForwardedMessage)
+  readonly sendCallStreamEvent = this.#method(calls.sendCallStreamEvent)
+  readonly publishOwnEvent = this.#method(own.publishOwnEvent)
+  readonly publishOwnEnvelope = this.#method(own.publishOwnEnvelope)
+  readonly sendTechnicalMessage = (message: Parameters<ChatContext['trySendMessage']>[0]) =>
+    this.publishOwnEvent(message)
+  readonly sendFileEnvelope = this.#method(own.sendFileEnvelope)
+  readonly sendReactionEnvelope = this.#method(own.sendReactionEnvelope)
+  readonly sendReadReceiptEnvelope = this.#method(own.sendReadReceiptEnvelope)
+  readonly sendEphemeralEnvelope = this.#method(sealing.sendEphemeralEnvelope)
+  readonly sealOwnTransport = this.#method(sealing.sealOwnTransport)
+  readonly currentAvatarDid = this.#method(identity.currentAvatarDid)
+  readonly getChatEncryptionMode = this.#method(mode.getChatEncryptionMode)
+  readonly sendEncryptionMode = this.#method(mode.sendEncryptionMode)
+  readonly requireChatEncryptionMode = this.#method(mode.requireChatEncryptionMode)
+  readonly chatPromises = this.#method(verdicts.chatPromises)
+  readonly chatSignalVerdict = this.#method(verdicts.chatSignalVerdict)
+
+  // ── Chats and their members ──
+  readonly createChatWithGenesis = this.#method(creation.createChatWithGenesis)
+  readonly ensureChatExists = this.#method(creation.ensureChatExists)
+  readonly resolveDirectChatTitles = this.#method(creation.resolveDirectChatTitles)
+  readonly sendIntroductionMessage = this.#method(introduction.sendIntroductionMessage)
+  readonly ensureIntroduced = this.#method(introduction.ensureIntroduced)
+  readonly announceInvitee = this.#method(invites.announceInvitee)
+  readonly inviteOwnAvatar = this.#method(invites.inviteOwnAvatar)
+  readonly setChatInviteMode = this.#method(invites.setChatInviteMode)
+  readonly removeParticipant = this.#method(removal.removeParticipant)
+  readonly sendLeaveEvent = this.#method(leaving.sendLeaveEvent)
+  readonly leaveChat = this.#method(leaving.sendLeaveEvent)
+  readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
+  readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)
+  readonly observedEncryption = this.#method(describing.observedEncryption)
+  readonly validateJoinEvent = this.#method(gate.validateJoinEvent)
+  readonly auditLegacyJoins = this.#method(gate.auditLegacyJoins)
+  readonly acceptByChatForm = this.#method(channels.acceptByChatForm)
+  readonly ensureChatAssembled = this.#method(assembly.ensureChatAssembled)
+  readonly ingestBootstrapEnvelopes = this.#method(assembly.ingestBootstrapEnvelopes)
+
+  // ── Chat keys ──
+  readonly chatKeyAsk = this.#method(keyask.chatKeyAsk)
+  readonly restoreKeyEpochs = this.#method(epochs.restoreKeyEpochs)
+  readonly rotateChatKey = this.#method(removal.rotateChatKey)
+  readonly publishHotKeyRotation = this.#method(leaving.publishHotKeyRotation)
+  readonly settleKeyRotation = createKeyRotationSettler({
+    facts: (chatId) => epochs.rotationFacts(this, chatId),
+    rotate: (chatId, reason) => this.rotateChatKey(chatId, reason),
+    clear: (chatId) => clearKeyRotationDebt(this.db, chatId),
+  })
+  readonly settleKeyRotationLater = this.#method(connecting.settleKeyRotationLater)
+  readonly settleAllKeyRotations = this.#method(connecting.settleAllKeyRotations)
+
+  // ── The own part in a chat, here and on the account's other devices ──
+  readonly evaluateParticipation = this.#method(upkeep.evaluateParticipation)
+  readonly returnCheck = this.#method(upkeep.returnCheck)
+  readonly purgeChat = this.#method(upkeep.purgeChatData)
+  readonly rematerializeAllChats = this.#method(upkeep.rematerializeAllChats)
+  readonly announceChatMembership = this.#method(devices.announceChatMembership)
+  readonly dropChatMembership = this.#method(devices.dropChatMembership)
+
+  /** Makes a method of a function that takes the context first. */
+  #method<Args extends unknown[], Answer>(
+    work: (context: ChatContext, ...args: Args) => Answer,
+  ): (...args: Args) => Answer {
+    return (...args) => work(this, ...args)
+  }
+}
