@@ -62,13 +62,13 @@ async function nameSendersByAvatar(upgrade: Transaction): Promise<void> {
     const named = Boolean(row.senderAvatarId) || !row.userId
     if (named && row.status && row.encryptionLevel) return false
     if (!named) row.senderAvatarId = `legacy-${String(row.userId)}`
-    row.status ||= 'delivered'
-    row.encryptionLevel ||= 'none'
+    row.status ??= 'delivered'
+    row.encryptionLevel ??= 'none'
   })
   await changeRows(upgrade, 'chats', (row) => {
-    if (row.participantAvatarId && row.createdBy) return false
-    row.participantAvatarId ||= null
-    row.createdBy ||= null
+    if ('participantAvatarId' in row && 'createdBy' in row) return false
+    row.participantAvatarId ??= null
+    row.createdBy ??= null
   })
   console.log('Migration to version 2 completed')
 }
