@@ -75,7 +75,7 @@ test('a change of one row, made elsewhere, drops only that row; a range drops al
 
 test('the row that was not read for the longest time goes first', async () => {
   await db.chats.bulkPut(Array.from({ length: 2001 }, (_, at) => chat(`c${at}`)))
-  for (let at = 0; at < 2000; at++) await db.chats.get(`c${at}`)
+  await db.chats.bulkGet(Array.from({ length: 2000 }, (_, at) => `c${at}`))
   await db.chats.get('c0')
   await db.chats.get('c2000')
   const hits = work('hit')
