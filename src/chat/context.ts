@@ -14,6 +14,7 @@ import type {
 import type { SignatureVerifier } from '../protocol/verifier'
 import type { WebSocketAdapter } from '../relay/adapter'
 import type { ChatDatabase } from '../storage/database'
+import type { Outbox } from '../storage/outbox'
 import type { RawEventRow } from '../storage/schema'
 import type { ParticipationState } from '../sync/participation'
 import type { ChatLocks } from './locks'
@@ -25,6 +26,8 @@ import type { EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
 import type { Arrival } from './receive/outcomes'
 import type { Quarantine } from './receive/quarantine'
 import type { SeatWait } from './receive/waits'
+import type { ReactionService } from './signals/reactions'
+import type { ReadReceiptService } from './signals/receipts'
 import type { ChatState } from './state'
 
 /** What works with the keys of one client. */
@@ -72,6 +75,9 @@ export interface ChatContext extends ChatCrossings {
   readonly wsAdapter: WebSocketAdapter
   readonly keys: ClientKeys
   readonly ports: ChatPorts
+  readonly outbox: Outbox
+  readonly reactionService: ReactionService
+  readonly readReceiptService: ReadReceiptService
   readonly membership: MembershipProcessor
   readonly permissions: PermissionChecker
   readonly verifier: SignatureVerifier
@@ -120,6 +126,7 @@ export interface ChatCrossings {
   buildTransportAndRawEvent(message: MessageView): Promise<OwnLogged | undefined>
   trySendMessage(message: MessageView): Promise<boolean>
 
+  initializeServices(avatarId: string): Promise<void>
   ensureServicesReady(): Promise<void>
   catchUpPool(poolId: string, chatIds: readonly string[]): void
 }

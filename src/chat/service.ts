@@ -1,6 +1,7 @@
 import type { EncryptionMode } from '../protocol/types'
 import type { WebSocketAdapter } from '../relay/adapter'
 import type { ChatDatabase } from '../storage/database'
+import { type Outbox, outbox as pageOutbox } from '../storage/outbox'
 import type { ChatContext, ClientKeys, PoolChats } from './context'
 import { ChatLocks } from './locks'
 import * as assembly from './membership/assembly'
@@ -36,6 +37,8 @@ import * as own from './send/own'
 import * as parked from './send/parked'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
+import { ReactionService } from './signals/reactions'
+import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/verdicts'
 import * as connecting from './start/connecting'
 import { Lifetime } from './start/lifetime'
@@ -48,6 +51,7 @@ export interface ChatServiceParts {
   keys: ClientKeys
   /** The page's own unless given. */
   ports?: Partial<ChatPorts>
+  outbox?: Outbox
 }
 
 /** The messaging engine of one client: its fields, and the verbs under which the app uses it. */
@@ -61,6 +65,9 @@ export class ChatService implements ChatContext {
   readonly wsAdapter: WebSocketAdapter
   readonly state: ChatState
   readonly keys: ClientKeys
+  readonly outbox: Outbox
+  readonly reactionService: ReactionService
+  readonly readReceiptService: ReadReceiptService
   readonly membership: MembershipProcessor
   readonly locks = new ChatLocks()
   readonly lifetime: Lifetime = new Lifetime(this)
@@ -80,11 +87,14 @@ export class ChatService implements ChatContext {
 
   readonly #ownPorts: ChatPorts | undefined
 
-  constructor({ db, adapter, state, keys, ports }: ChatServiceParts) {
+  constructor({ db, adapter, state, keys, ports, outbox = pageOutbox }: ChatServiceParts) {
     this.db = db
     this.wsAdapter = adapter
     this.state = state
     this.keys = keys
+    this.outbox = outbox
+    this.reactionService = new ReactionService(db, state.reactionCache)
+    this.readReceiptService = new ReadReceiptService(db, state.receiptCache)
     this.#ownPorts = ports && separatePorts(ports)
     const { chatKeys, hotKeyPending: pending } = keys
     this.membership = getMembershipProcessor(db, {

@@ -1,27 +1,80 @@
 import type { ChatContext } from '../context'
+import { ensureChatAssembled } from '../membership/assembly'
 import type { RotationState } from '../membership/debt'
-import { notBuilt } from '../not-built'
+import { ensureChatExists } from '../send/creation'
+import { getChatEncryptionMode } from '../send/mode'
+import { resendPendingForPool } from '../send/parked'
 
 /** Makes an identity the current one and starts its services. */
-export const ensureReady: (context: ChatContext, avatarId: string) => Promise<void> = notBuilt
+export async function ensureReady(context: ChatContext, avatarId: string): Promise<void> {
+  const { eventStore } = context.state
+  context.currentAvatarId = avatarId
+  const avatar = await context.db.avatars.get(avatarId)
+  if (avatar?.did) {
+    eventStore.setActorId(avatarId)
+    eventStore.setActorDid(avatar.did)
+  }
+  if (avatar?.name) context.currentUserName = avatar.name
+  await context.initializeServices(avatarId)
+}
 
-export const ensureServicesReady: (context: ChatContext) => Promise<void> = notBuilt
+export async function ensureServicesReady(context: ChatContext): Promise<void> {
+  if (context.servicesUp) return
+  const current = context.ports.identity.current()
+  if (current) return context.initializeServices(current.id)
+  console.warn('[ChatService] No current avatar, cannot initialize services')
+}
 
-export const connect: (
+/** Makes an identity and a chat the current ones, and connects to the relays. */
+export async function connect(
   context: ChatContext,
   avatarId: string,
   chatId: string,
   userName: string,
-) => Promise<void> = notBuilt
+): Promise<void> {
+  const { db, state, keys, wsAdapter } = context
+  context.currentChatId = chatId
+  context.currentUserName = userName
+  await ensureReady(context, avatarId)
+  await wsAdapter.connect(avatarId, chatId)
+  await ensureChatExists(context, chatId)
+  await ensureChatAssembled(context, chatId).catch((error: unknown) => {
+    console.warn(`[ChatService] Проверка сборки при открытии ${chatId} не удалась:`, error)
+  })
+  await state.membershipCache.loadFromDB(chatId, db)
+  const mode = await getChatEncryptionMode(context, chatId)
+  if (mode && mode !== 'none') await keys.envelopes.initializeChatKeys(chatId)
+}
 
 /** Sends what waited for a pool, and goes on with the downloads of its chats. */
-export const catchUpPool: (
+export function catchUpPool(
   context: ChatContext,
   poolId: string,
   chatIds: readonly string[],
-) => void = notBuilt
+): void {
+  resendPendingForPool(context, poolId).catch((error: unknown) => {
+    console.error('[ChatService] Failed to resend pending messages:', error)
+  })
+  const { files } = context.ports
+  if (!files) return
+  for (const chatId of chatIds)
+    files.resumeDownloads(chatId).catch((error: unknown) => {
+      console.error(`[ChatService] Failed to resume downloads for ${chatId}:`, error)
+    })
+}
 
-export const settleKeyRotationLater: (context: ChatContext, chatId: string) => void = notBuilt
+export function settleKeyRotationLater(context: ChatContext, chatId: string): void {
+  context.settleKeyRotation(chatId).catch((error: unknown) => {
+    console.warn(`[ChatService] Шаг по долгу эпохи не удался для ${chatId.slice(-12)}:`, error)
+  })
+}
 
-export const settleAllKeyRotations: (context: ChatContext) => Promise<Map<string, RotationState>> =
-  notBuilt
+/** One chat after the other, for all that owe a key. */
+export async function settleAllKeyRotations(
+  context: ChatContext,
+): Promise<Map<string, RotationState>> {
+  const owing = await context.db.chats.filter(({ keyRotationDebt }) => !!keyRotationDebt).toArray()
+  const states = new Map<string, RotationState>()
+  for (const { id } of owing) states.set(id, await context.settleKeyRotation(id))
+  return states
+}

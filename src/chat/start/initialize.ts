@@ -1,6 +1,20 @@
 import type { ChatContext } from '../context'
+import { evaluateAllParticipation } from '../membership/upkeep'
+import { setupOutbox } from './own-writes'
+import { setupEventStore } from './seats'
 
 /** Opens the database and takes up what an earlier run of the page left. */
 export async function initialize(context: ChatContext): Promise<void> {
-  await context.db.open()
+  const { db, state, quarantine } = context
+  await db.open()
+  state.membershipCache.setDatabase(db)
+  await evaluateAllParticipation(context).catch((error: unknown) => {
+    console.error('[ChatService] Шаг участия при старте не удался:', error)
+  })
+  await setupOutbox(context)
+  setupEventStore(context)
+  await state.localOps.rehydratePending(db)
+  const pending = state.localOps.getPendingCount()
+  console.log(`[ChatService] Initialized with ${pending} pending messages`)
+  await quarantine.prime()
 }

@@ -1,0 +1,77 @@
+import { opaqueId, withoutGaps } from '../../protocol/encoding'
+import type { MessageView } from '../../protocol/types'
+import type { OutboxItem } from '../../storage/outbox'
+import { noteStorageFull } from '../../storage/quota'
+import type { ChatContext } from '../context'
+import type { StoreEvent } from '../events'
+
+/** Keeps what the person writes, edits and deletes until the database has it. */
+export async function setupOutbox(context: ChatContext): Promise<void> {
+  const { outbox } = context
+  const { eventStore } = context.state
+  outbox.setPersistHandler((item) => persist(context, item))
+  eventStore.setOutboxEnqueueFn((event) => {
+    const row = rowOf(event)
+    if (row && !outbox.enqueue(row.id, 'message', row)) void persistNow(context, row)
+  })
+  // The relay may be faster than the database.
+  eventStore.on('MESSAGE_SENT', ({ payload: { messageId } }) => {
+    const waiting = outbox.get(messageId)
+    if (waiting?.type === 'message')
+      outbox.enqueue(messageId, 'message', { ...waiting.payload, status: 'sent' })
+  })
+  await outbox.start()
+}
+
+async function persist({ db, outbox }: ChatContext, item: OutboxItem): Promise<void> {
+  if (item.type === 'raw_event') return db.saveRawEvent(item.payload)
+  const { targetMessageId: target } = item.payload
+  if (target && outbox.has(target)) throw new Error(`Message ${target} is not stored yet`)
+  await db.persistMessage(item.payload, { source: 'local' })
+}
+
+/** The browser keeps nothing for us, so there is this one chance. */
+async function persistNow({ db, state }: ChatContext, row: MessageView): Promise<void> {
+  try {
+    await db.persistMessage(row, { source: 'local' })
+    if (row.status === 'pending' && !state.localOps.isPending(row.id))
+      await db.messagesView.update(row.id, { status: 'sent' })
+  } catch (error) {
+    noteStorageFull('own-persist', error)
+    console.error('[Outbox] Own message is not stored:', row.id, error)
+  }
+}
+
+/** What an event of the page changes in the timeline. */
+function rowOf(event: StoreEvent): MessageView | undefined {
+  if (event.type === 'MESSAGE_CREATED') return { ...event.payload, status: 'pending' }
+  if (event.type === 'MESSAGE_EDITED') {
+    const { messageId, newContent: content, editedAt, format } = event.payload
+    const change = changeRow(event, 'message_edit', messageId, editedAt)
+    return { ...change, content, ...withoutGaps({ format }) }
+  }
+  if (event.type === 'MESSAGE_DELETED') {
+    const { messageId, deletedAt, deletedBy } = event.payload
+    const change = changeRow(event, 'message_delete', messageId, deletedAt)
+    return { ...change, senderAvatarId: deletedBy || change.senderAvatarId }
+  }
+  return undefined
+}
+
+const changeRow = (
+  { aggregateId: chatId, actorId: senderAvatarId }: StoreEvent,
+  type: string,
+  targetMessageId: string,
+  createdAt: Date,
+): MessageView => ({
+  id: opaqueId(),
+  chatId,
+  senderAvatarId,
+  type,
+  content: '',
+  createdAt,
+  ts: createdAt.getTime() * 1000,
+  status: 'sent',
+  encryptionLevel: 'none',
+  targetMessageId,
+})
