@@ -1,11 +1,72 @@
+import { isMuteActive } from '../../protocol/time'
 import type { MessageView } from '../../protocol/types'
+import {
+  noticeAllowedForChat,
+  noticeSoundAllowed,
+  shouldNotify,
+  shouldShowInAppNotice,
+  showMessageNotification,
+} from '../../shell/platform/notifications'
+import { OWN_MESSAGE_TYPES } from '../../storage/changes'
+import { getMessagePreview, type PreviewFile } from '../../text/previews'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
 import type { Arrival } from '../receive/outcomes'
+import { senderOf } from '../send/identity'
+
+/** A later notice about the same call takes the earlier one's place. */
+export const messageNotificationKey = ({ id, call }: Pick<MessageView, 'id' | 'call'>): string =>
+  call?.cid || id
 
 /** Tells the person of somebody else's new message, if they want that. */
-export const showNotificationForMessage: (
+export async function showNotificationForMessage(
   context: ChatContext,
   message: MessageView,
   arrival: Arrival,
-) => Promise<void> = notBuilt
+): Promise<void> {
+  const { db, ports, state } = context
+  const { chatId, senderAvatarId: sender, type } = message
+  const isAway = shouldNotify()
+  const settings = ports.identity.settings()
+  const chat = await db.chats.get(chatId)
+  if (!noticeAllowedForChat(settings, chat?.type)) return
+
+  const [roster, own] = await Promise.all([
+    state.membershipCache.ensureLoaded(chatId, db),
+    senderOf(context, chat?.participantAvatarId),
+  ])
+  const seat = own && roster.get(own.did)
+  if (seat && (!seat.isActive || isMuteActive(seat.mutedUntil, Date.now()))) return
+
+  const notice = {
+    chatId,
+    chatName: chat?.name || 'Chat',
+    senderName:
+      ports.screens.nickname(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8),
+    preview: getMessagePreview(message, await firstFileOf(context, message), (key, values) =>
+      ports.screens.text(key, values),
+    ),
+  }
+  const key = messageNotificationKey(message)
+  if (isAway) {
+    const withSound = noticeSoundAllowed(settings)
+    return showMessageNotification({ ...notice, messageId: key, withSound })
+  }
+  const facts = {
+    personAllows: true,
+    arrival,
+    displayable: OWN_MESSAGE_TYPES.has(type),
+    own: false,
+    muted: false,
+    appFocused: true,
+    chatId,
+    onScreenChats: ports.screens.chatsOnScreen(),
+  }
+  if (shouldShowInAppNotice(facts)) ports.screens.showNotice({ ...notice, key })
+}
+
+async function firstFileOf(
+  { db }: ChatContext,
+  { fileRefs = [] }: MessageView,
+): Promise<PreviewFile | undefined> {
+  return fileRefs[0] ? db.fileMetadata.get(fileRefs[0]) : undefined
+}

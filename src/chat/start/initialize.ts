@@ -1,3 +1,4 @@
+import { watchWindowVisibility } from '../../shell/platform/attention'
 import type { ChatContext } from '../context'
 import { evaluateAllParticipation } from '../membership/upkeep'
 import { setupOutbox } from './own-writes'
@@ -6,6 +7,7 @@ import { setupEventStore } from './seats'
 /** Opens the database and takes up what an earlier run of the page left. */
 export async function initialize(context: ChatContext): Promise<void> {
   const { db, state, quarantine } = context
+  watchWindowVisibility()
   await db.open()
   state.membershipCache.setDatabase(db)
   await evaluateAllParticipation(context).catch((error: unknown) => {

@@ -1,0 +1,171 @@
+import { personIsLooking, showWindow } from './attention'
+import { nativePlatform } from './native'
+
+const SHOWN_MS = 5000
+export const guardNoticeRoute = '/background'
+
+// ── What the person wants to be told ──
+
+export type NoticeSettings = Readonly<Record<string, unknown>> | null | undefined
+
+type NoticeSwitch = 'enabled' | 'sounds' | 'directMessages' | 'groupMessages'
+
+/** Everything is on until it was switched off. */
+function isOn(settings: NoticeSettings, name: NoticeSwitch): boolean {
+  const switches = settings?.notifications as Partial<Record<NoticeSwitch, unknown>> | undefined
+  return switches?.[name] !== false
+}
+
+export const personAllowsNotices = (settings: NoticeSettings): boolean => isOn(settings, 'enabled')
+export const noticeSoundAllowed = (settings: NoticeSettings): boolean => isOn(settings, 'sounds')
+
+export function noticeAllowedForChat(settings: NoticeSettings, chatType?: string): boolean {
+  if (!personAllowsNotices(settings) || !chatType) return personAllowsNotices(settings)
+  return isOn(settings, chatType === 'direct' ? 'directMessages' : 'groupMessages')
+}
+
+export const shouldNotify = (): boolean => !personIsLooking()
+
+export interface InAppNoticeFacts {
+  personAllows: boolean
+  arrival: string
+  displayable: boolean
+  own: boolean
+  muted: boolean
+  appFocused: boolean
+  chatId: string
+  onScreenChats: readonly string[]
+}
+
+/** Whether a message is told of inside the app, whose person looks at something else. */
+export const shouldShowInAppNotice = (facts: InAppNoticeFacts): boolean =>
+  facts.personAllows &&
+  facts.arrival === 'live' &&
+  facts.displayable &&
+  !facts.own &&
+  !facts.muted &&
+  facts.appFocused &&
+  !facts.onScreenChats.includes(facts.chatId)
+
+// ── Permission and taps ──
+
+export async function requestNotificationPermission(): Promise<boolean> {
+  const { notifications } = nativePlatform
+  if (notifications) return notifications.request()
+  if (typeof Notification === 'undefined' || Notification.permission === 'denied') return false
+  return (
+    Notification.permission === 'granted' || (await Notification.requestPermission()) === 'granted'
+  )
+}
+
+let openChat: ((chatId: string) => void) | undefined
+let openRoute: ((route: string) => void) | undefined
+
+export const setNotificationNavigateHandler = (open?: typeof openChat): void =>
+  void (openChat = open)
+export const setNoticeRouteHandler = (open?: typeof openRoute): void => void (openRoute = open)
+export const navigateToChat = (chatId: string): void => openChat?.(chatId)
+export const navigateToRoute = (route: string): void => openRoute?.(route)
+
+// ── The notifications ──
+
+export interface MessageNotice {
+  chatName: string
+  senderName: string
+  preview: string
+  chatId: string
+  /** A later notice about the same message or call takes this one's place. */
+  messageId?: string
+  withSound?: boolean
+}
+
+export function notificationTitle(senderName: string, chatName: string): string {
+  if (!chatName || chatName === senderName) return senderName
+  return senderName ? `${senderName} — ${chatName}` : chatName
+}
+
+/** Tells of a new message while nobody looks at the app. */
+export async function showMessageNotification(notice: MessageNotice): Promise<void> {
+  const { chatName, senderName, preview, chatId, messageId, withSound = true } = notice
+  const { notifications } = nativePlatform
+  if (notifications) return notifications.showMessage(chatName, senderName, preview, chatId)
+  if (!shouldNotify()) return
+  show(notificationTitle(senderName, chatName), {
+    body: preview,
+    tag: messageId ? `kiv-${messageId}` : `kiv-chat-${chatId}`,
+    withSound,
+    open: () => navigateToChat(chatId),
+    closeAfterMs: SHOWN_MS,
+  })
+}
+
+export interface FileNotice {
+  chatName: string
+  fileName: string
+  chatId: string
+  install?: boolean
+  withSound?: boolean
+}
+
+/** Tells that a file is here while nobody looks at the app. */
+export async function showFileReadyNotification(notice: FileNotice): Promise<void> {
+  const { chatName, fileName, chatId, install = false, withSound = true } = notice
+  const title = `${fileName} — ${install ? 'можно установить' : 'файл здесь'}`
+  const { notifications } = nativePlatform
+  if (notifications) return notifications.showMessage(chatName, title, chatName, chatId)
+  if (!shouldNotify()) return
+  show(title, {
+    body: chatName,
+    tag: `kiv-file-${chatId}`,
+    withSound,
+    open: () => navigateToChat(chatId),
+    closeAfterMs: SHOWN_MS,
+  })
+}
+
+export interface GuardNotice {
+  /** Gives the text of a message key. */
+  t: (key: string) => string
+  withSound?: boolean
+}
+
+/** Tells that messages may stay away while the app is closed. It stays until it is seen. */
+export async function showGuardMissingNotification({ t, withSound }: GuardNotice): Promise<void> {
+  const title = t('guard.missing_title')
+  const body = t('guard.missing_body')
+  const { notifications } = nativePlatform
+  if (notifications) return notifications.showRoute(title, body, guardNoticeRoute)
+  show(title, {
+    body,
+    tag: 'kiv-guard-missing',
+    withSound: withSound ?? false,
+    open: () => navigateToRoute(guardNoticeRoute),
+  })
+}
+
+interface Shown {
+  body: string
+  /** An earlier notification with the same tag is replaced. */
+  tag: string
+  withSound: boolean
+  open: () => void
+  closeAfterMs?: number
+}
+
+function show(title: string, { body, tag, withSound, open, closeAfterMs }: Shown): void {
+  if (typeof Notification === 'undefined' || Notification.permission !== 'granted') return
+  // Browsers know "renotify"; the type of their options does not.
+  const options: NotificationOptions & { renotify: boolean } = {
+    body,
+    tag,
+    renotify: true,
+    silent: !withSound,
+  }
+  const notification = new Notification(title, options)
+  notification.onclick = async () => {
+    if (!(await showWindow())) window.focus()
+    open()
+    notification.close()
+  }
+  if (closeAfterMs) setTimeout(() => notification.close(), closeAfterMs)
+}
