@@ -2,7 +2,7 @@ import type { Page } from 'playwright'
 import { inject } from 'vitest'
 import { type Relay, startRelay } from '../../dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
-import type { Invitation } from './engine'
+import type { Invitation } from '../joining'
 import { test as people } from './people'
 
 type Engine = typeof globalThis.engine

@@ -1,0 +1,116 @@
+import { onTestFinished } from 'vitest'
+import type { Relay } from '../dev/relay/relay'
+import type { ClientKeys } from '../src/chat/context'
+import { getSignatureVerifier, mayDeleteAny } from '../src/chat/membership/sources'
+import type { ChatPorts } from '../src/chat/ports'
+import { ChatService } from '../src/chat/service'
+import { createChatState } from '../src/chat/state'
+import { AvatarKeyCache } from '../src/keys/avatar-key-cache'
+import { ChatKeyManager } from '../src/keys/chat-key-manager'
+import { EnvelopeEncryptionService } from '../src/keys/envelope-encryption'
+import { HotKeyPending } from '../src/keys/hot-key-pending'
+import { KeyStore } from '../src/keys/key-store'
+import { createLocalColdKeySigner } from '../src/keys/local-cold-key'
+import { createLocalHotKeySigner } from '../src/keys/local-hot-key'
+import type { AvatarRow } from '../src/keys/ports'
+import { WebSocketAdapter } from '../src/relay/adapter'
+import type { ChatDatabase } from '../src/storage/database'
+import { Outbox } from '../src/storage/outbox'
+import { setStoragePorts } from '../src/storage/ports'
+import { makeIdentity } from './identity'
+import { invite, join, membersOf, messagesIn } from './joining'
+import { connectedClient, testClient, type TestClient } from './relay-client'
+
+type Creation = Omit<Parameters<ChatService['createChatWithGenesis']>[0], 'creatorAvatarId'>
+
+/** Somebody whose chat service runs beside others in one process. */
+export class ChatClient {
+  private constructor(
+    readonly service: ChatService,
+    readonly avatar: AvatarRow,
+  ) {}
+
+  /** Without a relay the client stays alone. */
+  static async named(
+    name: string,
+    relay?: Relay,
+    ports: Partial<ChatPorts> = {},
+  ): Promise<ChatClient> {
+    const client = relay ? await connectedClient(relay, name) : testClient()
+    const store = new KeyStore()
+    const avatar = await makeIdentity(client.db, name, store)
+    const service = serviceOf(client, keysOf(client.db, store), {
+      identity: { current: () => avatar, settings: () => ({}) },
+      ...ports,
+    })
+    await service.keys.avatarKeys.loadFromDB(client.db, [avatar.id])
+    await service.ensureReady(avatar.id)
+    return new ChatClient(service, avatar)
+  }
+
+  get did(): string {
+    return this.avatar.did
+  }
+
+  get db(): ChatDatabase {
+    return this.service.db
+  }
+
+  async create(creation: Partial<Creation> = {}): Promise<string> {
+    const { chatId } = await this.service.createChatWithGenesis({
+      chatName: 'Tea',
+      chatType: 'group',
+      encryptionMode: 'enhanced',
+      poolSlug: 'dev',
+      ...creation,
+      creatorAvatarId: this.avatar.id,
+    })
+    return chatId
+  }
+
+  /** Lets somebody else into a chat. */
+  async admit(guest: ChatClient, chatId: string): Promise<void> {
+    await join(guest.service, guest.avatar, await invite(this.service, this.avatar, chatId))
+  }
+
+  say = (chatId: string, text: string): Promise<string> => this.service.sendMessage(text, chatId)
+  members = (chatId: string) => membersOf(this.service, chatId)
+  messages = (chatId: string) => messagesIn(this.service, chatId)
+}
+
+function keysOf(db: ChatDatabase, keyStore: KeyStore): ClientKeys {
+  const hotKeys = createLocalHotKeySigner(db, keyStore)
+  const chatKeys = new ChatKeyManager(db)
+  const hotKeyPending = new HotKeyPending()
+  const envelopes = new EnvelopeEncryptionService(chatKeys, hotKeys, {
+    pending: hotKeyPending,
+    keysAt: (...sender) => getSignatureVerifier(db).resolver.keysAt(...sender),
+  })
+  return {
+    hotKeys,
+    chatKeys,
+    hotKeyPending,
+    envelopes,
+    keyStore,
+    coldKeys: createLocalColdKeySigner(db, keyStore),
+    avatarKeys: new AvatarKeyCache(),
+  }
+}
+
+function serviceOf(
+  { db, router }: TestClient,
+  keys: ClientKeys,
+  ports: Partial<ChatPorts>,
+): ChatService {
+  const outbox = new Outbox()
+  onTestFinished(() => outbox.stop())
+  setStoragePorts({ mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) }, db)
+  return new ChatService({
+    db,
+    adapter: new WebSocketAdapter(router),
+    state: createChatState(),
+    keys,
+    ports,
+    outbox,
+  })
+}
