@@ -336,17 +336,22 @@ export interface ChunkConfirmationRow extends ChunkConfirmation {
   chunkId: string
 }
 
-/** A quarantined envelope. */
+/** An envelope that cannot be judged yet. Its parts are kept as JSON texts. */
 export interface SuspiciousEventRow {
   id: string
   chatId: string
+  /** Empty while no key opens the envelope, as is the sender. */
+  eventType: string
+  senderDid: string
+  /** The event's metadata. */
   envelope: string
+  /** The whole envelope. */
+  transport: string
+  content?: string
+  reason: 'unknown-sender' | 'unknown-inviter' | 'not-member' | 'epoch-key'
   receivedAt: Date
-  reason: string
-  eventType?: string
-  senderDid?: string
-  metadata?: Record<string, unknown>
-  [field: string]: unknown
+  revalidationAttempts: number
+  lastRevalidatedAt?: Date
 }
 
 export interface FileMetadataRow {

@@ -1,6 +1,5 @@
 import type { EventContent } from '../../protocol/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import { notBuilt } from '../not-built'
 import type { Arrival } from './outcomes'
 
 export interface DecodedEnvelope {
@@ -19,29 +18,155 @@ export interface IntakeDependencies {
 
 export type ReceiveLane = 'bytes' | 'blob' | 'sync' | 'default'
 
-export const receiveLaneOf: (code: string) => ReceiveLane = notBuilt
+const LANES: ReadonlyMap<string, ReceiveLane> = new Map([
+  ['BRS', 'bytes'],
+  ...['BRQ', 'BRN', 'BRA', 'BRC', 'BSC'].map((code) => [code, 'blob'] as const),
+  ...['CSA', 'CRQ', 'CRS'].map((code) => [code, 'sync'] as const),
+])
 
-/** The one door for envelopes. */
+export const receiveLaneOf = (code: string): ReceiveLane => LANES.get(code) ?? 'default'
+
+/** So many envelopes are opened at once. */
+export const DECODE_SLOTS = 4
+
+interface BytesItem {
+  decode(): Promise<DecodedEnvelope | undefined>
+  done(): void
+}
+
+/** The one door for envelopes. Nobody who hands one in hears of its failure. */
 export class ReceiveIntake {
-  readonly decoding: number = 0
-  readonly peakDecoding: number = 0
-  readonly decodeWaiting: number = 0
-  readonly bytesPending: number = 0
+  #decoding = 0
+  #peakDecoding = 0
+  #slots = 0
+  readonly #waiting: (() => void)[] = []
+  readonly #bytes: BytesItem[] = []
+  #isBytesLaneBusy = false
 
-  constructor(protected readonly dependencies: IntakeDependencies) {}
+  constructor(private readonly dependencies: IntakeDependencies) {}
 
-  admit: (transport: TransportEnvelope, arrival: Arrival) => Promise<void> = notBuilt
+  get decoding(): number {
+    return this.#decoding
+  }
+
+  get peakDecoding(): number {
+    return this.#peakDecoding
+  }
+
+  get decodeWaiting(): number {
+    return this.#waiting.length
+  }
+
+  get bytesPending(): number {
+    return this.#bytes.length
+  }
+
+  /** Resolves when the envelope was handled, or stands in its lane. */
+  async admit(transport: TransportEnvelope, arrival: Arrival): Promise<void> {
+    // File chunks are large and come in rows: they must not keep messages waiting for a slot.
+    if (transport.b !== undefined) return this.#handleBytes(() => this.#decode(transport, arrival))
+
+    const decoded = await this.#decodeInSlot(transport, arrival)
+    if (!decoded) return
+    if (receiveLaneOf(decoded.metadata.T) === 'bytes') return this.#handleBytes(async () => decoded)
+    try {
+      await this.dependencies.route(decoded)
+    } catch (error) {
+      console.error('[ReceiveIntake] route error:', error)
+    }
+  }
+
+  async #decodeInSlot(
+    transport: TransportEnvelope,
+    arrival: Arrival,
+  ): Promise<DecodedEnvelope | undefined> {
+    if (this.#slots < DECODE_SLOTS) this.#slots++
+    else await new Promise<void>((enter) => this.#waiting.push(enter))
+    try {
+      return await this.#decode(transport, arrival)
+    } catch (error) {
+      console.error('[ReceiveIntake] decode error:', error)
+      return undefined
+    } finally {
+      // The slot goes on to whoever has waited longest.
+      const next = this.#waiting.shift()
+      if (next) next()
+      else this.#slots--
+    }
+  }
+
+  async #decode(
+    transport: TransportEnvelope,
+    arrival: Arrival,
+  ): Promise<DecodedEnvelope | undefined> {
+    this.#decoding++
+    this.#peakDecoding = Math.max(this.#peakDecoding, this.#decoding)
+    try {
+      return await this.dependencies.decode(transport, arrival)
+    } finally {
+      this.#decoding--
+    }
+  }
+
+  #handleBytes(decode: BytesItem['decode']): Promise<void> {
+    return new Promise((done) => {
+      this.#bytes.push({ decode, done })
+      void this.#drainBytes()
+    })
+  }
+
+  async #drainBytes(): Promise<void> {
+    if (this.#isBytesLaneBusy) return
+    this.#isBytesLaneBusy = true
+    for (let item = this.#bytes.shift(); item; item = this.#bytes.shift()) {
+      try {
+        const decoded = await item.decode()
+        if (decoded) await this.dependencies.handleBytes(decoded)
+      } catch (error) {
+        console.error('[ReceiveIntake] bytes lane error:', error)
+      }
+      item.done()
+    }
+    this.#isBytesLaneBusy = false
+  }
 }
 
 /** A lane that handles one envelope after the other. */
 export class EnvelopeDispatcher {
-  readonly pending: number = 0
+  readonly #queue: DecodedEnvelope[] = []
+  #isBusy = false
 
   constructor(
     readonly name: 'blob' | 'sync',
-    protected readonly handler: (item: DecodedEnvelope) => Promise<unknown>,
+    private readonly handler: (item: DecodedEnvelope) => Promise<unknown>,
   ) {}
 
-  push: (item: DecodedEnvelope) => void = notBuilt
-  pendingByChat: () => Map<string, number> = notBuilt
+  get pending(): number {
+    return this.#queue.length
+  }
+
+  push(item: DecodedEnvelope): void {
+    this.#queue.push(item)
+    void this.#drain()
+  }
+
+  pendingByChat(): Map<string, number> {
+    const counts = new Map<string, number>()
+    for (const { transport } of this.#queue)
+      counts.set(transport.c, (counts.get(transport.c) ?? 0) + 1)
+    return counts
+  }
+
+  async #drain(): Promise<void> {
+    if (this.#isBusy) return
+    this.#isBusy = true
+    for (let item = this.#queue.shift(); item; item = this.#queue.shift()) {
+      try {
+        await this.handler(item)
+      } catch (error) {
+        console.error(`[EnvelopeDispatcher] ${this.name} queue error:`, error)
+      }
+    }
+    this.#isBusy = false
+  }
 }

@@ -1,12 +1,19 @@
-import type { EventContent } from '../../protocol/envelope'
+import { isRecord } from '../../protocol/encoding'
+import { type EventContent, readEvent, readTransport } from '../../protocol/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { countWork } from '../../storage/counters'
 import type { ChatDatabase } from '../../storage/database'
-import { notBuilt } from '../not-built'
+import type { SuspiciousEventRow } from '../../storage/schema'
 
-export type HoldReason = 'unknown-sender' | 'unknown-inviter' | 'not-member' | 'epoch-key'
+export type HoldReason = SuspiciousEventRow['reason']
+
+/** For each sender in a chat. */
+export const QUARANTINE_PER_SENDER_LIMIT = 50
+export const QUARANTINE_TOTAL_LIMIT = 1000
 
 export interface HeldEnvelope {
   transport: TransportEnvelope
+  /** Tells nothing while no key opens the envelope. */
   metadata: ProtocolEvent
   content: EventContent | null
   reason: HoldReason
@@ -15,18 +22,168 @@ export interface HeldEnvelope {
 
 /** Envelopes that cannot be judged yet. */
 export class Quarantine {
-  constructor(protected readonly db: ChatDatabase) {}
+  /** The chats of the held envelopes, by id: the intake asks for every envelope. */
+  readonly #chats = new Map<string, string>()
 
-  prime: () => Promise<void> = notBuilt
-  hold: (envelope: Omit<HeldEnvelope, 'attempts'>, now?: Date) => Promise<void> = notBuilt
-  claimForChat: (chatId: string, now?: Date) => Promise<HeldEnvelope[]> = notBuilt
-  release: (id: string) => Promise<void> = notBuilt
-  handOverToLog: (id: string) => Promise<void> = notBuilt
-  reject: (id: string, reason: string) => Promise<void> = notBuilt
-  clearChat: (chatId: string) => Promise<void> = notBuilt
-  clear: () => Promise<void> = notBuilt
-  size: () => Promise<number> = notBuilt
-  has: (id: string) => boolean = notBuilt
-  hasChat: (chatId: string) => boolean = notBuilt
-  chats: () => string[] = notBuilt
+  constructor(private readonly db: ChatDatabase) {}
+
+  /** Learns what an earlier run of the page held. */
+  async prime(): Promise<void> {
+    const byChat = this.db.suspiciousEvents.orderBy('chatId')
+    const [ids, chats] = await this.db.transaction('r', this.db.suspiciousEvents, () =>
+      Promise.all([byChat.primaryKeys(), byChat.keys()]),
+    )
+    for (const [at, id] of ids.entries()) this.#chats.set(id, chats[at] as string)
+  }
+
+  async hold(envelope: Omit<HeldEnvelope, 'attempts'>, now = new Date()): Promise<void> {
+    const table = this.db.suspiciousEvents
+    const row = rowOf(envelope, now)
+    const evicted = await this.db.transaction('rw', table, async () => {
+      const known = await table.get(row.id)
+      const crowdedOut = known ? [] : await this.#makeRoomFor(row)
+      if (known?.reason !== row.reason) await table.put(known ? heldAgain(known, row) : row)
+      return crowdedOut
+    })
+    this.#chats.set(row.id, row.chatId)
+    this.#noteRejected(evicted, 'overflow')
+  }
+
+  /** Counts a try for each held envelope of the chat and answers them, the oldest first. */
+  async claimForChat(chatId: string, now = new Date()): Promise<HeldEnvelope[]> {
+    if (!this.hasChat(chatId)) return []
+    const table = this.db.suspiciousEvents
+    const rows = await this.db.transaction('rw', table, async () => {
+      const held = await table.where({ chatId }).toArray()
+      for (const row of held) {
+        row.revalidationAttempts++
+        row.lastRevalidatedAt = now
+      }
+      await table.bulkPut(held)
+      return held
+    })
+    return rows
+      .flatMap((row) => envelopeIn(row) ?? [])
+      .sort((a, b) => a.transport.ts - b.transport.ts)
+  }
+
+  async release(id: string): Promise<void> {
+    this.#chats.delete(id)
+    await this.db.suspiciousEvents.delete(id)
+  }
+
+  /** For an envelope that has just come with the history. */
+  async handOverToLog(id: string): Promise<void> {
+    await this.release(id)
+    countWork('membership.seatwait.handover')
+    console.log(`[Quarantine] ${id} приехало историей — дальше его ведёт журнал`)
+  }
+
+  async reject(id: string, reason: string): Promise<void> {
+    const table = this.db.suspiciousEvents
+    const rejected = await this.db.transaction('rw', table, () => this.#remove([id]))
+    this.#noteRejected(rejected, reason)
+  }
+
+  async clearChat(chatId: string): Promise<void> {
+    for (const [id, chat] of this.#chats) if (chat === chatId) this.#chats.delete(id)
+    await this.db.suspiciousEvents.where({ chatId }).delete()
+  }
+
+  async clear(): Promise<void> {
+    this.#chats.clear()
+    await this.db.suspiciousEvents.clear()
+  }
+
+  size = (): Promise<number> => this.db.suspiciousEvents.count()
+  has = (id: string): boolean => this.#chats.has(id)
+  hasChat = (chatId: string): boolean => this.chats().includes(chatId)
+  chats = (): string[] => [...new Set(this.#chats.values())]
+
+  /** Takes the oldest away, first of the same sender in the same chat, then of all. */
+  async #makeRoomFor({ chatId, senderDid }: SuspiciousEventRow): Promise<SuspiciousEventRow[]> {
+    const table = this.db.suspiciousEvents
+    // Keys only: a flood must not make every envelope load a thousand others.
+    const [ofChat, ofSender, total] = await Promise.all([
+      table.where({ chatId }).primaryKeys(),
+      table.where({ senderDid }).primaryKeys(),
+      table.count(),
+    ])
+    const here = new Set(ofChat)
+    const rivals = new Set(ofSender.filter((id) => here.has(id)))
+    const surplus = Math.max(rivals.size + 1 - QUARANTINE_PER_SENDER_LIMIT, 0)
+    const rest = Math.max(total - surplus + 1 - QUARANTINE_TOTAL_LIMIT, 0)
+    if (!surplus && !rest) return []
+
+    const byAge = await table.orderBy('receivedAt').primaryKeys()
+    const evicted = new Set(byAge.filter((id) => rivals.has(id)).slice(0, surplus))
+    const others = byAge.filter((id) => !evicted.has(id))
+    return this.#remove([...evicted, ...others.slice(0, rest)])
+  }
+
+  /** In the caller's transaction. Answers those that were still there. */
+  async #remove(ids: string[]): Promise<SuspiciousEventRow[]> {
+    for (const id of ids) this.#chats.delete(id)
+    const rows = await this.db.suspiciousEvents.bulkGet(ids)
+    await this.db.suspiciousEvents.bulkDelete(ids)
+    return rows.filter((row) => row !== undefined)
+  }
+
+  #noteRejected(rows: readonly SuspiciousEventRow[], reason: string): void {
+    if (!rows.length) return
+    countWork('membership.seatwait.rejected', rows.length)
+    countWork(`membership.seatwait.rejected.${reason}`, rows.length)
+    for (const { id, chatId, eventType, senderDid } of rows)
+      console.warn(`[Quarantine] Отказ ${eventType} ${id} от ${senderDid} в ${chatId}: ${reason}`)
+  }
+}
+
+function rowOf(
+  { transport, metadata, content, reason }: Omit<HeldEnvelope, 'attempts'>,
+  receivedAt: Date,
+): SuspiciousEventRow {
+  const isOpen = reason !== 'epoch-key'
+  return {
+    id: transport.id,
+    chatId: transport.c,
+    eventType: isOpen ? metadata.T : '',
+    senderDid: isOpen ? metadata.S : '',
+    envelope: isOpen ? JSON.stringify(metadata) : '{}',
+    transport: JSON.stringify(transport),
+    ...(content && { content: JSON.stringify(content) }),
+    reason,
+    receivedAt,
+    revalidationAttempts: 0,
+  }
+}
+
+/** An envelope that was held unopened may since have told who sent what. */
+function heldAgain(known: SuspiciousEventRow, row: SuspiciousEventRow): SuspiciousEventRow {
+  if (known.reason !== 'epoch-key') return { ...known, reason: row.reason }
+  const { receivedAt, revalidationAttempts, lastRevalidatedAt } = known
+  return {
+    ...row,
+    receivedAt,
+    revalidationAttempts,
+    ...(lastRevalidatedAt && { lastRevalidatedAt }),
+  }
+}
+
+function envelopeIn(row: SuspiciousEventRow): HeldEnvelope | undefined {
+  try {
+    const transport = readTransport(JSON.parse(row.transport))
+    const metadata = readEvent(JSON.parse(row.envelope)) ?? { T: '', S: '' }
+    const content: unknown = row.content === undefined ? null : JSON.parse(row.content)
+    if (!transport) throw new Error('Not an envelope')
+    return {
+      transport,
+      metadata,
+      content: isRecord(content) ? content : null,
+      reason: row.reason,
+      attempts: row.revalidationAttempts,
+    }
+  } catch (error) {
+    console.error(`[Quarantine] Не разобрать запись ${row.id}:`, error)
+    return undefined
+  }
 }
