@@ -5,8 +5,10 @@ import { noteStorageFull } from '../../storage/quota'
 import type { ChatContext } from '../context'
 import type { StoreEvent } from '../events'
 
+type WritingContext = Pick<ChatContext, 'db' | 'state' | 'outbox'>
+
 /** Keeps what the person writes, edits and deletes until the database has it. */
-export async function setupOutbox(context: ChatContext): Promise<void> {
+export async function setupOutbox(context: WritingContext): Promise<void> {
   const { outbox } = context
   const { eventStore } = context.state
   outbox.setPersistHandler((item) => persist(context, item))
@@ -23,7 +25,7 @@ export async function setupOutbox(context: ChatContext): Promise<void> {
   await outbox.start()
 }
 
-async function persist({ db, outbox }: ChatContext, item: OutboxItem): Promise<void> {
+async function persist({ db, outbox }: WritingContext, item: OutboxItem): Promise<void> {
   if (item.type === 'raw_event') return db.saveRawEvent(item.payload)
   const { targetMessageId: target } = item.payload
   if (target && outbox.has(target)) throw new Error(`Message ${target} is not stored yet`)
@@ -31,7 +33,7 @@ async function persist({ db, outbox }: ChatContext, item: OutboxItem): Promise<v
 }
 
 /** The browser keeps nothing for us, so there is this one chance. */
-async function persistNow({ db, state }: ChatContext, row: MessageView): Promise<void> {
+async function persistNow({ db, state }: WritingContext, row: MessageView): Promise<void> {
   try {
     await db.persistMessage(row, { source: 'local' })
     if (row.status === 'pending' && !state.localOps.isPending(row.id))

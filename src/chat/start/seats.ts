@@ -1,7 +1,12 @@
 import type { ChatContext } from '../context'
 
+type SeatsContext = Pick<
+  ChatContext,
+  'db' | 'state' | 'permissions' | 'currentAvatarId' | 'settleKeyRotationLater'
+>
+
 /** Lets the stored seats follow what the page tells of the members. */
-export function setupEventStore(context: ChatContext): void {
+export function setupEventStore(context: SeatsContext): void {
   const { db, state, permissions } = context
   const { eventStore, membershipPeriods } = state
   const forget = (chatId: string, did: string): void => {
