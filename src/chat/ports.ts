@@ -131,6 +131,8 @@ export interface AccountPort {
   write(place: AccountPlace, key: string, body: object): Promise<void>
   onValue(listener: (place: AccountPlace, value: AccountValue) => void): () => void
   saveVaultSoon(avatarId: string): void
+  /** Tells the other devices how this one is reached. */
+  publishDevice(): Promise<void>
   /** A file arrived whose name is one of the account's own. */
   takeServiceFile(chatId: string, fileId: string, name: string): Promise<void>
   startStorage(): Promise<void>
@@ -200,6 +202,7 @@ const unfilled: ChatPorts = {
     write: async () => {},
     onValue: () => () => {},
     saveVaultSoon() {},
+    publishDevice: async () => {},
     takeServiceFile: async () => {},
     startStorage: async () => {},
   },

@@ -40,8 +40,10 @@ import * as sealing from './send/sealing'
 import { ReactionService } from './signals/reactions'
 import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/verdicts'
+import { ChatSpace } from './space/space'
 import * as connecting from './start/connecting'
 import { Lifetime } from './start/lifetime'
+import * as push from './start/push'
 import type { ChatState } from './state'
 
 export interface ChatServiceParts {
@@ -68,6 +70,7 @@ export class ChatService implements ChatContext {
   readonly outbox: Outbox
   readonly reactionService: ReactionService
   readonly readReceiptService: ReadReceiptService
+  readonly space: ChatSpace
   readonly membership: MembershipProcessor
   readonly locks = new ChatLocks()
   readonly lifetime: Lifetime = new Lifetime(this)
@@ -86,6 +89,7 @@ export class ChatService implements ChatContext {
   readonly receiveIntake: ReceiveIntake
 
   readonly #ownPorts: ChatPorts | undefined
+  readonly #externalCleanups: (() => void)[] = []
 
   constructor({ db, adapter, state, keys, ports, outbox = pageOutbox }: ChatServiceParts) {
     this.db = db
@@ -96,6 +100,11 @@ export class ChatService implements ChatContext {
     this.reactionService = new ReactionService(db, state.reactionCache)
     this.readReceiptService = new ReadReceiptService(db, state.receiptCache)
     this.#ownPorts = ports && separatePorts(ports)
+    this.space = new ChatSpace({
+      db,
+      membersOf: (chatId) => state.membershipCache.get(chatId)?.activeCount() ?? 0,
+      budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
+    })
     const { chatKeys, hotKeyPending: pending } = keys
     this.membership = getMembershipProcessor(db, {
       eventStore: state.eventStore,
@@ -160,6 +169,18 @@ export class ChatService implements ChatContext {
   readonly disconnect = () => this.wsAdapter.disconnect()
   readonly isConnected = () => this.wsAdapter.isConnected()
 
+  readonly setPushBinding = this.#method(push.setPushBinding)
+  readonly getPushBinding = this.#method(push.getPushBinding)
+
+  /** Until `clearExternalHandlers`. */
+  onMessageStatus(listener: Parameters<WebSocketAdapter['onMessageStatus']>[0]): void {
+    this.#externalCleanups.push(this.wsAdapter.onMessageStatus(listener))
+  }
+
+  clearExternalHandlers(): void {
+    for (const stop of this.#externalCleanups.splice(0)) stop()
+  }
+
   // ── Receiving ──
   readonly ingestTransport: ReceiveIntake['admit'] = (transport, arrival) =>
     this.receiveIntake.admit(transport, arrival)
@@ -198,6 +219,8 @@ export class ChatService implements ChatContext {
   readonly requireChatEncryptionMode = this.#method(mode.requireChatEncryptionMode)
   readonly chatPromises = this.#method(verdicts.chatPromises)
   readonly chatSignalVerdict = this.#method(verdicts.chatSignalVerdict)
+
+  readonly markChatAsRead = (chatId: string) => this.state.readCursors.markChatFullyRead(chatId)
 
   // ── Chats and their members ──
   readonly createChatWithGenesis = this.#method(creation.createChatWithGenesis)
@@ -248,3 +271,5 @@ export class ChatService implements ChatContext {
     return (...args) => work(this, ...args)
   }
 }
+
+const numberOrNull = (value: unknown): number | null => (typeof value === 'number' ? value : null)

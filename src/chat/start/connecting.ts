@@ -42,8 +42,13 @@ export async function connect(
     console.warn(`[ChatService] Проверка сборки при открытии ${chatId} не удалась:`, error)
   })
   await state.membershipCache.loadFromDB(chatId, db)
-  const mode = await getChatEncryptionMode(context, chatId)
-  if (mode && mode !== 'none') await keys.envelopes.initializeChatKeys(chatId)
+  const [mode, chat] = await Promise.all([
+    getChatEncryptionMode(context, chatId),
+    db.chats.get(chatId),
+  ])
+  // Keys made here for somebody else's chat would open nothing of it, and nobody else's.
+  const isFounder = chat?.createdBy === avatarId
+  if (isFounder && mode && mode !== 'none') await keys.envelopes.initializeChatKeys(chatId)
 }
 
 /** Sends what waited for a pool, and goes on with the downloads of its chats. */
