@@ -1,16 +1,74 @@
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
-import type { DecodedEnvelope } from './lanes'
+import { type DecodedEnvelope, receiveLaneOf } from './lanes'
+import { verifyAndRouteEnvelope } from './verify'
 
 /** Hands an opened envelope to its lane. */
-export const routeDecoded: (context: ChatContext, decoded: DecodedEnvelope) => Promise<unknown> =
-  notBuilt
+export async function routeDecoded(context: ChatContext, decoded: DecodedEnvelope): Promise<void> {
+  const { transport, metadata, content, arrival, needsDecryption } = decoded
+  const lane = receiveLaneOf(metadata.T)
+  if (lane === 'blob') return context.blobQueue.push(decoded)
+  if (lane === 'sync') return context.syncQueue.push(decoded)
+  await verifyAndRouteEnvelope(context, transport, metadata, content, arrival, needsDecryption)
+}
 
 /** Takes in what the relays deliver and acknowledge. The answer stops that. */
-export const setupEventHandlers: (context: ChatContext) => () => void = notBuilt
+export function setupEventHandlers(context: ChatContext): () => void {
+  const { wsAdapter } = context
+  const stops = [
+    wsAdapter.onV3Envelope((transport) => void context.ingestTransport(transport, 'live')),
+    wsAdapter.onEnvelopeState((id, chatId, state) => {
+      if (state === 'acked') noteSent(context, chatId, id)
+      else context.state.localOps.setEnvelopeState(id, state)
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+function noteSent({ db, state }: ChatContext, chatId: string, messageId: string): void {
+  state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
+  db.messagesView
+    .update(messageId, { status: 'sent' })
+    .catch((error: unknown) =>
+      console.error(`[ChatService] Message is sent, but not noted as such: ${messageId}`, error),
+    )
+}
 
 /** Follows connections, pools and peers. The answer stops that. */
-export const setupConnectionHandler: (context: ChatContext) => () => void = notBuilt
+export function setupConnectionHandler(context: ChatContext): () => void {
+  const { wsAdapter, state } = context
+  const stops = [
+    wsAdapter.onConnectionChange((isConnected) => {
+      if (isConnected) retryStickers(context)
+    }),
+    wsAdapter.getPoolRouter().onPoolReady((poolId, chatIds) => {
+      takePool(context, poolId, chatIds).catch((error: unknown) => {
+        console.error('[ChatService] Services did not start for a ready pool:', error)
+      })
+    }),
+    state.presence.onCameOnline((did) => context.ports.files?.holderMayHaveAppeared(did)),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+function retryStickers({ ports }: ChatContext): void {
+  ports.stickers?.retryPendingManifests().catch((error: unknown) => {
+    console.error('[ChatService] Failed to retry sticker manifests:', error)
+  })
+}
+
+/** A pool that is ready before the services is caught up with when they are there. */
+async function takePool(
+  context: ChatContext,
+  poolId: string,
+  chatIds: readonly string[],
+): Promise<void> {
+  const wereServicesUp = context.servicesUp
+  if (!wereServicesUp) context.poolsReadyBeforeServices.set(poolId, chatIds)
+  await context.ensureServicesReady()
+  if (wereServicesUp) context.catchUpPool(poolId, chatIds)
+  console.log(`[ChatService] Pool ready with ${chatIds.length} chats (sync owned by CLM)`)
+  if (chatIds.length) context.ports.screens.ownJoinsMayBeStale(chatIds)
+}
 
 export interface ReceiveLanes {
   blob: number
@@ -22,5 +80,24 @@ export interface ReceiveLanes {
   lanes: { chat: string; queued: number }[]
 }
 
-export const receiveQueueDepth: (context: ChatContext) => number = notBuilt
-export const receiveQueueLanes: (context: ChatContext) => ReceiveLanes = notBuilt
+export const receiveQueueDepth = ({ blobQueue, syncQueue, receiveIntake }: ChatContext): number =>
+  blobQueue.pending + syncQueue.pending + receiveIntake.bytesPending + receiveIntake.decodeWaiting
+
+export function receiveQueueLanes(context: ChatContext): ReceiveLanes {
+  const { blobQueue, syncQueue, receiveIntake } = context
+  const queued = blobQueue.pendingByChat()
+  for (const [chat, count] of syncQueue.pendingByChat())
+    queued.set(chat, (queued.get(chat) ?? 0) + count)
+  const { bytesPending: bytes, decodeWaiting, decoding, peakDecoding } = receiveIntake
+  return {
+    blob: blobQueue.pending,
+    bytes,
+    decodeWaiting,
+    decoding,
+    peakDecoding,
+    lanes: [...queued]
+      .map(([chat, count]) => ({ chat, queued: count }))
+      .sort((a, b) => b.queued - a.queued)
+      .slice(0, 10),
+  }
+}

@@ -1,35 +1,339 @@
-import type { EventContent } from '../../protocol/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import {
+  GENESIS_BINDING_VERSION,
+  isGenesisEnvelope,
+  isInviteEnvelope,
+  isJoinEnvelope,
+  isLoggedType,
+  isNewSyncEnvelope,
+  isPersistentType,
+  senderCheckClassOf,
+  TrustLevel,
+} from '../../protocol/codes'
+import { isFilledText } from '../../protocol/encoding'
+import { type EventContent, isFullyBound, wrappedKeysOf } from '../../protocol/envelope'
+import { genesisBuilder } from '../../protocol/genesis'
+import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '../../protocol/types'
+import { countWork } from '../../storage/counters'
+import { participationOf, type ParticipationState } from '../../sync/participation'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { type JoinVerdict, validateJoinEvent } from '../membership/gate'
+import { logUnappliedEnvelope } from './log'
+import { identityIn, isSealed, openSealed } from './opener'
 import type { Arrival, RouteOutcome } from './outcomes'
+import type { HoldReason } from './quarantine'
+import { routeVerified } from './route'
+
+/** An opened envelope on its way through the checks. */
+interface Incoming {
+  transport: TransportEnvelope
+  metadata: ProtocolEvent
+  content: EventContent | null
+  arrival: Arrival
+  wasEncrypted: boolean
+}
 
 /** Judges an opened envelope, and logs and applies it or says what stopped it. */
-export const verifyAndRouteEnvelope: (
+export async function verifyAndRouteEnvelope(
   context: ChatContext,
   transport: TransportEnvelope,
   metadata: ProtocolEvent,
   content: EventContent | null,
   arrival: Arrival,
   needsDecryption?: boolean,
-) => Promise<RouteOutcome> = notBuilt
+): Promise<RouteOutcome> {
+  const wasEncrypted = needsDecryption ?? (await isSealed(context, transport))
+  const incoming = { transport, metadata, content, arrival, wasEncrypted }
+  const [part, verdict] = await Promise.all([
+    ownPartIn(context, transport.c),
+    verdictOn(context, incoming),
+  ])
+  return (
+    stoppedByLeaving(incoming, part) ??
+    (await stoppedBySignature(context, incoming, verdict)) ??
+    (await stoppedByGenesis(context, incoming)) ??
+    (await stoppedByJoinRules(context, incoming)) ??
+    (await stoppedBySeat(context, incoming)) ??
+    (await stoppedByClosedContent(context, incoming)) ??
+    (await routeVerified(context, transport, metadata, incoming.content, arrival))
+  )
+}
 
-export const routeUnlogged: (
-  context: ChatContext,
-  transport: TransportEnvelope,
-  metadata: ProtocolEvent,
-  content: EventContent | null,
-  arrival: Arrival,
-) => Promise<void> = notBuilt
+const verdictOn = (
+  { verifier }: ChatContext,
+  { transport, metadata, wasEncrypted }: Incoming,
+): Promise<TrustVerdict> =>
+  verifier.verify(metadata, transport, { skipEphemeral: true, wasEncrypted })
 
-export const violatesStrictBinding: (
+// ── The own part in the chat ──
+
+/** Whoever sits in a chat has not left it: only other chats are looked at closer. */
+async function ownPartIn(
   context: ChatContext,
   chatId: string,
-  metadata: ProtocolEvent,
-) => Promise<boolean> = notBuilt
+): Promise<ParticipationState | 'gone'> {
+  const { db, state } = context
+  const [chat, own, roster] = await Promise.all([
+    db.chats.get(chatId),
+    identityIn(context, chatId),
+    state.membershipCache.ensureLoaded(chatId, db),
+  ])
+  const hasLeft = own && roster.get(own.did)?.isActive === false
+  if (!hasLeft && participationOf(chat?.participation) === 'member') return 'member'
+  return context.evaluateParticipation(chatId)
+}
 
-export const verifyGenesis: (
+function stoppedByLeaving(
+  { transport, metadata }: Incoming,
+  part: ParticipationState | 'gone',
+): RouteOutcome | undefined {
+  if (part === 'gone') return 'chat-gone'
+  // Others may still ask for the membership that is kept here.
+  if (part !== 'departed' || isNewSyncEnvelope(metadata)) return undefined
+  countWork('live.departed.dropped', 1, transport.c)
+  return 'departed'
+}
+
+// ── Who signed it ──
+
+async function stoppedBySignature(
   context: ChatContext,
+  incoming: Incoming,
+  verdict: TrustVerdict,
+): Promise<RouteOutcome | undefined> {
+  const { transport, metadata } = incoming
+  const { T: type, S: sender } = metadata
+  if (verdict.level === TrustLevel.REJECTED) {
+    console.warn(refusalLine(incoming, verdict))
+    await endWait(context, transport, `signature: ${verdict.reason ?? 'rejected'}`)
+    return 'signature'
+  }
+  if (await violatesStrictBinding(context, transport.c, metadata)) {
+    console.warn(
+      `[ChatService] Rejected envelope ${transport.id} (${type}): строгий чат, событие без подписанных копий cb/tb/ib`,
+    )
+    await endWait(context, transport, 'strict-binding')
+    return 'strict-binding'
+  }
+  // Joins are judged by their own rules.
+  if (verdict.level !== TrustLevel.SUSPICIOUS || isJoinEnvelope(metadata)) return undefined
+  if (isPersistentType(type)) {
+    console.log(`[ChatService] Карантин (подпись): ${sender} type=${type} reason=${verdict.reason}`)
+    await hold(context, incoming, 'unknown-sender', async () => {
+      const { level } = await verdictOn(context, incoming)
+      return level === TrustLevel.SUSPICIOUS
+    })
+  } else
+    console.log(`[ChatService] Dropping suspicious non-persistent envelope: ${sender} type=${type}`)
+  return 'held-unknown-sender'
+}
+
+function refusalLine(
+  { transport, metadata, arrival }: Incoming,
+  { reason, metadata: facts }: TrustVerdict,
+): string {
+  const { D: device } = metadata
+  const key = facts?.verifyingKey
+  const isLate = facts?.keyAnnouncedAfterEvent
+  return [
+    `[ChatService] Rejected envelope: вид ${metadata.T || 'не назван'}`,
+    `приезд ${arrival}`,
+    `устройство ${isFilledText(device) ? device : 'не названо'}`,
+    `причина ${reason ?? 'не названа'}`,
+    `ключ проверки ${isFilledText(key) ? key : 'не назван'}${isLate ? ' (ключ места объявлен ПОЗЖЕ события — окно ротации, docs/131);' : ''}`,
+    `событие ${transport.id || 'не названо'}`,
+    `чат ${transport.c}`,
+    `отправитель ${metadata.S || 'не назван'}`,
+  ].join(', ')
+}
+
+/** Chats founded since events are bound to their envelope take no others. */
+export async function violatesStrictBinding(
+  { membership }: ChatContext,
+  chatId: string,
+  metadata: ProtocolEvent,
+): Promise<boolean> {
+  if (isGenesisEnvelope(metadata) || isFullyBound(metadata)) return false
+  if (senderCheckClassOf(metadata) === 'unsigned') return false
+  const facts = await membership.getGenesisFacts(chatId)
+  return facts?.bindingVersion === GENESIS_BINDING_VERSION
+}
+
+// ── Genesis and joins ──
+
+async function stoppedByGenesis(
+  context: ChatContext,
+  { transport, metadata }: Incoming,
+): Promise<RouteOutcome | undefined> {
+  if (!isGenesisEnvelope(metadata)) return undefined
+  const { c: chatId } = transport
+  if (await context.verifyGenesis(metadata, chatId)) {
+    const creator = metadata.S
+    console.log(`[ChatService] Valid genesis received for chat: ${chatId}, creator: ${creator}`)
+    return undefined
+  }
+  console.warn(`[ChatService] Rejecting invalid genesis for chat: ${chatId}`)
+  return 'genesis-refused'
+}
+
+export async function verifyGenesis(
+  _: ChatContext,
   metadata: ProtocolEvent,
   chatId: string,
-) => Promise<boolean> = notBuilt
+): Promise<boolean> {
+  const { valid, error } = await genesisBuilder.verify(metadata, chatId)
+  if (!valid) console.error(`[ChatService] Genesis verification failed: ${error}`)
+  return valid
+}
+
+async function stoppedByJoinRules(
+  context: ChatContext,
+  incoming: Incoming,
+): Promise<RouteOutcome | undefined> {
+  const { transport, metadata } = incoming
+  if (!isJoinEnvelope(metadata)) return undefined
+  const { c: chatId } = transport
+  const { S: sender, cpk, cps } = metadata
+  if (cpk && cps && (await context.membership.hasPendingJoinFrom(chatId, sender))) {
+    await logUnappliedEnvelope(context, transport, metadata)
+    await context.materializeBacklog(chatId, { whenBusy: 'rerun' }).catch((error: unknown) => {
+      console.error(`[ChatService] Добивка после доказательства не удалась для ${chatId}:`, error)
+    })
+    return 'join-awaits-proof'
+  }
+
+  const verdict = await admitJoin(context, transport, metadata)
+  if (verdict.result === 'accept') return undefined
+  const { result, reason } = verdict
+  if (result === 'reject') {
+    console.warn(`[ChatService] Rejecting J event from ${sender} in ${chatId} (${reason})`)
+    return 'join-rejected'
+  }
+
+  const isStillPending = async () =>
+    (await validateJoinEvent(context, chatId, metadata, transport.ts)).result === 'pending'
+  if (reason) {
+    await waitInLog(context, incoming, isStillPending)
+    return 'join-waits-in-log'
+  }
+  const { inviterDid } = verdict
+  if (inviterDid) {
+    const inviter = inviterDid.slice(-12)
+    console.log(`[ChatService] Карантин (приглашающий ${inviter} ещё не известен): J от ${sender}`)
+    await hold(context, incoming, 'unknown-inviter', isStillPending)
+  }
+  return 'held-unknown-inviter'
+}
+
+/** Asks the rules for joins. What they let in, can be written to and names its true inviter. */
+export async function admitJoin(
+  context: ChatContext,
+  { c: chatId, ts }: TransportEnvelope,
+  join: ProtocolEvent,
+): Promise<JoinVerdict> {
+  const verdict = await validateJoinEvent(context, chatId, join, ts)
+  if (verdict.result !== 'accept') return verdict
+  await context.keys.envelopes.registerKeysFromJoin(join)
+  // Whoever is named here may remove the joiner, so the joiner has no say in it.
+  delete join._inviterDid
+  if (verdict.inviterDid) join._inviterDid = verdict.inviterDid
+  return verdict
+}
+
+// ── The sender's seat ──
+
+async function stoppedBySeat(
+  context: ChatContext,
+  incoming: Incoming,
+): Promise<RouteOutcome | undefined> {
+  const { transport, metadata, wasEncrypted } = incoming
+  const { id, c: chatId, ts } = transport
+  const { T: type, S: sender, o: clockOffset } = metadata
+  const checkClass = senderCheckClassOf(metadata)
+  // An open channel gives its files to readers without a seat.
+  const needsSeat = checkClass === 'seated' || (checkClass === 'unsigned' && wasEncrypted)
+  const correctedTs = typeof clockOffset === 'number' ? ts - clockOffset : ts
+  const isSeated = () =>
+    context.state.membershipPeriods.seatedForEvent(chatId, sender, ts, correctedTs, context.db)
+
+  if (!needsSeat || (await isSeated())) {
+    if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)
+    return undefined
+  }
+  if (isPersistentType(type)) {
+    console.log(`[ChatService] Карантин (места нет): ${sender} type=${type} id=${id}`)
+    await hold(context, incoming, 'not-member', async () => !(await isSeated()))
+  } else
+    console.log(
+      `[ChatService] Rejecting ephemeral-like envelope from non-member: ${sender} type=${type} id=${id}`,
+    )
+  return 'held-not-member'
+}
+
+// ── Content for an own key that was missing or locked ──
+
+async function stoppedByClosedContent(
+  context: ChatContext,
+  incoming: Incoming,
+): Promise<RouteOutcome | undefined> {
+  const { transport, metadata, content } = incoming
+  const { id, c: chatId } = transport
+  if (content || !transport.p || !wrappedKeysOf(metadata).length) return undefined
+
+  // The key may be back since the envelope was opened, which can be long ago.
+  const open = async () => (await openSealed(context, chatId, [transport]))[0]!
+  const opened = await open()
+  if (opened.error !== undefined || opened.senderBlocked) {
+    const reason = opened.error ?? 'sender is blocked'
+    console.warn(`[ChatService] Rejected envelope ${id} (${metadata.T}): ${reason}`)
+    return 'signature'
+  }
+  incoming.content = opened.content
+  if (!opened.contentWaits) return undefined
+  // A signal makes no sense later, or in halves.
+  if (!isLoggedType(metadata.T)) return 'unlogged'
+  await waitInLog(context, incoming, async () => Boolean((await open()).contentWaits))
+  return 'content-waits-in-log'
+}
+
+// ── Waiting ──
+
+/** Keeps an envelope until the chat's membership changes. */
+async function hold(
+  context: ChatContext,
+  { transport, metadata, content }: Incoming,
+  reason: HoldReason,
+  isStillMissing: () => Promise<boolean>,
+): Promise<void> {
+  await context.quarantine.hold({ transport, metadata, content, reason })
+  await lookOnceMore(context, transport.c, isStillMissing)
+}
+
+async function waitInLog(
+  context: ChatContext,
+  { transport, metadata }: Incoming,
+  isStillMissing: () => Promise<boolean>,
+): Promise<void> {
+  await logUnappliedEnvelope(context, transport, metadata)
+  context.seatWaits.noteLogWaiting(transport.c)
+  await lookOnceMore(context, transport.c, isStillMissing)
+}
+
+/** What was missing may have come just before the envelope began to wait for it. */
+async function lookOnceMore(
+  { seatWaits }: ChatContext,
+  chatId: string,
+  isStillMissing: () => Promise<boolean>,
+): Promise<void> {
+  if (await isStillMissing()) return
+  seatWaits.wake(chatId).catch((error: unknown) => {
+    console.error(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`, error)
+  })
+}
+
+async function endWait(
+  { quarantine }: ChatContext,
+  { id }: TransportEnvelope,
+  reason: string,
+): Promise<void> {
+  if (quarantine.has(id)) await quarantine.reject(id, reason)
+}

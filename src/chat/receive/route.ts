@@ -1,0 +1,87 @@
+import { isLoggedType, isReadPositionEnvelope, isStateType } from '../../protocol/codes'
+import { isFilledText } from '../../protocol/encoding'
+import { type EventContent, mergeEnvelope } from '../../protocol/envelope'
+import { ProtocolV3Adapter } from '../../protocol/messages'
+import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import type { ChatContext } from '../context'
+import { applyLiveLogged } from './apply'
+import { handleEphemeralEvent } from './ephemeral'
+import type { Arrival } from './outcomes'
+
+/** Logs and applies an event that passed all checks, or hands it to the service that it is for. */
+export async function routeVerified(
+  context: ChatContext,
+  transport: TransportEnvelope,
+  metadata: ProtocolEvent,
+  content: EventContent | null,
+  arrival: Arrival,
+): Promise<'intake' | 'unlogged'> {
+  const { id, c: chatId } = transport
+  if (isLoggedType(metadata.T)) {
+    tellCalls(context, transport, mergeEnvelope(metadata, content), arrival)
+    await context.locks.withLiveChatLock(chatId, () =>
+      applyLiveLogged(context, transport, metadata, content),
+    )
+    return 'intake'
+  }
+  if (context.quarantine.has(id)) await context.quarantine.release(id)
+  await routeUnlogged(context, transport, metadata, content, arrival)
+  return 'unlogged'
+}
+
+const ROADS: Record<Arrival, string> = {
+  live: 'вживую',
+  history: 'историей',
+  quarantine: 'перепроверкой карантина',
+}
+
+/** Only an offer that comes live rings. */
+function tellCalls(
+  { ports: { calls } }: ChatContext,
+  { c: chatId, ts }: TransportEnvelope,
+  event: ProtocolEvent,
+  arrival: Arrival,
+): void {
+  const { T: type, cid } = event
+  if (!calls || !isFilledText(cid)) return
+  if (type === 'CX') calls.handleExit(chatId, event)
+  else if (type === 'CE') calls.handleEnd(chatId, event)
+  else if (type === 'CO' && arrival === 'live')
+    calls.handleOffer(chatId, event, ts ? Math.round(ts / 1000) : undefined)
+  else if (type === 'CO')
+    console.log(
+      `[ChatService] Объявление звонка ${cid.slice(-6)} приехало ${ROADS[arrival]} — карточка не поднимается, запись в ленте остаётся`,
+    )
+}
+
+export async function routeUnlogged(
+  context: ChatContext,
+  transport: TransportEnvelope,
+  metadata: ProtocolEvent,
+  content: EventContent | null,
+  arrival: Arrival,
+): Promise<void> {
+  const { c: chatId } = transport
+  const { T: type, S: sender, lrt } = metadata
+  if (isReadPositionEnvelope(metadata)) {
+    if (typeof lrt === 'number')
+      await context.state.readPosition.handleIncoming(chatId, sender, lrt)
+    return
+  }
+  const event = mergeEnvelope(withBytes(metadata, transport), content)
+  if (isStateType(type)) return context.ports.collections?.receiveValue(chatId, transport, event)
+
+  const notice = ProtocolV3Adapter.envelopeToEphemeral(metadata, transport)
+  if (!notice)
+    return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
+  if (arrival === 'live') return handleEphemeralEvent(context, notice, chatId, event)
+  console.log(
+    `[ChatService] Эфемерное ${type} приехало ${ROADS[arrival]} — не действует: живость доказывает дорога приезда`,
+  )
+}
+
+/** The bytes of a file chunk travel beside the event, which is signed with their hash. */
+function withBytes(event: ProtocolEvent, { b }: TransportEnvelope): ProtocolEvent {
+  const { bh, ...rest } = event
+  return b === undefined || !isFilledText(bh) ? event : { ...rest, bchunks: [{ h: bh, d: b }] }
+}
