@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { ClockOffsetKeeper, ClockOffsets, ClockSampler } from './relay-clock'
+import {
+  ClockOffsetKeeper,
+  ClockOffsets,
+  clockOffsets,
+  ClockSampler,
+  orderKeyNow,
+} from './relay-clock'
 
 const exchange = (delay: number, ahead = 0) => ({
   t1: 1000 + ahead,
@@ -40,4 +46,11 @@ test('order keys of own events rise when a better measurement lowers the offset'
   expect(keeper.offsetFor(101, 50)).toBe(10)
   expect(keeper.offsetFor(200, 50)).toBe(50)
   expect(keeper.offsetFor(201, undefined)).toBeUndefined()
+})
+
+test('asking for the time before the first measurement leaves the offsets of events alone', () => {
+  orderKeyNow()
+  clockOffsets.noteRelaySample(exchange(10, 60_000_000))
+  expect(clockOffsets.offsetFor(Date.now() * 1000)).toBe(60_000_000)
+  clockOffsets.reset()
 })

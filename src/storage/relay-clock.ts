@@ -56,14 +56,15 @@ export class ClockOffsetKeeper {
   private lastOffset: number | undefined
 
   offsetFor(ts: number, offset: number | undefined): number | undefined {
-    const key = ts - (offset ?? 0)
-    if (this.lastKey === undefined || key > this.lastKey) {
-      this.lastKey = key
-      this.lastOffset = offset
-    } else {
-      this.lastKey = ts - (this.lastOffset ?? 0)
-    }
+    this.lastOffset = this.peek(ts, offset)
+    this.lastKey = ts - (this.lastOffset ?? 0)
     return this.lastOffset
+  }
+
+  /** What an event of that time would get, were there one. */
+  peek(ts: number, offset: number | undefined): number | undefined {
+    const isLater = this.lastKey === undefined || ts - (offset ?? 0) > this.lastKey
+    return isLater ? offset : this.lastOffset
   }
 
   reset(): void {
@@ -80,6 +81,7 @@ export class ClockOffsets {
   offset = (): number | undefined => this.sampler.offset()
   delay = (): number | undefined => this.sampler.delay()
   offsetFor = (ts: number): number | undefined => this.keeper.offsetFor(ts, this.sampler.offset())
+  peek = (ts: number): number | undefined => this.keeper.peek(ts, this.sampler.offset())
 
   reset(): void {
     this.sampler.reset()
@@ -92,7 +94,7 @@ export const clockOffsets = new ClockOffsets()
 /** The order key that an event made now would get; read marks and invites use it as their time. */
 export function orderKeyNow(): number {
   const now = nowMicroseconds()
-  return applyClockOffset(now, clockOffsets.offsetFor(now))
+  return applyClockOffset(now, clockOffsets.peek(now))
 }
 
 /** Whatever lies beyond it is dated in the future: two measured clocks differ by less. */

@@ -1,0 +1,89 @@
+import { effect } from 'vue'
+import { expect, test } from 'vitest'
+import { NO_RECEIPTS, ReactionCache, type ReactionView, ReadReceiptCache } from './caches'
+
+const CHAT = 'dev:tea:1'
+const [ME, ANNA, BORIS] = ['did:kiv:me', 'did:kiv:anna', 'did:kiv:boris'] as const
+
+const reaction = (messageId: string, emoji: string, senderDid: string): ReactionView => ({
+  messageId,
+  emoji,
+  senderDid,
+  senderName: senderDid.slice(8),
+})
+
+function shown(cache: ReactionCache, messageId: string): string {
+  const summaries = cache.getReactions(messageId)
+  return summaries
+    .map(({ emoji, count, senders, isMine }) => {
+      expect(senders).toHaveLength(count)
+      return `${emoji}${isMine ? '!' : ''} ${senders.map(({ name }) => name).join('+')}`
+    })
+    .join(', ')
+}
+
+test('reactions are summed up by emoji, each person once', () => {
+  const cache = new ReactionCache()
+  cache.setMyDid(ME)
+  const add = (emoji: string, did: string, name: string) =>
+    cache.addReaction('m', emoji, did, name, CHAT)
+  add('👍', ANNA, 'anna')
+  add('🍵', ME, 'me')
+  add('👍', BORIS, 'boris')
+  const version = cache.getVersion('m')
+  add('👍', ANNA, 'renamed')
+  cache.removeReaction('m', '🍵', ANNA)
+  expect([shown(cache, 'm'), cache.getVersion('m')]).toEqual(['👍 anna+boris, 🍵! me', version])
+  expect([cache.hasMyReaction('m', '🍵'), cache.hasMyReaction('m', '👍')]).toEqual([true, false])
+
+  cache.removeReaction('m', '👍', ANNA)
+  expect(shown(cache, 'm')).toBe('👍 boris, 🍵! me')
+  cache.setMyDid(BORIS)
+  expect(shown(cache, 'm')).toBe('👍! boris, 🍵 me')
+  cache.removeReaction('m', '👍', BORIS)
+  cache.removeReaction('m', '🍵', ME)
+  expect([cache.getReactions('m'), cache.size, cache.countForChat(CHAT)]).toEqual([[], 0, 1])
+  expect(cache.getVersion('m')).toBe(version + 3)
+})
+
+test('a new value of the view draws only messages that differ, and leaves what stays in its place', () => {
+  const cache = new ReactionCache()
+  const drawn: string[] = []
+  for (const id of ['a', 'b', 'c', 'elsewhere'])
+    effect(() => drawn.push(`${id}${cache.getVersion(id)}`))
+  cache.loadForMessages([reaction('elsewhere', '👍', ANNA)], 'dev:other:1')
+  const rows = [
+    reaction('a', '👍', ANNA),
+    reaction('a', '🍵', BORIS),
+    reaction('b', '👍', ANNA),
+    reaction('c', '👍', ANNA),
+  ]
+  cache.showForChat(CHAT, rows)
+  drawn.length = 0
+  cache.showForChat(CHAT, rows.toReversed())
+  expect(drawn).toEqual([])
+
+  cache.showForChat(CHAT, [reaction('a', '🎉', ME), reaction('a', '🍵', BORIS), rows[3]!])
+  expect(drawn).toEqual(['b2', 'a2'])
+  expect([shown(cache, 'a'), shown(cache, 'b')]).toEqual(['🍵 boris, 🎉 me', ''])
+  expect([cache.countForChat(CHAT), cache.chatIds()]).toEqual([2, ['dev:other:1', CHAT]])
+  cache.clearChat(CHAT)
+  expect([cache.size, cache.chatIds(), drawn.slice(2)]).toEqual([1, ['dev:other:1'], ['a3', 'c2']])
+})
+
+test('receipts tell who has read a message, and when', () => {
+  const cache = new ReadReceiptCache()
+  cache.setMyDid(ME)
+  expect(cache.getStatus('m')).toBe(NO_RECEIPTS)
+  const first = new Date(1000)
+  cache.addReceipt('m', ANNA, 'anna', first, CHAT)
+  cache.addReceipt('m', ANNA, 'anna', new Date(2000), CHAT)
+  const reader = { did: ANNA, name: 'anna', readAt: first }
+  expect(cache.getStatus('m')).toEqual({ readerCount: 1, readers: [reader], isReadByMe: false })
+  const version = cache.getVersion('m')
+  const row = { messageId: 'm', senderDid: ANNA, senderName: 'anna' }
+  cache.showForChat(CHAT, [{ ...row, readAt: new Date(1000) }])
+  expect(cache.getVersion('m')).toBe(version)
+  cache.showForChat(CHAT, [{ ...row, readAt: new Date(500) }])
+  expect(cache.getVersion('m')).toBe(version + 1)
+})

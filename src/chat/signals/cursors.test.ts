@@ -1,0 +1,241 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nowMicroseconds } from '../../protocol/time'
+import type { MessageView } from '../../protocol/types'
+import { ChatDatabase } from '../../storage/database'
+import { clockOffsets, orderKeyNow } from '../../storage/relay-clock'
+import type { ChatRow } from '../../storage/schema'
+import { ReadCursorManager } from './cursors'
+import { ReadPositionService } from './position'
+
+const CHAT = 'dev:tea:1'
+const [ME, OTHER_ME, ANNA] = ['did:kiv:me', 'did:kiv:other-me', 'did:kiv:anna']
+const YEAR = 366 * 86_400_000
+const START = Date.now() - 3_600_000
+const at = (second: number) => (START + second * 1000) * 1000
+
+let db: ChatDatabase
+let cursors: ReadCursorManager
+
+beforeEach(async () => {
+  db = new ChatDatabase(`cursors-${Math.random()}`)
+  await db.chats.put(chatRow(CHAT))
+  cursors = new ReadCursorManager()
+})
+afterEach(async () => {
+  cursors.clear()
+  clockOffsets.reset()
+  vi.restoreAllMocks()
+  await db.delete()
+})
+
+const chatRow = (id: string, rest: Partial<ChatRow> = {}): ChatRow => ({
+  id,
+  name: id,
+  createdAt: new Date(START),
+  lastActivity: new Date(START),
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+  ...rest,
+})
+
+const message = (second: number, rest: Partial<MessageView> = {}): MessageView => ({
+  id: `m${second}`,
+  chatId: CHAT,
+  senderAvatarId: ANNA,
+  type: 'text',
+  content: 'tea',
+  createdAt: new Date(START + second * 1000),
+  ts: at(second),
+  status: 'sent',
+  ...rest,
+})
+
+/** A message as the receiving side hands it on. */
+async function arrive(second: number, rest: Partial<MessageView> = {}): Promise<boolean> {
+  const row = message(second, rest)
+  await db.persistMessages([{ message: row }])
+  const { createdAt, id, senderAvatarId, type, clockOffset } = row
+  return cursors.handleNewMessage(CHAT, createdAt, id, senderAvatarId, type, clockOffset)
+}
+const read = (second: number, origin?: 'remote') =>
+  cursors.advanceCursor(CHAT, at(second), `m${second}`, origin)
+const unread = async () => (await db.chats.get(CHAT))?.unreadCount
+
+test('a cursor only moves forward, and the count on the chat follows', async () => {
+  expect(await read(1)).toBe(false)
+  cursors.init(db, ME, 'avatar-me')
+  const heard: number[] = []
+  cursors.onLocalAdvance((_, key) => heard.push(key))
+  await db.persistMessages([1, 2, 3, 4].map((second) => ({ message: message(second) })))
+
+  const moves = await Promise.all([read(1), read(3), read(2), read(4, 'remote')])
+  expect(moves).toEqual([true, true, false, true])
+  expect([cursors.position(CHAT), heard]).toEqual([at(4), [at(1), at(3)]])
+  expect(await arrive(5)).toBe(true)
+  await expect.poll(unread).toBe(1)
+  await cursors.markChatFullyRead(CHAT)
+  expect([await unread(), cursors.getCursor(CHAT)?.lastReadMsgId]).toEqual([0, 'm5'])
+
+  // Another identity has read nothing; the first one keeps its place.
+  cursors.init(db, OTHER_ME, 'avatar-other')
+  expect(cursors.position(CHAT)).toBe(0)
+  cursors.init(db, ME, 'avatar-me')
+  expect(cursors.position(CHAT)).toBe(at(5))
+})
+
+test('tells which messages make a chat unread', async () => {
+  cursors.init(db, ME, 'avatar-me')
+  await read(10)
+  expect(await arrive(11)).toBe(true)
+  expect(await arrive(12, { senderAvatarId: ME })).toBe(false)
+  expect(await arrive(13, { senderAvatarId: 'avatar-me' })).toBe(false)
+  expect(await arrive(14, { type: 'avatar_introduction' })).toBe(false)
+  expect(await arrive(9)).toBe(false)
+  // Sent before the read mark, by a clock that is 10 s ahead.
+  expect(await arrive(15, { clockOffset: 10_000_000 })).toBe(false)
+
+  const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: START, participants: [] }
+  const callRow = { type: 'call', call: { ...call, media: 'audio' } } as const
+  await cursors.recountChat(CHAT)
+  expect(await arrive(16, callRow)).toBe(true)
+  expect(await arrive(17, callRow)).toBe(false)
+  expect(await unread()).toBe(2)
+
+  // After a reload the stored place counts.
+  cursors = new ReadCursorManager()
+  cursors.init(db, ME, 'avatar-me')
+  expect(await arrive(8)).toBe(false)
+})
+
+test('a message dated next year neither moves the mark there nor stays unread', async () => {
+  cursors.init(db, ME, 'avatar-me')
+  await read(1)
+  await arrive(YEAR / 1000)
+  await cursors.markChatFullyRead(CHAT)
+  expect(cursors.position(CHAT)).toBeLessThanOrEqual(orderKeyNow())
+  expect(await unread()).toBe(0)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  expect(await arrive(3630)).toBe(true)
+  await expect.poll(unread).toBe(1)
+})
+
+test.each([
+  ['without a time of the invite', {}, undefined],
+  ['with an older invite', { invitedAtKey: at(5) }, at(5)],
+  ['with an invite from the future', { invitedAtKey: at(YEAR) }, undefined],
+])('a joined chat starts as read: %s', async (_, options, expected) => {
+  const t2 = (Date.now() - 60_000) * 1000
+  clockOffsets.noteRelaySample({ t1: t2 + 60_000_000, t2, t3: t2, t4: t2 + 60_000_000 })
+  const early = cursors.markJoinRead(CHAT, options)
+  cursors.init(db, ME, 'avatar-me')
+  await early
+  await expect.poll(() => cursors.position(CHAT)).toBeGreaterThan(0)
+  const now = nowMicroseconds() - 60_000_000
+  if (expected) expect(cursors.position(CHAT)).toBe(expected)
+  else expect(Math.abs(cursors.position(CHAT) - now)).toBeLessThan(2_000_000)
+  const place = cursors.position(CHAT)
+  await cursors.markJoinRead(CHAT, { invitedAtKey: at(7) })
+  expect(cursors.position(CHAT)).toBe(place)
+})
+
+test('queued recounts run once for each chat, the last one asked for first, and outlive a reload', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await db.chats.bulkPut([chatRow('a'), chatRow('b'), chatRow('log', { isSystem: true })])
+  cursors.queueRecount('a')
+  cursors.init(db, ME, 'avatar-me')
+  const counts = vi.spyOn(db, 'countUnread')
+  for (const chatId of ['b', 'a', 'log', CHAT, 'b']) cursors.queueRecount(chatId)
+  counts.mockRejectedValueOnce(new Error('closed'))
+  await cursors.flushRecounts()
+  expect(counts.mock.calls.map(([chatId]) => chatId)).toEqual(['b', CHAT, 'a'])
+  expect(console.error).toHaveBeenCalledWith(
+    expect.stringContaining('не удался'),
+    'b',
+    Error('closed'),
+  )
+  const marks = async () =>
+    (await db.chats.toArray()).filter((chat) => chat.unreadStaleAt).map(({ id }) => id)
+  expect(await marks()).toEqual(['b'])
+
+  cursors.clear()
+  cursors = new ReadCursorManager()
+  cursors.init(db, ME, 'avatar-me')
+  await cursors.resumeRecounts()
+  await cursors.flushRecounts()
+  expect(await marks()).toEqual([])
+})
+
+test('reading on, cut off before the count, is counted at the next start', async () => {
+  cursors.init(db, ME, 'avatar-me')
+  await read(1)
+  await arrive(2)
+  await expect.poll(unread).toBe(1)
+  vi.spyOn(db, 'countUnread').mockReturnValue(new Promise(() => {}))
+  void read(2)
+  await expect.poll(async () => (await db.getReadCursor(CHAT, ME))?.lastReadTs).toBe(at(2))
+  vi.restoreAllMocks()
+
+  const afterReload = new ReadCursorManager()
+  afterReload.init(db, ME, 'avatar-me')
+  await afterReload.resumeRecounts()
+  await afterReload.flushRecounts()
+  expect(await unread()).toBe(0)
+  afterReload.clear()
+})
+
+test('a visit keeps the place where it began, and only moves it forward', async () => {
+  cursors.init(db, ME, 'avatar-me')
+  await read(1)
+  expect([cursors.getOpenSnapshot(CHAT), cursors.getOpenedAt(CHAT)]).toEqual([0, 0])
+  cursors.snapshotForChat(CHAT)
+  await read(5)
+  expect(cursors.getOpenSnapshot(CHAT)).toBe(at(1))
+  const moves = [at(0), at(3), NaN, at(2)].map((key) => cursors.moveOpenSnapshot(CHAT, key))
+  expect([moves, cursors.getOpenSnapshot(CHAT)]).toEqual([[false, true, false, false], at(3)])
+  cursors.clearChat(CHAT)
+  expect([cursors.getOpenedAt(CHAT), cursors.position(CHAT)]).toEqual([0, 0])
+})
+
+test('the place goes to the other devices of the identity in use, and theirs come in', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  cursors.init(db, ME, 'avatar-me')
+  const service = new ReadPositionService(cursors)
+  let did = ME
+  let isEnabled = true
+  const sendEnvelope = vi.fn(() => Promise.resolve())
+  service.init({ sendEnvelope, getCurrentDid: () => did, isEnabled: () => isEnabled })
+  const writer = vi.fn()
+  service.setCollectionWriter(writer)
+
+  await service.sendPosition(CHAT)
+  await read(1)
+  sendEnvelope.mockRejectedValueOnce(new Error('offline'))
+  await service.sendPosition(CHAT)
+  await Promise.all([service.sendPosition(CHAT), service.sendPosition(CHAT)])
+  expect(sendEnvelope).toHaveBeenCalledTimes(2)
+  await service.sendAndClear(CHAT)
+  expect(sendEnvelope).toHaveBeenLastCalledWith({ T: 'RP', S: ME, lrt: at(1) }, CHAT)
+
+  isEnabled = false
+  await service.sendAndClear(CHAT)
+  await service.handleIncoming(CHAT, ANNA, at(9))
+  await service.handleIncoming(CHAT, ME, at(3))
+  await service.handleIncoming(CHAT, ME, at(2))
+  expect([cursors.position(CHAT), sendEnvelope.mock.calls.length]).toEqual([at(3), 3])
+  expect(writer.mock.calls).toEqual([[CHAT, at(1)]])
+  await service.sendPosition(CHAT)
+  service.setCollectionWriter(null)
+  await read(4)
+  expect(writer.mock.calls).toEqual([
+    [CHAT, at(1)],
+    [CHAT, at(3)],
+  ])
+
+  did = OTHER_ME
+  isEnabled = true
+  cursors.init(db, did, 'avatar-other')
+  await read(1)
+  await service.sendAndClear(CHAT)
+  expect(sendEnvelope).toHaveBeenLastCalledWith({ T: 'RP', S: OTHER_ME, lrt: at(1) }, CHAT)
+})

@@ -1,0 +1,230 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ProtocolEvent } from '../../protocol/types'
+import { ChatDatabase } from '../../storage/database'
+import type { SeatRow } from '../../storage/schema'
+import type { PromiseVerdict } from '../membership/promises'
+import { ReactionCache, ReadReceiptCache } from './caches'
+import { getReactionService, initReactionService, ReactionService } from './reactions'
+import { ReadReceiptService } from './receipts'
+
+const CHAT = 'dev:tea:1'
+const [ME, OTHER_ME, ANNA] = ['did:kiv:me', 'did:kiv:other-me', 'did:kiv:anna'] as const
+
+let db: ChatDatabase
+beforeEach(() => {
+  db = new ChatDatabase(`signals-${Math.random()}`)
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await db.delete()
+})
+
+/** What the services are told of the rest of the client, to be changed by the tests. */
+const surroundings = () => ({
+  did: ME as string,
+  verdict: 'allow' as PromiseVerdict,
+  right: { allowed: true, seatKnown: true },
+  isSendEnabled: true,
+  sent: [] as ProtocolEvent[],
+  failure: undefined as Error | undefined,
+})
+
+function reactions() {
+  const now = surroundings()
+  const cache = new ReactionCache()
+  const service = new ReactionService(db, cache)
+  let seatsChanged: (chatId?: string) => void = () => {}
+  service.init({
+    sendEnvelope: async (event) => {
+      if (now.failure) throw now.failure
+      now.sent.push(event)
+    },
+    getCurrentDid: () => now.did,
+    getCurrentName: () => now.did.slice(8),
+    promiseVerdict: async () => now.verdict,
+    canSendReaction: async () => now.right,
+    onSeatChanged: (listener) => {
+      seatsChanged = listener
+      return () => {}
+    },
+  })
+  service.setMyDid(ME)
+  return {
+    now,
+    cache,
+    service,
+    seatsChanged: (chatId?: string) => seatsChanged(chatId),
+    shown: () => cache.getReactions('m').map(({ emoji, senders }) => emoji + senders.length),
+  }
+}
+
+test('a reaction shows at once and goes out as one event, under the identity in use', async () => {
+  const { now, service, shown } = reactions()
+  await service.toggleReaction(CHAT, 'm', '👍')
+  await service.toggleReaction(CHAT, 'm', '👍')
+  expect(shown()).toEqual([])
+  now.failure = new Error('offline')
+  await service.addReaction(CHAT, 'm', '👍')
+  now.failure = undefined
+  now.did = OTHER_ME
+  await service.addReaction(CHAT, 'm', '👍')
+  expect(shown()).toEqual(['👍2'])
+  expect(now.sent).toEqual([
+    { T: 'RC', S: ME, t: 'm', em: '👍' },
+    { T: 'RX', S: ME, t: 'm', em: '👍' },
+    { T: 'RC', S: OTHER_ME, t: 'm', em: '👍' },
+  ])
+  now.did = ''
+  await service.addReaction(CHAT, 'm', '🍵')
+  expect([now.sent.length, shown()]).toEqual([3, ['👍2']])
+})
+
+test('a reaction that the chat or the seat does not allow fails and shows nothing', async () => {
+  const { now, service, shown } = reactions()
+  now.verdict = 'deny'
+  await expect(service.addReaction(CHAT, 'm', '👍')).rejects.toMatchObject({
+    name: 'ChatPromiseRefusal',
+    verdict: 'deny',
+  })
+  now.verdict = 'allow'
+  now.right = { allowed: false, seatKnown: true }
+  await expect(service.addReaction(CHAT, 'm', '👍')).rejects.toThrow('Отметка не поставлена: нет')
+  await expect(service.removeReaction(CHAT, 'm', '👍')).rejects.toThrow('Отметка не снята: нет')
+  expect([shown(), now.sent]).toEqual([[], []])
+})
+
+test('while the own seat is unknown a reaction waits, then goes out or is taken back', async () => {
+  const { now, cache, service, seatsChanged, shown } = reactions()
+  cache.addReaction('m', '🍵', ME, 'me', CHAT)
+  now.right = { allowed: false, seatKnown: false }
+  await service.addReaction(CHAT, 'm', '👍')
+  await service.addReaction(CHAT, 'm', '👍')
+  await service.removeReaction(CHAT, 'm', '🍵')
+  await service.addReaction(CHAT, 'm', '🎉')
+  await service.removeReaction(CHAT, 'm', '🎉')
+  seatsChanged()
+  expect([shown(), now.sent]).toEqual([['👍1'], []])
+
+  now.right = { allowed: false, seatKnown: true }
+  seatsChanged('dev:other:1')
+  now.did = OTHER_ME
+  seatsChanged(CHAT)
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(shown()).toEqual(['👍1'])
+  now.did = ME
+  seatsChanged(CHAT)
+  await expect.poll(shown).toEqual(['🍵1'])
+
+  now.right = { allowed: false, seatKnown: false }
+  await service.addReaction(CHAT, 'm', '👍')
+  // The seat becomes known while the news before it are still being looked at.
+  seatsChanged()
+  now.right = { allowed: true, seatKnown: true }
+  seatsChanged()
+  await expect.poll(() => now.sent).toEqual([{ T: 'RC', S: ME, t: 'm', em: '👍' }])
+})
+
+test('stored reactions show the names that people have in the chat', async () => {
+  const { service, cache } = reactions()
+  const seat = { id: 's', chatId: CHAT, avatarId: 'a', avatarDid: ANNA, avatarName: 'Anna' }
+  await db.chatIntroductions.put({
+    ...seat,
+    hotPublicKey: '',
+    isActive: true,
+    introducedAt: new Date(),
+  } satisfies SeatRow)
+  const react = (emoji: string, senderDid: string, second: number) => ({
+    eventId: emoji + senderDid,
+    chatId: CHAT,
+    type: 'RC' as const,
+    messageId: 'm',
+    emoji,
+    senderDid,
+    timestamp: second,
+    wallClockTime: new Date(second),
+  })
+  await db.persistReactions([react('👍', ANNA, 2), react('🍵', ME, 1)])
+  await service.loadReactionsForChat(CHAT)
+  const names = cache.getReactions('m').map(({ emoji, senders }) => emoji + senders[0]?.name)
+  expect(names).toEqual([`🍵${ME.slice(-8)}`, '👍Anna'])
+})
+
+test('the page has one service, once it is made', () => {
+  expect(getReactionService).toThrow('Call initReactionService() first.')
+  expect(initReactionService(db, new ReactionCache())).toBe(getReactionService())
+})
+
+function receipts() {
+  const now = surroundings()
+  const cache = new ReadReceiptCache()
+  const service = new ReadReceiptService(db, cache)
+  const verdict = vi.fn(async () => now.verdict)
+  service.init({
+    // As the chat service does it: what was logged is applied here too.
+    sendEnvelope: async (event, chatId) => {
+      if (now.failure) throw now.failure
+      now.sent.push(event)
+      const { S, rids, rat } = event as ProtocolEvent & { rids: string[]; rat: number }
+      const id = `event-${now.sent.length}`
+      await service.handleIncoming(id, chatId, S, 'me', rids, new Date(rat * 1000))
+    },
+    getCurrentDid: () => now.did,
+    getCurrentName: () => now.did.slice(8),
+    promiseVerdict: verdict,
+    isSendEnabled: () => now.isSendEnabled,
+  })
+  service.setMyDid(ME)
+  return { now, cache, service, verdict }
+}
+const TEN = Array.from({ length: 10 }, (_, at) => `m${at}`)
+
+test('ten messages read make one receipt, also after a reload', async () => {
+  const first = receipts()
+  await Promise.all([first.service.sendSeen(TEN, CHAT), first.service.sendSeen(TEN, CHAT)])
+  await expect.poll(() => first.cache.getStatus('m9').isReadByMe).toBe(true)
+  await first.service.sendSeen(TEN, CHAT)
+  expect(first.now.sent).toEqual([{ T: 'RR', S: ME, rids: TEN, rat: expect.any(Number) }])
+
+  const { now, service, verdict, cache } = receipts()
+  await service.sendSeen(TEN, CHAT)
+  expect([now.sent, verdict.mock.calls]).toEqual([[], []])
+  await service.loadReceiptsForChat(CHAT)
+  expect(cache.getStatus('m0').isReadByMe).toBe(true)
+  now.did = OTHER_ME
+  await service.sendSeen(['m0'], CHAT)
+  await expect.poll(() => now.sent.map(({ S }) => S)).toEqual([OTHER_ME])
+})
+
+test('a receipt that fails, is not wanted or not allowed marks nothing as read', async () => {
+  const { now, cache, service } = receipts()
+  now.failure = new Error('offline')
+  await service.sendSeen(TEN, CHAT)
+  await expect.poll(() => vi.mocked(console.error).mock.calls.length).toBe(1)
+  now.failure = undefined
+  now.isSendEnabled = false
+  await service.sendSeen(TEN, CHAT)
+  now.verdict = 'wait'
+  await expect(service.sendSeen(TEN, CHAT)).rejects.toThrow('Обещания чата')
+  expect([cache.getStatus('m0').isReadByMe, now.sent]).toEqual([false, []])
+
+  now.verdict = 'allow'
+  now.isSendEnabled = true
+  await service.sendSeen(TEN, CHAT)
+  await expect.poll(() => now.sent.length).toBe(1)
+})
+
+test('the same receipt twice is kept once', async () => {
+  const { cache, service } = receipts()
+  const receipt = {
+    eventId: 'e',
+    chatId: CHAT,
+    senderDid: ANNA,
+    senderName: 'Anna',
+    messageIds: ['m0'],
+    readAt: new Date(1000),
+  }
+  await service.handleIncomingBatch([receipt, { ...receipt, messageIds: [] }, receipt])
+  expect(await db.getReceiptsForChat(CHAT)).toHaveLength(1)
+  expect(cache.getStatus('m0').readerCount).toBe(1)
+})

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { openReader } from './reader'
+import { inSecondTab } from './tab'
+
+const CHAT = 'dev:tea:1'
+const ME = 'did:kiv:me'
+const START = Date.now() - 60_000
+const at = (second: number) => (START + second * 1000) * 1000
+
+test('two tabs read one chat: the mark only moves forward, and the count follows', async () => {
+  const here = openReader('reading', ME)
+  const tab = await inSecondTab<typeof import('./reader')>('/test/browser/reader.ts')
+  const there = tab.openReader('reading', ME)
+  const unread = async () => (await here.db.chats.get(CHAT))?.unreadCount
+  const createdAt = new Date(START)
+  await here.db.chats.put({
+    id: CHAT,
+    name: 'Tea',
+    createdAt,
+    lastActivity: createdAt,
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+  })
+  const messages = Array.from({ length: 10 }, (_, second) => ({
+    id: `m${second}`,
+    chatId: CHAT,
+    senderAvatarId: 'did:kiv:anna',
+    type: 'text',
+    content: 'tea',
+    createdAt: new Date(START + second * 1000),
+    ts: at(second),
+    status: 'sent' as const,
+  }))
+  await here.db.persistMessages(messages.map((message) => ({ message })))
+
+  expect(await here.cursors.advanceCursor(CHAT, at(5), 'm5')).toBe(true)
+  expect(await unread()).toBe(4)
+  // The other tab is behind: its first wish is refused, and it stands where this one does.
+  expect(there.cursors.position(CHAT)).toBe(0)
+  expect(await there.cursors.advanceCursor(CHAT, at(3), 'm3')).toBe(false)
+  expect(there.cursors.position(CHAT)).toBe(at(5))
+
+  const both = [8, 7, 6].map((second, turn) =>
+    (turn % 2 ? here : there).cursors.advanceCursor(CHAT, at(second), `m${second}`),
+  )
+  await Promise.all(both)
+  expect((await here.db.getReadCursor(CHAT, ME))?.lastReadTs).toBe(at(8))
+  expect(await unread()).toBe(1)
+
+  // The other tab is closed before it has counted.
+  await there.db.persistMessages([{ message: { ...messages[9]!, id: 'last' } }])
+  there.cursors.queueRecount(CHAT)
+  await expect.poll(async () => (await here.db.chats.get(CHAT))?.unreadStaleAt).toBeGreaterThan(0)
+  there.db.close()
+  document.querySelector('iframe')?.remove()
+  await here.cursors.resumeRecounts()
+  await here.cursors.flushRecounts()
+  expect(await here.db.chats.get(CHAT)).toMatchObject({ unreadCount: 2, unreadStaleAt: 0 })
+  here.cursors.clear()
+  await here.db.delete()
+})
