@@ -11,12 +11,15 @@ type Creation = Parameters<Engine['create']>[0]
 /** One person's engine, in a browser context of its own. The relay knows it by the name. */
 export class Client {
   did = ''
+  /** What others may learn, and the relay may not. */
+  readonly person: string
   readonly complaints: string[] = []
 
   constructor(
     readonly name: string,
     readonly page: Page,
   ) {
+    this.person = `${name} Ёлкина`
     page.on('pageerror', (error) => this.complaints.push(String(error)))
     page.on('console', (line) => line.type() === 'error' && this.complaints.push(line.text()))
   }
@@ -25,7 +28,7 @@ export class Client {
   async open(): Promise<this> {
     await this.page.goto(inject('engine'))
     await this.page.waitForFunction(() => 'engine' in globalThis)
-    const { did } = await this.page.evaluate((name) => engine.start(name), this.name)
+    const { did } = await this.page.evaluate((name) => engine.start(name), this.person)
     this.did = did
     return this
   }

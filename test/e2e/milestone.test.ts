@@ -1,0 +1,176 @@
+import { expect, vi } from 'vitest'
+import type { Relay } from '../../dev/relay/relay'
+import { type Client, test } from './engines'
+
+/** Waits until all see the same messages, and answers them. */
+async function agreed(chatId: string, clients: readonly Client[], withinMs = 5000) {
+  return vi.waitFor(
+    async () => {
+      const [first, ...others] = await Promise.all(clients.map((each) => each.messages(chatId)))
+      for (const other of others) expect(other).toEqual(first)
+      expect(first!.filter(({ status }) => status)).toEqual([])
+      expect(new Set(first!.map(({ id }) => id)).size).toBe(first!.length)
+      return first!
+    },
+    { timeout: withinMs, interval: 50 },
+  )
+}
+
+/** The kinds of events that the relay took from a client, in their order. */
+async function sentKinds(relay: Relay, chatId: string, client: Client): Promise<string[]> {
+  const ids = relay.frames
+    .filter(({ dir, chat, type, client: name }) =>
+      Boolean(dir === 'in' && chat === chatId && type === 'envelope' && name === client.name),
+    )
+    .map(({ id }) => id)
+  return client.do(
+    async (sent) =>
+      (await engine.db.rawEvents.bulkGet(sent)).flatMap((row) => row?.envelopeType ?? []),
+    ids,
+  )
+}
+
+/** All texts in a frame, also those that are only encoded. */
+function readable(text: string): string {
+  const decoded = [...text.matchAll(/[\w+/]{8,}={0,2}/g)].map(([part]) =>
+    Buffer.from(part, 'base64').toString(),
+  )
+  return [text, ...decoded].join('\n')
+}
+
+test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
+  relay.set({ replayMs: 120_000 })
+  const [anna, boris] = [await client('anna'), await client('boris')]
+
+  // Anna creates a group, Boris joins.
+  const chat = await anna.create({
+    chatName: 'Чай',
+    chatType: 'group',
+    encryptionMode: 'enhanced',
+  })
+  await vi.waitFor(async () => expect(await sentKinds(relay, chat, anna)).toEqual(['G', 'J']))
+  expect(await anna.members(chat)).toMatchObject([{ did: anna.did, isCreator: true }])
+  await boris.join(await anna.invitation(chat))
+  await vi.waitFor(
+    async () => {
+      const members = await anna.members(chat)
+      expect(members).toHaveLength(2)
+      expect(await boris.members(chat)).toEqual(members)
+      const row = await boris.do((id) => engine.db.chats.get(id), chat)
+      expect(row).toMatchObject({ name: 'Чай', encryptionMode: 'enhanced' })
+      expect(row).not.toHaveProperty('assemblyMissing')
+    },
+    { timeout: 2000 },
+  )
+
+  // Both write at once.
+  const first = await anna.say(chat, 'Чаю? 🫖')
+  await agreed(chat, [anna, boris])
+  const [, second, third] = await Promise.all([
+    anna.say(chat, 'plain text'),
+    boris.say(chat, 'С лимоном', { to: first, quote: 'Чаю?' }),
+    boris.say(chat, 'и с сахаром'),
+    anna.say(chat, 'one more'),
+  ])
+  const talk = await agreed(chat, [anna, boris])
+  expect(talk).toHaveLength(5)
+  expect(talk).toContainEqual({ id: second, from: boris.did, text: 'С лимоном', quote: 'Чаю?' })
+
+  // Boris changes his mind.
+  await boris.do(([id]) => engine.service.editMessage(id!, 'С мятой'), [second])
+  await boris.do(([id]) => engine.service.deleteMessage(id!), [third])
+  await vi.waitFor(
+    async () => {
+      const seen = await anna.messages(chat)
+      expect(seen).toHaveLength(4)
+      expect(seen).toContainEqual(expect.objectContaining({ text: 'С мятой', isEdited: true }))
+    },
+    { timeout: 1000 },
+  )
+  const reactions = (each: Client) =>
+    each.do(async (id) => (await engine.db.getReactionsForChat(id)).map(({ emoji }) => emoji), chat)
+  const react = (verb: 'addReaction' | 'removeReaction') =>
+    boris.do(([how, chatId, id]) => engine.service.reactionService[how](chatId, id, '🦊'), [
+      verb,
+      chat,
+      first,
+    ] as const)
+  await react('addReaction')
+  await vi.waitFor(async () => expect(await reactions(anna)).toEqual(['🦊']))
+  await react('removeReaction')
+  await vi.waitFor(async () => expect(await reactions(anna)).toEqual([]))
+  const beforeReload = await agreed(chat, [anna, boris])
+  await Promise.all([anna.open(), boris.open()])
+  expect(await agreed(chat, [anna, boris])).toEqual(beforeReload)
+
+  // The relay learns nothing of it.
+  const frames = relay.frames.map(({ text }) => readable(text)).join('\n')
+  for (const secret of ['Чай', 'Чаю', 'лимоном', 'мятой', 'Ёлкина', 'plain text', '🦊'])
+    expect(frames.includes(secret), secret).toBe(false)
+
+  // Somebody comes and is removed again.
+  const vera = await client('vera')
+  await vera.join(await anna.invitation(chat))
+  await vi.waitFor(async () => expect(await boris.members(chat)).toHaveLength(3))
+  await vera.say(chat, 'Hello from Vera')
+  await agreed(chat, [anna, boris, vera])
+  await anna.do(([chatId, did]) => engine.service.removeParticipant(chatId, did), [
+    chat,
+    vera.did,
+  ] as const)
+  await vi.waitFor(async () => {
+    const kinds = await sentKinds(relay, chat, anna)
+    expect(kinds.slice(-2)).toEqual(['R', 'CK'])
+  })
+  const secret = await anna.say(chat, 'Now we are alone')
+  expect((await agreed(chat, [anna, boris])).at(-1)).toMatchObject({ id: secret })
+  const { text } = await relay.seen({ client: 'vera', dir: 'out', id: secret })
+  const opened = await vera.do(
+    ([envelope, chatId]) =>
+      engine.service.keys.envelopes.opensMetadata(JSON.parse(envelope), chatId),
+    [text, chat] as const,
+  )
+  expect(opened).toBe(false)
+  await vera.say(chat, 'I am still here')
+  await anna.say(chat, 'Are we?')
+  const without = await agreed(chat, [anna, boris])
+  expect(without.at(-1)).toMatchObject({ text: 'Are we?' })
+  expect(without.filter(({ text: words }) => words === 'I am still here')).toEqual([])
+
+  // Boris loses the relay for a while, and both go on writing.
+  relay.client('boris').cut({ abrupt: true, outMs: 5000 })
+  const offline: string[] = []
+  for (const words of ['one', 'two', 'three'])
+    offline.push(await boris.say(chat, `offline ${words}`))
+  await boris.do(([id]) => engine.service.editMessage(id!, 'offline 2'), [offline[1]])
+  await boris.do(([id]) => engine.service.deleteMessage(id!), [offline[2]])
+  for (let each = 1; each <= 5; each++) await anna.say(chat, `online ${each}`)
+  const after = await agreed(chat, [anna, boris], 20_000)
+  expect(after).toHaveLength(without.length + 7)
+  expect(after).toContainEqual(expect.objectContaining({ id: offline[1], text: 'offline 2' }))
+
+  // He writes without a relay, closes the page and opens it again.
+  relay.client('boris').cut({ abrupt: true, outMs: 3000 })
+  const kept = [await boris.say(chat, 'kept one'), await boris.say(chat, 'kept two')]
+  await boris.page.goto('about:blank')
+  const missed = await anna.say(chat, 'while you were away')
+  await boris.open()
+  const all = await agreed(chat, [anna, boris], 20_000)
+  expect(all.map(({ id }) => id)).toEqual(expect.arrayContaining([...kept, missed]))
+
+  // A whole conversation comes out of order, and then once more.
+  const shuffled = relay.rule({ client: 'boris', type: 'envelope' }, { delay: [0, 500] })
+  const words = await Promise.all(
+    Array.from({ length: 12 }, (_, at) => anna.say(chat, `shuffled ${at}`)),
+  )
+  await anna.do(([id]) => engine.service.editMessage(id!, 'edited at once'), [words[3]])
+  await anna.do(([id]) => engine.service.deleteMessage(id!), [words[5]])
+  await agreed(chat, [anna, boris])
+  relay.client('boris').cut()
+  await new Promise((later) => setTimeout(later, 3000))
+  const last = await agreed(chat, [anna, boris], 20_000)
+  shuffled()
+  expect(last).toHaveLength(all.length + 11)
+  expect(last).toContainEqual(expect.objectContaining({ text: 'edited at once', isEdited: true }))
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
