@@ -1,0 +1,88 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { TransportEnvelope } from '../../protocol/types'
+import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './lanes'
+
+beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue())
+
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+type End = 'opened' | 'dropped' | 'broken'
+
+/** An intake whose decoding ends when the test says so. Ids begin with the event's kind. */
+function openIntake() {
+  const open = new Map<string, (end: End) => void>()
+  const handled: string[] = []
+  const intake = new ReceiveIntake({
+    async decode(transport, arrival) {
+      const end = await new Promise<End>((resolve) => open.set(transport.id, resolve))
+      open.delete(transport.id)
+      if (end === 'broken') throw new Error('no')
+      if (end === 'dropped') return undefined
+      const metadata = { T: transport.id.split('-')[0]!, S: 'did' }
+      return { transport, metadata, content: null, arrival, needsDecryption: true }
+    },
+    handleBytes: async ({ transport }) => handled.push(`bytes ${transport.id}`),
+    async route({ transport }) {
+      handled.push(transport.id)
+      if (transport.id === 'M-bad') throw new Error('no')
+    },
+  })
+  const admit = (id: string, more?: Partial<TransportEnvelope>) =>
+    intake.admit({ v: 3, id, c: 'chat', ts: 1, e: 'e', ...more }, 'live')
+  return { intake, open, handled, admit }
+}
+
+it('opens four envelopes at once, the others in turn, whatever becomes of each', async () => {
+  const { intake, open, handled, admit } = openIntake()
+  const ids = ['M-bad', 'M-dropped', 'M-broken', 'M-4', 'M-5', 'M-6', 'M-7']
+  const all = ids.map((id) => admit(id))
+  expect([...open.keys()]).toEqual(ids.slice(0, 4))
+  expect(intake).toMatchObject({ decoding: 4, decodeWaiting: 3 })
+
+  open.get('M-broken')!('broken')
+  await settled()
+  expect([...open.keys()]).toEqual(['M-bad', 'M-dropped', 'M-4', 'M-5'])
+  open.get('M-bad')!('opened')
+  open.get('M-dropped')!('dropped')
+  await settled()
+  expect(intake.decodeWaiting).toBe(0)
+  for (const end of open.values()) end('opened')
+  await Promise.all(all)
+  expect(handled).toEqual(['M-bad', 'M-4', 'M-5', 'M-6', 'M-7'])
+  expect(intake).toMatchObject({ decoding: 0, peakDecoding: 4 })
+})
+
+it('handles file chunks one after the other, without a slot', async () => {
+  const { intake, open, handled, admit } = openIntake()
+  for (const id of ['M-1', 'M-2', 'M-3', 'BRS-opened']) void admit(id)
+  void admit('BRS-1', { b: 'bytes' })
+  void admit('BRS-2', { b: 'bytes' })
+  expect(intake).toMatchObject({ decoding: 5, decodeWaiting: 0, bytesPending: 1 })
+
+  open.get('BRS-opened')!('opened')
+  await settled()
+  expect(handled).toEqual([])
+  open.get('BRS-1')!('opened')
+  await settled()
+  open.get('BRS-2')!('opened')
+  await settled()
+  expect(handled).toEqual(['bytes BRS-1', 'bytes BRS-2', 'bytes BRS-opened'])
+})
+
+it('goes on with a lane after a failure and counts what waits in each chat', async () => {
+  const handled: string[] = []
+  const lane = new EnvelopeDispatcher('sync', async ({ transport }) => {
+    handled.push(transport.id)
+    if (transport.id === '1') throw new Error('no')
+  })
+  const push = (id: string, c: string) =>
+    lane.push({ transport: { id, c } } as unknown as DecodedEnvelope)
+  push('1', 'a')
+  push('2', 'a')
+  push('3', 'b')
+  push('4', 'a')
+  expect(lane.pending).toBe(3)
+  expect(lane.pendingByChat()).toEqual(new Map([['a', 2], ['b', 1]])) // prettier-ignore
+  await settled()
+  expect(handled).toEqual(['1', '2', '3', '4'])
+})
