@@ -90,16 +90,24 @@ export default bench({
       name: 'rebuilding a chat of 50,000 messages',
       atMost: 1.5,
       async bare() {
+        await db.messageSearch.clear()
+        const start = performance.now()
         const ids = await plain.messagesView.where({ chatId: LARGE }).primaryKeys()
-        for (let start = 0; start < ids.length; start += 200)
+        for (let at = 0; at < ids.length; at += 200)
           await plain.transaction('rw', plain.messagesView, plain.messageSearch, async () => {
-            const rows = await plain.messagesView.bulkGet(ids.slice(start, start + 200))
+            const rows = await plain.messagesView.bulkGet(ids.slice(at, at + 200))
             await plain.messageSearch.bulkPut(
               rows.map((row) => ({ id: row!.id, chatId: row!.chatId, ts: row!.pos! })),
             )
           })
+        return performance.now() - start
       },
-      ours: async () => void (await index.rebuildChat(LARGE)),
+      async ours() {
+        await db.messageSearch.clear()
+        const start = performance.now()
+        await index.rebuildChat(LARGE)
+        return performance.now() - start
+      },
     },
   ],
 })

@@ -123,3 +123,12 @@ test('a rare word is found beside one that stands in too many messages', async (
     truncated: true,
   })
 })
+
+test('many messages keep their order, wherever their ids lie in the store', async () => {
+  const ids = Array.from({ length: 2500 }, (_, at) => `${(at * 7919) % 2500}`.padStart(4, '0'))
+  await fill(Object.fromEntries(ids.map((id) => [`m${id}`, 'common'])))
+  const { hits, total } = await engine.search('common', { limit: 3000, candidateCap: 3000 })
+  expect(total).toBe(2500)
+  expect(hits.map(({ messageId }) => messageId)).toEqual(ids.map((id) => `m${id}`).reverse())
+  expect(await engine.search('common')).toMatchObject({ total: 2000, truncated: true })
+})

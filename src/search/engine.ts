@@ -10,6 +10,9 @@ import { tokenizeSpans } from './terms'
 export const SEARCH_DEFAULT_LIMIT = 30
 const SEARCH_CANDIDATE_CAP = 2000
 const SEARCH_POSTING_CAP = 20_000
+const PLACES_AT_ONCE = 1000
+/** So many rows can be read in one go in the time of a single read. */
+const NEARBY = 5
 /** The page can breathe after so many candidates. */
 const SEARCH_YIELD_EVERY = 200
 /** How much more a phrase counts than a word. */
@@ -139,10 +142,31 @@ export class MessageSearchEngine {
 
   private async newestFirst(ids: string[], { chatId, chatIds }: SearchOptions) {
     const chats = chatIds?.length ? new Set(chatIds) : undefined
-    return (await this.db.messageSearch.bulkGet(ids))
-      .filter((place) => !!place)
+    return (await this.placesOf(ids))
       .filter((place) => (!chatId || place.chatId === chatId) && (chats?.has(place.chatId) ?? true))
       .sort(byTime)
+  }
+
+  /**
+   * Where the messages stand. Those of a common word lie close together in the store: to read all
+   * that lies between them takes far less time than single reads.
+   */
+  private async placesOf(ids: readonly string[]): Promise<MessageSearchRow[]> {
+    const { messageSearch } = this.db
+    const wanted = new Set(ids)
+    const rest = ids.toSorted()
+    const places: MessageSearchRow[] = []
+    while (rest.length >= PLACES_AT_ONCE) {
+      const first = rest[0]!
+      const last = rest[PLACES_AT_ONCE - 1]!
+      const between = messageSearch.where('id').between(first, last, true, true)
+      const near = await between.limit(PLACES_AT_ONCE * NEARBY).toArray()
+      if (near.length === PLACES_AT_ONCE * NEARBY) break
+      for (const place of near) if (wanted.has(place.id)) places.push(place)
+      rest.splice(0, PLACES_AT_ONCE)
+    }
+    const single = await messageSearch.bulkGet(rest)
+    return [...places, ...single.filter((place) => !!place)]
   }
 
   /** Reads the candidates and keeps those that really fit. */

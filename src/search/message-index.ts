@@ -166,7 +166,10 @@ export class MessageSearchIndex {
         return sameTerms(terms, message.terms) ? [] : { key: message.id, changes: { terms } }
       })
       if (stale.length) await messagesView.bulkUpdate(stale)
-      await messageSearch.bulkPut(messages.map(searchEntryOf))
+      // Reading a search row costs a fraction of writing it.
+      const known = await messageSearch.bulkGet(messages.map(({ id }) => id))
+      const places = messages.map(searchEntryOf)
+      await messageSearch.bulkPut(places.filter((place, at) => !samePlace(place, known[at])))
       return { indexed: messages.length, rebuilt: stale.length }
     })
   }
@@ -218,6 +221,9 @@ function add(sum: SweepStatistics, more: Partial<SweepStatistics>): void {
 
 const sameTerms = (terms: readonly string[], stored: readonly string[] | undefined): boolean =>
   terms.length === stored?.length && terms.every((term, at) => term === stored[at])
+
+const samePlace = (place: MessageSearchRow, stored: MessageSearchRow | undefined): boolean =>
+  place.chatId === stored?.chatId && place.ts === stored.ts
 
 function without(ids: readonly string[], others: readonly string[]): string[] {
   const known = new Set(others)
