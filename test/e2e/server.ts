@@ -19,7 +19,7 @@ declare module 'vitest' {
 export default async function setup(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'kiv-page-'))
   build('vite.config.ts', folder)
-  build('test/e2e/engine.config.ts', join(folder, 'engine'))
+  build('test/e2e/engine.config.mjs', join(folder, 'engine'))
   const relay = await startRelay()
   const page = await servePage(folder, devConfig(relay.url))
   project.provide('page', page.url)

@@ -1,5 +1,5 @@
 import { mergeConfig } from 'vite'
-import app from '../../vite.config'
+import app from '../../vite.config.ts'
 
 /** Builds the page that offers the engine without screens. */
 export default mergeConfig(app, {

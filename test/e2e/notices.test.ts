@@ -1,0 +1,60 @@
+import { expect, vi } from 'vitest'
+import { type Client, test } from './engines'
+
+/** What the page was told to show, by the system or inside the app. */
+const shown = (client: Client) =>
+  client.do(() => ({
+    system: (globalThis as { systemNotices?: string[] }).systemNotices ?? [],
+    inside: engine.notices.map((notice) => (notice as { preview: string }).preview),
+  }))
+
+test('people are told of new messages where they look', async ({ client }) => {
+  const [anna, boris] = [await client('anna'), await client('boris')]
+  await anna.page.context().grantPermissions(['notifications'])
+  await anna.do(() => {
+    const notices: string[] = []
+    Object.assign(globalThis, {
+      systemNotices: notices,
+      Notification: class extends Notification {
+        constructor(title: string, options?: NotificationOptions) {
+          super(title, options)
+          notices.push(`${title}: ${options?.body}`)
+        }
+      },
+    })
+    document.hasFocus = () => false
+  })
+  const chat = await anna.create({ chatName: 'Tea', chatType: 'group', encryptionMode: 'enhanced' })
+  await boris.join(await anna.invitation(chat))
+  await vi.waitFor(async () => expect(await boris.members(chat)).toHaveLength(2))
+  /** Sends a message and waits until Anna has it. */
+  const tell = async (text: string) => {
+    const id = await boris.say(chat, text)
+    await vi.waitFor(async () =>
+      expect(await anna.messages(chat)).toContainEqual(expect.objectContaining({ id })),
+    )
+  }
+
+  await tell('nobody looks')
+  const first = [`${boris.person} — Tea: nobody looks`]
+  await vi.waitFor(async () => expect(await shown(anna)).toEqual({ system: first, inside: [] }))
+
+  await anna.do(() => void (document.hasFocus = () => true))
+  await tell('another chat is open')
+  const second = { system: first, inside: ['another chat is open'] }
+  await vi.waitFor(async () => expect(await shown(anna)).toEqual(second))
+
+  await anna.do((id) => engine.show(id), chat)
+  await tell('this chat is open')
+  await anna.do(
+    ([id, did]) => {
+      engine.show()
+      engine.service.state.membershipCache.get(id)?.setMute(did, Date.now() + 60_000)
+    },
+    [chat, anna.did] as const,
+  )
+  await tell('the chat is muted')
+  // Notices are given beside the message, so they have their time to come.
+  await new Promise((later) => setTimeout(later, 300))
+  expect(await shown(anna)).toEqual(second)
+})
