@@ -106,8 +106,13 @@ export class MessageSearchEngine {
     )
     const ids = new Set(inTexts!.slice(0, cap))
     const files = inFiles!.slice(0, cap)
-    if (files.length)
-      for (const id of await messagesView.where('fileRefs').anyOf(files).primaryKeys()) ids.add(id)
+    if (files.length) {
+      // Side by side: one query for all of them would wait for each.
+      const named = await this.db.transaction('r', messagesView, () =>
+        Promise.all(files.map((id) => messagesView.where('fileRefs').equals(id).primaryKeys())),
+      )
+      for (const id of named.flat()) ids.add(id)
+    }
     return { ids, truncated: inTexts!.length > cap || inFiles!.length > cap }
   }
 
