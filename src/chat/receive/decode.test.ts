@@ -1,0 +1,126 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { Author, rawEventOf } from '../../../test/chat'
+import { opaqueId } from '../../protocol/encoding'
+import type { FrameClass, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { ChatDatabase } from '../../storage/database'
+import type { ChatContext } from '../context'
+import { type ChatPorts, separatePorts } from '../ports'
+import { decodeTransport } from './decode'
+import { Quarantine } from './quarantine'
+
+const neighbours = vi.hoisted(() => ({
+  mode: undefined as string | undefined,
+  isTaken: true,
+  held: [] as string[],
+  asked: [] as string[],
+}))
+vi.mock('../send/mode', () => ({ getChatEncryptionMode: async () => neighbours.mode }))
+vi.mock('../membership/channels', () => ({
+  acceptByChatForm: async () => neighbours.isTaken,
+  acceptOpenChannelEnvelope: async () => neighbours.isTaken,
+}))
+vi.mock('../membership/epochs', () => ({
+  holdUntilEpochKey: async (_: unknown, { id }: TransportEnvelope) => neighbours.held.push(id),
+}))
+vi.mock('../membership/keyask', () => ({
+  askForChatKey: (_: unknown, chatId: string) => neighbours.asked.push(chatId),
+}))
+
+const CHAT = 'dev:tea:1'
+const decryptBatch = vi.fn()
+let context: ChatContext
+beforeEach(() => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  Object.assign(neighbours, { mode: 'basic', isTaken: true, held: [], asked: [] })
+  decryptBatch.mockReset()
+  opensAs({ T: 'M', S: 'anna' })
+  const db = new ChatDatabase(`decode-${opaqueId()}`)
+  context = {
+    db,
+    quarantine: new Quarantine(db),
+    keys: { envelopes: { decryptBatch } },
+    ports: separatePorts({}),
+  } as unknown as ChatContext
+})
+
+const opensAs = (metadata: ProtocolEvent, more = {}) =>
+  decryptBatch.mockResolvedValue([{ metadata, content: null, contentBlind: false, ...more }])
+
+const sealed = (more: Partial<TransportEnvelope> = {}): TransportEnvelope => ({
+  v: 3,
+  id: opaqueId(),
+  c: CHAT,
+  ts: 1,
+  e: 'sealed',
+  ...more,
+})
+const decode = (transport: TransportEnvelope) => decodeTransport(context, transport, 'live')
+const fill = (ports: Partial<ChatPorts>) => Object.assign(context, { ports: separatePorts(ports) })
+
+it('drops what nobody has to open, before it is opened', async () => {
+  const author = await Author.named('Anna')
+  const logged = await author.say(CHAT, 1, 'Tea?')
+  await context.db.saveRawEvent(rawEventOf(logged))
+  const session = { tag: 'own', hasOpenRequest: true, busyReceiving: false }
+  fill({ sync: { ...context.ports.sync, sessionOf: () => session } })
+  for (const unwanted of [logged, sealed({ cl: 'r', rt: 'other' }), sealed({ c: 'a:__debug-b' })])
+    expect(await decode(unwanted)).toBeUndefined()
+  expect(decryptBatch).not.toHaveBeenCalled()
+  expect(await decode(sealed({ cl: 'r', rt: 'own' }))).toMatchObject({ needsDecryption: true })
+})
+
+it('hands a knock on and waits for nobody', async () => {
+  const take = vi.fn(() => new Promise<void>(() => {}))
+  fill({ knocks: { ...context.ports.knocks, take } })
+  const knock = sealed({ route: 'knock' })
+  expect(await decode(knock)).toBeUndefined()
+  expect(take).toHaveBeenCalledExactlyOnceWith(knock)
+})
+
+it.each<[FrameClass | undefined, 'held' | 'asked']>([
+  [undefined, 'held'],
+  ['q', 'asked'],
+  ['b', 'asked'],
+])('an envelope of frame class %s under an unknown key is %s', async (cl, what) => {
+  decryptBatch.mockResolvedValue([{ metadata: {}, error: 'no key', epochKeyUnknown: true }])
+  const transport = sealed(cl && { cl })
+  expect(await decode(transport)).toBeUndefined()
+  const { held, asked } = neighbours
+  expect({ held, asked }).toEqual(
+    what === 'held' ? { held: [transport.id], asked: [] } : { held: [], asked: [CHAT] },
+  )
+})
+
+it('lets go of a signal that waited for its key, not of a message', async () => {
+  for (const T of ['M', 'TY']) {
+    const transport = sealed()
+    const metadata = { T: '', S: '' }
+    await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
+    opensAs({ T, S: 'anna' })
+    expect((await decode(transport))?.metadata.T).toBe(T === 'M' ? 'M' : undefined)
+    expect(context.quarantine.has(transport.id)).toBe(T === 'M')
+  }
+})
+
+it('drops what a blocked person wrote, what the chat refuses and what cannot be read', async () => {
+  opensAs({ T: 'M', S: 'anna' }, { senderBlocked: true })
+  expect(await decode(sealed())).toBeUndefined()
+  opensAs({ T: 'M', S: 'anna' })
+  neighbours.isTaken = false
+  expect(await decode(sealed())).toBeUndefined()
+  decryptBatch.mockResolvedValue([{ metadata: {}, error: 'Content hash mismatch' }])
+  expect(await decode(sealed())).toBeUndefined()
+  neighbours.mode = 'none'
+  expect(await decode(sealed())).toBeUndefined()
+  expect(console.error).toHaveBeenCalledTimes(2)
+})
+
+it('reads an envelope as it looks while the chat’s encryption is unknown', async () => {
+  neighbours.mode = undefined
+  const author = await Author.named('Anna')
+  const open = await author.say(CHAT, 1, 'Tea?')
+  expect(await decode(open)).toMatchObject({ content: { m: 'Tea?' }, needsDecryption: false })
+  expect(await decode(sealed())).toMatchObject({ needsDecryption: true })
+  neighbours.mode = 'basic'
+  expect(await decode(open)).toMatchObject({ needsDecryption: true })
+})

@@ -1,0 +1,83 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { connectedClient, testRelay } from '../../../test/relay-client'
+import { nowMicroseconds } from '../../protocol/time'
+import type { MessageView } from '../../protocol/types'
+import { WebSocketAdapter } from '../../relay/adapter'
+import type { ChatContext } from '../context'
+import { separatePorts } from '../ports'
+import { createChatState } from '../state'
+import { setupConnectionHandler, setupEventHandlers } from './listeners'
+
+const CHAT = 'dev:tea:1'
+
+let context: ChatContext
+let isUp: boolean
+const catchUpPool = vi.fn()
+const ingestTransport = vi.fn()
+beforeEach(async () => {
+  const { router, db } = await connectedClient(await testRelay(), 'anna')
+  isUp = false
+  catchUpPool.mockReset()
+  ingestTransport.mockReset()
+  context = {
+    db,
+    state: createChatState(),
+    wsAdapter: new WebSocketAdapter(router),
+    ports: separatePorts({}),
+    get servicesUp() {
+      return isUp
+    },
+    poolsReadyBeforeServices: new Map(),
+    ensureServicesReady: vi.fn(async () => void (isUp = true)),
+    catchUpPool,
+    ingestTransport,
+  } as unknown as ChatContext
+})
+
+it('takes in what the relay brings, and notes own messages as sent', async () => {
+  const { db, state, wsAdapter } = context
+  const stop = setupEventHandlers(context)
+  const message: MessageView = {
+    id: 'message',
+    chatId: CHAT,
+    senderAvatarId: 'anna',
+    type: 'text',
+    content: 'Tea?',
+    createdAt: new Date(),
+    ts: nowMicroseconds(),
+    status: 'pending',
+  }
+  state.eventStore.emit('MESSAGE_CREATED', CHAT, message)
+  await db.persistMessage(message)
+  wsAdapter.subscribe(CHAT)
+  const envelope = { v: 3, id: message.id, c: CHAT, ts: message.ts, e: 'sealed' } as const
+  await wsAdapter.sendTransportEnvelope(envelope)
+
+  expect(state.localOps.isPending(message.id)).toBe(false)
+  await vi.waitFor(async () =>
+    expect(await db.messagesView.get(message.id)).toMatchObject({ status: 'sent' }),
+  )
+  await vi.waitFor(() =>
+    expect(ingestTransport).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining(envelope),
+      'live',
+    ),
+  )
+  stop()
+})
+
+it('catches up with a pool at once when the services are up, else leaves it to their start', async () => {
+  const heard: ((poolId: string, chatIds: string[]) => void)[] = []
+  const router = context.wsAdapter.getPoolRouter()
+  vi.spyOn(router, 'onPoolReady').mockImplementation((listener) => {
+    heard.push(listener)
+    return () => {}
+  })
+  setupConnectionHandler(context)
+  heard[0]!('pool', [CHAT])
+  await vi.waitFor(() => expect(isUp).toBe(true))
+  expect(context.poolsReadyBeforeServices).toEqual(new Map([['pool', [CHAT]]]))
+  expect(catchUpPool).not.toHaveBeenCalled()
+  heard[0]!('pool', [CHAT])
+  await vi.waitFor(() => expect(catchUpPool).toHaveBeenCalledWith('pool', [CHAT]))
+})

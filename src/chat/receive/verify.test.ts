@@ -1,0 +1,223 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { Author, ChatDevice, eventIn } from '../../../test/chat'
+import * as build from '../../protocol/builders'
+import { decodePayload, type EventContent } from '../../protocol/envelope'
+import { opaqueId } from '../../protocol/encoding'
+import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import type { ChatContext } from '../context'
+import { ChatLocks } from '../locks'
+import type { JoinVerdict } from '../membership/gate'
+import { getSignatureVerifier } from '../membership/sources'
+import { separatePorts } from '../ports'
+import type { Arrival } from './outcomes'
+import { Quarantine } from './quarantine'
+import { verifyAndRouteEnvelope, verifyGenesis } from './verify'
+import { SeatWait } from './waits'
+
+const neighbours = vi.hoisted(() => ({
+  applyLiveLogged: vi.fn<(context: ChatContext, transport: TransportEnvelope) => Promise<void>>(),
+  handleEphemeralEvent: vi.fn(),
+  logUnappliedEnvelope: vi.fn(),
+  validateJoinEvent: vi.fn<() => Promise<JoinVerdict>>(),
+}))
+vi.mock('./apply', () => neighbours)
+vi.mock('./ephemeral', () => neighbours)
+vi.mock('./log', () => neighbours)
+vi.mock('../membership/gate', () => neighbours)
+
+let anna: Author
+let boris: Author
+let device: ChatDevice
+let chatId: string
+let context: ChatContext
+const shown: string[] = []
+
+beforeEach(async () => {
+  vi.restoreAllMocks()
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  ;[anna, boris] = [await Author.named('Anna'), await Author.named('Boris')]
+  device = new ChatDevice()
+  const founded = await anna.found()
+  chatId = founded.chatId
+  await device.open(chatId)
+  await device.takeAll([founded.genesis, await anna.join(chatId, 1)])
+  context = contextOf(device)
+
+  shown.length = 0
+  neighbours.validateJoinEvent.mockResolvedValue({ result: 'accept', inviterDid: anna.did })
+  neighbours.applyLiveLogged.mockImplementation(async (_, transport) => {
+    const { accepted, handled } = await device.take(transport)
+    if (!handled) shown.push(transport.id)
+    if (accepted) await context.locks.afterChatUnlock(chatId, () => context.seatWaits.wake(chatId))
+  })
+})
+
+function contextOf({ db, state, processor }: ChatDevice): ChatContext {
+  const quarantine = new Quarantine(db)
+  return {
+    db,
+    state,
+    quarantine,
+    membership: processor,
+    verifier: getSignatureVerifier(db),
+    locks: new ChatLocks(),
+    avatarDidCache: new Map(),
+    ports: separatePorts({}),
+    keys: { envelopes: { registerKeysFromJoin: vi.fn(), registerKeysFromInvite: vi.fn() } },
+    verifyGenesis: (event: ProtocolEvent, chat: string) => verifyGenesis(context, event, chat),
+    evaluateParticipation: vi.fn(async () => 'departed'),
+    materializeBacklog: vi.fn(async () => 0),
+    seatWaits: new SeatWait({
+      store: quarantine,
+      sweepLog: vi.fn(),
+      reroute: ({ transport }) => take(transport, 'quarantine'),
+      beforeRecheck: (chat) => getSignatureVerifier(db).invalidateChat(chat),
+      endWait: (id, reason) => quarantine.reject(id, reason),
+    }),
+  } as unknown as ChatContext
+}
+
+const take = (transport: TransportEnvelope, arrival: Arrival = 'live', wasEncrypted = true) =>
+  verifyAndRouteEnvelope(
+    context,
+    transport,
+    eventIn(transport),
+    transport.p ? (decodePayload(transport.p) as EventContent) : null,
+    arrival,
+    wasEncrypted,
+  )
+
+const borisJoins = async (at: number) =>
+  boris.join(chatId, at, { inviteToken: await anna.token(chatId) })
+
+describe('what arrives before its sender', () => {
+  it('is shown once the sender has joined', async () => {
+    const message = await boris.say(chatId, 3, 'Tea?')
+    expect(await take(message)).toBe('held-unknown-sender')
+    expect(await take(await boris.write(chatId, 3, build.buildTypingIndicatorEnvelope(boris.did, 'typing', true)))).toBe('held-unknown-sender') // prettier-ignore
+    expect(await context.quarantine.size()).toBe(1)
+    expect(await take(await borisJoins(2))).toBe('intake')
+    expect(shown).toEqual([message.id])
+  })
+
+  it('is shown though the join came while it was being put away', async () => {
+    const message = await boris.say(chatId, 3, 'Tea?')
+    const join = await borisJoins(2)
+    const hold = context.quarantine.hold.bind(context.quarantine)
+    vi.spyOn(context.quarantine, 'hold').mockImplementationOnce(async (envelope) => {
+      await take(join)
+      expect(shown).toEqual([])
+      await hold(envelope)
+    })
+    expect(await take(message)).toBe('held-unknown-sender')
+    await vi.waitFor(() => expect(shown).toEqual([message.id]))
+  })
+
+  it('waits when it is older than the sender’s seat, and signals are dropped', async () => {
+    await take(await borisJoins(5))
+    await take(await boris.leave(chatId, 6))
+    expect(await take(await boris.say(chatId, 7, 'I left'))).toBe('held-not-member')
+    expect(shown).toEqual([])
+    expect(await take(await boris.say(chatId, 5.5, 'I was here'))).toBe('intake')
+  })
+})
+
+describe('bad input', () => {
+  const cases: Record<string, (good: TransportEnvelope) => TransportEnvelope> = {
+    'another id': (good) => ({ ...good, id: opaqueId() }),
+    'another time': (good) => ({ ...good, ts: good.ts + 1 }),
+    'another chat': (good) => ({ ...good, c: `${good.c}x` }),
+  }
+  it.each(Object.entries(cases))('leaves one line: %s', async (_, spoil) => {
+    expect(await take(spoil(await anna.say(chatId, 3, 'Tea?')))).toBe('signature')
+    expect(console.warn).toHaveBeenCalledOnce()
+    expect(await take(await anna.say(chatId, 4, 'Tea!'))).toBe('intake')
+    expect(shown).toHaveLength(1)
+  })
+
+  it('refuses whoever speaks in another name, and events that are not bound', async () => {
+    await take(await borisJoins(2))
+    const forged = build.buildMessageEnvelope(anna.did, 'I am Anna')
+    expect(await take(await boris.write(chatId, 3, forged))).toBe('signature')
+    expect(await take(await anna.say(chatId, 3, 'Tea?', { bound: false }))).toBe('strict-binding')
+    const { genesis } = await boris.found()
+    expect(await take({ ...genesis, c: chatId })).toBe('genesis-refused')
+    expect(shown).toEqual([])
+  })
+})
+
+describe('joins', () => {
+  const joinOfBoris = async (members = {}) => {
+    const join = build.buildJoinEnvelope(boris.did, boris.hot.publicKey, 'Boris', {
+      didProof: await boris.vouchFor(boris.hot),
+    })
+    return boris.write(chatId, 2, { ...join, ...members })
+  }
+
+  it('name the inviter that the rules found, and nobody else', async () => {
+    const inviters: unknown[] = []
+    neighbours.applyLiveLogged.mockImplementation(async (...[, , event]: unknown[]) => {
+      inviters.push((event as ProtocolEvent)._inviterDid)
+    })
+    await take(await joinOfBoris({ _inviterDid: 'whoever' }))
+    neighbours.validateJoinEvent.mockResolvedValue({ result: 'accept' })
+    await take(await joinOfBoris({ _inviterDid: 'whoever' }))
+    expect(inviters).toEqual([anna.did, undefined])
+  })
+
+  it.each([
+    [{ result: 'reject', reason: 'no_seat_path' }, 'join-rejected', 0, 0],
+    [{ result: 'pending', reason: 'class_unknown' }, 'join-waits-in-log', 0, 1],
+    [{ result: 'pending', inviterDid: 'vera' }, 'held-unknown-inviter', 1, 0],
+    [{ result: 'pending' }, 'held-unknown-inviter', 0, 0],
+  ] as const)('go where the rules send them: %o', async (verdict, outcome, held, logged) => {
+    neighbours.logUnappliedEnvelope.mockClear()
+    neighbours.validateJoinEvent.mockResolvedValue(verdict)
+    expect(await take(await joinOfBoris())).toBe(outcome)
+    expect(await context.quarantine.size()).toBe(held)
+    expect(neighbours.logUnappliedEnvelope).toHaveBeenCalledTimes(logged)
+  })
+})
+
+describe('signals', () => {
+  beforeEach(() => void neighbours.handleEphemeralEvent.mockClear())
+
+  it('carry file chunks only for members, but for everybody in an open channel', async () => {
+    const answer = { T: 'BRS', S: boris.did, rid: 'file', bh: 'hash' }
+    const chunk = { ...(await boris.write(chatId, 3, answer)), b: 'bytes' }
+    const event = expect.objectContaining({ bchunks: [{ h: 'hash', d: 'bytes' }] })
+    const handled = [context, expect.anything(), chatId, event]
+
+    expect(await take(chunk)).toBe('held-unknown-sender')
+    expect(neighbours.handleEphemeralEvent).not.toHaveBeenCalled()
+    expect(await take(chunk, 'live', false)).toBe('unlogged')
+    expect(neighbours.handleEphemeralEvent).toHaveBeenLastCalledWith(...handled)
+    await take(await borisJoins(2))
+    expect(await take(chunk)).toBe('unlogged')
+    expect(neighbours.handleEphemeralEvent).toHaveBeenCalledTimes(2)
+  })
+
+  it('act only live, and calls ring only live', async () => {
+    const calls = { handleOffer: vi.fn(), handleEnd: vi.fn() }
+    Object.assign(context, { ports: separatePorts({ calls: calls as never }) })
+    const typing = build.buildTypingIndicatorEnvelope(anna.did, 'typing', true)
+    const offer = build.buildCallOfferEnvelope(anna.did, 'call', 'video', 'phone', 5)
+    for (const arrival of ['history', 'quarantine', 'live'] as const) {
+      expect(await take(await anna.write(chatId, 3, typing), arrival)).toBe('unlogged')
+      expect(await take(await anna.write(chatId, 3, offer), arrival)).toBe('intake')
+    }
+    expect(neighbours.handleEphemeralEvent).toHaveBeenCalledOnce()
+    expect(calls.handleOffer).toHaveBeenCalledExactlyOnceWith(
+      chatId,
+      expect.objectContaining({ cid: 'call', md: 'video' }),
+      expect.any(Number),
+    )
+  })
+})
+
+it('takes nothing but sync frames in a chat that was left for good', async () => {
+  await device.db.chats.update(chatId, { participation: { state: 'departed' } })
+  expect(await take(await anna.say(chatId, 3, 'Tea?'))).toBe('departed')
+  const frame = await anna.write(chatId, 3, { T: 'CSA', S: anna.did })
+  expect(await take(frame)).toBe('unlogged')
+})
