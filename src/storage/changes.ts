@@ -146,9 +146,12 @@ export function withKeptChanges(row: MessageView, before: MessageView): MessageV
 // Changes that came before their message
 
 /** Logged edits and deletions of these messages. */
-export const earlyChanges = async (db: ChatTables, ids: string[]): Promise<RawEventRow[]> => {
-  const events = await db.rawEvents.where('targetMessageId').anyOf(ids).toArray()
-  return events.filter(({ envelopeType }) => envelopeType === 'E' || envelopeType === 'D')
+export async function earlyChanges(db: ChatTables, ids: readonly string[]): Promise<RawEventRow[]> {
+  // One cursor over all ids would wait for the store at each event that it meets.
+  const events = await Promise.all(
+    ids.map((targetMessageId) => db.rawEvents.where({ targetMessageId }).toArray()),
+  )
+  return events.flat().filter(({ envelopeType: code }) => code === 'E' || code === 'D')
 }
 
 /** The row after the one early change that counts: a deletion, else the newest edit. */

@@ -54,10 +54,19 @@ export async function withArrivals(
   chat: ChatRow,
   arrived: readonly MessageView[],
 ): Promise<ChatRow> {
-  const shown = await shownOrderKey(db, chat)
-  const newer = arrived.filter((row) => mayStandForChat(row) && rowOrderKey(row) >= shown)
-  for (const row of newer.sort((a, b) => rowOrderKey(b) - rowOrderKey(a)))
-    if (!(await isRevoked(db, row))) return withPreview(db, chat, row)
+  const newestFirst = arrived
+    .filter(mayStandForChat)
+    .sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
+  for (const row of newestFirst) {
+    // Asked together: each answer costs about as much as a write.
+    const [shown, revoked, next] = await Promise.all([
+      shownOrderKey(db, chat),
+      isRevoked(db, row),
+      withPreview(db, chat, row),
+    ])
+    if (!(rowOrderKey(row) >= shown)) return chat
+    if (!revoked) return next
+  }
   return chat
 }
 

@@ -1,3 +1,4 @@
+import { Dexie } from 'dexie'
 import { parseChunkId } from '../protocol/time'
 import type { ChunkCacheRow, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
@@ -48,12 +49,14 @@ async function changeDays(
 ): Promise<void> {
   const days = byDay(events)
   if (!days.size) return
-  await db.transaction('rw', db.chunkCache, async () => {
+  const write = async () => {
     const stored = await db.chunkCache.bulkGet([...days.keys()])
     const changed = [...days.values()].flatMap((ofDay, at) => change(stored[at], ofDay) ?? [])
     const stale = { hash: '', dirty: true, updatedAt: new Date() }
     await db.chunkCache.bulkPut(changed.map((day) => ({ ...day, ...stale })))
-  })
+  }
+  // A transaction within a transaction would hold up the work beside it.
+  await (Dexie.currentTransaction ? write() : db.transaction('rw', db.chunkCache, write))
 }
 
 function byDay(events: readonly RawEventRow[]): Map<string, RawEventRow[]> {

@@ -19,22 +19,32 @@ export async function saveRawEventsTracked(
   const kept = keptByRetention(db, rows)
   if (!kept.length) return
   await db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
-    const stored = await db.rawEvents.bulkGet(kept.map((row) => row.id))
-    const earlier = new Map(stored.flatMap((row) => (row ? [[row.id, row]] : [])))
-    const written = new Map<string, RawEventRow>()
-    for (const row of kept) {
-      const before = written.get(row.id) ?? earlier.get(row.id)
-      if (before && before.chatId !== row.chatId) warnOfTakenId(row)
-      else written.set(row.id, before?.parked ? { parked: before.parked, ...row } : row)
-    }
-    const moved = [...written.values()].filter((row) => !sameTime(row, earlier.get(row.id)))
-    await db.rawEvents.bulkPut([...written.values()])
-    await lowerChunkCache(
-      db,
-      moved.flatMap((row) => earlier.get(row.id) ?? []),
-    )
-    await bulkUpdateChunkCache(db, moved)
+    const write = await prepareLog(db, kept)
+    await write()
   })
+}
+
+/** Reads what is stored of these events; the answer writes them, within the same transaction. */
+export async function prepareLog(
+  db: ChatTables,
+  kept: readonly RawEventRow[],
+): Promise<() => Promise<unknown>> {
+  if (!kept.length) return async () => {}
+  const stored = await db.rawEvents.bulkGet(kept.map((row) => row.id))
+  const earlier = new Map(stored.flatMap((row) => (row ? [[row.id, row]] : [])))
+  const written = new Map<string, RawEventRow>()
+  for (const row of kept) {
+    const before = written.get(row.id) ?? earlier.get(row.id)
+    if (before && before.chatId !== row.chatId) warnOfTakenId(row)
+    else written.set(row.id, before?.parked ? { parked: before.parked, ...row } : row)
+  }
+  const moved = [...written.values()].filter((row) => !sameTime(row, earlier.get(row.id)))
+  const left = moved.flatMap((row) => earlier.get(row.id) ?? [])
+  const countDays = async () => {
+    await lowerChunkCache(db, left)
+    await bulkUpdateChunkCache(db, moved)
+  }
+  return () => Promise.all([db.rawEvents.bulkPut([...written.values()]), countDays()])
 }
 
 const sameTime = (row: RawEventRow, before: RawEventRow | undefined): boolean =>

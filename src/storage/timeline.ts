@@ -16,7 +16,7 @@ import {
   type MessageChange,
 } from './changes'
 import { previewTables, withArrivals, withNewestPreview } from './chat-preview'
-import { saveRawEventsTracked } from './events'
+import { keptByRetention, prepareLog } from './events'
 import { tellRecount } from './read-marks'
 import type { ChatRow, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
@@ -88,22 +88,27 @@ export async function persistMessages(
 
   const tables = [db.rawEvents, db.chunkCache, ...previewTables(db)]
   const recount = await db.transaction('rw', tables, async () => {
-    const before = await stateBefore(db, arrived, changes)
-    await saveRawEventsTracked(db, log)
+    const [before, writeLog] = await Promise.all([
+      stateBefore(db, arrived, changes),
+      prepareLog(db, keptByRetention(db, log)),
+    ])
     const timeline = new Map(before.rows)
-    const used = takeArrivals(before, arrived, timeline)
+    const settled = takeArrivals(before, arrived, timeline)
     const early = applyChanges(before, changes, timeline)
-    await unparkChanges(db, used)
-    await parkChanges(db, early)
 
     const written = [...timeline.values()].filter((row) => row !== before.rows.get(row.id))
-    await db.messagesView.bulkPut(written)
     const deleted = written.filter((row) => row.isDeleted && !before.rows.get(row.id)?.isDeleted)
     const stale = new Set(deleted.map(({ chatId }) => chatId))
-    for (const chat of before.chats.values()) {
-      const here = written.filter(({ chatId }) => chatId === chat.id)
-      await updateChat(db, chat, here, { skipChatUpdate, isStale: stale.has(chat.id) })
-    }
+    // The store works in the order of asking, so the chats' rows already see the new timeline.
+    await Promise.all([
+      db.messagesView.bulkPut(written),
+      ...Array.from(before.chats.values(), (chat) => {
+        const here = written.filter(({ chatId }) => chatId === chat.id)
+        return updateChat(db, chat, here, { skipChatUpdate, isStale: stale.has(chat.id) })
+      }),
+      writeLog().then(() => parkChanges(db, early)),
+      unparkChanges(db, settled),
+    ])
     return [...stale]
   })
   tellRecount(recount)
