@@ -6,7 +6,11 @@ import { WebSocketAdapter } from '../../relay/adapter'
 import type { ChatContext } from '../context'
 import { separatePorts } from '../ports'
 import { createChatState } from '../state'
-import { setupConnectionHandler, setupEventHandlers } from './listeners'
+import { routeDecoded, setupConnectionHandler, setupEventHandlers } from './listeners'
+import { Quarantine } from './quarantine'
+
+const verifyAndRouteEnvelope = vi.hoisted(() => vi.fn())
+vi.mock('./verify', () => ({ verifyAndRouteEnvelope }))
 
 const CHAT = 'dev:tea:1'
 
@@ -80,4 +84,18 @@ it('catches up with a pool at once when the services are up, else leaves it to t
   expect(catchUpPool).not.toHaveBeenCalled()
   heard[0]!('pool', [CHAT])
   await vi.waitFor(() => expect(catchUpPool).toHaveBeenCalledWith('pool', [CHAT]))
+})
+
+it('ends the wait for a key when the opened envelope is refused', async () => {
+  const quarantine = new Quarantine(context.db)
+  const transport = { v: 3, id: 'join', c: CHAT, ts: 1, e: 'sealed' } as const
+  const opened = { transport, metadata: { T: 'J', S: 'boris' }, content: null }
+  await quarantine.hold({ ...opened, reason: 'epoch-key' })
+  for (const outcome of ['held-unknown-inviter', 'join-rejected']) {
+    expect(quarantine.has('join')).toBe(true)
+    verifyAndRouteEnvelope.mockResolvedValue(outcome)
+    const decoded = { ...opened, arrival: 'quarantine', needsDecryption: true } as const
+    await routeDecoded({ ...context, quarantine }, decoded)
+  }
+  expect(quarantine.has('join')).toBe(false)
 })

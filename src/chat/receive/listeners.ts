@@ -1,5 +1,6 @@
 import type { ChatContext } from '../context'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
+import { keepsWaiting } from './outcomes'
 import { verifyAndRouteEnvelope } from './verify'
 
 /** Hands an opened envelope to its lane. */
@@ -8,7 +9,18 @@ export async function routeDecoded(context: ChatContext, decoded: DecodedEnvelop
   const lane = receiveLaneOf(metadata.T)
   if (lane === 'blob') return context.blobQueue.push(decoded)
   if (lane === 'sync') return context.syncQueue.push(decoded)
-  await verifyAndRouteEnvelope(context, transport, metadata, content, arrival, needsDecryption)
+  const outcome = await verifyAndRouteEnvelope(
+    context,
+    transport,
+    metadata,
+    content,
+    arrival,
+    needsDecryption,
+  )
+  // Nobody else hears what became of an envelope that waited for its key.
+  const { quarantine } = context
+  if (arrival === 'quarantine' && !keepsWaiting(outcome) && quarantine.has(transport.id))
+    await quarantine.reject(transport.id, `no-intake:${outcome}`)
 }
 
 /** Takes in what the relays deliver and acknowledge. The answer stops that. */

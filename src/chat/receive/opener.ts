@@ -12,6 +12,7 @@ import {
   wrappedKeysOf,
 } from '../../protocol/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import type { ChatRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
 import { acceptOpenChannelEnvelope } from '../membership/channels'
 import { getChatEncryptionMode } from '../send/mode'
@@ -20,11 +21,10 @@ type Identity = Pick<AvatarRow, 'id' | 'did'>
 
 /** The own identity that takes part in a chat, else the one on screen. */
 export async function identityIn(
-  context: ChatContext,
-  chatId: string,
+  { db, avatarDidCache, currentAvatarId }: ChatContext,
+  chat: ChatRow | undefined,
 ): Promise<Identity | undefined> {
-  const { db, avatarDidCache, currentAvatarId } = context
-  const id = (await db.chats.get(chatId))?.participantAvatarId || currentAvatarId
+  const id = chat?.participantAvatarId || currentAvatarId
   if (!id) return undefined
   const did = avatarDidCache.get(id) || (await db.avatars.get(id))?.did
   if (!did) return undefined
@@ -66,17 +66,16 @@ export async function openSealed(
       (event) => isFromBlocked(context, event),
     )
 
-  const reader = await identityIn(context, chatId)
+  const reader = await identityIn(context, await context.db.chats.get(chatId))
   const opened = await open(transports, reader)
   const others = opened.some(isClosed) ? await otherIdentities(context, reader) : []
   for (const other of others) {
     const places = [...opened.keys()].filter((at) => isFor(other, transports[at]!, opened[at]!))
-    const again = places.length
-      ? await open(
-          places.map((at) => transports[at]!),
-          other,
-        )
-      : []
+    if (!places.length) continue
+    const again = await open(
+      places.map((at) => transports[at]!),
+      other,
+    )
     for (const [index, at] of places.entries()) opened[at] = again[index]!
   }
 

@@ -72,9 +72,9 @@ async function ownPartIn(
   chatId: string,
 ): Promise<ParticipationState | 'gone'> {
   const { db, state } = context
-  const [chat, own, roster] = await Promise.all([
-    db.chats.get(chatId),
-    identityIn(context, chatId),
+  const chat = await db.chats.get(chatId)
+  const [own, roster] = await Promise.all([
+    identityIn(context, chat),
     state.membershipCache.ensureLoaded(chatId, db),
   ])
   const hasLeft = own && roster.get(own.did)?.isActive === false
@@ -139,11 +139,11 @@ function refusalLine(
     `приезд ${arrival}`,
     `устройство ${isFilledText(device) ? device : 'не названо'}`,
     `причина ${reason ?? 'не названа'}`,
-    `ключ проверки ${isFilledText(key) ? key : 'не назван'}${isLate ? ' (ключ места объявлен ПОЗЖЕ события — окно ротации, docs/131);' : ''}`,
+    `ключ проверки ${isFilledText(key) ? key : 'не назван'}${isLate ? ' (ключ места объявлен ПОЗЖЕ события — окно ротации, docs/131)' : ''}`,
     `событие ${transport.id || 'не названо'}`,
     `чат ${transport.c}`,
     `отправитель ${metadata.S || 'не назван'}`,
-  ].join(', ')
+  ].join('; ')
 }
 
 /** Chats founded since events are bound to their envelope take no others. */
