@@ -255,7 +255,7 @@ export const formatClassHint = ({ form, encryption, invite }: ChatClassDeclarati
 
 /** How to send while only the hint is known; nothing when the declaration must decide. */
 export function sendModeFromHint(
-  hint: ChatClassDeclaration | null | undefined,
+  hint: Partial<Pick<ChatClassDeclaration, 'encryption'>> | null | undefined,
   holdsChatKeys: boolean,
 ): EncryptionMode | undefined {
   if (!hint || hint.encryption === 'enhanced') return undefined

@@ -52,11 +52,15 @@ export class LocalOps {
     return this.getPending().filter(({ message }) => message.chatId === chatId)
   }
 
-  /** The messages as they are now: other tabs edit and delete them too. */
+  /** An own message that is not sent yet, unless it was deleted. Other tabs change it too. */
+  getUnsent(id: string): MessageRow | undefined {
+    const kept = this.#pending.get(id)?.message
+    const message = kept && (this.lists.get(kept.chatId)?.get(id) ?? kept)
+    return message?.isDeleted ? undefined : message
+  }
+
   getMessagesForRetry(): MessageRow[] {
-    return this.getPending()
-      .map(({ message }) => this.lists.get(message.chatId)?.get(message.id) ?? message)
-      .filter((message) => !message.isDeleted)
+    return [...this.#pending.keys()].flatMap((id) => this.getUnsent(id) ?? [])
   }
 
   setEnvelopeState(id: string, state: EnvelopeState): void {

@@ -1,16 +1,40 @@
+import { sendModeFromHint } from '../../protocol/genesis'
+import { isEncryptionMode } from '../../protocol/rules'
 import type { EncryptionMode } from '../../protocol/types'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
 
-type MaybeMode = Promise<EncryptionMode | undefined>
-
-export const getChatEncryptionMode: (context: ChatContext, chatId: string) => MaybeMode = notBuilt
+export async function getChatEncryptionMode(
+  { db, chatEncryptionMode }: ChatContext,
+  chatId: string,
+): Promise<EncryptionMode | undefined> {
+  const known = chatEncryptionMode.get(chatId)
+  if (known) return known
+  const mode = (await db.chats.get(chatId))?.encryptionMode
+  if (!isEncryptionMode(mode)) return undefined
+  chatEncryptionMode.set(chatId, mode)
+  return mode
+}
 
 /** Also takes what another own device said of a chat whose genesis is missing here. */
-export const sendEncryptionMode: (context: ChatContext, chatId: string) => MaybeMode = notBuilt
-
-/** Fails for a chat whose class is unknown. */
-export const requireChatEncryptionMode: (
+export async function sendEncryptionMode(
   context: ChatContext,
   chatId: string,
-) => Promise<EncryptionMode> = notBuilt
+): Promise<EncryptionMode | undefined> {
+  const mode = await getChatEncryptionMode(context, chatId)
+  if (mode) return mode
+  const hint = (await context.db.chats.get(chatId))?.classHint
+  return hint && sendModeFromHint(hint, await holdsChatKeys(context, chatId))
+}
+
+/** Fails for a chat whose class is unknown. */
+export async function requireChatEncryptionMode(
+  context: ChatContext,
+  chatId: string,
+): Promise<EncryptionMode> {
+  const mode = await sendEncryptionMode(context, chatId)
+  if (!mode) throw new Error(`Chat class is unknown for ${chatId}: genesis not parsed yet`)
+  return mode
+}
+
+export const holdsChatKeys = async ({ keys }: ChatContext, chatId: string): Promise<boolean> =>
+  (await keys.chatKeys.getChatKeyChain(chatId)).length > 0

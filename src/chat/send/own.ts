@@ -1,48 +1,191 @@
+import { classifyStream } from '../../protocol/codes'
+import { isRecord, opaqueId } from '../../protocol/encoding'
+import { errorMessageOf } from '../../protocol/errors'
+import { nowMicroseconds } from '../../protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import type { ChatContext, OwnLogged, OwnStep } from '../context'
-import type { MembershipVerdict } from '../membership/context'
-import { notBuilt } from '../not-built'
+import { ACCEPTED, type MembershipVerdict } from '../membership/context'
+import { markApplied } from '../receive/log'
+import { signerOf } from './identity'
+import { buildOwnEnvelope, sealEvent } from './sealing'
+
+/** Bytes that a chat's socket may still have to write when the next file chunk joins them. */
+const BLOB_HIGH_WATER = 4 * 1024 * 1024
 
 /** Builds, logs, applies and queues an own event that is given as a message. */
-export const publishOwnEvent: (
+export async function publishOwnEvent(
   context: ChatContext,
   message: MessageView,
   apply?: OwnStep,
-) => Promise<MembershipVerdict> = notBuilt
+): Promise<MembershipVerdict> {
+  const own = await context.buildTransportAndRawEvent(message)
+  if (!own) throw new Error(`Failed to build ${message.type} event ${message.id}`)
+  return applyOwnLogged(context, own, apply)
+}
 
-export const publishOwnEnvelope: (
+export async function publishOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   id: string,
   apply?: OwnStep,
-) => Promise<{ timestamp: Date; verdict: MembershipVerdict }> = notBuilt
+): Promise<{ timestamp: Date; verdict: MembershipVerdict }> {
+  const own = await buildOwnEnvelope(context, event, chatId, id)
+  const verdict = await applyOwnLogged(context, own, apply)
+  return { timestamp: own.rawEvent.wallClockTime, verdict }
+}
 
-export const applyOwnLogged: (
+/** Applies an own event here, and then lets it go. What this device refuses for good stays here. */
+export async function applyOwnLogged(
   context: ChatContext,
   own: OwnLogged,
-  apply?: OwnStep,
-) => Promise<MembershipVerdict> = notBuilt
+  apply: OwnStep = async () => ACCEPTED,
+): Promise<MembershipVerdict> {
+  const { id, chatId } = own.rawEvent
+  const verdict = await context.locks.withLiveChatLock(
+    chatId,
+    async () => {
+      const answer = await apply(own)
+      if (answer.accepted || !answer.retryable) await markApplied(context, id)
+      else context.seatWaits.noteLogWaiting(chatId)
+      return answer
+    },
+    { own: true },
+  )
+  if (verdict.accepted || verdict.retryable) queueEnvelope(context, own.transport)
+  return verdict
+}
 
 /** Hands an envelope to the relay, which acknowledges it later. */
-export const queueEnvelope: (context: ChatContext, transport: TransportEnvelope) => void = notBuilt
+export function queueEnvelope({ wsAdapter }: ChatContext, transport: TransportEnvelope): void {
+  wsAdapter.sendTransportEnvelope(transport).catch((error: unknown) => {
+    console.warn(`[ChatService] Envelope ${transport.id} not confirmed yet:`, errorMessageOf(error))
+  })
+}
+
+// ── Reactions and receipts ──
+
+export async function sendReactionEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { S: senderDid, t, em } = event
+  const show: OwnStep = async ({ rawEvent }) => {
+    const { id: eventId, timestamp, wallClockTime } = rawEvent
+    const reaction = {
+      eventId,
+      chatId,
+      type: event.T === 'RX' ? 'RX' : 'RC',
+      messageId: textOf(t),
+      emoji: textOf(em),
+      senderDid,
+      timestamp,
+      wallClockTime,
+    } as const
+    await context.db.persistReactions([reaction])
+    return ACCEPTED
+  }
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), show).catch(
+    failure('[ChatService] Failed to send reaction envelope:'),
+  )
+}
+
+export async function sendReadReceiptEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { S: senderDid, rids, rat } = event
+  const messageIds = Array.isArray(rids) ? rids.map(textOf) : []
+  const keep: OwnStep = async ({ rawEvent: { id, wallClockTime } }) => {
+    const readAt = typeof rat === 'number' ? new Date(rat * 1000) : wallClockTime
+    const name = context.currentUserName
+    const { readReceiptService } = context
+    await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
+    return ACCEPTED
+  }
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), keep).catch(
+    failure('[ChatService] Failed to send read receipt envelope:'),
+  )
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Whoever asked must learn of it too. */
+const failure =
+  (words: string) =>
+  (error: unknown): never => {
+    console.error(words, error)
+    throw error
+  }
+
+// ── Files ──
 
 /** Sends what carries a file's bytes or tells of a file. */
-export const sendFileEnvelope: (
+export async function sendFileEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   apply?: OwnStep,
-) => Promise<void> = notBuilt
+): Promise<void> {
+  const isMedia = classifyStream(event.T) === 'media'
+  try {
+    await (isMedia
+      ? publishMedia(context, event, chatId, apply)
+      : sendBlobFrame(context, event, chatId))
+  } catch (error) {
+    console.error('[ChatService] Failed to send file envelope:', error)
+    if (isMedia || carriesBytes(event)) throw error
+  }
+}
 
-export const sendReactionEnvelope: (
+async function publishMedia(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-) => Promise<void> = notBuilt
+  apply?: OwnStep,
+): Promise<void> {
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), async (own) => {
+    await apply?.(own)
+    return ACCEPTED
+  })
+}
 
-export const sendReadReceiptEnvelope: (
+const carriesBytes = ({ T }: ProtocolEvent): boolean => T === 'BRS'
+
+/** A frame that asks for chunks or brings one. It leaves now or never. */
+async function sendBlobFrame(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-) => Promise<void> = notBuilt
+): Promise<void> {
+  const { wsAdapter } = context
+  const hasBytes = carriesBytes(event)
+  if (!wsAdapter.isConnected()) {
+    if (hasBytes) throw new Error('Not connected')
+    return
+  }
+  const sender = await signerOf(context, event.S)
+  if (!sender)
+    return console.error('[ChatService] Cannot send file envelope: no hot key for signing')
+
+  const { frame, bytes } = withoutBytes(event)
+  const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+  const cl = hasBytes ? 'b' : undefined
+  const transport = await sealEvent(context, sender, frame, binding, { cl })
+  if (bytes) {
+    transport.b = bytes
+    await wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER)
+  }
+  if (!wsAdapter.sendTransportEnvelopeEphemeral(transport) && hasBytes)
+    throw new Error('Not connected')
+}
+
+/** The bytes of a chunk travel beside the sealed event, which names their hash. */
+function withoutBytes(event: ProtocolEvent): { frame: ProtocolEvent; bytes?: string } {
+  const { bchunks, ...frame } = event
+  const [chunk]: unknown[] = carriesBytes(event) && Array.isArray(bchunks) ? bchunks : []
+  if (!isRecord(chunk)) return { frame: event }
+  return { frame: { ...frame, bh: chunk.h }, bytes: textOf(chunk.d) }
+}
