@@ -89,10 +89,7 @@ function writeSpots(
 }
 
 /** Members who left with all their devices. */
-export function leftDeliberatelyOf(
-  spots: readonly string[],
-  leftSpots: readonly string[],
-): string[] {
+function leftDeliberatelyOf(spots: readonly string[], leftSpots: readonly string[]): string[] {
   const present = new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
   return together(spots.map(didOfSpot), []).filter((did) => !present.has(did))
 }
