@@ -1,22 +1,17 @@
 import { onTestFinished } from 'vitest'
 import type { Relay } from '../dev/relay/relay'
 import type { ClientKeys } from '../src/chat/context'
-import { getSignatureVerifier, mayDeleteAny } from '../src/chat/membership/sources'
+import { mayDeleteAny } from '../src/chat/membership/sources'
 import type { ChatPorts } from '../src/chat/ports'
 import { ChatService } from '../src/chat/service'
 import { createChatState } from '../src/chat/state'
-import { AvatarKeyCache } from '../src/keys/avatar-key-cache'
-import { ChatKeyManager } from '../src/keys/chat-key-manager'
-import { EnvelopeEncryptionService } from '../src/keys/envelope-encryption'
-import { HotKeyPending } from '../src/keys/hot-key-pending'
 import { KeyStore } from '../src/keys/key-store'
-import { createLocalColdKeySigner } from '../src/keys/local-cold-key'
-import { createLocalHotKeySigner } from '../src/keys/local-hot-key'
 import type { AvatarRow } from '../src/keys/ports'
 import { WebSocketAdapter } from '../src/relay/adapter'
 import type { ChatDatabase } from '../src/storage/database'
 import { Outbox } from '../src/storage/outbox'
 import { setStoragePorts } from '../src/storage/ports'
+import { keysOf } from './client-keys'
 import { makeIdentity } from './identity'
 import { invite, join, membersOf, messagesIn } from './joining'
 import { connectedClient, testClient, type TestClient } from './relay-client'
@@ -76,25 +71,6 @@ export class ChatClient {
   say = (chatId: string, text: string): Promise<string> => this.service.sendMessage(text, chatId)
   members = (chatId: string) => membersOf(this.service, chatId)
   messages = (chatId: string) => messagesIn(this.service, chatId)
-}
-
-function keysOf(db: ChatDatabase, keyStore: KeyStore): ClientKeys {
-  const hotKeys = createLocalHotKeySigner(db, keyStore)
-  const chatKeys = new ChatKeyManager(db)
-  const hotKeyPending = new HotKeyPending()
-  const envelopes = new EnvelopeEncryptionService(chatKeys, hotKeys, {
-    pending: hotKeyPending,
-    keysAt: (...sender) => getSignatureVerifier(db).resolver.keysAt(...sender),
-  })
-  return {
-    hotKeys,
-    chatKeys,
-    hotKeyPending,
-    envelopes,
-    keyStore,
-    coldKeys: createLocalColdKeySigner(db, keyStore),
-    avatarKeys: new AvatarKeyCache(),
-  }
 }
 
 function serviceOf(
