@@ -61,6 +61,8 @@ export interface FilesPort {
   handleBlobSendClaim(event: ProtocolEvent, chatId: string): Promise<void>
   /** Announces a file of one chat in another one. Answers its new id. */
   reannounceFile(fileId: string, fromChatId: string, toChatId: string): Promise<string>
+  /** Deletes an own file for everybody. */
+  sendFileDeleted(fileId: string, chatId: string): Promise<void>
   resumeDownloads(chatId: string): Promise<void>
   /** Somebody who may hold missing chunks came online. */
   holderMayHaveAppeared(did: string): void

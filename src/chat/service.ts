@@ -37,6 +37,7 @@ import * as own from './send/own'
 import * as parked from './send/parked'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
+import { resolveDirectChatTitles } from './send/titles'
 import { ReactionService } from './signals/reactions'
 import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/verdicts'
@@ -225,7 +226,7 @@ export class ChatService implements ChatContext {
   // ── Chats and their members ──
   readonly createChatWithGenesis = this.#method(creation.createChatWithGenesis)
   readonly ensureChatExists = this.#method(creation.ensureChatExists)
-  readonly resolveDirectChatTitles = this.#method(creation.resolveDirectChatTitles)
+  readonly resolveDirectChatTitles = this.#method(resolveDirectChatTitles)
   readonly sendIntroductionMessage = this.#method(introduction.sendIntroductionMessage)
   readonly ensureIntroduced = this.#method(introduction.ensureIntroduced)
   readonly announceInvitee = this.#method(invites.announceInvitee)

@@ -1,10 +1,21 @@
+import { opaqueId } from '../../protocol/encoding'
+import { splitEnvelope } from '../../protocol/envelope'
+import { ProtocolV3Adapter } from '../../protocol/messages'
 import type { ProtocolEvent } from '../../protocol/types'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { ACCEPTED } from '../membership/context'
+import { keepLine, publishOwnEnvelope } from './own'
 
 /** Publishes what the timeline keeps of a call. */
-export const sendCallStreamEvent: (
+export async function sendCallStreamEvent(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-) => Promise<void> = notBuilt
+): Promise<void> {
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), async ({ transport }) => {
+    const { metadata, content } = splitEnvelope(event)
+    const line = ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
+    if (line) await keepLine(context, line)
+    return ACCEPTED
+  })
+}

@@ -1,7 +1,26 @@
-import type { ChatType, EncryptionMode, InviteMode, ProtocolEvent } from '../../protocol/types'
+import type { AvatarRow } from '../../keys/ports'
+import { buildJoinEnvelope } from '../../protocol/builders'
+import { opaqueId, withoutGaps } from '../../protocol/encoding'
+import { encodePayload, splitEnvelope } from '../../protocol/envelope'
+import { featureFlagsFrom, genesisBuilder } from '../../protocol/genesis'
+import { ProtocolV3Adapter } from '../../protocol/messages'
+import { fixedInviteMode } from '../../protocol/rules'
+import { nowMicroseconds } from '../../protocol/time'
+import type {
+  ChatType,
+  EncryptionMode,
+  InviteMode,
+  MessageView,
+  ProtocolEvent,
+  TransportEnvelope,
+} from '../../protocol/types'
 import type { ChatRow } from '../../storage/schema'
-import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import type { ChatContext, OwnLogged } from '../context'
+import { ACCEPTED } from '../membership/context'
+import { applyOwnMembershipEvent } from '../membership/gate'
+import { logOwnRawEvent } from '../receive/log'
+import { applyOwnLogged, keepLine } from './own'
+import { ownRawEvent, sealEvent } from './sealing'
 
 export interface ChatCreation {
   chatName: string
@@ -24,16 +43,197 @@ export interface CreatedChat {
   genesis: ProtocolEvent
 }
 
-export const createChatWithGenesis: (
+/** Founds a chat and seats its creator. */
+export async function createChatWithGenesis(
   context: ChatContext,
   creation: ChatCreation,
-) => Promise<CreatedChat> = notBuilt
+): Promise<CreatedChat> {
+  const { db, state, wsAdapter } = context
+  const encryptionMode = creation.chatType === 'direct' ? 'enhanced' : creation.encryptionMode
+  const inviteMode = fixedInviteMode(encryptionMode) ?? creation.inviteMode
+  if (!inviteMode)
+    throw new Error('inviteMode is required for basic chats: the class does not imply it')
+  const creator = await creatorOf(context, creation.creatorAvatarId)
 
-export const ensureChatExists: (context: ChatContext, chatId: string) => Promise<void> = notBuilt
+  const { genesis, chatId, cryptoSuffix } = await genesisBuilder.create(
+    { ...creation, ...creator.signs, encryptionMode, inviteMode },
+    (unsigned) => context.keys.hotKeys.signMetadata(creator.avatar.id, unsigned),
+  )
+  console.log(`[ChatService] Created genesis for chat: ${chatId} (suffix: ${cryptoSuffix})`)
+  // Before anything is stored: without the cold key nobody could ever take the creator's seat.
+  const join = await joinOf(context, creator, chatId)
 
-export const resolveDirectChatTitles: (
+  await keepChat(context, creator.avatar, chatId, genesis, creation)
+  const founding = await logFirst(context, genesis, await sealGenesis(context, genesis, chatId))
+  wsAdapter.subscribe(chatId)
+  await applyOwnLogged(context, founding, async ({ transport }) => {
+    await keepLine(context, lineOf(genesis, transport))
+    return ACCEPTED
+  })
+  await seatCreator(context, creator.avatar, chatId, join, encryptionMode)
+
+  const chat = await db.chats.get(chatId)
+  if (!chat) throw new Error(`Chat not found after creation: ${chatId}`)
+  tellOthers(context, creator.avatar.id, chatId)
+  await state.readCursors.markJoinRead(chatId)
+  return { chatId, chat, genesis }
+}
+
+interface Creator {
+  avatar: AvatarRow
+  signs: { creatorDid: string; hotPublicKey: string }
+}
+
+async function creatorOf({ db, keys }: ChatContext, avatarId: string): Promise<Creator> {
+  const avatar = await db.avatars.get(avatarId)
+  if (!avatar) throw new Error(`Avatar not found: ${avatarId}`)
+  if ((await keys.hotKeys.status(avatarId)) !== 'present')
+    throw new Error(`Hot key not found for avatar: ${avatarId}`)
+  const hotPublicKey = await keys.hotKeys.publicKey(avatarId)
+  if (!hotPublicKey)
+    throw new Error(
+      `Невозможно создать чат: у аватара ${avatarId} нет публичного hot-ключа для доказательства владения DID`,
+    )
+  return { avatar, signs: { creatorDid: avatar.did, hotPublicKey } }
+}
+
+async function joinOf(
+  { keys }: ChatContext,
+  { avatar, signs: { creatorDid, hotPublicKey } }: Creator,
+  chatId: string,
+): Promise<ProtocolEvent> {
+  const [didProof, inviteToken] = await Promise.all([
+    keys.coldKeys.proveOwnership(avatar.id, creatorDid, hotPublicKey),
+    keys.hotKeys.signInviteToken(avatar.id, chatId, creatorDid),
+  ])
+  return {
+    ...buildJoinEnvelope(creatorDid, hotPublicKey, avatar.name, { didProof, inviteToken }),
+    ...(avatar.image && { img: avatar.image }),
+    ...(avatar.language && { lg: avatar.language }),
+  }
+}
+
+/** Stores the chat's row and its first keys. */
+async function keepChat(
+  { db, keys: { chatKeys } }: ChatContext,
+  founder: AvatarRow,
+  chatId: string,
+  { em, im, ft, td }: ProtocolEvent,
+  { chatName: name, chatType: type, chatAvatar: avatar, isSystem }: ChatCreation,
+): Promise<void> {
+  const facts = {
+    type,
+    // The genesis was built from these.
+    encryptionMode: em as EncryptionMode,
+    inviteMode: im as InviteMode,
+    promises: featureFlagsFrom(ft),
+    ...withoutGaps({ avatar, targetDid: td as string | undefined }),
+    ...(isSystem && { isSystem }),
+  }
+  if (em === 'none') {
+    await db.chats.add({ ...emptyChat(chatId, name, founder.id), ...facts })
+    return
+  }
+  if (em === 'enhanced') await chatKeys.createEnhancedChat(name, founder, chatId)
+  else await chatKeys.createBasicChat(name, founder, chatId)
+  await db.chats.update(chatId, facts)
+}
+
+function emptyChat(id: string, name: string, avatarId: string): ChatRow {
+  const now = new Date()
+  return {
+    id,
+    name,
+    createdBy: avatarId,
+    participantAvatarId: avatarId,
+    createdAt: now,
+    lastActivity: now,
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+  }
+}
+
+/** The genesis carries its signature already, and cannot name the chat that is made from it. */
+async function sealGenesis(
+  { keys }: ChatContext,
+  genesis: ProtocolEvent,
+  chatId: string,
+): Promise<TransportEnvelope> {
+  const { encryptedPayload, contentPayload } =
+    genesis.em === 'none'
+      ? { encryptedPayload: encodePayload(genesis) }
+      : await keys.envelopes.encryptEnvelope(genesis, chatId, 'basic')
+  const ts = Number(genesis.cat) * 1000
+  return ProtocolV3Adapter.createTransport(opaqueId(), chatId, encryptedPayload, {
+    ts,
+    contentPayload,
+  })
+}
+
+async function logFirst(
   context: ChatContext,
-  chatIds: readonly string[],
-  ownDid: string,
-  nicknames?: ReadonlyMap<string, string>,
-) => Promise<Map<string, string>> = notBuilt
+  event: ProtocolEvent,
+  transport: TransportEnvelope,
+): Promise<OwnLogged> {
+  const rawEvent = ownRawEvent(transport, event)
+  await logOwnRawEvent(context, rawEvent)
+  return { rawEvent, transport }
+}
+
+/** The line of a chat's first events in the timeline. */
+function lineOf(event: ProtocolEvent, transport: TransportEnvelope): MessageView {
+  const { metadata, content } = splitEnvelope(event)
+  return ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)!
+}
+
+async function seatCreator(
+  context: ChatContext,
+  creator: AvatarRow,
+  chatId: string,
+  join: ProtocolEvent,
+  encryption: EncryptionMode,
+): Promise<void> {
+  try {
+    const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+    // Whoever comes later must be able to read it too.
+    const mode = encryption === 'none' ? 'none' : 'basic'
+    const transport = await sealEvent(context, creator, join, binding, { mode })
+    const line = { ...lineOf(join, transport), senderAvatarId: creator.id }
+    const own = await logFirst(context, join, transport)
+    const { accepted, retryable, reason } = await applyOwnLogged(context, own, async () => {
+      const verdict = await applyOwnMembershipEvent(context, line)
+      if (verdict.accepted || verdict.retryable) await keepLine(context, line)
+      return verdict
+    })
+    if (!accepted && !retryable)
+      throw new Error(`Собственный J создателя отвергнут движком членства: ${reason}`)
+    if (!accepted)
+      console.warn(`[ChatService] J создателя отложен (${reason}) — место откроет добивка`)
+    console.log(`[ChatService] Creator J-event sent for ${creator.name} in chat ${chatId}`)
+  } catch (error) {
+    console.error('[ChatService] Creator J-event failed — чат остался бы без создателя:', error)
+    throw error
+  }
+}
+
+/** Lets the account's other devices and its keepers know of the chat. None of it can fail the founding. */
+function tellOthers(context: ChatContext, avatarId: string, chatId: string): void {
+  const { account, keepers } = context.ports
+  account.saveVaultSoon(avatarId)
+  context.announceChatMembership(chatId).catch((error: unknown) => {
+    console.warn(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, error)
+  })
+  keepers.inviteIntoNewChat(chatId).catch((error: unknown) => {
+    console.warn('[ChatService] auto-invite buddy failed:', error)
+  })
+}
+
+/** Makes a chat that is opened without a relay known by a row; online, an invite must bring it. */
+export async function ensureChatExists(context: ChatContext, chatId: string): Promise<void> {
+  const { db, wsAdapter, currentAvatarId } = context
+  if (await db.chats.get(chatId)) return
+  if (wsAdapter.isConnected())
+    throw new Error(`Cannot join chat ${chatId}: You need an invite link to join this chat.`)
+  await db.chats.add(emptyChat(chatId, 'Offline Chat', currentAvatarId))
+}

@@ -6,6 +6,7 @@ import type { MessageView, ProtocolEvent, TransportEnvelope } from '../../protoc
 import type { ChatContext, OwnLogged, OwnStep } from '../context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/context'
 import { markApplied } from '../receive/log'
+import { insertMaterializedToCache } from '../receive/messages'
 import { signerOf } from './identity'
 import { buildOwnEnvelope, sealEvent } from './sealing'
 
@@ -61,6 +62,13 @@ export function queueEnvelope({ wsAdapter }: ChatContext, transport: TransportEn
   wsAdapter.sendTransportEnvelope(transport).catch((error: unknown) => {
     console.warn(`[ChatService] Envelope ${transport.id} not confirmed yet:`, errorMessageOf(error))
   })
+}
+
+/** Stores a line of the timeline and lists it. */
+export async function keepLine(context: ChatContext, message: MessageView): Promise<void> {
+  const { db } = context
+  await db.saveMessage(message)
+  insertMaterializedToCache(context, db.messageToView(message))
 }
 
 // ── Reactions and receipts ──
