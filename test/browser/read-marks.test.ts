@@ -8,9 +8,10 @@ const START = Date.now() - 60_000
 const at = (second: number) => (START + second * 1000) * 1000
 
 test('two tabs read one chat: the mark only moves forward, and the count follows', async () => {
-  const here = openReader('reading', ME)
+  const name = `reading-${Math.random()}`
+  const here = openReader(name, ME)
   const tab = await inSecondTab<typeof import('./reader')>('/test/browser/reader.ts')
-  const there = tab.openReader('reading', ME)
+  const there = tab.openReader(name, ME)
   const unread = async () => (await here.db.chats.get(CHAT))?.unreadCount
   const createdAt = new Date(START)
   await here.db.chats.put({
@@ -52,11 +53,9 @@ test('two tabs read one chat: the mark only moves forward, and the count follows
   await there.db.persistMessages([{ message: { ...messages[9]!, id: 'last' } }])
   there.cursors.queueRecount(CHAT)
   await expect.poll(async () => (await here.db.chats.get(CHAT))?.unreadStaleAt).toBeGreaterThan(0)
-  there.db.close()
-  document.querySelector('iframe')?.remove()
+  there.cursors.clear()
   await here.cursors.resumeRecounts()
   await here.cursors.flushRecounts()
   expect(await here.db.chats.get(CHAT)).toMatchObject({ unreadCount: 2, unreadStaleAt: 0 })
   here.cursors.clear()
-  await here.db.delete()
 })

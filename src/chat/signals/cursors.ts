@@ -141,7 +141,7 @@ export class ReadCursorManager {
     const key = applyClockOffset(createdAt.getTime() * 1000, clockOffset)
     if (key <= (cursor?.lastReadTs ?? 0)) return false
     // The answer does not need the count, and a burst would wait for it at each message.
-    this.#recountSoon(chatId)
+    this.#recounts.soon(chatId)
     return true
   }
 
@@ -201,10 +201,6 @@ export class ReadCursorManager {
     await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
     if (origin === 'local') this.#advanced.tell(chatId, key)
     return true
-  }
-
-  #recountSoon(chatId: string): void {
-    this.recountChat(chatId).catch(() => this.queueRecount(chatId))
   }
 
   #inTurn<Answer>(chatId: string, task: () => Promise<Answer>): Promise<Answer> {

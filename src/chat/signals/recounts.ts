@@ -61,7 +61,10 @@ export interface Reader {
   avatarId: string
 }
 
-/** Keeps the unread counts on the chat rows. A count that may be wrong is marked there until it is made again. */
+/**
+ * Keeps the unread counts on the chat rows. One that may be wrong is marked there until it is made
+ * anew, also by the next run of the page.
+ */
 export class UnreadRecounts {
   readonly #counts = new SharedRuns((chatId) => this.#count(chatId))
   readonly #queue = new ChatRecountQueue((chatId) => this.#counts.run(chatId))
@@ -105,10 +108,28 @@ export class UnreadRecounts {
   /** Whoever asks during a count shares one more, which sees all that was written until then. */
   now = (chatId: string): Promise<number> => this.#counts.run(chatId)
 
+  /** Begins without waiting. */
+  soon(chatId: string): void {
+    this.#mark(chatId)
+    this.now(chatId).catch(() => this.queue(chatId))
+  }
+
   queue(chatId: string): void {
     if (!this.#reader) return void this.#early.add(chatId)
+    this.#mark(chatId)
     this.#queue.push(chatId)
-    if (this.#marked.has(chatId)) return
+  }
+
+  flush = (): Promise<void> => this.#queue.flush()
+
+  /** Marks a chat that was read further, in the transaction that moves its cursor. */
+  async markRead(db: ChatDatabase, chatId: string): Promise<void> {
+    const chat = await db.chats.get(chatId)
+    if (chat?.unreadCount) await db.chats.put({ ...chat, unreadStaleAt: this.#nextStamp() })
+  }
+
+  #mark(chatId: string): void {
+    if (!this.#reader || this.#marked.has(chatId)) return
     this.#marked.add(chatId)
     const { db } = this.#reader
     const unreadStaleAt = this.#nextStamp()
@@ -116,14 +137,6 @@ export class UnreadRecounts {
     Dexie.ignoreTransaction(() => db.chats.update(chatId, { unreadStaleAt })).catch((error) =>
       console.error('[ReadCursorManager] Отметка пересчёта не записана:', chatId, error),
     )
-  }
-
-  flush = (): Promise<void> => this.#queue.flush()
-
-  /** The chat was read further: belongs into the transaction that says so, lest a reload keeps the old count. */
-  async markRead(db: ChatDatabase, chatId: string): Promise<void> {
-    const chat = await db.chats.get(chatId)
-    if (chat?.unreadCount) await db.chats.put({ ...chat, unreadStaleAt: this.#nextStamp() })
   }
 
   async #count(chatId: string): Promise<number> {
