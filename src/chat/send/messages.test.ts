@@ -1,0 +1,179 @@
+import { expect, test, vi } from 'vitest'
+import { Writer } from '../../../test/writer'
+import { putHotKey } from '../../keys/sealed-keys'
+import { generateHotKeyPair } from '../../keys/did-crypto'
+import { wrappedKeysOf } from '../../protocol/envelope'
+import { envelopeSigner } from '../../protocol/signatures'
+import { storageFull } from '../../storage/quota'
+
+test('an own message is listed at once and leaves as one envelope, whoever builds it', async () => {
+  const anna = await Writer.named('anna')
+  const chat = await anna.chat('basic')
+  const { service, relay, db } = anna
+  const sending = service.sendMessage('Чаю?', chat)
+  const [listed] = service.state.messageListRegistry.get(chat)!.items
+  expect(listed).toMatchObject({ content: 'Чаю?', status: 'pending' })
+  const again = service.trySendMessage(listed!)
+  const id = await sending
+  await again
+  await service.trySendMessage(listed!)
+
+  const [row, ...others] = await db.rawEvents.toArray()
+  expect(others).toEqual([])
+  expect(row).toMatchObject({ id, envelopeType: 'M', streamType: 'messages', materialized: true })
+  const texts = relay.sent.map((envelope) => JSON.stringify(envelope))
+  expect(new Set(texts)).toEqual(new Set([row!.envelope]))
+  await vi.waitFor(async () =>
+    expect(await db.messagesView.get(id)).toMatchObject({ encryptionLevel: 'basic' }),
+  )
+})
+
+test('end-to-end encrypted text opens for those who sit in the chat, with the keys they have now', async () => {
+  const [anna, boris, vera] = await Promise.all(
+    ['anna', 'boris', 'vera'].map((n) => Writer.named(n)),
+  )
+  const chat = await anna!.chat('enhanced')
+  await anna!.seat(chat, boris!)
+  await anna!.seat(chat, vera!, { isActive: false })
+  const read = vi.spyOn(anna!.db, 'getActiveIntroductions')
+  const say = async (text: string) => {
+    await anna!.service.sendMessage(text, chat)
+    return anna!.relay.sent.at(-1)!
+  }
+  const first = await say('one')
+  await say('two')
+  expect(read).toHaveBeenCalledTimes(1)
+  expect(await anna!.opened(first)).toMatchObject({ m: 'one' })
+  expect(await anna!.opened(first, boris!)).toMatchObject({ m: 'one' })
+  expect(await anna!.opened(first, vera!)).not.toHaveProperty('m')
+
+  // Boris gets a new key, and his device forgets the one before.
+  const { db, keys } = boris!.service
+  const next = await generateHotKeyPair(boris!.avatar.id)
+  await db.hotKeys.clear()
+  await putHotKey(db, next, keys.keyStore)
+  await db.avatars.update(boris!.avatar.id, { currentHotKeyId: next.id })
+  await anna!.seat(chat, boris!)
+  expect(await anna!.opened(await say('three'), boris!)).toMatchObject({ m: 'three' })
+})
+
+test.each([
+  ['enhanced', 'M', 2],
+  ['enhanced', 'D', 0],
+  ['basic', 'M', 0],
+  ['basic', 'CK', 2],
+  ['none', 'M', 0],
+] as const)('in a chat "%s" a %s wraps its key for %i people', async (mode, code, readers) => {
+  const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
+  const chat = await anna!.chat(mode)
+  await anna!.seat(chat, boris!)
+  const type = code === 'CK' ? 'chat_key_rotation' : code === 'D' ? 'message_delete' : 'text'
+  const read = vi.spyOn(anna!.db, 'getActiveIntroductions')
+  const record = {
+    id: 'one',
+    chatId: chat,
+    senderAvatarId: anna!.avatar.id,
+    type,
+    content: '',
+    targetMessageId: 'two',
+    technicalData: { newVersion: 2, keyEpoch: 'key', previousMetaSealed: 'sealed' },
+    createdAt: new Date(),
+    ts: 0,
+    status: 'pending',
+  } as const
+  const { service } = anna!
+  if (code === 'M') service.state.eventStore.emit('MESSAGE_CREATED', chat, record)
+  const { transport, rawEvent } = (await service.buildTransportAndRawEvent(record))!
+  expect(rawEvent).toMatchObject({ envelopeType: code, timestamp: +record.createdAt * 1000 })
+  if (code === 'CK') expect(transport.pm).toBe('sealed')
+  if (mode === 'none') return
+  expect(wrappedKeysOf(await anna!.opened(transport))).toHaveLength(readers)
+  expect(read).toHaveBeenCalledTimes(readers ? 1 : 0)
+})
+
+test('a direct message waits for the other key; what is changed meanwhile leaves changed or not at all', async () => {
+  const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
+  const { service, db } = anna!
+  const targetDid = boris!.avatar.did
+  const chat = await anna!.chat('enhanced', { type: 'direct', targetDid })
+  await anna!.seat(chat, boris!, { hotPublicKey: '' })
+  const ids: string[] = []
+  for (const text of ['one', 'two', 'three']) ids.push(await service.sendMessage(text, chat))
+  await service.editMessage(ids[1]!, 'TWO')
+  await service.deleteMessage(ids[2]!)
+  expect(anna!.relay.sent).toEqual([])
+
+  // The number of seats stays the same.
+  await anna!.seat(chat, boris!)
+  await vi.waitFor(async () => expect(await anna!.sent()).toEqual(['M one', 'M TWO']))
+  expect(anna!.relay.sent.map(({ id }) => id)).toEqual(ids.slice(0, 2))
+  expect(service.blockedChats.size).toBe(0)
+  expect(service.state.localOps.heldCount(chat)).toBe(0)
+  expect(await db.messagesView.get(ids[2]!)).toMatchObject({ isDeleted: true })
+})
+
+test('an end-to-end encrypted chat holds its messages until it is whole', async () => {
+  const anna = await Writer.named('anna')
+  const chat = await anna.chat('enhanced', { assemblyMissing: 'genesis' })
+  const { service, db } = anna
+  const waiting = [await service.sendMessage('one', chat), await service.sendMessage('two', chat)]
+  expect(service.state.localOps.heldCount(chat)).toBe(2)
+  await service.deleteMessage(waiting[1]!)
+  expect(service.state.localOps.heldCount(chat)).toBe(1)
+  await db.chats.update(chat, { assemblyMissing: undefined })
+  await vi.waitFor(async () => expect(await anna.sent()).toEqual(['M one']))
+  expect(service.state.localOps.heldCount(chat)).toBe(0)
+})
+
+test.each(['locked', 'not here yet'])(
+  'messages written while the own key is %s leave later',
+  async (why) => {
+    const anna = await Writer.named('anna', { password: 'secret' })
+    const chat = await anna.chat('basic')
+    const { keyStore, hotKeyPending } = anna.service.keys
+    if (why === 'locked') keyStore.lock()
+    else hotKeyPending.replace([chat])
+    await anna.service.sendMessage('one', chat)
+    await anna.service.sendMessage('two', chat)
+    expect(anna.relay.sent).toEqual([])
+
+    const { sealed } = (await anna.db.hotKeys.toCollection().first())!
+    if (why === 'locked') await keyStore.unlock('secret', sealed)
+    else hotKeyPending.replace([])
+    await vi.waitFor(async () => expect(await anna.sent()).toEqual(['M one', 'M two']))
+  },
+)
+
+test('each record is signed by the identity that made it, whoever is on screen when it leaves', async () => {
+  const anna = await Writer.named('anna')
+  const { service, avatar, relay } = anna
+  const chat = await anna.chat('enhanced', { assemblyMissing: 'genesis' })
+  const id = await service.sendMessage('from Anna', chat)
+  service.currentAvatarId = (await anna.also('work')).id
+  await anna.db.chats.update(chat, { assemblyMissing: undefined })
+  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  const { metadata } = await service.keys.envelopes.decryptEnvelope(relay.sent[0]!, chat)
+  expect(metadata).toMatchObject({ S: avatar.did, ib: id })
+  const publicKey = (await service.keys.hotKeys.publicKey(avatar.id))!
+  expect(await envelopeSigner.verify(metadata, publicKey)).toMatchObject({ valid: true })
+})
+
+test('who may no longer write does not get rid of what waits; a full device is reported', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db, relay } = anna
+  const chat = await anna.chat('basic')
+  const quota = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
+  const full = vi.spyOn(db, 'saveRawEvent').mockRejectedValue(quota)
+  await service.sendMessage('one', chat)
+  expect(storageFull.value?.site).toBe('own-log')
+  full.mockRestore()
+
+  await anna.seat(chat, anna, { isActive: false })
+  service.permissions.clearCache()
+  const [waiting] = service.state.localOps.getMessagesForRetry()
+  expect(await service.trySendMessage(waiting!)).toBe(false)
+  expect(relay.sent).toEqual([])
+  await anna.seat(chat, anna)
+  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  expect(storageFull.value).toBeNull()
+})
