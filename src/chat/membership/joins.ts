@@ -27,6 +27,7 @@ import {
   refuse,
   tellSeat,
 } from './context'
+import type { ChatFacts } from './facts'
 import { type EntryOptions, foldEntry, nonEmptyOr, type Seat } from './seats'
 
 // ── Who may join ──
@@ -122,14 +123,22 @@ async function joinRightOf(
     inviteState: mode && changedAtMs ? { mode, changedAtMs } : undefined,
     activeSeat: seat?.isActive ? { inviterDid: seat.inviterDid } : undefined,
   }
+  return rightByToken(facts, known, inviter)
+}
+
+/** Also takes a token that its inviter signed with an earlier key. */
+export async function rightByToken(
+  facts: Pick<ChatFacts, 'provenKeys'>,
+  known: JoinFacts,
+  inviter: Seat | undefined,
+): Promise<JoinRight> {
   if (!inviter?.isActive) return resolveJoinRight(known)
 
   const rightUnder = (key: string) =>
     resolveJoinRight({ ...known, inviterSeat: { hotPublicKey: key, roles: rolesOf(inviter) } })
   const right = await rightUnder(inviter.hotPublicKey)
-  // The inviter has changed keys since: the token was signed with an earlier one.
-  if (!isBadSignature(right) || !(atMs <= Number(inviter.hotKeyAt))) return right
-  for (const key of await facts.provenKeys(chatId, inviter.avatarDid)) {
+  if (!isBadSignature(right) || !(known.eventTsMs <= Number(inviter.hotKeyAt))) return right
+  for (const key of await facts.provenKeys(known.chatId, inviter.avatarDid)) {
     const earlier = await rightUnder(key)
     if (!isBadSignature(earlier)) return earlier
   }

@@ -1,0 +1,112 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { Author, ChatDevice, eventIn } from '../../../test/chat'
+import { decodePayload, encodePayload, type EventContent } from '../../protocol/envelope'
+import type { EncryptionMode, TransportEnvelope } from '../../protocol/types'
+import type { ChatContext } from '../context'
+import { acceptByChatForm, acceptOpenChannelEnvelope, chatFormRule } from './channels'
+import { getSignatureVerifier, permissionCheckerFor } from './sources'
+
+let anna: Author
+let boris: Author
+let clara: Author
+let device: ChatDevice
+let chatId: string
+let context: ChatContext
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+  ;[anna, boris, clara] = (await Promise.all(['Anna', 'Boris', 'Clara'].map(Author.named))) as [
+    Author,
+    Author,
+    Author,
+  ]
+  device = new ChatDevice()
+  const { db, processor: membership } = device
+  const [permissions, verifier] = [permissionCheckerFor(db), getSignatureVerifier(db)]
+  context = { db, membership, permissions, verifier } as unknown as ChatContext
+})
+
+/** Boris helps Anna, Clara reads. */
+async function channel(encryptionMode: EncryptionMode): Promise<TransportEnvelope[]> {
+  const form = { chatType: 'channel', encryptionMode, inviteMode: 'open' } as const
+  const founded = await anna.found(form)
+  chatId = founded.chatId
+  await device.open(chatId)
+  const founding = [founded.genesis, await anna.join(chatId, 1)]
+  const seats = [
+    await anna.invite(chatId, 2, boris, { role: 'admin' }),
+    await boris.join(chatId, 3),
+    await clara.join(chatId, 4, { inviteToken: await anna.token(chatId) }),
+  ]
+  await device.takeAll([...founding, ...seats])
+  return founding
+}
+
+const passes = (envelope: TransportEnvelope) => acceptByChatForm(context, chatId, eventIn(envelope))
+
+it('takes from an encrypted channel what its authors write', async () => {
+  await channel('basic')
+  expect(await passes(await anna.say(chatId, 5, 'News'))).toBe(true)
+  expect(await passes(await boris.say(chatId, 5, 'More'))).toBe(true)
+  expect(await passes(await clara.say(chatId, 5, 'Hello?'))).toBe(false)
+  expect(await passes(await clara.changeKey(chatId, 6))).toBe(true)
+  expect(await passes(await clara.leave(chatId, 7))).toBe(true)
+  const stranger = await Author.named('Eve')
+  expect(await passes(await stranger.leave(chatId, 7))).toBe(false)
+  expect(await passes(await stranger.join(chatId, 7))).toBe(true)
+})
+
+it('takes everything from chats of another form, and nothing from a channel that is not known yet', async () => {
+  const { chatId: group, genesis } = await anna.found()
+  chatId = group
+  const post = await clara.say(chatId, 5, 'Hello')
+  await device.open(chatId)
+  expect(await passes(post)).toBe(true)
+  await device.db.chats.update(chatId, { classHint: { form: 'channel' } })
+  const rule = chatFormRule(context, chatId)
+  expect(await rule(eventIn(post))).toBe(false)
+  await device.takeAll([genesis, await anna.join(chatId, 1)])
+  expect(await passes(post)).toBe(true)
+})
+
+const passesOpen = (envelope: TransportEnvelope, content?: EventContent) =>
+  acceptOpenChannelEnvelope(
+    context,
+    chatId,
+    eventIn(envelope),
+    content ?? (envelope.p ? (decodePayload(envelope.p) as EventContent) : null),
+    content ? encodePayload(content) : envelope.p,
+  )
+
+it('takes from an open channel what its creator signed, as it was signed', async () => {
+  await channel('none')
+  const early = await anna.say(chatId, 5, 'News')
+  const earlier = await anna.say(chatId, 5, 'News', { bound: false })
+  const before = anna.hot
+  await device.takeAll([await anna.changeKey(chatId, 6)])
+  for (const post of [early, earlier, await anna.say(chatId, 7, 'More')])
+    expect(await passesOpen(post)).toBe(true)
+
+  expect(await passesOpen(early, { m: 'Lies' })).toBe(false)
+  expect(await passesOpen(await anna.say(chatId, 8, 'Lies', { key: before }))).toBe(false)
+  expect(await passesOpen(await boris.say(chatId, 5, 'More'))).toBe(false)
+  const unhashed = { ...eventIn(early), ph: undefined }
+  expect(await acceptOpenChannelEnvelope(context, chatId, unhashed, { m: 'Lies' })).toBe(false)
+
+  const leave = await clara.leave(chatId, 8)
+  expect(await passesOpen(leave)).toBe(true)
+  const forged = { ...leave, e: encodePayload({ ...eventIn(leave), S: boris.did }) }
+  expect(await passesOpen(forged)).toBe(false)
+})
+
+it('shows nothing of an open channel before its genesis', async () => {
+  const founded = await anna.found({ chatType: 'channel', encryptionMode: 'none' })
+  chatId = founded.chatId
+  await device.open(chatId)
+  const post = await anna.say(chatId, 5, 'News')
+  expect(await passesOpen(post)).toBe(false)
+  expect(await passesOpen(founded.genesis)).toBe(true)
+  // A reader needs nobody's seat: the genesis names the creator's key.
+  await device.log(founded.genesis, await anna.join(chatId, 1))
+  expect(await passesOpen(post)).toBe(true)
+})

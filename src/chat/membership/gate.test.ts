@@ -1,0 +1,153 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { Author, ChatDevice, dateAt, eventIn, messageIn } from '../../../test/chat'
+import { newKeyTexts } from '../../../test/identity'
+import { proveHotKeys } from '../../protocol/genesis'
+import { createInviteToken } from '../../protocol/invites'
+import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import type { ChatContext } from '../context'
+import { ChatLocks } from '../locks'
+import { applyOwnMembershipEvent, auditLegacyJoins, validateJoinEvent } from './gate'
+
+let anna: Author
+let boris: Author
+let clara: Author
+let device: ChatDevice
+let chatId: string
+let context: ChatContext
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  ;[anna, boris, clara] = (await Promise.all(['Anna', 'Boris', 'Clara'].map(Author.named))) as [
+    Author,
+    Author,
+    Author,
+  ]
+  device = new ChatDevice()
+  const { db, state, processor: membership } = device
+  context = {
+    db,
+    state,
+    membership,
+    locks: new ChatLocks(),
+    keys: { chatKeys: device.chatKeys },
+    seatWaits: { wake: vi.fn(async () => {}) },
+    evaluateParticipation: vi.fn(async () => 'member'),
+  } as unknown as ChatContext
+})
+
+async function annasChat(options?: Parameters<Author['found']>[0]) {
+  const founded = await anna.found(options)
+  chatId = founded.chatId
+  await device.open(chatId)
+  await device.takeAll([founded.genesis, await anna.join(chatId, 1)])
+}
+
+const judge = (join: TransportEnvelope, change: Partial<ProtocolEvent> = {}) =>
+  validateJoinEvent(context, chatId, { ...eventIn(join), ...change }, join.ts)
+
+it('lets in whom a member invited, also with a token from before the inviter changed keys', async () => {
+  await annasChat()
+  const join = await boris.join(chatId, 3, { inviteToken: await anna.token(chatId) })
+  expect(await judge(join)).toEqual({ result: 'accept', inviterDid: anna.did })
+  await device.takeAll([await anna.changeKey(chatId, 5)])
+  expect(await judge(join)).toEqual({ result: 'accept', inviterDid: anna.did })
+
+  const late = await clara.join(chatId, 6, { inviteToken: await boris.token(chatId) })
+  expect(await judge(late)).toEqual({ result: 'pending', inviterDid: boris.did })
+  await device.takeAll([join])
+  expect(await judge(late)).toEqual({ result: 'accept', inviterDid: boris.did })
+})
+
+it('says why a join is refused', async () => {
+  await annasChat()
+  const inviteToken = await anna.token(chatId)
+  const other = await newKeyTexts()
+  const join = await boris.join(chatId, 3, { inviteToken })
+  expect(await judge(join, { pk: other.publicKey })).toMatchObject({ reason: 'sig_not_own_key' })
+
+  const { cold } = boris.identity
+  const keyProofs = await proveHotKeys(
+    boris.did,
+    [other.publicKey],
+    cold.privateKey,
+    cold.publicKey,
+  )
+  const expired = await createInviteToken(chatId, anna.did, anna.hot.privateKey, { expiresIn: -1 })
+  const joinOf = (options: Parameters<Author['join']>[2]) => boris.join(chatId, 3, options)
+  const signed = (change: Partial<ProtocolEvent>) =>
+    boris.write(chatId, 3, { ...eventIn(join), sig: undefined, ...change })
+  const cases: [string, TransportEnvelope][] = [
+    ['did_proof_invalid', await signed({ cps: (await clara.vouchFor(boris.hot)).signature })],
+    ['kp_invalid', await signed({ kp: [{ pk: other.publicKey, cps: 'none' }] })],
+    ['kp_without_proof', await signed({ cpk: undefined, cps: undefined, kp: keyProofs })],
+    ['no_seat_path', await joinOf({ proof: false })],
+    ['no_invite_token', await joinOf({})],
+    ['malformed_invite_token', await joinOf({ inviteToken: 'token' })],
+    ['token_chat_mismatch', await joinOf({ inviteToken: await anna.token('dev:tea:other') })],
+    ['non_creator_self_invite', await joinOf({ inviteToken: await boris.token(chatId) })],
+  ]
+  for (const [reason, refused] of cases)
+    expect(await judge(refused)).toEqual({ result: 'reject', reason })
+  // The token had expired when the join was written.
+  const now = (Date.now() - dateAt(0).getTime()) / 1000
+  const late = await boris.join(chatId, now, { inviteToken: expired })
+  expect(await judge(late)).toMatchObject({ reason: 'expired_invite_token' })
+
+  await device.takeAll([join])
+  const foreign = await boris.join(chatId, 4, { inviteToken, proof: false, key: other })
+  expect(await judge(foreign)).toEqual({ result: 'reject', reason: 'seat_key_mismatch' })
+  expect(await judge(await boris.join(chatId, 4, { proof: false }))).toMatchObject({
+    result: 'accept',
+  })
+})
+
+it('keeps waiting what the rest of the chat may still explain', async () => {
+  const { chatId: id, genesis } = await anna.found()
+  chatId = id
+  await device.open(chatId)
+  expect(await judge(await boris.join(chatId, 3, { proof: false }))).toEqual({
+    result: 'pending',
+    reason: 'did_proof_pending',
+  })
+  expect(await judge(await anna.join(chatId, 1))).toMatchObject({ reason: 'genesis_unknown' })
+  // The creator's join is the very proof that the genesis waits for.
+  await device.log(genesis)
+  expect(await judge(await anna.join(chatId, 1))).toEqual({ result: 'accept' })
+  expect(await judge(await boris.join(chatId, 3, { inviteToken: await anna.token(chatId) }))).toEqual({ result: 'pending', inviterDid: anna.did }) // prettier-ignore
+})
+
+it('tells the chat of an own change once it is written', async () => {
+  await annasChat()
+  const { state, locks } = context
+  const join = await boris.join(chatId, 3, { inviteToken: await anna.token(chatId) })
+  await device.log(join)
+  await state.membershipPeriods.getPeriods(chatId, device.db)
+  const line = { ...messageIn(join), technicalData: { ...messageIn(join).technicalData } }
+  delete line.technicalData.bound
+  await locks.withLiveChatLock(chatId, async () => {
+    expect(await applyOwnMembershipEvent(context, line)).toEqual({ accepted: true })
+    expect(line.technicalData).toMatchObject({ bound: true })
+    expect(context.seatWaits.wake).not.toHaveBeenCalled()
+    await device.db.saveMessage(line)
+  })
+  expect(context.seatWaits.wake).toHaveBeenCalledWith(chatId)
+  expect(context.evaluateParticipation).toHaveBeenCalledWith(chatId)
+  expect(state.membershipCache.get(chatId)?.isActive(boris.did)).toBe(true)
+  expect(await state.membershipPeriods.getPeriods(chatId, device.db)).toHaveLength(2)
+
+  const refused = messageIn(await clara.join(chatId, 4))
+  expect(await applyOwnMembershipEvent(context, refused)).toEqual({
+    accepted: false,
+    reason: 'no_invite_token',
+  })
+  expect(context.evaluateParticipation).toHaveBeenCalledTimes(1)
+})
+
+it('counts the joins whose keys nothing proves', async () => {
+  await annasChat()
+  await device.log(await boris.join(chatId, 3, { proof: false }))
+  const counts = { events: 1, chats: 1, inspected: 1, complete: false }
+  expect(await auditLegacyJoins(context)).toEqual(counts)
+  await device.log(await boris.join(chatId, 4))
+  expect(await auditLegacyJoins(context)).toMatchObject({ events: 0, complete: true })
+})
