@@ -6,6 +6,7 @@ import { createChatState } from '../src/chat/state'
 import { KeyStore } from '../src/keys/key-store'
 import type { AvatarRow, SeatRow } from '../src/keys/ports'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '../src/protocol/types'
+import { envelopeSigner } from '../src/protocol/signatures'
 import { WebSocketAdapter } from '../src/relay/adapter'
 import type { ChatRow } from '../src/storage/schema'
 import { Outbox } from '../src/storage/outbox'
@@ -53,6 +54,7 @@ export class Writer {
     const keys = keysOf(db, store)
     const service = new ChatService({ db, adapter: relay, state, keys, ports, outbox })
     service.currentAvatarId = avatar.id
+    state.eventStore.setActorId(avatar.id)
     await setupOutbox(service)
     return new Writer(service, relay, avatar)
   }
@@ -111,6 +113,14 @@ export class Writer {
       { did, open: (items) => hotKeys.openContent(id, did, items) },
     )
     return { ...metadata, ...content } as ProtocolEvent
+  }
+
+  /** Whether one of the own identities has signed an envelope. */
+  async isSignedBy({ id, did }: AvatarRow, transport: TransportEnvelope): Promise<boolean> {
+    const { envelopes, hotKeys } = this.service.keys
+    const { metadata } = await envelopes.decryptEnvelope(transport, transport.c)
+    const { valid } = await envelopeSigner.verify(metadata, (await hotKeys.publicKey(id))!)
+    return valid && metadata.S === did
   }
 
   /** The kinds and texts of all that has left, in order. */

@@ -3,7 +3,6 @@ import { Writer } from '../../../test/writer'
 import { putHotKey } from '../../keys/sealed-keys'
 import { generateHotKeyPair } from '../../keys/did-crypto'
 import { wrappedKeysOf } from '../../protocol/envelope'
-import { envelopeSigner } from '../../protocol/signatures'
 import { storageFull } from '../../storage/quota'
 
 test('an own message is listed at once and leaves as one envelope, whoever builds it', async () => {
@@ -148,14 +147,11 @@ test('each record is signed by the identity that made it, whoever is on screen w
   const anna = await Writer.named('anna')
   const { service, avatar, relay } = anna
   const chat = await anna.chat('enhanced', { assemblyMissing: 'genesis' })
-  const id = await service.sendMessage('from Anna', chat)
+  await service.sendMessage('from Anna', chat)
   service.currentAvatarId = (await anna.also('work')).id
   await anna.db.chats.update(chat, { assemblyMissing: undefined })
   await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
-  const { metadata } = await service.keys.envelopes.decryptEnvelope(relay.sent[0]!, chat)
-  expect(metadata).toMatchObject({ S: avatar.did, ib: id })
-  const publicKey = (await service.keys.hotKeys.publicKey(avatar.id))!
-  expect(await envelopeSigner.verify(metadata, publicKey)).toMatchObject({ valid: true })
+  expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
 })
 
 test('who may no longer write does not get rid of what waits; a full device is reported', async () => {

@@ -1,0 +1,100 @@
+import { expect, test, vi } from 'vitest'
+import { Writer } from '../../../test/writer'
+import type { FilesPort } from '../ports'
+
+test('an edit or deletion of what has left follows it', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db } = anna
+  const chat = await anna.chat('enhanced')
+  const [first, second] = [
+    await service.sendMessage('1', chat),
+    await service.sendMessage('2', chat),
+  ]
+  await service.editMessage(first, 'one', 'md')
+  await service.deleteMessage(second)
+  expect(await anna.sent()).toEqual(['M 1', 'M 2', 'E one', 'D'])
+  const changes = await db.eventsOfTypes(chat, ['E', 'D'])
+  const targets = changes.map(({ targetMessageId }) => targetMessageId)
+  expect(new Set(targets)).toEqual(new Set([first, second]))
+  await vi.waitFor(async () => {
+    expect(await db.messagesView.get(first)).toMatchObject({
+      content: 'one',
+      format: 'md',
+      editCount: 1,
+    })
+    expect(await db.messagesView.get(second)).toMatchObject({ isDeleted: true })
+  })
+})
+
+test('what is changed while it is being sealed never leaves as it was', async () => {
+  const anna = await Writer.named('anna')
+  const { service } = anna
+  const chat = await anna.chat('basic')
+  const rest = (turns: number) => new Promise((later) => setTimeout(later, turns))
+  for (const turns of [0, 1, 2, 4, 8]) {
+    anna.relay.sent.length = 0
+    const sending = [service.sendMessage('draft', chat), service.sendMessage('oops', chat)]
+    const [draft, oops] = service.state.messageListRegistry.get(chat)!.items.slice(-2)
+    await rest(turns)
+    await Promise.all([service.editMessage(draft!.id, 'final'), service.deleteMessage(oops!.id)])
+    await Promise.all(sending)
+    const sent = await anna.sent()
+    expect(sent.includes('M draft')).toBe(sent.includes('E final'))
+    expect(sent.includes('M final')).toBe(!sent.includes('E final'))
+    expect(sent.includes('M oops')).toBe(sent.includes('D'))
+  }
+})
+
+test('only who may changes a message, and an empty text is no edit', async () => {
+  const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
+  const { service, db } = anna!
+  const chat = await anna!.chat('basic')
+  const own = await service.sendMessage('mine', chat)
+  await db.messagesView.put({
+    ...service.state.messageListRegistry.findMessage(own)!,
+    id: 'theirs',
+    senderAvatarId: boris!.avatar.did,
+  })
+  await expect(service.editMessage(own, '  ')).rejects.toThrow('Пустая правка — это удаление')
+  await expect(service.editMessage('theirs', 'x')).rejects.toThrow('только своё сообщение')
+  await expect(service.deleteMessage('theirs')).rejects.toThrow('Права удалять')
+  await expect(service.deleteMessage('nothing')).rejects.toThrow('Message not found')
+  await anna!.seat(chat, anna!, { isActive: false })
+  service.permissions.clearCache()
+  await expect(service.editMessage(own, 'x')).rejects.toThrow('Места в этом чате нет')
+  expect(await anna!.sent()).toEqual(['M mine'])
+})
+
+test('a forward names where its text was first written, and takes the files along', async () => {
+  const files = {
+    reannounceFile: vi.fn(async (id: string) => `new ${id}`),
+    sendFileDeleted: vi.fn(async () => {}),
+  }
+  const anna = await Writer.named('anna', { ports: { files: files as unknown as FilesPort } })
+  const { service, relay } = anna
+  const chat = await anna.chat('basic')
+  const id = await service.sendMessageWithFiles('look', ['a', 'b'], chat)
+  const original = service.state.messageListRegistry.findMessage(id)!
+  const source = { senderName: 'Anna', sourceChat: { chatId: 'dev:other:1', chatName: 'Other' } }
+  const once = await service.sendForwardedMessage(original, chat, source)
+  const copy = service.state.messageListRegistry.findMessage(once)!
+  await service.sendForwardedMessage(copy, chat, { senderName: 'Boris' })
+
+  const [, first, second] = await Promise.all(relay.sent.map((each) => anna.opened(each)))
+  expect(first).toMatchObject({
+    m: 'look',
+    fr: ['new a', 'new b'],
+    fw: { mid: id, sn: 'Anna', cid: 'dev:other:1', cn: 'Other', ts: +original.createdAt * 1000 },
+  })
+  expect(second).toMatchObject({ fr: ['new new a', 'new new b'], fw: first!.fw })
+
+  await service.deleteMessage(id)
+  expect(files.sendFileDeleted.mock.calls).toEqual([
+    ['a', chat],
+    ['b', chat],
+  ])
+  await expect(service.sendForwardedMessage(original, 'dev:new:1')).rejects.toThrow(
+    'class is unknown',
+  )
+  expect(files.reannounceFile).toHaveBeenCalledTimes(4)
+})
