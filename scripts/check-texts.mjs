@@ -1,0 +1,66 @@
+// All languages hold the same texts, with the same placeholders and their number of plural forms.
+import { readFile } from 'node:fs/promises'
+import { createI18n } from 'vue-i18n'
+
+/** Tables still being written: their faults are told, but stop nobody. */
+const unfinished = ['ru', 'es-AR']
+
+const pluralForms = { en: 2, 'es-AR': 2, ru: 3 }
+const otherForms = {
+  'chat.system.joined_the_chat': { en: 1, 'es-AR': 2, ru: 2 },
+  'network.peers_count': { ru: 2 },
+  'network.servers_count': { ru: 2 },
+  'profile.stickers.count': { ru: 2 },
+}
+
+const english = JSON.parse(await readTable('en'))
+for (const language of Object.keys(pluralForms)) {
+  const written = await readTable(language)
+  const table = JSON.parse(written)
+  const missing = Object.keys(english).filter((key) => !Object.hasOwn(table, key))
+  const faults = Object.keys(table).flatMap((key) => {
+    const fault = faultOf(language, key, table[key])
+    return fault ? [`  ${key}: ${fault}`] : []
+  })
+  if (missing.length) faults.unshift(`  texts missing: ${missing.length}, first ${missing[0]}`)
+  if (written !== inOrder(table)) faults.unshift('  not sorted by key, or a key stands twice')
+  if (!faults.length) continue
+  console.error([`src/locales/${language}.json`, ...faults].join('\n'))
+  if (!unfinished.includes(language)) process.exitCode = 1
+}
+
+function faultOf(language, key, text) {
+  const original = english[key]
+  if (original === undefined) return 'no such text in English'
+  const forms = text.split('|').length
+  const expected =
+    otherForms[key]?.[language] ?? (original.includes('|') ? pluralForms[language] : 1)
+  if (forms !== expected) return `plural forms: ${forms}, not ${expected}`
+  if (shapeOf(text) !== shapeOf(original)) return `is ${shapeOf(text)}, not ${shapeOf(original)}`
+  return syntaxErrorOf(text)
+}
+
+/** What a translation keeps: placeholders, quoted characters, line breaks, emptiness. */
+function shapeOf(text) {
+  const braces = new Set(text.match(/\{[^}]*\}/g))
+  const names = [...braces].toSorted((a, b) => a.localeCompare(b)).join(' ')
+  return `${text && 'text'}(${names})${'\\n'.repeat(text.split('\n').length - 1)}`
+}
+
+function syntaxErrorOf(text) {
+  const messages = { en: { text } }
+  try {
+    createI18n({ legacy: false, locale: 'en', messages, warnHtmlMessage: false }).global.t('text')
+  } catch (error) {
+    return error.message.split('\n')[0]
+  }
+}
+
+/** The one way to write a table, so that several people can change it at once. */
+function inOrder(table) {
+  return `${JSON.stringify(table, Object.keys(table).toSorted(), 2)}\n`
+}
+
+function readTable(language) {
+  return readFile(new URL(`../src/locales/${language}.json`, import.meta.url), 'utf8')
+}

@@ -1,0 +1,110 @@
+import { createI18n, type PluralizationRule } from 'vue-i18n'
+import english from './en.json'
+
+/** Spelled exactly so. Where a tag fits several, the first wins. */
+export const SUPPORTED_LOCALES = ['en', 'ru', 'es-AR'] as const
+export type LocaleCode = (typeof SUPPORTED_LOCALES)[number]
+
+type MessageTable = Record<string, string>
+
+const STORED_CHOICE = 'kiv-locale'
+const storage = openStorage()
+
+const tables: Record<Exclude<LocaleCode, 'en'>, () => Promise<{ default: MessageTable }>> = {
+  ru: () => import('./ru.json'),
+  'es-AR': () => import('./es-AR.json'),
+}
+
+/** One, few and many things; texts with two forms know only one and more. */
+const russianForm: PluralizationRule = (count, forms) => {
+  if (count < 0) return 0 // asked for without a count
+  if (forms < 3) return count === 1 ? 0 : 1
+  const [last, lastTwo] = [count % 10, count % 100]
+  if (last === 1 && lastTwo !== 11) return 0
+  return last >= 2 && last <= 4 && (lastTwo < 10 || lastTwo >= 20) ? 1 : 2
+}
+
+export const pluralizationRules = { ru: russianForm }
+
+const messages: Record<string, MessageTable> = { en: english }
+
+/** Every text of the app. What the current language lacks is shown in English. */
+export const i18n = createI18n({
+  legacy: false,
+  locale: detectLocale(),
+  fallbackLocale: 'en',
+  messages,
+  pluralRules: pluralizationRules,
+  missingWarn: false,
+  fallbackWarn: false,
+  warnHtmlMessage: false,
+})
+
+/** For code outside screens. */
+export const translate = (key: string): string => i18n.global.t(key)
+
+export const currentLocale = (): LocaleCode => i18n.global.locale.value as LocaleCode
+
+/** The supported language that a tag such as "es-MX" asks for. */
+export function matchLocale(tag: string | null | undefined): LocaleCode | undefined {
+  if (!tag) return undefined
+  const wanted = tag.toLowerCase()
+  return (
+    SUPPORTED_LOCALES.find((code) => code.toLowerCase() === wanted) ??
+    SUPPORTED_LOCALES.find((code) => primaryPart(code) === primaryPart(wanted))
+  )
+}
+
+/** The language shown last on this device. */
+export function storedLocale(): LocaleCode | undefined {
+  return matchLocale(storage?.getItem(STORED_CHOICE))
+}
+
+export function detectLocale(): LocaleCode {
+  return storedLocale() ?? matchLocale(globalThis.navigator?.language) ?? 'en'
+}
+
+let askedLast: LocaleCode | undefined
+
+/** Shows the app in a language. A table that arrives after another was asked for is only kept. */
+export async function loadLocale(code: string): Promise<void> {
+  if (!isSupported(code)) return
+  askedLast = code
+  if (code !== 'en' && !i18n.global.availableLocales.includes(code)) {
+    const table = await tables[code]()
+    i18n.global.setLocaleMessage(code, table.default)
+  }
+  if (code === askedLast) show(code)
+}
+
+function show(code: LocaleCode): void {
+  i18n.global.locale.value = code
+  if (globalThis.document) document.documentElement.lang = code
+  try {
+    storage?.setItem(STORED_CHOICE, code)
+  } catch (error) {
+    console.warn('[Locales] The language is not remembered on this device:', error)
+  }
+}
+
+function isSupported(code: string): code is LocaleCode {
+  return SUPPORTED_LOCALES.some((supported) => supported === code)
+}
+
+function primaryPart(tag: string): string | undefined {
+  return tag.toLowerCase().split('-')[0]
+}
+
+/** Browsers that refuse storage throw at the first touch. */
+function openStorage(): Storage | undefined {
+  try {
+    return globalThis.localStorage
+  } catch {
+    return undefined
+  }
+}
+
+if (currentLocale() !== 'en')
+  loadLocale(currentLocale()).catch((error: unknown) =>
+    console.warn('[Locales] Texts stay English, their table did not load:', error),
+  )
