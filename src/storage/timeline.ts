@@ -23,6 +23,8 @@ import type { ChatTables } from './tables'
 
 export interface TimelineEntry {
   message: MessageView
+  /** The event's log row, to be written as applied. */
+  logged?: RawEventRow
   /** The envelope's text; given when the event is to be logged as well. */
   envelope?: string
   /** The envelope's time in microseconds. */
@@ -240,7 +242,8 @@ export function messageToView(message: MessageView): MessageView {
   }
 }
 
-function logRowOf({ message, envelope, timestamp }: TimelineEntry): RawEventRow[] {
+function logRowOf({ message, logged, envelope, timestamp }: TimelineEntry): RawEventRow[] {
+  if (logged) return [{ ...logged, materialized: true }]
   if (!envelope) return []
   const { id, chatId, type, createdAt, targetMessageId } = message
   const place = LOG_PLACES.get(type)

@@ -1,12 +1,117 @@
-import type { EphemeralNotice } from '../../protocol/messages'
+import { buildPresenceAnswerEnvelope } from '../../protocol/builders'
+import { isChatDirect } from '../../protocol/codes'
+import { isFilledText, withoutGaps } from '../../protocol/encoding'
 import type { ProtocolEvent } from '../../protocol/types'
+import { personIsLooking } from '../../shell/platform/attention'
+import { clientPlatform } from '../../shell/platform/client'
+import { APP_VERSION } from '../../storage/journal/version'
+import { settingOrDefault } from '../../storage/settings/defaults'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import type { CallsPort, FilesPort } from '../ports'
+import { sendEphemeralEnvelope } from '../send/sealing'
+import { identityIn } from './opener'
+
+type Handler = (context: ChatContext, event: ProtocolEvent, chatId: string) => unknown
 
 /** Hands a live signal to the service that it is for. */
-export const handleEphemeralEvent: (
+export async function handleEphemeralEvent(
   context: ChatContext,
-  record: EphemeralNotice,
-  chatId: string,
   event: ProtocolEvent,
-) => Promise<void> = notBuilt
+  chatId: string,
+): Promise<void> {
+  const handle = HANDLERS.get(event.T)
+  if (handle) await handle(context, event, chatId)
+  else console.warn('[ChatService] Unknown ephemeral event type:', event.T)
+}
+
+const toSync: Handler = ({ ports }, event, chatId) => ports.sync.handleSyncEnvelope(chatId, event)
+
+type FileHandler = Extract<keyof FilesPort, `handleBlob${string}`>
+type CallHandler = Exclude<keyof CallsPort, 'handleOffer' | 'handleExit' | 'handleEnd'>
+
+const toFiles =
+  (handler: FileHandler): Handler =>
+  ({ ports }, event, chatId) =>
+    ports.files?.[handler](event, chatId)
+
+/** What follows a finished download must not keep other frames waiting. */
+const toFilesLater =
+  (handler: FileHandler): Handler =>
+  ({ ports }, event, chatId) => {
+    ports.files?.[handler](event, chatId).catch((error: unknown) => {
+      console.error(`[ChatService] File frame ${event.T} failed:`, error)
+    })
+  }
+
+const toCalls =
+  (handler: CallHandler, ...needed: string[]): Handler =>
+  ({ ports }, event, chatId) =>
+    needed.every((field) => event[field]) ? ports.calls?.[handler](chatId, event) : undefined
+
+const HANDLERS: ReadonlyMap<string, Handler> = new Map([
+  ['CSA', toSync],
+  ['CRQ', toSync],
+  ['CRS', toSync],
+  ['BRQ', toFiles('handleBlobRequest')],
+  ['BRS', toFiles('handleBlobResponse')],
+  ['BRN', toFiles('handleBlobNotHeld')],
+  ['BRA', toFiles('handleBlobAck')],
+  ['BRC', toFilesLater('handleBlobComplete')],
+  ['BSC', toFilesLater('handleBlobSendClaim')],
+  ['TY', showActivity],
+  ['CJ', toCalls('handleJoin', 'cid')],
+  ['CQ', toCalls('handleQuery')],
+  ['CL', toCalls('handleLeave', 'cid')],
+  ['CD', toCalls('handleDecline', 'cid')],
+  ['CS', toCalls('handleSignal', 'cid', 'pd')],
+  ['PR', answerPresenceQuery],
+])
+
+function showActivity(
+  { state, ports, currentAvatarId }: ChatContext,
+  { S: sender, act, on }: ProtocolEvent,
+  chatId: string,
+): void {
+  if (!isFilledText(act)) return
+  const name =
+    ports.screens.nickname(currentAvatarId, sender) ||
+    state.membershipCache.resolveName(chatId, sender) ||
+    sender.slice(-8)
+  state.activityService.handleIncoming(chatId, sender, name, act, on !== false)
+}
+
+// ── Who is there? ──
+
+/** Tells the other person of a direct chat, and the own devices, that somebody is here. */
+async function answerPresenceQuery(
+  context: ChatContext,
+  { S: asker, pq, pa }: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  if (!isFilledText(pq) || pa) return
+  const { db, state } = context
+  const [me, device, roster] = await Promise.all([
+    db.chats.get(chatId).then((chat) => identityIn(context, chat)),
+    db.localUsers.toCollection().first(),
+    state.membershipCache.ensureLoaded(chatId, db),
+  ])
+  if (!me || !device || !roster.isActive(asker)) return
+  if (!(await mayTell(context, chatId, me))) return
+  const platform = clientPlatform()
+  const client = withoutGaps({ kind: 'web', version: APP_VERSION, platform })
+  const answer = buildPresenceAnswerEnvelope(me.did, pq, device.deviceId, personIsLooking(), client)
+  await sendEphemeralEnvelope(context, answer, chatId)
+}
+
+async function mayTell(
+  { membership, ports }: ChatContext,
+  chatId: string,
+  me: { id: string; did: string },
+): Promise<boolean> {
+  const settings = ports.identity.settings()
+  const facts = await membership.getGenesisFacts(chatId)
+  const isDirect = facts?.classKnown && isChatDirect(facts.chatForm)
+  if (isDirect && settingOrDefault(settings, 'presenceMode') !== 'hidden') return true
+  const { account } = ports
+  return account.syncEnabled() && (await account.storageChat(me)) === chatId
+}

@@ -1,32 +1,207 @@
 import type { MessageView } from '../../protocol/types'
+import { OWN_MESSAGE_TYPES } from '../../storage/changes'
+import { orderKeyOf } from '../../storage/order'
+import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
+import { ensureChatAssembled } from '../membership/assembly'
 import type { MembershipVerdict } from '../membership/context'
-import { notBuilt } from '../not-built'
+import { MembershipProcessor } from '../membership/processor'
+import { emitMembershipChanged } from '../membership/signal'
+import { showNotificationForMessage } from '../signals/notices'
+import { markApplied, writingReceived } from './log'
 import type { Arrival } from './outcomes'
 
-export const handleIncomingMessage: (
+/**
+ * What became of a logged event. Those that are applied or refused are marked as done, the others
+ * stay. "unserved": nobody here takes such events yet.
+ */
+export type Outcome = 'applied' | 'refused' | 'waiting' | 'unserved'
+
+export const { isMembershipMessage } = MembershipProcessor
+
+/** Applies what an event says as a message. The mark in the log is written in the same step. */
+export function applyMessage(
   context: ChatContext,
   message: MessageView,
-  arrival?: Arrival,
-) => Promise<'applied' | 'waiting' | 'rejected'> = notBuilt
+  row: RawEventRow,
+  arrival: Arrival,
+): Promise<Outcome> {
+  if (isMembershipMessage(message)) return applyMembership(context, message, row, arrival)
+  return isChange(message)
+    ? applyChange(context, message, row)
+    : applyNews(context, message, row, arrival)
+}
 
-export const afterLiveMembership: (
+/** Marks an event as done unless more of its chat may make it acceptable. */
+export async function settle(
   context: ChatContext,
-  chatId: string,
   eventId: string,
-  verdict: MembershipVerdict,
-) => void = notBuilt
+  { accepted, retryable }: MembershipVerdict,
+): Promise<Outcome> {
+  if (!accepted && retryable) return 'waiting'
+  await markApplied(context, eventId)
+  return accepted ? 'applied' : 'refused'
+}
+
+// ── What people write ──
+
+const isChange = ({ type }: MessageView): boolean =>
+  type === 'message_edit' || type === 'message_delete'
+
+async function applyNews(
+  context: ChatContext,
+  message: MessageView,
+  row: RawEventRow,
+  arrival: Arrival,
+): Promise<Outcome> {
+  await save(context, message, row)
+  const shown = await showStored(context, message)
+  if (shown && !shown.isDeleted && arrival === 'live') await tellPerson(context, shown)
+  return 'applied'
+}
+
+/** The database judges an edit or deletion, and keeps one whose message is not here yet. */
+async function applyChange(
+  context: ChatContext,
+  message: MessageView,
+  row: RawEventRow,
+): Promise<Outcome> {
+  await save(context, message, row)
+  const { chatId, targetMessageId: id = '' } = message
+  const list = context.state.messageListRegistry.get(chatId)
+  if (!list?.has(id)) return 'applied'
+  const stored = await context.db.messagesView.get(id)
+  if (!stored) return 'applied'
+  const { content, format, undecrypted, isEdited, editCount, lastEditedAt } = stored
+  const { isDeleted, deletedAt, deletedBy } = stored
+  const edit = { content, format, undecrypted, isEdited, editCount, lastEditedAt }
+  list.update(id, { ...edit, isDeleted, deletedAt, deletedBy })
+  return 'applied'
+}
+
+const save = ({ db }: ChatContext, message: MessageView, logged: RawEventRow): Promise<void> =>
+  writingReceived(() => db.saveMessage(message, { logged }))
+
+/** The stored row may say more than the message: an edit can have come before it. */
+async function showStored(
+  context: ChatContext,
+  { id, chatId }: MessageView,
+): Promise<MessageView | undefined> {
+  const row = await context.db.messagesView.get(id)
+  if (row?.chatId !== chatId) return undefined
+  insertMaterializedToCache(context, row)
+  return row
+}
+
+export function insertMaterializedToCache({ state }: ChatContext, row: MessageView): void {
+  state.messageListRegistry.insertMessage({ isEdited: false, isDeleted: false, ...row })
+}
+
+/** Whoever sees the message come in has read it; others may be told of it. */
+async function tellPerson(context: ChatContext, message: MessageView): Promise<void> {
+  const { renderedChats, chatViewLanes, readCursors } = context.state
+  const { id, chatId, senderAvatarId: sender, type, createdAt, clockOffset } = message
+  if (renderedChats.isRendered(chatId) && chatViewLanes.isLiveViewing(chatId)) {
+    if (OWN_MESSAGE_TYPES.has(type))
+      await readCursors.advanceCursor(chatId, orderKeyOf(message), id)
+    return
+  }
+  if (await readCursors.handleNewMessage(chatId, createdAt, id, sender, type, clockOffset))
+    showNotificationForMessage(context, message, 'live').catch(() => {})
+}
 
 /** Whether the message is here already, as an own one is that comes back. */
-export const reconcileKnownMessage: (
+export async function reconcileKnownMessage(
+  context: ChatContext,
+  { id, chatId }: MessageView,
+): Promise<boolean> {
+  const { db, state, quarantine } = context
+  const listed = state.messageListRegistry.get(chatId)?.get(id)
+  const known = listed ?? (await db.messagesView.get(id))
+  // A message of another chat must not count as sent because somebody used its id here.
+  if (known?.chatId !== chatId) return false
+  if (!listed) insertMaterializedToCache(context, known)
+  if (known.status === 'pending') state.eventStore.emit('MESSAGE_SENT', chatId, { messageId: id })
+  if (quarantine.has(id)) await quarantine.release(id)
+  return true
+}
+
+// ── Who belongs to the chat, and what it is called ──
+
+async function applyMembership(
   context: ChatContext,
   message: MessageView,
-) => Promise<boolean> = notBuilt
+  row: RawEventRow,
+  arrival: Arrival,
+): Promise<Outcome> {
+  const { id, chatId, type, senderAvatarId: sender } = message
+  const verdict = await context.membership.processMessage(message)
+  if (!verdict.accepted) {
+    noteRefusal(message, verdict, arrival)
+    return settle(context, id, verdict)
+  }
+  if (type === 'avatar_introduction')
+    context.verifier.invalidateDid(chatId, message.technicalData?.avatarDid || sender)
+  if (!(await hasLine(context, message, arrival))) return settle(context, id, verdict)
+  await save(context, message, row)
+  context.state.membershipPeriods.invalidate(chatId)
+  await showStored(context, message)
+  return 'applied'
+}
 
-export const insertMaterializedToCache: (context: ChatContext, row: MessageView) => void = notBuilt
+/** Members introduce themselves anew when their name or key changes: that is no other join. */
+async function hasLine(
+  { db, state }: ChatContext,
+  { type, chatId, ts, senderAvatarId: sender, technicalData = {} }: MessageView,
+  arrival: Arrival,
+): Promise<boolean> {
+  const { chatName, chatAvatar, chatPictureFile, avatarDid } = technicalData
+  if (type === 'chat_metadata')
+    return Boolean(chatName || chatAvatar !== undefined || chatPictureFile)
+  if (type !== 'avatar_introduction' || arrival !== 'live') return true
+  const periods = await state.membershipPeriods.getPeriods(chatId, db)
+  const did = avatarDid || sender
+  return !periods.some((each) => each.did === did && each.to === undefined && each.from <= ts)
+}
 
-export const hasJoinMessage: (
-  context: ChatContext,
-  chatId: string,
-  did: string,
-) => Promise<boolean> = notBuilt
+function noteRefusal(
+  { id, type }: MessageView,
+  { reason, retryable }: MembershipVerdict,
+  arrival: Arrival,
+): void {
+  if (type === 'chat_metadata')
+    console.warn(`[ChatService] CM ${id} not applied: ${reason}${retryable ? ' (ждёт)' : ''}`)
+  else if (retryable)
+    console.log(
+      `[ChatService] Членское событие ${id} ждёт (${reason}) — останется в журнале нетерминальным`,
+    )
+  else {
+    const what = arrival === 'live' ? 'realtime event dropped' : 'event not materialized'
+    console.warn(`[ChatService] Membership rejected (${reason}) — ${what}: ${id}`)
+  }
+}
+
+/** Lets all follow a change of a chat's members, once for however many events made it. */
+export async function followMembership(context: ChatContext, chatId: string): Promise<void> {
+  const { locks, ports, seatWaits } = context
+  ports.sync.notifyMembershipChanged(chatId)
+  emitMembershipChanged(chatId)
+  await locks.afterChatUnlock(chatId, async () => {
+    const part = await context
+      .evaluateParticipation(chatId)
+      .catch(failure(`[ChatService] Шаг участия не удался для ${chatId}:`))
+    if (part === 'gone') return
+    // It may wait for the network, so nobody waits for it.
+    ensureChatAssembled(context, chatId).catch(
+      failure(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
+    )
+    await seatWaits
+      .wake(chatId)
+      .catch(failure(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
+  })
+}
+
+const failure =
+  (words: string) =>
+  (error: unknown): void =>
+    console.error(words, error)

@@ -1,5 +1,9 @@
 import type { AvatarRow } from '../../keys/ports'
-import type { ContentRecipient, DecryptedEnvelope } from '../../keys/envelope-encryption'
+import type {
+  ContentRecipient,
+  DecryptedEnvelope,
+  SenderBlockPredicate,
+} from '../../keys/envelope-encryption'
 import { computeBlindKid } from '../../protocol/boxes'
 import { isBlockedContentType, isJoinEnvelope } from '../../protocol/codes'
 import { isRecord } from '../../protocol/encoding'
@@ -56,6 +60,7 @@ export async function openSealed(
   context: ChatContext,
   chatId: string,
   transports: readonly TransportEnvelope[],
+  isBlocked: SenderBlockPredicate = (event) => isFromBlocked(context, event),
 ): Promise<SealedEnvelope[]> {
   const unread = new Set<string>()
   const open = (batch: readonly TransportEnvelope[], reader?: Identity) =>
@@ -63,7 +68,7 @@ export async function openSealed(
       batch,
       chatId,
       reader && recipientOf(context, reader, unread),
-      (event) => isFromBlocked(context, event),
+      isBlocked,
     )
 
   const reader = await identityIn(context, await context.db.chats.get(chatId))

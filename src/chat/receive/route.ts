@@ -1,7 +1,11 @@
-import { isLoggedType, isReadPositionEnvelope, isStateType } from '../../protocol/codes'
+import {
+  isEphemeralType,
+  isLoggedType,
+  isReadPositionEnvelope,
+  isStateType,
+} from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
 import { type EventContent, mergeEnvelope } from '../../protocol/envelope'
-import { ProtocolV3Adapter } from '../../protocol/messages'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import { applyLiveLogged } from './apply'
@@ -71,10 +75,9 @@ export async function routeUnlogged(
   const event = mergeEnvelope(withBytes(metadata, transport), content)
   if (isStateType(type)) return context.ports.collections?.receiveValue(chatId, transport, event)
 
-  const notice = ProtocolV3Adapter.envelopeToEphemeral(metadata, transport)
-  if (!notice)
+  if (!isEphemeralType(type))
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
-  if (arrival === 'live') return handleEphemeralEvent(context, notice, chatId, event)
+  if (arrival === 'live') return handleEphemeralEvent(context, event, chatId)
   console.log(
     `[ChatService] Эфемерное ${type} приехало ${ROADS[arrival]} — не действует: живость доказывает дорога приезда`,
   )

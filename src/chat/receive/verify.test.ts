@@ -186,7 +186,7 @@ describe('signals', () => {
     const answer = { T: 'BRS', S: boris.did, rid: 'file', bh: 'hash' }
     const chunk = { ...(await boris.write(chatId, 3, answer)), b: 'bytes' }
     const event = expect.objectContaining({ bchunks: [{ h: 'hash', d: 'bytes' }] })
-    const handled = [context, expect.anything(), chatId, event]
+    const handled = [context, event, chatId]
 
     expect(await take(chunk)).toBe('held-unknown-sender')
     expect(neighbours.handleEphemeralEvent).not.toHaveBeenCalled()

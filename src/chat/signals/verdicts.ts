@@ -1,21 +1,53 @@
 import type { ChatContext } from '../context'
-import type { ChatFeature, ChatPromises, PromiseVerdict } from '../membership/promises'
-import { notBuilt } from '../not-built'
+import {
+  type ChatFeature,
+  type ChatPromises,
+  promiseDecision,
+  type PromiseVerdict,
+} from '../membership/promises'
 
-export const chatPromises: (context: ChatContext, chatId: string) => Promise<ChatPromises> =
-  notBuilt
+/** What the chat promised for good. The chat's row keeps it once it is known. */
+export async function chatPromises(
+  { db, membership }: ChatContext,
+  chatId: string,
+): Promise<ChatPromises> {
+  const kept = (await db.chats.get(chatId))?.promises
+  if (kept)
+    return {
+      known: true,
+      readReceipts: kept.readReceipts !== false,
+      reactions: kept.reactions !== false,
+    }
 
-export const chatSignalVerdict: (
+  const facts = await membership.getGenesisFacts(chatId)
+  if (!facts) return { known: false, reason: 'genesis-unknown' }
+  const { promises } = facts
+  if (promises.known) {
+    const { readReceipts, reactions } = promises
+    await db.chats.update(chatId, { promises: { readReceipts, reactions } })
+  }
+  return promises
+}
+
+export const chatSignalVerdict = async (
   context: ChatContext,
   chatId: string,
   feature: ChatFeature,
-) => Promise<PromiseVerdict> = notBuilt
+): Promise<PromiseVerdict> => promiseDecision(await chatPromises(context, chatId), feature)
 
-/** Null when the signal is allowed. */
-export const refusedSignal: (
+/** Null when the signal is allowed. A batch of signals keeps its verdicts. */
+export async function refusedSignal(
   context: ChatContext,
   chatId: string,
   feature: ChatFeature,
   eventId: string,
-  verdicts?: Map<ChatFeature, PromiseVerdict>,
-) => Promise<'deny' | 'wait' | null> = notBuilt
+  verdicts = new Map<ChatFeature, PromiseVerdict>(),
+): Promise<'deny' | 'wait' | null> {
+  const verdict = verdicts.get(feature) ?? (await chatSignalVerdict(context, chatId, feature))
+  verdicts.set(feature, verdict)
+  if (verdict === 'deny')
+    console.log(
+      `[ChatService] ${feature} отвергнут: чат ${chatId.slice(-12)} их не ведёт по обещанию genesis (${eventId})`,
+    )
+  return verdict === 'allow' ? null : verdict
+}
