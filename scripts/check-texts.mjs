@@ -7,7 +7,7 @@ const unfinished = ['ru', 'es-AR']
 
 const pluralForms = { en: 2, 'es-AR': 2, ru: 3 }
 const otherForms = {
-  'chat.system.joined_the_chat': { en: 1, 'es-AR': 2, ru: 2 },
+  'chat.system.joined_the_chat': { 'es-AR': 2, ru: 2 },
   'network.peers_count': { ru: 2 },
   'network.servers_count': { ru: 2 },
   'profile.stickers.count': { ru: 2 },
