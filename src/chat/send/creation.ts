@@ -18,9 +18,9 @@ import type { ChatRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
 import { ACCEPTED } from '../membership/context'
 import { applyOwnMembershipEvent } from '../membership/gate'
-import { logOwnRawEvent } from '../receive/log'
+import { logOwnRawEvent, rawEventOf } from '../receive/log'
 import { applyOwnLogged, keepLine } from './own'
-import { ownRawEvent, sealEvent } from './sealing'
+import { sealEvent } from './sealing'
 
 export interface ChatCreation {
   chatName: string
@@ -176,7 +176,7 @@ async function logFirst(
   event: ProtocolEvent,
   transport: TransportEnvelope,
 ): Promise<OwnLogged> {
-  const rawEvent = ownRawEvent(transport, event)
+  const rawEvent = rawEventOf(transport, event)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport }
 }
@@ -217,16 +217,23 @@ async function seatCreator(
   }
 }
 
-/** Lets the account's other devices and its keepers know of the chat. None of it can fail the founding. */
+/** Lets the account's other devices and its keepers know of the chat. */
 function tellOthers(context: ChatContext, avatarId: string, chatId: string): void {
   const { account, keepers } = context.ports
   account.saveVaultSoon(avatarId)
-  context.announceChatMembership(chatId).catch((error: unknown) => {
-    console.warn(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, error)
-  })
-  keepers.inviteIntoNewChat(chatId).catch((error: unknown) => {
-    console.warn('[ChatService] auto-invite buddy failed:', error)
-  })
+  void attempt(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, () =>
+    context.announceChatMembership(chatId),
+  )
+  void attempt('[ChatService] auto-invite buddy failed:', () => keepers.inviteIntoNewChat(chatId))
+}
+
+/** None of it can fail the founding. */
+async function attempt(complaint: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    console.warn(complaint, error)
+  }
 }
 
 /** Makes a chat that is opened without a relay known by a row; online, an invite must bring it. */

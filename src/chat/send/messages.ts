@@ -13,12 +13,13 @@ import { clearStorageFull, noteStorageFull } from '../../storage/quota'
 import { clockOffsets } from '../../storage/relay-clock'
 import type { ChatRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
+import { rawEventOf } from '../receive/log'
 import { didOf, senderOf, signerOf } from './identity'
 import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './mode'
 import { queueEnvelope } from './own'
 import { sendOrWaitForChat } from './parked'
 import { directPeerWithoutWrapKey, enhancedRecipients } from './recipients'
-import { isWrapped, ownRawEvent, sealEvent } from './sealing'
+import { isWrapped, sealEvent } from './sealing'
 
 // ── Writing ──
 
@@ -221,7 +222,7 @@ async function logBuilt(
   const { db, state, ports } = context
   // The outbox writes the message itself, so nothing is left to apply.
   const isSaid = isMessageEnvelope(event)
-  const rawEvent = { ...ownRawEvent(transport, event), materialized: isSaid }
+  const rawEvent = { ...rawEventOf(transport, event), materialized: isSaid }
   const own = await db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
     // Whoever changes the message after this look finds it logged.
     const present = isSaid ? state.localOps.getUnsent(message.id) : message

@@ -1,10 +1,10 @@
 import type { AvatarRow } from '../../keys/ports'
 import { HotKeyPendingError } from '../../keys/hot-key-pending'
-import { classifyStream, isContentBearingType, isMessageEnvelope } from '../../protocol/codes'
-import { isFilledText, opaqueId } from '../../protocol/encoding'
+import { isContentBearingType } from '../../protocol/codes'
+import { opaqueId } from '../../protocol/encoding'
 import { type EnvelopeBinding, type PackedEvent, packSignedPayload } from '../../protocol/envelope'
 import { ProtocolV3Adapter } from '../../protocol/messages'
-import { computeChunkId, microsToDate, nowMicroseconds } from '../../protocol/time'
+import { nowMicroseconds } from '../../protocol/time'
 import type {
   EncryptionMode,
   FrameClass,
@@ -12,9 +12,8 @@ import type {
   TransportEnvelope,
 } from '../../protocol/types'
 import { clockOffsets } from '../../storage/relay-clock'
-import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
-import { logOwnRawEvent } from '../receive/log'
+import { logOwnRawEvent, rawEventOf } from '../receive/log'
 import { signerOf } from './identity'
 import { getChatEncryptionMode } from './mode'
 import { enhancedRecipients } from './recipients'
@@ -71,27 +70,6 @@ export async function sealOpen(
   )
 }
 
-/** The log's row of an own event, not applied yet. */
-export function ownRawEvent(transport: TransportEnvelope, event: ProtocolEvent): RawEventRow {
-  const { id, c: chatId, ts: timestamp } = transport
-  const streamType = classifyStream(event.T)
-  const wallClockTime = microsToDate(timestamp)
-  // A message names there what it answers.
-  const target = isMessageEnvelope(event) ? undefined : event.t
-  return {
-    id,
-    chatId,
-    streamType,
-    envelopeType: event.T,
-    ...(isFilledText(target) && { targetMessageId: target }),
-    timestamp,
-    wallClockTime,
-    envelope: JSON.stringify(transport),
-    chunkId: computeChunkId(chatId, streamType, wallClockTime),
-    materialized: false,
-  }
-}
-
 // ── What other services send ──
 
 /** Seals an own event for its chat. `ts` is microseconds. */
@@ -117,7 +95,7 @@ export async function buildOwnEnvelope(
   id: string,
 ): Promise<OwnLogged> {
   const transport = await sealOwnTransport(context, event, chatId, id, nowMicroseconds())
-  const rawEvent = ownRawEvent(transport, event)
+  const rawEvent = rawEventOf(transport, event)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport }
 }
