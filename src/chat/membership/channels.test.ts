@@ -15,11 +15,9 @@ let context: ChatContext
 
 beforeEach(async () => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
-  ;[anna, boris, clara] = (await Promise.all(['Anna', 'Boris', 'Clara'].map(Author.named))) as [
-    Author,
-    Author,
-    Author,
-  ]
+  ;[anna, boris, clara] = (await Promise.all(
+    ['Anna', 'Boris', 'Clara'].map((name) => Author.named(name)),
+  )) as [Author, Author, Author]
   device = new ChatDevice()
   const { db, processor: membership } = device
   const [permissions, verifier] = [permissionCheckerFor(db), getSignatureVerifier(db)]

@@ -14,14 +14,14 @@ let clara: Author
 let device: ChatDevice
 let chatId: string
 let context: ChatContext
+const wake = vi.fn(async () => {})
+const evaluateParticipation = vi.fn(async () => 'member')
 
 beforeEach(async () => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
-  ;[anna, boris, clara] = (await Promise.all(['Anna', 'Boris', 'Clara'].map(Author.named))) as [
-    Author,
-    Author,
-    Author,
-  ]
+  ;[anna, boris, clara] = (await Promise.all(
+    ['Anna', 'Boris', 'Clara'].map((name) => Author.named(name)),
+  )) as [Author, Author, Author]
   device = new ChatDevice()
   const { db, state, processor: membership } = device
   context = {
@@ -30,8 +30,8 @@ beforeEach(async () => {
     membership,
     locks: new ChatLocks(),
     keys: { chatKeys: device.chatKeys },
-    seatWaits: { wake: vi.fn(async () => {}) },
-    evaluateParticipation: vi.fn(async () => 'member'),
+    seatWaits: { wake },
+    evaluateParticipation,
   } as unknown as ChatContext
 })
 
@@ -127,11 +127,11 @@ it('tells the chat of an own change once it is written', async () => {
   await locks.withLiveChatLock(chatId, async () => {
     expect(await applyOwnMembershipEvent(context, line)).toEqual({ accepted: true })
     expect(line.technicalData).toMatchObject({ bound: true })
-    expect(context.seatWaits.wake).not.toHaveBeenCalled()
+    expect(wake).not.toHaveBeenCalled()
     await device.db.saveMessage(line)
   })
-  expect(context.seatWaits.wake).toHaveBeenCalledWith(chatId)
-  expect(context.evaluateParticipation).toHaveBeenCalledWith(chatId)
+  expect(wake).toHaveBeenCalledWith(chatId)
+  expect(evaluateParticipation).toHaveBeenCalledWith(chatId)
   expect(state.membershipCache.get(chatId)?.isActive(boris.did)).toBe(true)
   expect(await state.membershipPeriods.getPeriods(chatId, device.db)).toHaveLength(2)
 
@@ -140,7 +140,7 @@ it('tells the chat of an own change once it is written', async () => {
     accepted: false,
     reason: 'no_invite_token',
   })
-  expect(context.evaluateParticipation).toHaveBeenCalledTimes(1)
+  expect(evaluateParticipation).toHaveBeenCalledTimes(1)
 })
 
 it('counts the joins whose keys nothing proves', async () => {

@@ -1,6 +1,10 @@
+import { isChatChannel } from '../../protocol/codes'
+import { withoutGaps } from '../../protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '../../protocol/roles'
 import type { InviteMode } from '../../protocol/types'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { senderOf } from './identity'
+import { ownAct, publishMembership } from './membership'
 
 export interface Invitee {
   inviteeDid: string
@@ -9,24 +13,102 @@ export interface Invitee {
   role?: string
 }
 
-export const announceInvitee: (
+/** Gives somebody a seat before they join. */
+export async function announceInvitee(
   context: ChatContext,
   chatId: string,
-  invitee: Invitee,
-) => Promise<void> = notBuilt
+  { inviteeDid, inviteeName, inviteeHotPublicKey, role }: Invitee,
+): Promise<void> {
+  const inviterDid = await ownDid(context)
+  const right = await context.permissions.canInvite(chatId, inviterDid)
+  if (!right.allowed) throw new Error(`Cannot invite: ${right.reason}`)
+
+  const isChannel = isChatChannel((await context.db.chats.get(chatId))?.type)
+  const invite = ownAct(context, chatId, inviterDid, {
+    type: 'invite',
+    content: `invited ${inviteeName || inviteeDid}`,
+    technicalData: {
+      type: 'invite',
+      chatId,
+      avatarDid: inviteeDid,
+      inviterDid,
+      ...withoutGaps({
+        avatarName: inviteeName,
+        hotPublicKey: inviteeHotPublicKey ?? (await knownHotKey(context, inviteeDid)),
+        // A member may seat others, but not name a role that is not below their own.
+        role: role === DEFAULT_MEMBER_ROLE && !isChannel ? undefined : role,
+      }),
+    },
+  })
+  const { accepted, reason } = await publishMembership(context, invite)
+  if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
+}
+
+async function ownDid(context: ChatContext): Promise<string> {
+  const did = (await senderOf(context))?.did
+  if (!did) throw new Error('No DID for current avatar')
+  return did
+}
+
+/** The one that the person last joined some chat with. */
+async function knownHotKey({ db }: ChatContext, did: string): Promise<string | undefined> {
+  const seats = await db.chatIntroductions
+    .where({ avatarDid: did })
+    .filter(({ isActive, hotPublicKey }) => isActive && Boolean(hotPublicKey))
+    .sortBy('introducedAt')
+  return seats.at(-1)?.hotPublicKey
+}
 
 export type OwnInvitation =
   | { ok: true; inviteToken?: string; inviterDid?: string }
   | { ok: false; reason: string }
 
-export const inviteOwnAvatar: (
+/** Lets another own identity into a chat, if the present one may invite. */
+export async function inviteOwnAvatar(
   context: ChatContext,
   chatId: string,
   avatarId: string,
-) => Promise<OwnInvitation> = notBuilt
+): Promise<OwnInvitation> {
+  const { db, keys, permissions } = context
+  const [invitee, inviter, chat] = await Promise.all([
+    db.avatars.get(avatarId),
+    senderOf(context),
+    db.chats.get(chatId),
+  ])
+  if (!invitee?.did) return { ok: false, reason: 'invitee_without_did' }
+  if (chat?.encryptionMode === 'none') return { ok: true }
+  if (await permissions.getActiveIntroduction(chatId, invitee.did)) return { ok: true }
+  if (!inviter?.did) return { ok: false, reason: 'no_current_did' }
+  if (inviter.did === invitee.did) return { ok: true }
+  const right = await permissions.canInvite(chatId, inviter.did)
+  if (!right.allowed) return { ok: false, reason: right.reason || 'no_invite_permission' }
 
-export const setChatInviteMode: (
+  const inviteeHotPublicKey = await keys.hotKeys.publicKey(avatarId)
+  await announceInvitee(context, chatId, {
+    inviteeDid: invitee.did,
+    inviteeName: invitee.name,
+    ...(inviteeHotPublicKey && { inviteeHotPublicKey }),
+    role: DEFAULT_MEMBER_ROLE,
+  })
+  const inviteToken = await keys.hotKeys.signInviteToken(inviter.id, chatId, inviter.did)
+  return { ok: true, inviteToken, inviterDid: inviter.did }
+}
+
+/** Says whether a token alone lets people in, or they need a seat before. */
+export async function setChatInviteMode(
   context: ChatContext,
   chatId: string,
-  mode: InviteMode,
-) => Promise<void> = notBuilt
+  inviteMode: InviteMode,
+): Promise<void> {
+  const chat = await context.db.chats.get(chatId)
+  if (!chat) throw new Error(`Chat not found: ${chatId}`)
+  if (chat.encryptionMode !== 'basic') throw new Error('Invite mode is fixed for this chat class')
+
+  const change = ownAct(context, chatId, await ownDid(context), {
+    type: 'access_change',
+    content: '',
+    technicalData: { type: 'access_change', chatId, inviteMode },
+  })
+  const { accepted, reason } = await publishMembership(context, change)
+  if (!accepted) throw new Error(`Invite mode change rejected: ${reason}`)
+}
