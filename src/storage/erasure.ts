@@ -44,6 +44,11 @@ export const reviveChat = (
       unreadCount: 0,
       lastActivity: new Date(),
     })
+    await takeOutOfTrash(db, chatId)
+  })
+
+export const takeOutOfTrash = (db: ChatTables, chatId: string): Promise<void> =>
+  db.transaction('rw', db.chatFolders, async () => {
     const trash = await db.chatFolders.get('system-trash')
     if (!trash?.includedChatIds?.includes(chatId)) return
     const includedChatIds = trash.includedChatIds.filter((id) => id !== chatId)

@@ -1,2 +1,93 @@
+import { isRecord } from '../../protocol/encoding'
+
 /** The collection that names blocked chats and people. */
 export const BLOCKED = 'blocked'
+
+/** How the block list of an account is reached. */
+export interface BlockAccess {
+  /** The storage chat, and the DID whose list it is. Fails while there is none. */
+  where(): Promise<{ chat: string; owner: string }>
+  /** Nothing when there is no such value. */
+  value(chat: string, owner: string, key: string): Promise<unknown>
+  write(
+    chat: string,
+    value: { owner: string; name: string; key: string; body: object },
+  ): Promise<unknown>
+  nowMicros(): number
+}
+
+const CHAT = 'chat:'
+const PERSON = 'did:'
+
+export const blockKey = (chatId: string): string => CHAT + chatId
+export const personBlockKey = (did: string): string => PERSON + did
+
+export const chatOfBlockKey = (key: string): string | undefined => restOf(key, CHAT)
+export const personOfBlockKey = (key: string): string | undefined => restOf(key, PERSON)
+
+const restOf = (key: string, prefix: string): string | undefined =>
+  key.startsWith(prefix) && key.length > prefix.length ? key.slice(prefix.length) : undefined
+
+/** Blocks a chat or lets it in again. */
+export const setBlocked = (access: BlockAccess, chatId: string, on: boolean): Promise<void> =>
+  setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on)
+
+export async function setPersonBlocked(
+  access: BlockAccess,
+  did: string,
+  on: boolean,
+): Promise<void> {
+  if (!did) throw new Error('блок человека: не назван DID')
+  await setBlock(access, personBlockKey(did), { y: 'account', i: did }, on)
+}
+
+async function setBlock(
+  access: BlockAccess,
+  key: string,
+  subject: { y: string; i: string },
+  on: boolean,
+): Promise<void> {
+  const { chat, owner } = await access.where()
+  if (Boolean(await access.value(chat, owner, key)) === on) return
+  // An empty body removes the value.
+  const body = on ? { t: subject, s: { t: access.nowMicros() } } : {}
+  await access.write(chat, { owner, name: BLOCKED, key, body })
+}
+
+export const isChatBlockedIn = async (access: BlockAccess, chatId: string): Promise<boolean> =>
+  chatId !== '' && holds(access, blockKey(chatId))
+
+export const isPersonBlockedIn = async (access: BlockAccess, did: string): Promise<boolean> =>
+  did !== '' && holds(access, personBlockKey(did))
+
+async function holds(access: BlockAccess, key: string): Promise<boolean> {
+  const { chat, owner } = await access.where()
+  return Boolean(await access.value(chat, owner, key))
+}
+
+/** A value of the list. Its state says when the block began, in microseconds. */
+export interface BlockValue {
+  key: string
+  state: unknown
+}
+
+/** The blocked chats, and since when. */
+export const blockedByChat = (values: readonly BlockValue[]): Map<string, number> =>
+  blockTimes(values, chatOfBlockKey)
+
+/** The blocked people by DID, and since when. */
+export const blockedByPerson = (values: readonly BlockValue[]): Map<string, number> =>
+  blockTimes(values, personOfBlockKey)
+
+function blockTimes(
+  values: readonly BlockValue[],
+  idIn: (key: string) => string | undefined,
+): Map<string, number> {
+  const times = new Map<string, number>()
+  for (const { key, state } of values) {
+    const id = idIn(key)
+    const at = isRecord(state) ? state.t : undefined
+    if (id && typeof at === 'number') times.set(id, at)
+  }
+  return times
+}

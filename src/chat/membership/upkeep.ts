@@ -1,26 +1,193 @@
-import type { ParticipationState } from '../../sync/participation'
+import { invalidateChatFacts } from '../../protocol/chat-facts'
+import { withoutGaps } from '../../protocol/encoding'
+import type { StreamType } from '../../protocol/types'
+import { takeOutOfTrash } from '../../storage/erasure'
+import type { ChatRow } from '../../storage/schema'
+import {
+  nextParticipation,
+  type OwnSeat,
+  participationOf,
+  type ParticipationState,
+} from '../../sync/participation'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { holdsChatKeys } from '../send/mode'
+import {
+  MEMBERSHIP_VIEW_TYPES,
+  type MembershipEvent,
+  membershipEventFromMessage,
+  ownLeaveOf,
+} from './periods'
+import { membershipSources } from './sources'
+
+const shortName = (chatId: string): string => chatId.slice(-12)
+
+// ── The own part in a chat ──
 
 /** What became of the own part in a chat. "gone": the chat was erased just now. */
-export const evaluateParticipation: (
+export async function evaluateParticipation(
   context: ChatContext,
   chatId: string,
-) => Promise<ParticipationState | 'gone'> = notBuilt
+): Promise<ParticipationState | 'gone'> {
+  const { db } = context
+  const chat = await db.chats.get(chatId)
+  if (!chat) return 'member'
+  const before = participationOf(chat.participation)
+  const own = await ownSeat(context, chat)
+  const { record, action } = nextParticipation(chat.participation, own, Date.now())
+  if (!record) {
+    await purgeChatData(context, chatId)
+    console.log(`[ChatService] 30 суток от выхода — чат стёрт ${shortName(chatId)}`)
+    return 'gone'
+  }
 
-export const evaluateAllParticipation: (context: ChatContext) => Promise<void> = notBuilt
+  if (action === 'retire') {
+    await retireLocalChatData(context, chatId)
+    console.log(
+      `[ChatService] Неделя без своего J — выход подтверждён, держу только журнал членства ${shortName(chatId)}`,
+    )
+  }
+  if (action !== 'none') await db.chats.update(chatId, { participation: record })
+  // Others must answer for it, and the caller may stand in the middle of receiving.
+  if (action === 'clear')
+    catchUpAfterReturn(context, chatId, before).catch((error: unknown) => {
+      console.error(`[ChatService] Синхронизация после возврата не удалась для ${chatId}:`, error)
+    })
+  return participationOf(record)
+}
+
+async function catchUpAfterReturn(
+  context: ChatContext,
+  chatId: string,
+  before: ParticipationState,
+): Promise<void> {
+  // The lines that tell who was in the chat at which time went with the messages.
+  if (before === 'departed') {
+    await markUnapplied(context, chatId, 'membership')
+    await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  }
+  await context.ports.sync.requestSync(chatId)
+}
+
+/** Looks at each chat whose own seat does not already say that it was never left. */
+export async function evaluateAllParticipation(context: ChatContext): Promise<void> {
+  for (const chatId of await chatsInDoubt(context)) {
+    try {
+      await evaluateParticipation(context, chatId)
+    } catch (error) {
+      console.error(`[ChatService] Шаг участия не удался для ${chatId}:`, error)
+    }
+  }
+}
+
+async function chatsInDoubt({ db, state }: ChatContext): Promise<string[]> {
+  const [chats, avatars] = await Promise.all([db.chats.toArray(), db.avatars.toArray()])
+  const dids = new Map(avatars.map(({ id, did }) => [id, did]))
+  const actorDid = state.eventStore.getActorDid()
+  const own = [...dids.values(), actorDid].filter(Boolean)
+  const seats = await db.chatIntroductions.where('avatarDid').anyOf(own).toArray()
+  const seated = new Map<string, Set<string>>()
+  for (const { chatId, avatarDid, isActive } of seats)
+    if (isActive) seated.set(chatId, (seated.get(chatId) ?? new Set()).add(avatarDid))
+
+  const isPlainMember = ({ id, participation, participantAvatarId = '' }: ChatRow) =>
+    !participation && seated.get(id)?.has(dids.get(participantAvatarId) || actorDid)
+  return chats.filter((chat) => !isPlainMember(chat)).map(({ id }) => id)
+}
+
+/** When the own identity joined and left the chat. */
+export async function ownSeat(
+  { db, state }: ChatContext,
+  { id: chatId, participantAvatarId }: ChatRow,
+): Promise<OwnSeat | undefined> {
+  const avatar = participantAvatarId ? await db.avatars.get(participantAvatarId) : undefined
+  const did = avatar?.did || state.eventStore.getActorDid()
+  if (!did) return undefined
+  const [seat, log] = await Promise.all([
+    membershipSources(db).storage.findIntroductionByDid(chatId, did),
+    ownMembershipLog(db, chatId),
+  ])
+  const logged = ownLeaveOf(log, did)
+  if (!seat) return logged
+
+  const { isActive, leftReason, leftAt, introducedAt } = seat
+  const joins = [logged?.joinedAt, isActive ? introducedAt.getTime() : undefined]
+  const joinedAt = Math.max(...joins.filter((at) => at !== undefined))
+  return {
+    leftByOwnLeave: !isActive && leftReason === 'left',
+    ...(leftAt && { leftAt: leftAt.getTime() }),
+    ...(Number.isFinite(joinedAt) && { joinedAt }),
+  }
+}
+
+/** Who entered and left the chat, as its timeline tells. */
+async function ownMembershipLog(db: ChatContext['db'], chatId: string): Promise<MembershipEvent[]> {
+  const rows = await db.messagesView
+    .where('[chatId+type]')
+    .anyOf(MEMBERSHIP_VIEW_TYPES.map((type) => [chatId, type]))
+    .toArray()
+  return rows.flatMap((row) => membershipEventFromMessage(row) ?? [])
+}
+
+// ── Coming back ──
 
 export type ReturnRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
 
 /** Nothing when the identity may return to a chat that it left. */
-export const returnCheck: (
+export async function returnCheck(
   context: ChatContext,
   chatId: string,
-  identity: { did: string; hotPublicKey: string },
-) => Promise<ReturnRefusal | undefined> = notBuilt
+  { did, hotPublicKey }: { did: string; hotPublicKey: string },
+): Promise<ReturnRefusal | undefined> {
+  const { db, membership } = context
+  const chat = await db.chats.get(chatId)
+  if (participationOf(chat?.participation) !== 'leaving') return 'not-left'
+  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  if (seat?.isActive !== false || seat.leftReason !== 'left' || !seat.leftAt) return 'not-left'
+  if (Number(chat?.keyEpochAt) > seat.leftAt.getTime()) return 'key-rotated'
+  if (chat?.encryptionMode !== 'none' && !(await holdsChatKeys(context, chatId))) return 'no-key'
 
-export const retireLocalChatData: (context: ChatContext, chatId: string) => Promise<void> = notBuilt
-export const purgeChatData: (context: ChatContext, chatId: string) => Promise<void> = notBuilt
+  const inviteToken = chat?.inviteToken ?? (await membership.ownJoinToken(chatId, did))
+  const { right } = await membership.joinRightFor(chatId, {
+    did,
+    hotPublicKey,
+    atMs: Date.now(),
+    ...withoutGaps({ inviteToken }),
+  })
+  return right === 'granted' ? undefined : 'no-right'
+}
+
+// ── Clearing ──
+
+/** Keeps only who was in the chat, for members who still ask. */
+export async function retireLocalChatData(context: ChatContext, chatId: string): Promise<void> {
+  const { db, ports, quarantine, state } = context
+  await ports.files?.forgetChat(chatId)
+  await quarantine.clearChat(chatId)
+  await db.retireChatData(chatId)
+  state.membershipPeriods.invalidate(chatId)
+  forgetKeysAndMode(context, chatId)
+}
+
+export async function purgeChatData(context: ChatContext, chatId: string): Promise<void> {
+  const { db, ports, quarantine, state, wsAdapter } = context
+  await ports.files?.forgetChat(chatId)
+  ports.sync.cleanupChat(chatId)
+  await quarantine.clearChat(chatId)
+  await db.deleteAllChatData(chatId, false)
+  await takeOutOfTrash(db, chatId)
+  // Whoever is invited again must not find the members of before.
+  state.membershipCache.delete(chatId)
+  state.membershipPeriods.invalidate(chatId)
+  forgetKeysAndMode(context, chatId)
+  wsAdapter.unsubscribe(chatId)
+}
+
+function forgetKeysAndMode({ keys, chatEncryptionMode }: ChatContext, chatId: string): void {
+  keys.chatKeys.invalidateChat(chatId)
+  chatEncryptionMode.delete(chatId)
+}
+
+// ── Building the membership of all chats anew ──
 
 export interface RebuiltChat {
   chatId: string
@@ -29,4 +196,58 @@ export interface RebuiltChat {
   events: number
 }
 
-export const rematerializeAllChats: (context: ChatContext) => Promise<RebuiltChat[]> = notBuilt
+export async function rematerializeAllChats(context: ChatContext): Promise<RebuiltChat[]> {
+  // Seats that nothing brings back would be lost.
+  if (!context.servicesUp) throw new Error('Журнал применять некому: службы чатов не запущены')
+  const { db, locks, state } = context
+  const rebuilt: RebuiltChat[] = []
+  for (const { id: chatId, name } of await db.chats.toArray()) {
+    const events = await locks.withLiveChatLock(chatId, () => forgetMembership(context, chatId))
+    await sweepLog(context, chatId)
+    rebuilt.push({ chatId, title: name || chatId, events })
+  }
+  state.membershipCache.touch()
+  return rebuilt
+}
+
+/** Answers how many events the log holds, all of which wait again. */
+async function forgetMembership(context: ChatContext, chatId: string): Promise<number> {
+  const { db, state } = context
+  const clocks = { classDeclarations: undefined, nameClock: undefined, avatarClock: undefined }
+  await db.transaction('rw', [db.chatIntroductions, db.chats, db.messagesView], async () => {
+    await db.chatIntroductions.where({ chatId }).delete()
+    await db.chats.update(chatId, clocks as object)
+    await db.messagesView
+      .where('[chatId+type]')
+      .anyOf(MEMBERSHIP_VIEW_TYPES.map((type) => [chatId, type]))
+      .delete()
+  })
+  invalidateChatFacts(chatId)
+  const events = await markUnapplied(context, chatId)
+  state.membershipCache.delete(chatId)
+  state.membershipPeriods.invalidate(chatId)
+  return events
+}
+
+async function markUnapplied(
+  { db }: ChatContext,
+  chatId: string,
+  streamType?: StreamType,
+): Promise<number> {
+  const log = streamType
+    ? db.rawEvents.where('[chatId+streamType]').equals([chatId, streamType])
+    : db.rawEvents.where({ chatId })
+  const ids = await log.primaryKeys()
+  await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
+  return ids.length
+}
+
+const BUSY_POLL_MS = 50
+
+/** Applies what waits in the log. A sweep that runs there already may have read it too early. */
+async function sweepLog(context: ChatContext, chatId: string): Promise<void> {
+  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  if (!context.backlogSweeping.has(chatId)) return
+  await new Promise((resolve) => setTimeout(resolve, BUSY_POLL_MS))
+  await sweepLog(context, chatId)
+}

@@ -1,0 +1,209 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { Author, ChatDevice } from '../../../test/chat'
+import type { TransportEnvelope } from '../../protocol/types'
+import type { ChatRow } from '../../storage/schema'
+import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '../../sync/participation'
+import type { ChatContext } from '../context'
+import { ChatLocks } from '../locks'
+import { separatePorts } from '../ports'
+import { Quarantine } from '../receive/quarantine'
+import {
+  evaluateAllParticipation,
+  evaluateParticipation,
+  rematerializeAllChats,
+  returnCheck,
+} from './upkeep'
+
+let anna: Author
+let boris: Author
+let device: ChatDevice
+let context: ChatContext
+let chatId: string
+let borisJoined: TransportEnvelope
+
+const unsubscribe = vi.fn()
+const requestSync = vi.fn(async () => {})
+const materializeBacklog = vi.fn<ChatContext['materializeBacklog']>()
+
+/** Boris's device, in a chat that Anna founded. */
+beforeEach(async () => {
+  vi.clearAllMocks()
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  ;[anna, boris] = [await Author.named('Anna'), await Author.named('Boris')]
+  device = new ChatDevice()
+  const founded = await anna.found()
+  chatId = founded.chatId
+  await device.db.avatars.put({ id: 'me', name: 'Boris', did: boris.did } as never)
+  await device.open(chatId)
+  await device.db.chats.update(chatId, { participantAvatarId: 'me' })
+  borisJoined = await boris.join(chatId, 2, { inviteToken: await anna.token(chatId) })
+  await device.takeAll([founded.genesis, await anna.join(chatId, 1), borisJoined])
+  await device.db.saveMessage({
+    id: 'tea',
+    chatId,
+    senderAvatarId: anna.did,
+    type: 'text',
+    content: 'Tea?',
+    createdAt: new Date(),
+    ts: Date.now() * 1000,
+    status: 'sent',
+  })
+
+  const { db, state, processor, chatKeys } = device
+  materializeBacklog.mockImplementation(async (id) => {
+    const rows = await db.pendingRawEvents(id)
+    await device.takeAll(rows.map(({ envelope }) => JSON.parse(envelope) as TransportEnvelope))
+    return rows.length
+  })
+  context = {
+    db,
+    state,
+    membership: processor,
+    quarantine: new Quarantine(db),
+    locks: new ChatLocks(),
+    keys: { chatKeys },
+    chatEncryptionMode: new Map(),
+    backlogSweeping: new Set(),
+    servicesUp: true,
+    wsAdapter: { unsubscribe },
+    ports: separatePorts({ sync: { ...separatePorts({}).sync, requestSync } }),
+    materializeBacklog,
+  } as unknown as ChatContext
+})
+
+afterEach(() => void vi.useRealTimers())
+
+const chat = () => device.db.chats.get(chatId) as Promise<ChatRow>
+const evaluate = () => evaluateParticipation(context, chatId)
+const leave = async () => device.take(await boris.leave(chatId, 10))
+
+function letPass(ms: number): void {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms })
+}
+
+describe('a chat that was left', () => {
+  it('keeps all for a week, then who was in it, then nothing', async () => {
+    expect(await evaluate()).toBe('member')
+    await leave()
+    expect(await evaluate()).toBe('leaving')
+    letPass(LEAVING_GRACE_MS - 1000)
+    expect(await evaluate()).toBe('leaving')
+    expect(await device.db.messagesView.get('tea')).toBeDefined()
+
+    letPass(2000)
+    expect(await evaluate()).toBe('departed')
+    expect(await device.db.messagesView.count()).toBe(0)
+    expect(await device.db.rawEvents.where({ chatId }).count()).toBe(4)
+    expect(await device.seat(chatId, anna)).toMatchObject({ isActive: true })
+
+    await device.db.chatFolders.put({
+      id: 'system-trash',
+      name: 'Trash',
+      order: 0,
+      isSystem: true,
+      includedChatIds: [chatId, 'other'],
+    })
+    letPass(DEPARTED_SERVING_MS - LEAVING_GRACE_MS)
+    expect(await evaluate()).toBe('gone')
+    expect(await chat()).toBeUndefined()
+    expect(await device.db.rawEvents.count()).toBe(0)
+    const trash = await device.db.chatFolders.get('system-trash')
+    expect(trash?.includedChatIds).toEqual(['other'])
+    expect(unsubscribe).toHaveBeenCalledExactlyOnceWith(chatId)
+  })
+
+  it('is a member’s again after a new join, which needs no line of its own', async () => {
+    await leave()
+    await evaluate()
+    const join = await boris.join(chatId, 20, { inviteToken: await anna.token(chatId) })
+    await device.take(join)
+    await device.db.messagesView.delete(join.id)
+    letPass(LEAVING_GRACE_MS)
+    expect(await evaluate()).toBe('member')
+    expect(await device.db.messagesView.get('tea')).toBeDefined()
+    await vi.waitFor(() => expect(requestSync).toHaveBeenCalledExactlyOnceWith(chatId))
+  })
+
+  it('knows again who was in it, when the own return is learned late', async () => {
+    await leave()
+    await evaluate()
+    letPass(LEAVING_GRACE_MS)
+    expect(await evaluate()).toBe('departed')
+    await device.take(await boris.join(chatId, 20, { inviteToken: await anna.token(chatId) }))
+    expect(await evaluate()).toBe('member')
+    await vi.waitFor(() => expect(requestSync).toHaveBeenCalled())
+    const at = borisJoined.ts + 1
+    expect(await device.state.membershipPeriods.wasMemberAt(chatId, anna.did, at, device.db)).toBe(
+      true,
+    )
+    expect(await device.db.messagesView.get(borisJoined.id)).toBeDefined()
+  })
+
+  it('is not left by a removal', async () => {
+    await device.take(await anna.remove(chatId, 10, boris))
+    expect(await evaluate()).toBe('member')
+    expect((await chat()).participation).toBeUndefined()
+  })
+})
+
+it('at the start looks only at chats in doubt, and one failure stops no other', async () => {
+  await leave()
+  const plain = { ...(await chat()), id: 'plain' }
+  await device.db.chats.bulkPut([plain, { ...plain, id: 'a-broken' }])
+  const seat = { ...(await device.seat(chatId, anna))!, avatarDid: boris.did }
+  await device.db.chatIntroductions.put({ ...seat, id: 'plain', chatId: 'plain' })
+  const read = vi.spyOn(device.db.chats, 'get')
+  read.mockRejectedValueOnce(new Error('no'))
+  await evaluateAllParticipation(context)
+  expect(read.mock.calls.map(([id]) => id)).toEqual(['a-broken', chatId])
+  expect((await chat()).participation?.state).toBe('leaving')
+})
+
+describe('coming back', () => {
+  const check = () =>
+    returnCheck(context, chatId, { did: boris.did, hotPublicKey: boris.hot.publicKey })
+
+  it('needs a leave, the key of before and a right to join', async () => {
+    expect(await check()).toBe('not-left')
+    await leave()
+    await evaluate()
+    expect(await check()).toBe('no-key')
+    await device.chatKeys.generateDualKeys(chatId)
+    expect(await check()).toBeUndefined()
+    const leftAt = (await device.seat(chatId, boris))!.leftAt!.getTime()
+    await device.db.chats.update(chatId, { keyEpochAt: leftAt + 1 })
+    expect(await check()).toBe('key-rotated')
+    await device.db.chats.update(chatId, { keyEpochAt: leftAt, inviteToken: 'forged' })
+    expect(await check()).toBe('no-right')
+  })
+
+  it('is not for whoever was removed', async () => {
+    await leave()
+    await evaluate()
+    const seat = (await device.seat(chatId, boris))!
+    await device.db.chatIntroductions.update(seat.id, { leftReason: 'removed' })
+    expect(await check()).toBe('not-left')
+  })
+})
+
+describe('building the membership anew', () => {
+  it('comes to the same seats, also while the log is being applied', async () => {
+    await device.take(await anna.remove(chatId, 10, boris))
+    const { id: _, ...before } = (await device.seat(chatId, boris))!
+    await device.db.chatIntroductions.update(_, { avatarName: 'Wrong', isActive: true })
+
+    context.backlogSweeping.add(chatId)
+    materializeBacklog.mockImplementationOnce(async () => {
+      setTimeout(() => context.backlogSweeping.delete(chatId))
+      return 0
+    })
+    expect(await rematerializeAllChats(context)).toEqual([{ chatId, title: 'Tea', events: 4 }])
+    expect(await device.seat(chatId, boris)).toMatchObject(before)
+  })
+
+  it('deletes nothing when nobody can apply the log', async () => {
+    Object.assign(context, { servicesUp: false })
+    await expect(rematerializeAllChats(context)).rejects.toThrow()
+    expect(await device.db.chatIntroductions.count()).toBe(2)
+  })
+})
