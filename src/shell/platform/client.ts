@@ -11,15 +11,14 @@ const PLATFORMS: readonly [word: string, platform: ClientPlatform][] = [
   ['x11', 'linux'],
 ]
 
+type Device = Pick<Navigator, 'userAgent' | 'maxTouchPoints'>
+
 /** What the browser says it runs on. */
-export function clientPlatform({
-  userAgent,
-  maxTouchPoints = 0,
-}: Pick<Navigator, 'userAgent'> & Partial<Pick<Navigator, 'maxTouchPoints'>> = navigator):
-  | ClientPlatform
-  | undefined {
-  const agent = userAgent.toLowerCase()
+export function clientPlatform(
+  device: Device | undefined = globalThis.navigator,
+): ClientPlatform | undefined {
+  const agent = device?.userAgent.toLowerCase() ?? ''
   const platform = PLATFORMS.find(([word]) => agent.includes(word))?.[1]
   // Newer tablets call themselves desktops, which have no touch screen.
-  return platform === 'macos' && maxTouchPoints > 1 ? 'ios' : platform
+  return platform === 'macos' && device!.maxTouchPoints > 1 ? 'ios' : platform
 }

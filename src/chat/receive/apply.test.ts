@@ -1,0 +1,181 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { deliver, found, join, letIn } from '../../../test/guest'
+import { messagesIn } from '../../../test/joining'
+import { Writer } from '../../../test/writer'
+import { buildLeaveEnvelope, buildReactionEnvelope } from '../../protocol/builders'
+import { opaqueId } from '../../protocol/encoding'
+import { clearStorageFull, storageFull } from '../../storage/quota'
+import { showNotificationForMessage } from '../signals/notices'
+
+vi.mock(import('../membership/epochs'), async (original) => ({
+  ...(await original()),
+  restoreKeyEpochs: async () => 0,
+}))
+vi.mock(import('../membership/assembly'), async (original) => ({
+  ...(await original()),
+  ensureChatAssembled: async () => {},
+}))
+vi.mock('../signals/notices', () => ({ showNotificationForMessage: vi.fn(async () => {}) }))
+
+let anna: Writer
+let boris: Writer
+let chatId: string
+
+beforeEach(async () => {
+  vi.restoreAllMocks()
+  vi.mocked(showNotificationForMessage).mockReset().mockResolvedValue()
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+  ;[anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
+  chatId = await found(anna)
+  const token = await letIn(anna, boris, chatId)
+  await boris.service.materializeBacklog(chatId)
+  await join(boris, chatId, token)
+  await boris.service.materializeBacklog(chatId)
+  await deliver(anna, boris)
+  anna.relay.sent.length = 0
+  const { state, db } = boris.service
+  state.readCursors.init(db, boris.avatar.did, boris.avatar.id)
+})
+
+const textsAt = async ({ service }: Writer) =>
+  (await messagesIn(service, chatId)).map(({ text }) => text)
+const listedAt = ({ service }: Writer) =>
+  service.state.messageListRegistry
+    .get(chatId)!
+    .filter(({ type, isDeleted }) => type === 'text' && !isDeleted)
+    .map(({ content }) => content)
+
+describe('messages', () => {
+  it('end up the same in any order, each once', async () => {
+    const { service } = anna
+    const [kept, edited, deleted] = [
+      await service.sendMessage('kept', chatId),
+      await service.sendMessage('before', chatId),
+      await service.sendMessage('secret', chatId),
+    ]
+    await service.editMessage(edited, 'after')
+    await service.deleteMessage(deleted)
+    const conversation = anna.relay.sent.splice(0)
+    expect(conversation).toHaveLength(5)
+    for (const sent of [[...conversation].reverse(), conversation]) {
+      anna.relay.sent.push(...sent)
+      await deliver(boris, anna)
+      expect(await textsAt(boris)).toEqual(['kept', 'after'])
+      expect(listedAt(boris)).toEqual(['kept', 'after'])
+    }
+    const told = vi
+      .mocked(showNotificationForMessage)
+      .mock.calls.map(([, { id, content }]) => [id, content])
+    expect(told).toEqual([
+      [edited, 'after'],
+      [kept, 'kept'],
+    ])
+  })
+
+  it('follow edits and deletions in the list', async () => {
+    const id = await anna.service.sendMessage('first', chatId)
+    await deliver(boris, anna)
+    await anna.service.editMessage(id, 'second')
+    await deliver(boris, anna)
+    expect(listedAt(boris)).toEqual(['second'])
+    await anna.service.deleteMessage(id)
+    await deliver(boris, anna)
+    expect(listedAt(boris)).toEqual([])
+  })
+
+  it('count as read where somebody watches them come in', async () => {
+    const { renderedChats, chatViewLanes, readCursors } = boris.service.state
+    renderedChats.enter(chatId)
+    chatViewLanes.setLane('lane', chatId, { onScreen: true, nearBottom: true })
+    const id = await anna.service.sendMessage('Look', chatId)
+    await deliver(boris, anna)
+    expect(readCursors.getCursor(chatId)?.lastReadMsgId).toBe(id)
+    expect(showNotificationForMessage).not.toHaveBeenCalled()
+  })
+
+  it('that come back count as sent, but not by their id in another chat', async () => {
+    const id = await anna.service.sendMessage('Hello', chatId)
+    const [echo] = anna.relay.sent.splice(0)
+    await vi.waitFor(async () => expect(await anna.db.messagesView.get(id)).toBeDefined())
+    const other = await found(anna)
+    const { service } = anna
+    await anna.db.rawEvents.delete(id)
+    await service.publishOwnEnvelope({ T: 'M', S: anna.avatar.did, m: 'Me too' }, other, id)
+    const [stray] = anna.relay.sent.splice(0).filter((each) => each.id === id)
+    await anna.db.rawEvents.delete(id)
+    await service.ingestTransport(stray!, 'live')
+    expect(service.state.localOps.isPending(id)).toBe(true)
+    await anna.db.rawEvents.delete(id)
+    await service.ingestTransport(echo!, 'live')
+    expect(service.state.localOps.isPending(id)).toBe(false)
+    expect(await textsAt(anna)).toEqual(['Hello'])
+  })
+
+  it('raise the warning of a full device, and lower it', async () => {
+    vi.spyOn(console, 'error').mockReturnValue()
+    await anna.service.sendMessage('one', chatId)
+    await anna.service.sendMessage('two', chatId)
+    const full = Object.assign(new Error('Aborted'), { inner: { name: 'QuotaExceededError' } })
+    vi.spyOn(boris.db, 'saveMessage').mockRejectedValueOnce(full)
+    const [one, two] = anna.relay.sent.splice(0)
+    await boris.service.ingestTransport(one!, 'live')
+    expect(storageFull.value).toMatchObject({ site: 'incoming-log' })
+    await boris.service.ingestTransport(two!, 'live')
+    expect(storageFull.value).toBeNull()
+    clearStorageFull('incoming-log')
+    await boris.service.ingestTransport(one!, 'live')
+    expect(await textsAt(boris)).toEqual(['one', 'two'])
+  })
+})
+
+describe('signals', () => {
+  const react = async () => {
+    const id = await anna.service.sendMessage('Tea?', chatId)
+    await anna.service.sendReactionEnvelope(
+      buildReactionEnvelope(anna.avatar.did, id, '🫖'),
+      chatId,
+    )
+    const reaction = anna.relay.sent.at(-1)!.id
+    await deliver(boris, anna)
+    const shown = await boris.db.getReactionsForChat(chatId)
+    return { shown: shown.length, done: (await boris.db.rawEvents.get(reaction))?.materialized }
+  }
+
+  it('keep to what the chat promises, and wait until that is known', async () => {
+    expect(await react()).toEqual({ shown: 1, done: true })
+    await boris.db.chats.update(chatId, { promises: { reactions: false, readReceipts: true } })
+    expect(await react()).toEqual({ shown: 1, done: true })
+
+    await boris.db.chats.update(chatId, { promises: undefined })
+    const facts = vi.spyOn(boris.service.membership, 'getGenesisFacts').mockResolvedValue(undefined)
+    expect(await react()).toEqual({ shown: 1, done: false })
+    facts.mockRestore()
+    await boris.service.seatWaits.wake(chatId)
+    expect(await boris.db.getReactionsForChat(chatId)).toHaveLength(2)
+  })
+})
+
+describe('joins', () => {
+  const joinsAt = async ({ db }: Writer, did: string) => {
+    const lines = await db.messagesView.where({ chatId, type: 'avatar_introduction' }).toArray()
+    return lines.filter(({ technicalData }) => technicalData?.avatarDid === did).length
+  }
+
+  it('are a line once for each stay', async () => {
+    const { did } = boris.avatar
+    const { id, did: inviter } = anna.avatar
+    const inviteToken = await anna.service.keys.hotKeys.signInviteToken(id, chatId, inviter)
+    await join(boris, chatId, inviteToken)
+    await deliver(anna, boris)
+    expect(await joinsAt(anna, did)).toBe(1)
+
+    await boris.service.publishOwnEnvelope(buildLeaveEnvelope(did), chatId, opaqueId())
+    await deliver(anna, boris)
+    const roster = () => anna.service.state.membershipCache.ensureLoaded(chatId, anna.db)
+    expect((await roster()).isActive(did)).toBe(false)
+    await join(boris, chatId, inviteToken)
+    await deliver(anna, boris)
+    expect((await roster()).isActive(did)).toBe(true)
+    expect(await joinsAt(anna, did)).toBe(2)
+  })
+})
