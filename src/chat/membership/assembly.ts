@@ -1,8 +1,112 @@
+import { isValidChatType } from '../../protocol/codes'
+import { verifyJoinDidBinding } from '../../protocol/did'
+import { safeJsonParse } from '../../protocol/encoding'
+import { readTransport } from '../../protocol/envelope'
+import { envelopeSigner } from '../../protocol/signatures'
+import { nowMicroseconds } from '../../protocol/time'
+import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { countWork } from '../../storage/counters'
+import { chatIsLeft } from '../../storage/events'
+import type { ChatRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { rawEventOf } from '../receive/log'
+import { type GenesisFacts, invalidateChatFacts } from './processor'
+import type { ChatFeature } from './promises'
+import { membershipSources } from './sources'
+import { storedEventOf } from './storage'
+
+const shortName = (chatId: string): string => chatId.slice(-12)
+
+// ── A chat is whole when its genesis and its creator's join are here ──
 
 /** Keeps the chat's row in line with its genesis, and fetches what is missing of the chat. */
-export const ensureChatAssembled: (context: ChatContext, chatId: string) => Promise<void> = notBuilt
+export async function ensureChatAssembled(context: ChatContext, chatId: string): Promise<void> {
+  const { db, membership } = context
+  const chat = await db.chats.get(chatId)
+  if (!chat || chatIsLeft(chat)) return
+  const facts = await membership.getGenesisFacts(chatId)
+  if (facts) await keepClass(context, chat, facts)
+
+  const assemblyMissing = await missingPartOf(context, chatId, facts)
+  if (assemblyMissing !== chat.assemblyMissing)
+    await db.chats.update(chatId, { assemblyMissing } as Partial<ChatRow>)
+  if (assemblyMissing) {
+    if (assemblyMissing !== chat.assemblyMissing)
+      console.warn(`[ChatService] Чат ${shortName(chatId)} не собран: нет ${assemblyMissing}`)
+    fetchMissing(context, chatId)
+    return
+  }
+  retries.get(context)?.delete(chatId)
+  if (chat.assemblyMissing) console.log(`[ChatService] Чат ${shortName(chatId)} собран`)
+}
+
+async function missingPartOf(
+  { db }: ChatContext,
+  chatId: string,
+  facts: GenesisFacts | undefined,
+): Promise<'genesis' | 'creator_join' | undefined> {
+  if (!facts) return 'genesis'
+  const { storage } = membershipSources(db)
+  const creator = await storage.findIntroductionByDid(chatId, facts.creatorDid)
+  return creator ? undefined : 'creator_join'
+}
+
+async function keepClass(
+  { db, chatEncryptionMode }: ChatContext,
+  { id: chatId, type, encryptionMode, promises }: ChatRow,
+  { chatForm, encryptionMode: mode, promises: made }: GenesisFacts,
+): Promise<void> {
+  const change: Partial<ChatRow> = {
+    ...(isValidChatType(chatForm) && chatForm !== type && { type: chatForm }),
+    ...(mode && mode !== encryptionMode && { encryptionMode: mode }),
+    ...(made.known && !isKept(made, promises) && { promises: flagsOf(made) }),
+  }
+  if (!made.known)
+    console.warn(
+      `[ChatService] Чат ${shortName(chatId)}: поле ft genesis не по правилам — обещания неизвестны, квитанций и реакций нет (T-083)`,
+    )
+  if (!Object.keys(change).length) return
+  await db.chats.update(chatId, change)
+  chatEncryptionMode.delete(chatId)
+  console.log(
+    `[ChatService] Чат ${shortName(chatId)}: класс из genesis — ${JSON.stringify(change)}`,
+  )
+}
+
+type Flags = Record<ChatFeature, boolean>
+
+const flagsOf = ({ readReceipts, reactions }: Flags): Flags => ({ readReceipts, reactions })
+
+const isKept = (made: Flags, stored: ChatRow['promises']): boolean =>
+  stored?.readReceipts === made.readReceipts && stored.reactions === made.reactions
+
+export const ASSEMBLY_RETRY_BASE_MS = 10_000
+export const ASSEMBLY_RETRY_MAX_MS = 300_000
+
+interface Retry {
+  attempts: number
+  /** Milliseconds. */
+  nextAt: number
+}
+
+const retries = new WeakMap<ChatContext, Map<string, Retry>>()
+
+/** Asks for the chat's history, less and less often. Nobody waits for the network here. */
+function fetchMissing(context: ChatContext, chatId: string): void {
+  const byChat = retries.get(context) ?? new Map<string, Retry>()
+  retries.set(context, byChat)
+  const { attempts, nextAt } = byChat.get(chatId) ?? { attempts: 0, nextAt: 0 }
+  const now = Date.now()
+  if (nextAt > now) return
+  const pause = Math.min(ASSEMBLY_RETRY_BASE_MS * 2 ** attempts, ASSEMBLY_RETRY_MAX_MS)
+  byChat.set(chatId, { attempts: attempts + 1, nextAt: now + pause })
+  countWork('sync.assemblyRetry', 1, chatId)
+  context.ports.sync.initiateSync(chatId).catch((error: unknown) => {
+    console.error(`[ChatService] Досбор чата ${shortName(chatId)} не удался:`, error)
+  })
+}
+
+// ── The first events of a chat, as an invite or an account file brings them ──
 
 export interface BootstrapItem {
   type: 'G' | 'J'
@@ -10,9 +114,80 @@ export interface BootstrapItem {
   envelope: string
 }
 
+export const BOOTSTRAP_ENVELOPE_MAX_CHARS = 256 * 1024
+
 /** Takes the first events of a chat from an invite or an account file. Answers how many it took. */
-export const ingestBootstrapEnvelopes: (
+export async function ingestBootstrapEnvelopes(
   context: ChatContext,
   chatId: string,
   items: readonly BootstrapItem[],
-) => Promise<number> = notBuilt
+): Promise<number> {
+  let taken = 0
+  for (const item of items) if (await takeFirstEvent(context, chatId, item)) taken++
+  if (!taken) return 0
+  invalidateChatFacts(chatId)
+  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  await ensureChatAssembled(context, chatId)
+  return taken
+}
+
+async function takeFirstEvent(
+  context: ChatContext,
+  chatId: string,
+  { type, envelope }: BootstrapItem,
+): Promise<boolean> {
+  const { db, keys, ports } = context
+  const transport = readFirst(chatId, envelope)
+  if (!transport || (await db.rawEvents.get(transport.id))) return false
+  const event = await storedEventOf(chatId, envelope, keys.chatKeys)
+  const refusal = await refusalOf(context, chatId, { type, transport, event })
+  if (refusal || !event) {
+    console.warn(`[ChatService] Bootstrap: ${refusal}`)
+    return false
+  }
+  const timed = { ...transport, ts: transport.ts || nowMicroseconds() }
+  const row = { ...rawEventOf(timed, event), envelope: JSON.stringify(transport) }
+  await db.saveRawEvent(row)
+  ports.sync.onRawEvent(row)
+  return true
+}
+
+function readFirst(chatId: string, envelope: string): TransportEnvelope | undefined {
+  const refuse = (why: string): undefined => {
+    console.warn(`[ChatService] Bootstrap: ${why}`)
+  }
+  if (envelope.length > BOOTSTRAP_ENVELOPE_MAX_CHARS)
+    return refuse(`конверт ${envelope.length} б сверх предела ${BOOTSTRAP_ENVELOPE_MAX_CHARS}`)
+  let transport: TransportEnvelope | null
+  try {
+    transport = readTransport(safeJsonParse(envelope))
+  } catch {
+    transport = null
+  }
+  if (!transport) return refuse('конверт не разобран')
+  const isHere = transport.id && transport.c === chatId
+  return isHere ? transport : refuse(`конверт не от этого чата: ${transport.id}`)
+}
+
+interface FirstEvent {
+  type: string
+  transport: TransportEnvelope
+  event: ProtocolEvent | undefined
+}
+
+/** Before anything of the chat is known, each of its first events has to prove itself. */
+async function refusalOf(
+  context: ChatContext,
+  chatId: string,
+  { type, transport: { id }, event }: FirstEvent,
+): Promise<string | undefined> {
+  if (!event) return `конверт ${id} не прочитан — проверить нечем`
+  if (event.T !== type) return `тип ${type} не совпал с конвертом ${event.T}`
+  if (type === 'G')
+    return (await context.verifyGenesis(event, chatId))
+      ? undefined
+      : `genesis ${id} не привязан к чату`
+  if (!(await verifyJoinDidBinding(event))) return `J ${id} без доказательства владения DID`
+  const { valid } = await envelopeSigner.verify(event, String(event.pk))
+  return valid ? undefined : `J ${id} не подписан своим ключом`
+}

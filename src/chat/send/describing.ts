@@ -1,6 +1,19 @@
-import type { ClassFields, EncryptionMode } from '../../protocol/types'
+import { buildChatMetadataEnvelope, buildClassDeclarationEnvelope } from '../../protocol/builders'
+import { opaqueId } from '../../protocol/encoding'
+import { readTransport } from '../../protocol/envelope'
+import { ProtocolV3Adapter } from '../../protocol/messages'
+import { envelopeSigner } from '../../protocol/signatures'
+import type {
+  ClassFields,
+  EncryptionMode,
+  ProtocolEvent,
+  TransportEnvelope,
+} from '../../protocol/types'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { storedEventOf } from '../membership/storage'
+import { didOf, senderOf } from './identity'
+import { queueEnvelope } from './own'
+import { buildOwnEnvelope } from './sealing'
 
 export interface ChatDescription {
   name?: string
@@ -9,23 +22,98 @@ export interface ChatDescription {
 }
 
 /** Fails for whoever may not change them. */
-export const updateChatMetadata: (
+export async function updateChatMetadata(
   context: ChatContext,
   chatId: string,
-  description: ChatDescription,
-) => Promise<void> = notBuilt
+  { name, avatar, pictureFile }: ChatDescription,
+): Promise<void> {
+  const sender = await senderOf(context)
+  const did = sender ? didOf(sender) : context.currentAvatarId
+  const creatorDid = await context.membership.getGenesisCreatorDid(chatId)
+  if (creatorDid && creatorDid !== did)
+    throw new Error(`Имя и картинку чата ${chatId.slice(-12)} меняет только его создатель`)
 
-export const sendClassDeclaration: (
+  const change = {
+    ...(name && { name }),
+    ...(avatar !== undefined && { avatar }),
+    ...(pictureFile !== undefined && { pictureFile }),
+  }
+  try {
+    const { transport } = await buildOwnEnvelope(
+      context,
+      buildChatMetadataEnvelope(did, change),
+      chatId,
+      opaqueId(),
+    )
+    if (Object.keys(change).length) await context.db.chats.update(chatId, change)
+    await applyInOrder(context, transport)
+  } catch (error) {
+    console.error('[ChatService] Failed to send CM envelope (kept locally):', error)
+  }
+}
+
+/** Applies a logged own event after those that wait before it, and sends it. */
+async function applyInOrder(context: ChatContext, transport: TransportEnvelope): Promise<void> {
+  await context.materializeBacklog(transport.c, { whenBusy: 'rerun' })
+  queueEnvelope(context, transport)
+}
+
+/** Completes the class of an old chat, and proves the keys that its creator had. */
+export async function sendClassDeclaration(
   context: ChatContext,
   chatId: string,
   fields: ClassFields,
   olderHotKeys: readonly string[],
-) => Promise<void> = notBuilt
+): Promise<void> {
+  const { hotKeys, coldKeys } = context.keys
+  const { id, did } = (await senderOf(context)) ?? {}
+  if (!id || !did) throw new Error('Объявление класса: у аватара нет DID')
+  const hotPublicKey = await hotKeys.publicKey(id)
+  if (!hotPublicKey) throw new Error('Объявление класса: нет hot-ключа, с которым связать DID')
+
+  const declaration = buildClassDeclarationEnvelope(did, {
+    chatId,
+    hotPublicKey,
+    fields,
+    didProof: await coldKeys.proveOwnership(id, did, hotPublicKey),
+    keyProofs: olderHotKeys.length
+      ? await coldKeys.proveHotKeys(id, did, [...olderHotKeys])
+      : undefined,
+  })
+  const { transport } = await buildOwnEnvelope(context, declaration, chatId, opaqueId())
+  await applyInOrder(context, transport)
+}
 
 /** How own messages of a chat were sealed so far. */
-export const observedEncryption: (
+export async function observedEncryption(
   context: ChatContext,
   chatId: string,
   did: string,
   hotPublicKeys: readonly string[],
-) => Promise<EncryptionMode | 'mixed' | undefined> = notBuilt
+): Promise<EncryptionMode | 'mixed' | undefined> {
+  let seen: EncryptionMode | undefined
+  for await (const page of context.db.eventPages(chatId, 'messages'))
+    for (const { envelopeType, envelope } of page) {
+      if (envelopeType !== 'M') continue
+      const event = await storedEventOf(chatId, envelope, context.keys.chatKeys)
+      if (event?.S !== did) continue
+      const mode = modeOf(event, envelope)
+      if (!mode || mode === seen || !(await isSignedBy(event, hotPublicKeys))) continue
+      if (seen) return 'mixed'
+      seen = mode
+    }
+  return seen
+}
+
+function modeOf(event: ProtocolEvent, envelope: string): EncryptionMode | undefined {
+  const transport = readTransport(JSON.parse(envelope))
+  return (
+    (transport && ProtocolV3Adapter.envelopeToMessage(event, null, transport)?.encryptionLevel) ??
+    undefined
+  )
+}
+
+async function isSignedBy(event: ProtocolEvent, keys: readonly string[]): Promise<boolean> {
+  for (const key of keys) if ((await envelopeSigner.verify(event, key)).valid) return true
+  return false
+}

@@ -1,7 +1,36 @@
+import type { AvatarRow } from '../../keys/ports'
+import { errorMessageOf } from '../../protocol/errors'
 import type { ChatContext } from '../context'
-import { notBuilt } from '../not-built'
+import { senderOf } from './identity'
+import { ownAct, publishMembership } from './membership'
 
-export const sendLeaveEvent: (context: ChatContext, chatId: string) => Promise<void> = notBuilt
+async function ownAvatar(context: ChatContext): Promise<AvatarRow> {
+  const avatar = await senderOf(context)
+  if (!avatar?.did) throw new Error('No avatar with DID')
+  return avatar
+}
+
+export async function sendLeaveEvent(context: ChatContext, chatId: string): Promise<void> {
+  const { did, name } = await ownAvatar(context)
+  const leave = ownAct(context, chatId, did, {
+    type: 'leave',
+    content: `${name} left the chat`,
+    technicalData: {
+      type: 'participant_left',
+      chatId,
+      participantDid: did,
+      avatarName: name,
+      timestamp: new Date().toISOString(),
+    },
+  })
+  const { accepted, retryable, reason } = await publishMembership(context, leave)
+  if (!accepted && !retryable)
+    throw new Error(`Собственный выход отвергнут движком членства: ${reason}`)
+  // Readers of an open channel leave without a seat.
+  await context.evaluateParticipation(chatId).catch((error: unknown) => {
+    console.error(`[ChatService] Шаг участия после своего выхода не удался для ${chatId}:`, error)
+  })
+}
 
 export interface HotKeyRotation {
   previousHotPublicKey: string
@@ -16,7 +45,48 @@ export interface RotationReport {
 }
 
 /** Tells every chat where the identity sits of its new hot key. */
-export const publishHotKeyRotation: (
+export async function publishHotKeyRotation(
   context: ChatContext,
   rotation: HotKeyRotation,
-) => Promise<RotationReport> = notBuilt
+): Promise<RotationReport> {
+  const avatar = await ownAvatar(context)
+  const seats = await context.db.chatIntroductions
+    .where({ avatarDid: avatar.did })
+    .filter(({ isActive }) => isActive)
+    .toArray()
+  const report: RotationReport = { published: [], refused: [] }
+  for (const chatId of new Set(seats.map((seat) => seat.chatId))) {
+    const reason = await refusalIn(context, chatId, avatar, rotation)
+    if (reason === undefined) report.published.push(chatId)
+    else report.refused.push({ chatId, reason })
+  }
+  return report
+}
+
+async function refusalIn(
+  context: ChatContext,
+  chatId: string,
+  { did, name }: AvatarRow,
+  rotation: HotKeyRotation,
+): Promise<string | undefined> {
+  const announcement = ownAct(context, chatId, did, {
+    type: 'key_rotation',
+    content: `${name} rotated their encryption keys`,
+    technicalData: {
+      type: 'key_rotation',
+      avatarDid: did,
+      ...rotation,
+      signature: rotation.coldKeyProof,
+      timestamp: new Date().toISOString(),
+    },
+  })
+  try {
+    const { accepted, retryable, reason } = await publishMembership(context, announcement)
+    return accepted || retryable ? undefined : (reason ?? 'отказ без причины')
+  } catch (error) {
+    console.error(`[ChatService] K в ${chatId} не довёлся:`, error)
+    // Once logged, it reaches the others with the chat's history.
+    const isLogged = await context.db.rawEvents.get(announcement.id)
+    return isLogged ? undefined : (errorMessageOf(error) ?? String(error))
+  }
+}

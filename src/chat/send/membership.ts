@@ -1,4 +1,4 @@
-import type { MessageView, TechnicalData } from '../../protocol/types'
+import type { MessageView } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import type { MembershipVerdict } from '../membership/context'
 import { applyOwnMembershipEvent } from '../membership/gate'
@@ -10,7 +10,7 @@ export const ownAct = (
   context: ChatContext,
   chatId: string,
   senderAvatarId: string,
-  act: Pick<MessageView, 'type' | 'content'> & { technicalData: TechnicalData },
+  act: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
 ): MessageView =>
   newMessage(context, chatId, { senderAvatarId, status: 'sent', encryptionLevel: 'none', ...act })
 
