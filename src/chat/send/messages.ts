@@ -11,7 +11,6 @@ import type {
 } from '../../protocol/types'
 import { clearStorageFull, noteStorageFull } from '../../storage/quota'
 import { clockOffsets } from '../../storage/relay-clock'
-import type { ChatRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
 import { rawEventOf } from '../receive/log'
 import { didOf, senderOf, signerOf } from './identity'
@@ -82,11 +81,11 @@ export async function sendOwnMessage(context: ChatContext, message: MessageView)
 }
 
 /** True also when there is nothing left to send. */
-async function sendUnsent(context: ChatContext, id: string): Promise<boolean> {
+async function sendUnsent(context: ChatContext, id: string, built?: OwnLogged): Promise<boolean> {
   const { localOps } = context.state
   const message = localOps.getUnsent(id)
   if (!message) return true
-  const own = await buildTransportAndRawEvent(context, message)
+  const own = built ?? (await buildTransportAndRawEvent(context, message))
   if (own) queueEnvelope(context, own.transport)
   else localOps.setEnvelopeState(id, 'unbuilt')
   return Boolean(own)
@@ -101,7 +100,7 @@ export async function trySendMessage(
     const sender = await senderOf(context, senderAvatarId)
     const did = sender ? didOf(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
-    if (right.allowed) return await sendUnsent(context, id)
+    if (right.allowed) return await sendUnsent(context, id, await loggedBefore(context, id))
     console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
   } catch (error) {
     console.error('[ChatService] Failed to send message:', error)
@@ -130,15 +129,11 @@ export async function buildTransportAndRawEvent(
 }
 
 async function build(context: ChatContext, message: MessageView): Promise<OwnLogged | undefined> {
-  const { db } = context
   const { id, chatId } = message
-  const [earlier, sender, chat, knownMode] = await Promise.all([
-    loggedBefore(context, id),
+  const [sender, knownMode] = await Promise.all([
     signerOf(context, message.senderAvatarId),
-    db.chats.get(chatId),
     sendEncryptionMode(context, chatId),
   ])
-  if (earlier) return earlier
   if (!sender) {
     console.error('[ChatService] Cannot build rawEvent: no hot key for signing')
     return undefined
@@ -146,7 +141,7 @@ async function build(context: ChatContext, message: MessageView): Promise<OwnLog
 
   const event = ProtocolV3Adapter.messageToEnvelope(message, didOf(sender))
   const mode = knownMode ?? (await modeWithoutClass(context, message, event))
-  if (!mode || waitsForChat(context, message, event, mode, chat)) return undefined
+  if (!mode || (await waitsForChat(context, message, event, mode))) return undefined
   const recipients = isWrapped(event, mode)
     ? await enhancedRecipients(context, chatId, sender)
     : undefined
@@ -187,21 +182,19 @@ async function modeWithoutClass(
 const isMembership = (code: string): boolean => classifyStream(code) === 'membership'
 
 /** End-to-end encryption needs all members, so the chat has to be whole first. */
-function waitsForChat(
-  { state }: ChatContext,
+async function waitsForChat(
+  { db, state }: ChatContext,
   { id, chatId }: MessageView,
   { T }: ProtocolEvent,
   mode: EncryptionMode,
-  chat: ChatRow | undefined,
-): boolean {
+): Promise<boolean> {
   if (mode !== 'enhanced' || isMembership(T)) return false
-  if (!chat?.assemblyMissing) {
+  const { assemblyMissing } = (await db.chats.get(chatId)) ?? {}
+  if (!assemblyMissing) {
     state.localOps.releaseHeld(id)
     return false
   }
-  console.warn(
-    `[ChatService] ${id} ждёт сборки чата ${chatId.slice(-12)}: нет ${chat.assemblyMissing}`,
-  )
+  console.warn(`[ChatService] ${id} ждёт сборки чата ${chatId.slice(-12)}: нет ${assemblyMissing}`)
   state.localOps.markHeld(chatId, id)
   return true
 }
