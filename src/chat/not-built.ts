@@ -1,3 +1,0 @@
-export const notBuilt = (): never => {
-  throw new Error('[ChatService] Not built yet')
-}
