@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest'
+import { ChatClient } from '../../../test/chat-client'
+import { testRelay } from '../../../test/relay-client'
+import { Writer } from '../../../test/writer'
+
+test('what was written before the other person came is theirs once they join', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await anna.say(chat, 'Are you there?')
+  const unsent = await anna.say(chat, 'oops')
+  await anna.service.deleteMessage(unsent)
+  const { db, service } = anna
+  expect(await db.eventsOfTypes(chat, ['M', 'D'])).toEqual([])
+
+  await anna.admit(boris, chat)
+  await vi.waitFor(async () => {
+    const seen = await boris.messages(chat)
+    expect(seen).toMatchObject([{ from: anna.did, text: 'Are you there?' }])
+    expect(await anna.messages(chat)).toEqual(seen)
+  })
+  await boris.say(chat, 'Now I am')
+  await vi.waitFor(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  for (const person of [anna, boris]) {
+    const texts = await person.db.messagesView.where({ chatId: chat, type: 'text' }).toArray()
+    for (const { encryptionLevel } of texts) expect(encryptionLevel).toBe('enhanced')
+  }
+  expect(service.state.localOps.heldCount(chat)).toBe(0)
+  expect(await db.eventsOfTypes(chat, ['D'])).toEqual([])
+})
+
+test('a pool that is ready gets the envelopes that an earlier run of the page left', async () => {
+  const anna = await Writer.named('anna')
+  const { service, relay, db } = anna
+  const { localOps } = service.state
+  const [here, elsewhere] = [await anna.chat('basic'), await anna.chat('none')]
+  for (const chat of [here, here, elsewhere]) await service.sendMessage('Tea?', chat)
+  const [first, second] = relay.sent.splice(0)
+  await vi.waitFor(async () => expect(await db.pendingSends()).toHaveLength(3))
+  localOps.clearPending()
+  await localOps.rehydratePending(db)
+
+  const router = service.wsAdapter.getPoolRouter()
+  vi.spyOn(router, 'getPoolIdForChat').mockImplementation((chat) => (chat === here ? 'tea' : 'x'))
+  localOps.setEnvelopeState(second!.id, 'queued')
+  await service.resendPendingForPool('tea')
+  expect(relay.sent).toEqual([first])
+})
