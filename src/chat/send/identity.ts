@@ -16,11 +16,17 @@ export async function senderOf(
 /** The same, while its hot key is here to sign. */
 export async function signerOf(
   context: ChatContext,
-  senderAvatarId?: string,
+  senderAvatarId = context.currentAvatarId,
 ): Promise<AvatarRow | undefined> {
-  const sender = await senderOf(context, senderAvatarId)
-  const status = sender && (await context.keys.hotKeys.status(sender.id))
-  return status === 'present' ? sender : undefined
+  const { hotKeys } = context.keys
+  // Most records name the identity by its id, so both can be asked for at once.
+  const [sender, status] = await Promise.all([
+    senderOf(context, senderAvatarId),
+    hotKeys.status(senderAvatarId),
+  ])
+  if (!sender) return undefined
+  const isNamed = sender.id === senderAvatarId
+  return (isNamed ? status : await hotKeys.status(sender.id)) === 'present' ? sender : undefined
 }
 
 /** As whom an identity signs. */
