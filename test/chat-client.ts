@@ -65,7 +65,13 @@ export class ChatClient {
 
   /** Lets somebody else into a chat. */
   async admit(guest: ChatClient, chatId: string): Promise<void> {
-    await join(guest.service, guest.avatar, await invite(this.service, this.avatar, chatId))
+    const isClosed = (await this.db.chats.get(chatId))?.inviteMode === 'closed'
+    if (isClosed) await this.service.announceInvitee(chatId, { inviteeDid: guest.did })
+    await join(
+      guest.service,
+      guest.avatar,
+      await invite(this.service, this.avatar, chatId, guest.did),
+    )
   }
 
   say = (chatId: string, text: string): Promise<string> => this.service.sendMessage(text, chatId)

@@ -1,0 +1,205 @@
+import { expect, it, vi } from 'vitest'
+import { ChatClient } from '../../../test/chat-client'
+import { newKeyTexts } from '../../../test/identity'
+import { invite, join } from '../../../test/joining'
+import { testRelay } from '../../../test/relay-client'
+import { Writer } from '../../../test/writer'
+import { buildMessageEnvelope } from '../../protocol/builders'
+import { JoinRightDeniedError, MissingDidProofError } from './introduction'
+
+type Creation = Parameters<ChatClient['create']>[0]
+
+const found = ({ service, avatar }: Writer, creation: Creation = {}) =>
+  service
+    .createChatWithGenesis({
+      chatName: 'Tea',
+      chatType: 'group',
+      encryptionMode: 'basic',
+      inviteMode: 'open',
+      ...creation,
+      creatorAvatarId: avatar.id,
+    })
+    .then(({ chatId }) => chatId)
+
+const lines = async ({ db }: Writer, chatId: string, type: string) =>
+  db.messagesView.where('[chatId+type]').equals([chatId, type]).toArray()
+
+it('members seat others, leave and return; only the creator names the chat', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, chat)
+  await boris.service.announceInvitee(chat, { inviteeDid: vera.did, role: 'member' })
+  await boris.admit(vera, chat)
+  const agreeOn = (count: number) =>
+    vi.waitFor(async () => {
+      const members = await anna.members(chat)
+      expect(members).toHaveLength(count)
+      for (const each of [boris, vera]) expect(await each.members(chat)).toEqual(members)
+    })
+  await agreeOn(3)
+  const seat = await anna.db.getJoinedIntroduction(chat, vera.did, vera.did)
+  expect(seat).toMatchObject({ inviterDid: boris.did, roles: ['member'] })
+
+  await expect(boris.service.updateChatMetadata(chat, { name: 'Coffee' })).rejects.toThrow()
+  expect(await boris.db.chats.get(chat)).toMatchObject({ name: 'Tea' })
+  await anna.service.updateChatMetadata(chat, { name: 'Green tea' })
+  for (const { db } of all)
+    await vi.waitFor(async () => expect((await db.chats.get(chat))?.name).toBe('Green tea'))
+
+  await vera.service.leaveChat(chat)
+  expect((await vera.db.chats.get(chat))?.participation).toMatchObject({ state: 'leaving' })
+  await agreeOn(2)
+  await vera.service.ensureIntroduced(vera.avatar, chat, { force: true })
+  await agreeOn(3)
+  await vi.waitFor(async () =>
+    expect((await vera.db.chats.get(chat))?.participation?.state ?? 'member').toBe('member'),
+  )
+})
+
+it('what was written in a direct chat leaves when the other person joins', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const { did: targetDid } = boris
+  const chat = await anna.create({ chatType: 'direct', targetDid })
+  await anna.service.announceInvitee(chat, { inviteeDid: targetDid })
+  await anna.say(chat, 'one')
+  const unsaid = await anna.say(chat, 'two')
+  await anna.service.deleteMessage(unsaid)
+  await anna.say(chat, 'three')
+  await join(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chat))
+  await vi.waitFor(async () => {
+    const texts = (await boris.messages(chat)).map(({ text }) => text)
+    expect(texts).toEqual(['one', 'three'])
+  })
+  expect(anna.service.blockedChats.size).toBe(0)
+  expect(anna.service.state.localOps.heldCount(chat)).toBe(0)
+  const [message] = await boris.messages(chat)
+  expect(await boris.db.messagesView.get(message!.id)).toMatchObject({
+    encryptionLevel: 'enhanced',
+  })
+})
+
+it('an open channel shows the posts of its creator to readers without a seat', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  const all = await Promise.all(['anna', 'boris', 'eve'].map((n) => ChatClient.named(n, relay)))
+  const [anna, boris, eve] = all as [ChatClient, ChatClient, ChatClient]
+  const channel = await anna.create({ chatType: 'channel', encryptionMode: 'none' })
+  const invitation = await invite(anna.service, anna.avatar, channel)
+  for (const { service } of [boris, eve]) {
+    const stayOut = vi.spyOn(service, 'ensureIntroduced').mockResolvedValue()
+    await join(service, anna.avatar, invitation)
+    stayOut.mockRestore()
+  }
+  await anna.say(channel, 'News')
+  await vi.waitFor(async () => expect(await boris.messages(channel)).toHaveLength(1))
+  const forged = buildMessageEnvelope(eve.did, 'Lies')
+  const transport = await eve.service.sealOwnTransport(forged, channel, 'forged', Date.now() * 1000)
+  eve.service.wsAdapter.sendTransportEnvelopeNoAck(transport)
+  await anna.say(channel, 'More')
+  await vi.waitFor(async () => {
+    const texts = (await boris.messages(channel)).map(({ text }) => text)
+    expect(texts).toEqual(['News', 'More'])
+  })
+  expect(await anna.messages(channel)).toHaveLength(2)
+})
+
+it('joins once, and says why it cannot', async () => {
+  const anna = await Writer.named('anna')
+  const { service, avatar, relay, db } = anna
+  const chat = await found(anna)
+  relay.sent.length = 0
+  await service.ensureIntroduced(avatar, chat)
+  await service.sendIntroductionMessage(avatar, chat)
+  expect(relay.sent).toEqual([])
+  await service.sendIntroductionMessage({ ...avatar, name: 'Anna' }, chat, '', { isUpdate: true })
+  await service.ensureIntroduced(avatar, chat, { force: true })
+  expect(relay.sent).toHaveLength(2)
+  expect(await lines(anna, chat, 'avatar_introduction')).toHaveLength(1)
+  expect(await db.getActiveIntroductions(chat)).toMatchObject([{ roles: ['creator'] }])
+
+  const work = await anna.also('work')
+  const uninvited = service.sendIntroductionMessage(work, chat)
+  // While one join is under way, another says nothing.
+  await service.sendIntroductionMessage(work, chat)
+  await expect(uninvited).rejects.toThrow(JoinRightDeniedError)
+  expect(relay.sent).toHaveLength(2)
+  await db.hotKeys.where({ avatarId: work.id }).delete()
+  await expect(service.ensureIntroduced(work, chat)).rejects.toThrow(MissingDidProofError)
+})
+
+it('lets another own identity in, with a seat and a token', async () => {
+  const anna = await Writer.named('anna')
+  const { service, avatar, db } = anna
+  const chat = await found(anna, { encryptionMode: 'enhanced' })
+  const work = await anna.also('work')
+  expect(await service.inviteOwnAvatar(chat, 'nobody')).toEqual({
+    ok: false,
+    reason: 'invitee_without_did',
+  })
+  const invitation = await service.inviteOwnAvatar(chat, work.id)
+  expect(invitation).toMatchObject({ ok: true, inviterDid: avatar.did })
+  const { inviteToken = '' } = invitation as { inviteToken?: string }
+  await service.ensureIntroduced(work, chat, { inviteToken })
+  const seat = await db.getJoinedIntroduction(chat, work.id, work.did)
+  expect(seat).toMatchObject({ avatarName: 'work', inviterDid: avatar.did })
+  expect(await service.inviteOwnAvatar(chat, work.id)).toEqual({ ok: true })
+
+  const open = await found(anna, { chatType: 'channel', encryptionMode: 'none' })
+  expect(await service.inviteOwnAvatar(open, work.id)).toEqual({ ok: true })
+  await expect(service.setChatInviteMode(open, 'closed')).rejects.toThrow('fixed for this chat')
+  const basic = await found(anna)
+  await service.setChatInviteMode(basic, 'closed')
+  expect(await db.chats.get(basic)).toMatchObject({ inviteMode: 'closed' })
+  service.currentAvatarId = work.id
+  await expect(service.announceInvitee(basic, { inviteeDid: 'did:x' })).rejects.toThrow(
+    'Cannot invite: Participant not found in chat',
+  )
+  await expect(service.setChatInviteMode(basic, 'open')).rejects.toThrow('not_creator')
+})
+
+it('tells each chat of a new own key, and names those that it could not tell', async () => {
+  const anna = await Writer.named('anna')
+  const { service, avatar, db } = anna
+  const [told, closed] = [await found(anna), await found(anna, { chatName: 'Coffee' })]
+  const { publicKey } = await newKeyTexts()
+  const proof = await service.keys.coldKeys.proveOwnership(avatar.id, avatar.did, publicKey)
+  await db.chatKeys.where({ chatId: closed }).delete()
+  service.keys.chatKeys.invalidateChat(closed)
+  const report = await service.publishHotKeyRotation({
+    previousHotPublicKey: (await service.keys.hotKeys.publicKey(avatar.id))!,
+    newHotPublicKey: publicKey,
+    coldPublicKey: proof.coldPublicKey,
+    coldKeyProof: proof.signature,
+  })
+  expect(report).toEqual({
+    published: [told],
+    refused: [{ chatId: closed, reason: expect.stringContaining('Failed to build') }],
+  })
+  const [seat] = await db.getActiveIntroductions(told)
+  expect(seat).toMatchObject({ hotPublicKey: publicKey })
+})
+
+it('sees how own messages were encrypted', async () => {
+  const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
+  const { service, avatar, db } = anna
+  const key = (await service.keys.hotKeys.publicKey(avatar.id))!
+  const observed = (chat: string, did = avatar.did) => service.observedEncryption(chat, did, [key])
+  for (const mode of ['none', 'basic', 'enhanced'] as const) {
+    const chat = await anna.chat(mode)
+    expect(await observed(chat)).toBeUndefined()
+    await service.sendMessage('one', chat)
+    expect(await observed(chat)).toBe(mode)
+    expect(await observed(chat, boris.avatar.did)).toBeUndefined()
+  }
+  const chat = 'dev:tea:none'
+  await db.chats.update(chat, { encryptionMode: 'basic' })
+  service.chatEncryptionMode.clear()
+  await service.sendMessage('two', chat)
+  expect(await observed(chat)).toBe('mixed')
+})

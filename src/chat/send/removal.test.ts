@@ -1,0 +1,72 @@
+import { expect, it, vi } from 'vitest'
+import { ChatClient } from '../../../test/chat-client'
+import { testRelay } from '../../../test/relay-client'
+import { Writer } from '../../../test/writer'
+
+/** People in one chat of the first. */
+async function people(names: string[], creation: Parameters<ChatClient['create']>[0] = {}) {
+  const relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
+  const [founder, ...guests] = all as [ChatClient, ...ChatClient[]]
+  const chat = await founder.create(creation)
+  for (const guest of guests) await founder.admit(guest, chat)
+  for (const client of all)
+    await vi.waitFor(async () => expect(await client.members(chat)).toHaveLength(all.length))
+  return { chat, people: all }
+}
+
+it.each(['basic', 'enhanced'] as const)(
+  'two members removed at once from a chat "%s" read nothing more',
+  async (encryptionMode) => {
+    const names = ['anna', 'boris', 'vera', 'gleb']
+    const { chat, people: all } = await people(names, { encryptionMode, inviteMode: 'open' })
+    const [anna, boris, vera, gleb] = all as [ChatClient, ChatClient, ChatClient, ChatClient]
+    await Promise.all([vera, gleb].map(({ did }) => anna.service.removeParticipant(chat, did)))
+    const { keyRotationDebt, keyEpochAt } = (await anna.db.chats.get(chat))!
+    expect({ keyRotationDebt, isRotated: keyEpochAt! > 0 }).toEqual({ isRotated: true })
+    expect(await anna.members(chat)).toHaveLength(2)
+    const log = await anna.db.eventsOfTypes(chat, ['R', 'CK'])
+    const codes = log.sort((a, b) => a.timestamp - b.timestamp).map((row) => row.envelopeType)
+    expect(codes).toEqual(['R', 'R', 'CK'])
+
+    await anna.say(chat, 'Among us')
+    await vi.waitFor(async () => expect(await boris.messages(chat)).toHaveLength(1))
+    await boris.say(chat, 'Yes')
+    await vi.waitFor(async () => expect(await anna.messages(chat)).toHaveLength(2))
+    await vera.say(chat, 'Hello?')
+    for (const removed of [vera, gleb]) {
+      const shown = await removed.messages(chat)
+      expect(shown.map(({ text }) => text).filter((text) => text !== 'Hello?')).toEqual([])
+    }
+    expect(await boris.messages(chat)).toHaveLength(2)
+  },
+)
+
+it('makes up for a new key that failed, and owes none where nothing is encrypted', async () => {
+  const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
+  const { service, db, relay } = anna
+  const found = async (mode: 'basic' | 'none') => {
+    const chat = await anna.chat(mode)
+    await anna.seat(chat, anna, { roles: ['creator'] })
+    await anna.seat(chat, boris)
+    return chat
+  }
+  const chat = await found('basic')
+  const prepare = vi.spyOn(service.keys.chatKeys, 'prepareEpoch')
+  prepare.mockRejectedValueOnce(new Error('no room'))
+  await service.removeParticipant(chat, boris.avatar.did)
+  expect(await db.chats.get(chat)).toMatchObject({ keyRotationDebt: { target: boris.avatar.did } })
+  expect(await anna.sent()).toEqual(['R'])
+  expect(await service.settleAllKeyRotations()).toEqual(new Map([[chat, 'rotated']]))
+  expect(await db.chats.get(chat)).not.toHaveProperty('keyRotationDebt')
+  expect(relay.sent).toHaveLength(2)
+
+  const open = await found('none')
+  await service.removeParticipant(open, boris.avatar.did)
+  expect(await db.chats.get(open)).not.toHaveProperty('keyRotationDebt')
+  expect(relay.sent).toHaveLength(3)
+  await expect(service.removeParticipant(open, boris.avatar.did)).rejects.toThrow(
+    'No permission to remove this participant: target_not_member',
+  )
+})
