@@ -1,7 +1,8 @@
 import type { ChatKeyPeer } from '../keys/chat-key-ask'
 import type { EventContent } from '../protocol/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
-import type { RawEventRow } from '../storage/schema'
+import type { PoolConfig, RawEventRow } from '../storage/schema'
+import type { PartitionLists, StateDigests } from '../sync/frames'
 
 // What the chat service asks of rooms that stand beside or above it.
 
@@ -77,6 +78,10 @@ export interface StickersPort {
 export interface CollectionsPort {
   receiveValue(chatId: string, transport: TransportEnvelope, event: ProtocolEvent): Promise<void>
   receiveDeclaration(chatId: string, eventId: string, event: ProtocolEvent): Promise<void>
+  /** Digests by partition: members compare them with their own. */
+  announce(chatId: string): Promise<StateDigests>
+  partitionIds(chatId: string, partitions: readonly string[]): Promise<PartitionLists>
+  envelopesByIds(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
 }
 
 /** Hears call events whose sender was checked. What else they say is as received. */
@@ -90,11 +95,39 @@ export interface CallsPort {
   handleLeave(chatId: string, event: ProtocolEvent): void
   handleDecline(chatId: string, event: ProtocolEvent): void
   handleSignal(chatId: string, event: ProtocolEvent): Promise<void>
+  /** Asks the members whether a call is running. */
+  queryCall(chatId: string): Promise<void> | void
+}
+
+/** What decides about the knocks that reach the own mailbox. */
+export interface MailboxRules {
+  mailboxPublicKey: string
+  hotPublicKey: string
+  decrypt(sealed: string): Promise<string>
+  strangersMayKnock(): boolean
+  isPersonBlocked(did: string): Promise<boolean>
+  refuseBlocked(did: string, mailboxPublicKey: string, hotPublicKey: string): Promise<void>
+  /** Whether the person sits in one of the chats. */
+  isKnown(did: string): Promise<boolean>
+  /** Takes a message between engines. False when it is for people. */
+  onProtocolKnock(kind: string, senderDid: string, message: object): Promise<boolean>
+}
+
+export interface AcceptedKnock {
+  id: string
+  senderDid: string
+  kind: string
 }
 
 /** Sealed messages to one person, by their mailbox. */
 export interface KnocksPort {
-  take(transport: TransportEnvelope): Promise<void>
+  /** Answers a knock that was accepted and stored. */
+  take(transport: TransportEnvelope): Promise<AcceptedKnock | null | void>
+  answer(knockId: string, status: 'accepted'): Promise<void>
+  /** The pool that carries the own mailbox. */
+  ensureMailboxPool(): Promise<PoolConfig | null>
+  /** Opens the mailbox or closes it. Answers its chat id, or an empty text. */
+  configure(rules: MailboxRules | null): string
   /** Sends a message that only the peer can open. False when it cannot be sealed. */
   seal(from: OwnIdentity, peer: ChatKeyPeer, message: object): Promise<boolean>
   /** The identity's own mailbox key, or an empty text. */
@@ -104,6 +137,8 @@ export interface KnocksPort {
 /** Bots that keep the history of the account's chats. */
 export interface KeepersPort {
   inviteIntoNewChat(chatId: string): Promise<void>
+  /** Whether the knock was a keeper's introduction. */
+  takeIntroduction(knock: AcceptedKnock): Promise<boolean>
 }
 
 /** A value that the account keeps for all its devices. No state: it was removed. */
@@ -149,6 +184,8 @@ export interface InAppNotice {
   key: string
 }
 
+export type ChatOpeningStep = 'initializing' | 'connecting' | 'syncing' | 'done'
+
 export interface ScreensPort {
   /** Chats that are shown right now. */
   chatsOnScreen(): readonly string[]
@@ -156,6 +193,7 @@ export interface ScreensPort {
   /** What the person calls somebody. */
   nickname(avatarId: string, did: string): string | undefined
   text(key: string, values?: Record<string, unknown>): string
+  noteChatOpeningStep(chatId: string, step: ChatOpeningStep): void
   /** The relay of these chats is there: their own joins may need a proof or a newer language. */
   ownJoinsMayBeStale(chatIds: readonly string[]): void
 }
@@ -193,8 +231,15 @@ const unfilled: ChatPorts = {
   stickers: null,
   collections: null,
   calls: null,
-  knocks: { take: async () => {}, seal: async () => false, mailboxKey: async () => '' },
-  keepers: { inviteIntoNewChat: async () => {} },
+  knocks: {
+    take: async () => null,
+    answer: async () => {},
+    ensureMailboxPool: async () => null,
+    configure: () => '',
+    seal: async () => false,
+    mailboxKey: async () => '',
+  },
+  keepers: { inviteIntoNewChat: async () => {}, takeIntroduction: async () => false },
   account: {
     syncEnabled: () => false,
     onSyncSwitch: () => () => {},
@@ -213,6 +258,7 @@ const unfilled: ChatPorts = {
     showNotice() {},
     nickname: () => undefined,
     text: (key) => key,
+    noteChatOpeningStep() {},
     ownJoinsMayBeStale() {},
   },
   node: () => false,

@@ -274,6 +274,24 @@ export const accessStateFrom = ({ encryption, invite }: ChatClassDeclaration): A
   invite,
 })
 
+/** The class that a chat's row names, once it is complete. */
+export function pinnedChatClass(chat: {
+  type?: unknown
+  encryptionMode?: unknown
+  inviteMode?: unknown
+}): ChatClassDeclaration | undefined {
+  const { type: form, encryptionMode: encryption, inviteMode: invite } = chat
+  if (!isValidChatType(form) || !isEncryptionMode(encryption)) return undefined
+  return isInviteMode(invite) ? { form, encryption, invite } : undefined
+}
+
+export function pinnedAccessState(
+  chat: Parameters<typeof pinnedChatClass>[0],
+): AccessState | undefined {
+  const declared = pinnedChatClass(chat)
+  return declared && accessStateFrom(declared)
+}
+
 /** Whether only members get a chat's history. */
 export function requiresMemberGate(state: AccessState | null | undefined): boolean {
   if (!state || state.cls === 'closed') return true

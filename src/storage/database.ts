@@ -60,6 +60,7 @@ export class ChatDatabase extends ChatTables {
   readonly saveRawEvent = method(events.saveRawEvent)
   readonly saveRawEventsTracked = method(events.saveRawEventsTracked)
   readonly logRawEventIfAbsent = method(events.logRawEventIfAbsent)
+  readonly logRawEventsIfAbsent = method(events.logRawEventsIfAbsent)
   readonly deleteRawEventsTracked = method(events.deleteRawEventsTracked)
   readonly bulkUpdateChunkCache = method(dayCounts.bulkUpdateChunkCache)
   readonly markEventsMaterialized = method(events.markEventsMaterialized)

@@ -73,6 +73,34 @@ export function logRawEventIfAbsent(
   })
 }
 
+/**
+ * The same for many events at once. Answers those that are still to be applied: the new ones, and
+ * those that have waited in their chat's log.
+ */
+export async function logRawEventsIfAbsent(
+  db: ChatTables,
+  rows: readonly RawEventRow[],
+): Promise<RawEventRow[]> {
+  const offered = new Map(keptByRetention(db, rows).map((row) => [row.id, row]))
+  if (!offered.size) return []
+  return db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
+    const known = await db.rawEvents
+      .where('id')
+      .anyOf([...offered.keys()])
+      .primaryKeys()
+    const waiting: RawEventRow[] = []
+    for (const stored of await db.rawEvents.bulkGet(known)) {
+      const row = offered.get(stored!.id)!
+      offered.delete(row.id)
+      if (stored!.chatId !== row.chatId) warnOfTakenId(row)
+      else if (!stored!.materialized) waiting.push(stored!)
+    }
+    const fresh = [...offered.values()].map((row) => ({ ...row, materialized: false }))
+    await Promise.all([db.rawEvents.bulkAdd(fresh), bulkUpdateChunkCache(db, fresh)])
+    return [...fresh, ...waiting]
+  })
+}
+
 export async function deleteRawEventsTracked(
   db: ChatTables,
   ids: readonly string[],

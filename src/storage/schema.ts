@@ -317,9 +317,10 @@ export interface ChunkRow {
   eventsCount: number
   merkleRoot: string
   hash: string
-  previousChunkHash?: string
-  startTime: number
-  endTime: number
+  previousChunkHash?: string | null
+  /** Milliseconds, as is the end. Not known of chunks that came from others. */
+  startTime?: number | undefined
+  endTime?: number | undefined
   createdAt: Date | number
   status: string
 }

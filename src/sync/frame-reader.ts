@@ -1,0 +1,222 @@
+import { STREAM_TYPES, SYNCED_STREAM_TYPES } from '../protocol/codes'
+import { isFilledText, isRecord, safeJsonParse } from '../protocol/encoding'
+import { readTransport } from '../protocol/envelope'
+import { parseChunkId } from '../protocol/time'
+import type { ProtocolEvent, StreamType } from '../protocol/types'
+import type {
+  AnnounceDrillDown,
+  ChunkState,
+  DayDigest,
+  DrillDownAnswer,
+  DrillDownAsk,
+  RefusalReason,
+  StreamDay,
+  SyncEvent,
+  SyncFrame,
+  WireChunk,
+} from './frames'
+
+/** Reads a sync frame of a chat. Parts that make no sense are left out; null for other events. */
+export function readSyncFrame(event: ProtocolEvent, chatId: string): SyncFrame | null {
+  const head = { S: event.S, D: textOf(event.D), signed: event }
+  if (event.T === 'CSA') return { ...head, ...readAnnounce(event) }
+  if (event.T === 'CRQ') return { ...head, ...readRequest(event) }
+  if (event.T === 'CRS') return { ...head, ...readResponse(event, chatId) }
+  return null
+}
+
+const readAnnounce = ({ cst, lt, dd, sst }: ProtocolEvent) => ({
+  T: 'CSA' as const,
+  cst: readChunkState(cst),
+  lt: isCount(lt) ? lt : 0,
+  pv: 1 as const,
+  ...(Array.isArray(dd) && { dd: listOf(dd, readAnnouncedDay) }),
+  ...(isRecord(sst) && { sst: recordOf(sst, (digest) => digest, isText) }),
+})
+
+const readRequest = ({ rid, need, conf, dd, since, sneed, sids, mt }: ProtocolEvent) => ({
+  T: 'CRQ' as const,
+  rid: textOf(rid),
+  need: textsIn(need),
+  ...(Array.isArray(conf) && { conf: textsIn(conf) }),
+  ...(Array.isArray(dd) && { dd: listOf(dd, readAsk) }),
+  ...(isCount(since) && { since }),
+  ...(Array.isArray(sneed) && { sneed: textsIn(sneed) }),
+  ...(Array.isArray(sids) && { sids: textsIn(sids) }),
+  ...(isFilledText(mt) && { mt }),
+})
+
+function readResponse(event: ProtocolEvent, chatId: string) {
+  const { rid, rt, chunks, events, dd, more, why, wait_ms, spl, srec } = event
+  const reason = REASONS.find((known) => known === why)
+  const ofChat = (value: unknown) => {
+    const envelope = readTransport(value)
+    return envelope?.c === chatId ? envelope : undefined
+  }
+  return {
+    T: 'CRS' as const,
+    chunks: listOf(chunks, (chunk) => readChunk(chunk, chatId)),
+    ...(isFilledText(rid) && { rid }),
+    ...(isFilledText(rt) && { rt }),
+    ...(Array.isArray(events) && { events: readEvents(events, chatId) }),
+    ...(Array.isArray(dd) && { dd: listOf(dd, (answer) => readAnswer(answer, chatId)) }),
+    ...(more === true && { more: true as const }),
+    ...(reason && { why: reason }),
+    ...(isCount(wait_ms) && { wait_ms }),
+    ...(isRecord(spl) && { spl: recordOf(spl, readBuckets, isRecord) }),
+    ...(Array.isArray(srec) && { srec: listOf(srec, ofChat) }),
+  }
+}
+
+const REASONS: readonly RefusalReason[] = ['cool', 'nothing']
+
+const readBuckets = (buckets: Record<string, unknown>) => recordOf(buckets, textsIn, Array.isArray)
+
+// ── Days and hours ──
+
+const DAY = /^\d{4}-\d\d-\d\d$/
+const DAY_KEY = /^\d{4}-\d\d-\d\d:\d+$/
+const HOUR = /^([01]\d|2[0-3])$/
+
+function readChunkState(value: unknown): ChunkState {
+  const state: ChunkState = {}
+  if (!isRecord(value)) return state
+  for (const stream of SYNCED_STREAM_TYPES) {
+    const days = value[stream]
+    if (isRecord(days)) state[stream] = recordOf(days, digestOf, isDigest, DAY_KEY)
+  }
+  return state
+}
+
+const isDigest = (value: unknown): value is DayDigest =>
+  isRecord(value) && isText(value.h) && isCount(value.n)
+
+const digestOf = ({ h, n }: DayDigest): DayDigest => ({ h, n })
+
+const readStreamDay = ({ st, d }: Record<string, unknown>): StreamDay | undefined =>
+  isStream(st) && isText(d) && DAY.test(d) ? { st, d } : undefined
+
+function readAnnouncedDay(value: unknown): AnnounceDrillDown | undefined {
+  const day = isRecord(value) && readStreamDay(value)
+  if (!day) return undefined
+  const { m, n, t, data } = value
+  if (!isRecord(data) || !isCount(n)) return undefined
+  const about = { ...day, n, t: isCount(t) ? t : 0 }
+  if (m === 'ids') return { ...about, m, data: { ids: textsIn(data.ids) } }
+  if (m === 'hours' && isRecord(data.hrs))
+    return { ...about, m, data: { hrs: recordOf(data.hrs, digestOf, isDigest, HOUR) } }
+  console.log(`[SyncCoordinator] Skipping drill-down mode ${String(m)}`)
+  return undefined
+}
+
+function readAsk(value: unknown): DrillDownAsk | undefined {
+  const day = isRecord(value) && readStreamDay(value)
+  if (!day) return undefined
+  const { hrs, ids, after, want } = value
+  return {
+    ...day,
+    ...(Array.isArray(hrs) && { hrs: textsIn(hrs) }),
+    ...(Array.isArray(ids) && { ids: textsIn(ids) }),
+    ...(isCount(after) && { after }),
+    ...(want === 'ids' && { want }),
+  }
+}
+
+function readAnswer(value: unknown, chatId: string): DrillDownAnswer | undefined {
+  const day = isRecord(value) && readStreamDay(value)
+  if (!day) return undefined
+  const { events, ids } = value
+  return {
+    ...day,
+    events: readEvents(events, chatId, day.st),
+    ...(Array.isArray(ids) && { ids: textsIn(ids) }),
+  }
+}
+
+// ── Events ──
+
+function readChunk(value: unknown, chatId: string): WireChunk | undefined {
+  if (!isRecord(value)) return undefined
+  const { id, streamType, date, seq, events, merkleRoot, hash, previousChunkHash } = value
+  const place = isText(id) ? parseChunkId(id) : null
+  const isHere =
+    place?.chatId === chatId &&
+    place.streamType === streamType &&
+    place.date === date &&
+    place.seq === seq
+  const listed = Array.isArray(events) ? events : []
+  if (!isHere || !listed.every(isListed) || !isText(merkleRoot) || !isText(hash)) {
+    console.warn(`[SyncCoordinator] Chunk left out, it is none of ${chatId}: ${String(id)}`)
+    return undefined
+  }
+  return {
+    id: id as string,
+    streamType: place.streamType,
+    date: place.date,
+    seq: place.seq,
+    merkleRoot,
+    hash,
+    previousChunkHash: isText(previousChunkHash) ? previousChunkHash : null,
+    events: readEvents(listed, chatId, place.streamType),
+    listed,
+  }
+}
+
+const isListed = (value: unknown): value is Pick<SyncEvent, 'id' | 'env'> =>
+  isRecord(value) && isText(value.id) && isText(value.env)
+
+/** Leaves out what could not be logged, or what stands under the id of another event. */
+const readEvents = (values: unknown, chatId: string, stream?: StreamType): SyncEvent[] =>
+  listOf(values, (value) => {
+    const event = readSyncEvent(value, stream)
+    if (event && wraps(event, chatId)) return event
+    const id = isRecord(value) ? String(value.id) : 'no id'
+    console.warn(`[SyncCoordinator] Event left out, it is none of ${chatId}: ${id}`)
+    return undefined
+  })
+
+function readSyncEvent(value: unknown, stream?: StreamType): SyncEvent | undefined {
+  if (!isRecord(value)) return undefined
+  const { id, ts, env, st = stream, et } = value
+  // Beyond whole numbers there are no days that everybody counts alike.
+  const isTime = isCount(ts) && Number.isSafeInteger(ts)
+  if (!isFilledText(id) || !isTime || !isText(env) || !isStream(st)) return undefined
+  return { id, ts, env, st, et: textOf(et) }
+}
+
+/** An honest row of the log always fits its envelope. */
+function wraps({ id, env }: SyncEvent, chatId: string): boolean {
+  try {
+    const envelope = safeJsonParse(env)
+    return isRecord(envelope) && envelope.id === id && envelope.c === chatId
+  } catch {
+    return false
+  }
+}
+
+// ── Values ──
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const textOf = (value: unknown): string => (isText(value) ? value : '')
+const isCount = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0
+const isStream = (value: unknown): value is StreamType =>
+  STREAM_TYPES.some((stream) => stream === value)
+
+const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isText) : [])
+
+const listOf = <Item>(value: unknown, read: (item: unknown) => Item | undefined): Item[] =>
+  Array.isArray(value) ? value.flatMap((item) => read(item) ?? []) : []
+
+/** The members that fit. None of them reaches into the prototype. */
+function recordOf<Value, Member>(
+  record: Record<string, unknown>,
+  read: (value: Value) => Member,
+  fits: (value: unknown) => value is Value,
+  names?: RegExp,
+): Record<string, Member> {
+  const members = Object.entries(record).flatMap(([name, value]) =>
+    fits(value) && (names?.test(name) ?? true) ? [[name, read(value)] as const] : [],
+  )
+  return Object.fromEntries(members)
+}

@@ -1,0 +1,75 @@
+import type { AccessState } from '../protocol/genesis'
+import type { StreamType } from '../protocol/types'
+import type { ChunkCacheRow, RawEventRow, SeatRow } from '../storage/schema'
+import type { EventMark } from './chunks'
+import type { ParticipationState } from './participation'
+
+/** A stored chunk as the coordinator knows it. */
+export interface ChunkView {
+  id: string
+  chatId: string
+  streamType: StreamType
+  date: string
+  seq: number
+  status: string
+  hash: string
+  merkleRoot: string
+  eventCount: number
+  previousChunkId: string | null
+  createdAt: Date
+  closedAt?: Date
+  confirmedAt?: Date
+}
+
+/** Both ends belong to it. */
+export interface TimeSpan {
+  from: Date
+  to: Date
+}
+
+export const spanOfDays = (firstDay: string, lastDay = firstDay): TimeSpan => ({
+  from: new Date(`${firstDay}T00:00:00.000Z`),
+  to: new Date(`${lastDay}T23:59:59.999Z`),
+})
+
+/** What history sync reads and writes. Times are milliseconds. */
+export interface SyncStorage {
+  // ── The log ──
+  /** In the order of their time, then of their text. Reads no rows. */
+  getEventIds(chatId: string, streamType: StreamType, span: TimeSpan): Promise<string[]>
+  /** The same with times, for a whole chat. Slower, but reads no rows either. */
+  getEventMarks(chatId: string): Promise<(EventMark & { streamType: StreamType })[]>
+  countEvents(chatId: string, streamType?: StreamType): Promise<number>
+  getRawEventsByIds(chatId: string, ids: readonly string[]): Promise<RawEventRow[]>
+  getRawEventsByChunk(chunkId: string): Promise<RawEventRow[]>
+  /** In the order of time, from the first day to the last one. */
+  getRawEventsByDateRange(
+    chatId: string,
+    streamType: StreamType,
+    firstDay: string,
+    lastDay: string,
+  ): Promise<RawEventRow[]>
+  /** In the order of time, up to now. An event of that very time is among them. */
+  getEventsSince(chatId: string, since: number, limit?: number): Promise<RawEventRow[]>
+  getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null>
+  /** The newest event that came from another member. */
+  getLatestReceivedEventTimestamp(chatId: string): Promise<number | null>
+  /** Which of these events are logged, in whatever chat. */
+  getLoggedIds(ids: readonly string[]): Promise<Set<string>>
+  /** Logs what is new, and answers what is still to be applied. */
+  logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
+  updateRawEvents(changes: readonly (Partial<RawEventRow> & { id: string })[]): Promise<void>
+
+  // ── Chunks and the digests of days ──
+  getChunk(id: string): Promise<ChunkView | undefined>
+  saveChunk(chunk: ChunkView): Promise<void>
+  getChunkCachesForChat(chatId: string): Promise<ChunkCacheRow[]>
+  /** Writes a row that was computed from `read`, unless an event has changed the day since. */
+  replaceChunkCache(read: ChunkCacheRow | undefined, next: ChunkCacheRow): Promise<boolean>
+
+  // ── The chat ──
+  getChatAccessState(chatId: string): Promise<AccessState | undefined>
+  getChatParticipation(chatId: string): Promise<ParticipationState>
+  /** The active seat of a DID, else the newest closed one. */
+  getChatIntroduction(chatId: string, did: string): Promise<SeatRow | undefined>
+}
