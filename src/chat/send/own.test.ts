@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { Writer } from '../../../test/writer'
 import {
+  buildCallOfferEnvelope,
   buildCallSignalEnvelope,
   buildFileAddedEnvelope,
   buildReactionEnvelope,
@@ -108,4 +109,16 @@ test('a file chunk travels beside its frame, now or never; news of files are log
   const [row] = await anna.db.rawEvents.toArray()
   expect(row).toMatchObject({ envelopeType: 'FA', streamType: 'media', materialized: true })
   expect(apply).toHaveBeenCalledWith(expect.objectContaining({ rawEvent: expect.anything() }))
+})
+
+test('a call that begins has its line in the timeline, here and with the others', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db, relay, avatar } = anna
+  const chat = await anna.chat('enhanced')
+  await service.sendCallStreamEvent(buildCallOfferEnvelope(avatar.did, 'call', 'video'), chat)
+  const [{ id }] = relay.sent as [{ id: string }]
+  const call = { cid: 'call', initiator: avatar.did, media: 'video' }
+  expect(await db.messagesView.get(id)).toMatchObject({ type: 'call', call })
+  expect(service.state.messageListRegistry.findMessage(id)).toMatchObject({ call })
+  expect(await db.rawEvents.get(id)).toMatchObject({ streamType: 'calls', materialized: true })
 })
