@@ -116,7 +116,7 @@ test('a call that begins has its line in the timeline, here and with the others'
   const { service, db, relay, avatar } = anna
   const chat = await anna.chat('enhanced')
   await service.sendCallStreamEvent(buildCallOfferEnvelope(avatar.did, 'call', 'video'), chat)
-  const [{ id }] = relay.sent as [{ id: string }]
+  const { id } = relay.sent[0]!
   const call = { cid: 'call', initiator: avatar.did, media: 'video' }
   expect(await db.messagesView.get(id)).toMatchObject({ type: 'call', call })
   expect(service.state.messageListRegistry.findMessage(id)).toMatchObject({ call })
