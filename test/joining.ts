@@ -13,12 +13,19 @@ export interface Invitation {
   bootstrap: { type: 'G' | 'J'; envelope: string }[]
 }
 
+/** A guest who is named gets a seat first, if the chat is closed. */
 export async function invite(
-  { db, keys }: ChatService,
+  service: ChatService,
   inviter: AvatarRow,
   chatId: string,
+  guestDid?: string,
 ): Promise<Invitation> {
+  const { db, keys } = service
   const chat = (await db.chats.get(chatId))!
+  const seats = await db.getActiveIntroductions(chatId)
+  const isSeated = seats.some(({ avatarDid }) => avatarDid === guestDid)
+  if (guestDid && !isSeated && chat.inviteMode === 'closed')
+    await service.announceInvitee(chatId, { inviteeDid: guestDid })
   const { type: form, encryptionMode: encryption, inviteMode: invite } = chat
   const options = { purpose: 'invite', confirmed: true } as const
   const first = await db.eventsOfTypes(chatId, ['G', 'J'])

@@ -1,4 +1,4 @@
-import { setChatPorts } from '../../src/chat/ports'
+import { chatPorts, setChatPorts } from '../../src/chat/ports'
 import { sharedChatService as service } from '../../src/chat/shared'
 import { avatarKeyCache } from '../../src/keys/avatar-key-cache'
 import type { AvatarRow } from '../../src/keys/ports'
@@ -21,11 +21,9 @@ const notices: object[] = []
 setChatPorts({
   identity: { current: () => current, settings: () => settings },
   screens: {
+    ...chatPorts().screens,
     chatsOnScreen: () => chatsOnScreen,
     showNotice: (notice) => void notices.push(notice),
-    nickname: () => undefined,
-    text: (key) => key,
-    ownJoinsMayBeStale() {},
   },
 })
 
@@ -62,7 +60,7 @@ const offered = {
     return chatId
   },
 
-  invitation: (chatId: string) => invite(service, current!, chatId),
+  invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),
   join: (invitation: Invitation) => join(service, current!, invitation),
   members: (chatId: string) => membersOf(service, chatId),
   messages: (chatId: string) => messagesIn(service, chatId),

@@ -1,8 +1,7 @@
 import type { Page } from 'playwright'
-import { inject } from 'vitest'
+import { inject, vi } from 'vitest'
 import { type Relay, startRelay } from '../../dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
-import type { Invitation } from '../joining'
 import { test as people } from './people'
 
 type Engine = typeof globalThis.engine
@@ -13,6 +12,7 @@ export class Client {
   did = ''
   /** What others may learn, and the relay may not. */
   readonly person: string
+  /** Errors that the page told of, but for a relay that is away. */
   readonly complaints: string[] = []
 
   constructor(
@@ -21,7 +21,10 @@ export class Client {
   ) {
     this.person = `${name} Ёлкина`
     page.on('pageerror', (error) => this.complaints.push(String(error)))
-    page.on('console', (line) => line.type() === 'error' && this.complaints.push(line.text()))
+    page.on('console', (line) => {
+      const isExpected = /WebSocket connection|No relay can be reached/.test(line.text())
+      if (line.type() === 'error' && !isExpected) this.complaints.push(line.text())
+    })
   }
 
   /** Opens the page, or opens it again. */
@@ -39,10 +42,17 @@ export class Client {
   }
 
   create = (creation: Creation) => this.page.evaluate((each) => engine.create(each), creation)
-  invitation = (chatId: string) => this.page.evaluate((chat) => engine.invitation(chat), chatId)
-  join = (invitation: Invitation) => this.page.evaluate((each) => engine.join(each), invitation)
   members = (chatId: string) => this.page.evaluate((chat) => engine.members(chat), chatId)
   messages = (chatId: string) => this.page.evaluate((chat) => engine.messages(chat), chatId)
+
+  /** Lets somebody else into a chat. */
+  async admit(guest: Client, chatId: string): Promise<void> {
+    const invitation = await this.page.evaluate(([chat, did]) => engine.invite(chat, did), [
+      chatId,
+      guest.did,
+    ] as const)
+    await guest.page.evaluate((each) => engine.join(each), invitation)
+  }
 
   say(chatId: string, text: string, reply?: { to: string; quote: string }): Promise<string> {
     return this.page.evaluate(
@@ -71,3 +81,7 @@ export const test = people.extend<Engines>({
     await use(async (name) => new Client(name, await person(name, devConfig(relay.url))).open())
   },
 })
+
+/** Waits until the check holds, in pages that may be busy. */
+export const until = (check: () => Promise<void>, timeout = 5000): Promise<void> =>
+  vi.waitFor(check, { timeout, interval: 50 })

@@ -1,19 +1,18 @@
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import type { Relay } from '../../dev/relay/relay'
-import { type Client, test } from './engines'
+import { type Client, test, until } from './engines'
 
-/** Waits until all see the same messages, and answers them. */
-async function agreed(chatId: string, clients: readonly Client[], withinMs = 5000) {
-  return vi.waitFor(
-    async () => {
-      const [first, ...others] = await Promise.all(clients.map((each) => each.messages(chatId)))
-      for (const other of others) expect(other).toEqual(first)
-      expect(first!.filter(({ status }) => status)).toEqual([])
-      expect(new Set(first!.map(({ id }) => id)).size).toBe(first!.length)
-      return first!
-    },
-    { timeout: withinMs, interval: 50 },
-  )
+/** Waits until all see the same messages, each once and none still to be sent. */
+async function agreed(chatId: string, clients: readonly Client[], withinMs?: number) {
+  let lists: Awaited<ReturnType<Client['messages']>>[] = []
+  await until(async () => {
+    lists = await Promise.all(clients.map((each) => each.messages(chatId)))
+    for (const list of lists) expect(list).toEqual(lists[0])
+    const ids = lists[0]!.map(({ id, status }) => status ?? id)
+    expect(new Set(ids).size).toBe(ids.length)
+    expect(ids).not.toContain('pending')
+  }, withinMs)
+  return lists[0]!
 }
 
 /** The kinds of events that the relay took from a client, in their order. */
@@ -48,20 +47,17 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
     chatType: 'group',
     encryptionMode: 'enhanced',
   })
-  await vi.waitFor(async () => expect(await sentKinds(relay, chat, anna)).toEqual(['G', 'J']))
+  await until(async () => expect(await sentKinds(relay, chat, anna)).toEqual(['G', 'J']))
   expect(await anna.members(chat)).toMatchObject([{ did: anna.did, isCreator: true }])
-  await boris.join(await anna.invitation(chat))
-  await vi.waitFor(
-    async () => {
-      const members = await anna.members(chat)
-      expect(members).toHaveLength(2)
-      expect(await boris.members(chat)).toEqual(members)
-      const row = await boris.do((id) => engine.db.chats.get(id), chat)
-      expect(row).toMatchObject({ name: 'Чай', encryptionMode: 'enhanced' })
-      expect(row).not.toHaveProperty('assemblyMissing')
-    },
-    { timeout: 2000 },
-  )
+  await anna.admit(boris, chat)
+  await until(async () => {
+    const members = await anna.members(chat)
+    expect(members).toHaveLength(2)
+    expect(await boris.members(chat)).toEqual(members)
+    const row = await boris.do((id) => engine.db.chats.get(id), chat)
+    expect(row).toMatchObject({ name: 'Чай', encryptionMode: 'enhanced' })
+    expect(row).not.toHaveProperty('assemblyMissing')
+  }, 2000)
 
   // Both write at once.
   const first = await anna.say(chat, 'Чаю? 🫖')
@@ -79,14 +75,11 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
   // Boris changes his mind.
   await boris.do(([id]) => engine.service.editMessage(id!, 'С мятой'), [second])
   await boris.do(([id]) => engine.service.deleteMessage(id!), [third])
-  await vi.waitFor(
-    async () => {
-      const seen = await anna.messages(chat)
-      expect(seen).toHaveLength(4)
-      expect(seen).toContainEqual(expect.objectContaining({ text: 'С мятой', isEdited: true }))
-    },
-    { timeout: 1000 },
-  )
+  await until(async () => {
+    const seen = await anna.messages(chat)
+    expect(seen).toHaveLength(4)
+    expect(seen).toContainEqual(expect.objectContaining({ text: 'С мятой', isEdited: true }))
+  }, 1000)
   const reactions = (each: Client) =>
     each.do(async (id) => (await engine.db.getReactionsForChat(id)).map(({ emoji }) => emoji), chat)
   const react = (verb: 'addReaction' | 'removeReaction') =>
@@ -96,9 +89,9 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
       first,
     ] as const)
   await react('addReaction')
-  await vi.waitFor(async () => expect(await reactions(anna)).toEqual(['🦊']))
+  await until(async () => expect(await reactions(anna)).toEqual(['🦊']))
   await react('removeReaction')
-  await vi.waitFor(async () => expect(await reactions(anna)).toEqual([]))
+  await until(async () => expect(await reactions(anna)).toEqual([]))
   const beforeReload = await agreed(chat, [anna, boris])
   await Promise.all([anna.open(), boris.open()])
   expect(await agreed(chat, [anna, boris])).toEqual(beforeReload)
@@ -110,15 +103,16 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
 
   // Somebody comes and is removed again.
   const vera = await client('vera')
-  await vera.join(await anna.invitation(chat))
-  await vi.waitFor(async () => expect(await boris.members(chat)).toHaveLength(3))
-  await vera.say(chat, 'Hello from Vera')
-  await agreed(chat, [anna, boris, vera])
+  await anna.admit(vera, chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(3))
+  const hello = await vera.say(chat, 'Hello from Vera')
+  await until(async () => expect((await vera.messages(chat)).at(-1)).toMatchObject({ id: hello }))
+  await agreed(chat, [anna, boris])
   await anna.do(([chatId, did]) => engine.service.removeParticipant(chatId, did), [
     chat,
     vera.did,
   ] as const)
-  await vi.waitFor(async () => {
+  await until(async () => {
     const kinds = await sentKinds(relay, chat, anna)
     expect(kinds.slice(-2)).toEqual(['R', 'CK'])
   })

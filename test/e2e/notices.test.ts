@@ -1,5 +1,5 @@
-import { expect, vi } from 'vitest'
-import { type Client, test } from './engines'
+import { expect } from 'vitest'
+import { type Client, test, until } from './engines'
 
 /** What the page was told to show, by the system or inside the app. */
 const shown = (client: Client) =>
@@ -8,7 +8,8 @@ const shown = (client: Client) =>
     inside: engine.notices.map((notice) => (notice as { preview: string }).preview),
   }))
 
-test('people are told of new messages where they look', async ({ client }) => {
+test('people are told of new messages where they look', async ({ relay, client }) => {
+  relay.set({ replayMs: 60_000 })
   const [anna, boris] = [await client('anna'), await client('boris')]
   await anna.page.context().grantPermissions(['notifications'])
   await anna.do(() => {
@@ -25,24 +26,24 @@ test('people are told of new messages where they look', async ({ client }) => {
     document.hasFocus = () => false
   })
   const chat = await anna.create({ chatName: 'Tea', chatType: 'group', encryptionMode: 'enhanced' })
-  await boris.join(await anna.invitation(chat))
-  await vi.waitFor(async () => expect(await boris.members(chat)).toHaveLength(2))
+  await anna.admit(boris, chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
   /** Sends a message and waits until Anna has it. */
   const tell = async (text: string) => {
     const id = await boris.say(chat, text)
-    await vi.waitFor(async () =>
+    await until(async () =>
       expect(await anna.messages(chat)).toContainEqual(expect.objectContaining({ id })),
     )
   }
 
   await tell('nobody looks')
   const first = [`${boris.person} — Tea: nobody looks`]
-  await vi.waitFor(async () => expect(await shown(anna)).toEqual({ system: first, inside: [] }))
+  await until(async () => expect(await shown(anna)).toEqual({ system: first, inside: [] }))
 
   await anna.do(() => void (document.hasFocus = () => true))
   await tell('another chat is open')
   const second = { system: first, inside: ['another chat is open'] }
-  await vi.waitFor(async () => expect(await shown(anna)).toEqual(second))
+  await until(async () => expect(await shown(anna)).toEqual(second))
 
   await anna.do((id) => engine.show(id), chat)
   await tell('this chat is open')
