@@ -10,7 +10,12 @@ export interface LockOptions {
   own?: boolean | undefined
 }
 
-type Job = () => unknown
+export interface WorkOptions extends LockOptions {
+  /** Takes what the work puts off, for callers who have more to do before. */
+  later?: Job[] | undefined
+}
+
+export type Job = () => unknown
 
 interface Waiter {
   own: boolean
@@ -41,10 +46,10 @@ export class ChatLocks {
   async withLiveChatLock<Answer>(
     chatId: string,
     work: () => Promise<Answer>,
-    options?: LockOptions,
+    { later, ...options }: WorkOptions = {},
   ): Promise<Answer> {
     const release = await this.lockChat(chatId, options)
-    const jobs: Job[] = []
+    const jobs = later ?? []
     this.#deferred.set(chatId, jobs)
     let answer: Answer
     try {
@@ -53,8 +58,13 @@ export class ChatLocks {
       this.#deferred.delete(chatId)
       release()
     }
-    for (const job of jobs) await attempt(chatId, job)
+    if (!later) await this.runJobs(chatId, jobs)
     return answer
+  }
+
+  /** Runs work that was put off; one that fails stops no other. */
+  async runJobs(chatId: string, jobs: readonly Job[]): Promise<void> {
+    for (const job of jobs) await attempt(chatId, job)
   }
 
   /** Runs a job that needs the lock itself: now, or after the work that holds it. */

@@ -18,6 +18,7 @@ import { type ChatPorts, chatPorts, separatePorts } from './ports'
 import * as backlog from './receive/backlog'
 import { decodeTransport } from './receive/decode'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
+import * as history from './receive/history'
 import * as listeners from './receive/listeners'
 import { Quarantine } from './receive/quarantine'
 import * as verify from './receive/verify'
@@ -188,7 +189,8 @@ export class ChatService implements ChatContext {
   readonly verifyAndRouteEnvelope = this.#method(verify.verifyAndRouteEnvelope)
   readonly verifyGenesis = this.#method(verify.verifyGenesis)
   readonly materializeBacklog = this.#method(backlog.materializeBacklog)
-  readonly handleSyncedEvents = this.#method(backlog.handleSyncedEvents)
+  readonly materializeChunkBefore = this.#method(backlog.materializeChunkBefore)
+  readonly handleSyncedEvents = this.#method(history.handleSyncedEvents)
   readonly sweepBacklogAtStart = this.#method(backlog.sweepBacklogAtStart)
   readonly receiveQueueDepth = this.#method(listeners.receiveQueueDepth)
   readonly receiveQueueLanes = this.#method(listeners.receiveQueueLanes)
@@ -253,6 +255,7 @@ export class ChatService implements ChatContext {
     facts: (chatId) => epochs.rotationFacts(this, chatId),
     rotate: (chatId, reason) => this.rotateChatKey(chatId, reason),
     clear: (chatId) => clearKeyRotationDebt(this.db, chatId),
+    isCatchingUp: (chatId) => history.isCatchingUp(this, chatId),
   })
   readonly settleKeyRotationLater = this.#method(connecting.settleKeyRotationLater)
   readonly settleAllKeyRotations = this.#method(connecting.settleAllKeyRotations)

@@ -32,6 +32,7 @@ export interface TimelineEntry {
 }
 
 export interface PersistOptions {
+  /** After "sync", whatever of the history arrived, the chat counts its unread messages anew. */
   source?: 'local' | 'remote' | 'sync'
   /** New rows do not show in the chat list. */
   skipChatUpdate?: boolean
@@ -80,7 +81,7 @@ export const saveMessage = (
 export async function persistMessages(
   db: ChatTables,
   entries: readonly TimelineEntry[],
-  { skipChatUpdate = false }: PersistOptions = {},
+  { source, skipChatUpdate = false }: PersistOptions = {},
 ): Promise<void> {
   if (!entries.length) return
   const log = entries.flatMap(logRowOf)
@@ -100,7 +101,7 @@ export async function persistMessages(
 
     const written = [...timeline.values()].filter((row) => row !== before.rows.get(row.id))
     const deleted = written.filter((row) => row.isDeleted && !before.rows.get(row.id)?.isDeleted)
-    const stale = new Set(deleted.map(({ chatId }) => chatId))
+    const stale = new Set((source === 'sync' ? written : deleted).map(({ chatId }) => chatId))
     // The store works in the order of asking, so the chats' rows already see the new timeline.
     await Promise.all([
       db.messagesView.bulkPut(written),

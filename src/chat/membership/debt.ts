@@ -129,6 +129,8 @@ export interface KeyRotationDuties {
   facts(chatId: string): Promise<KeyRotationFacts>
   rotate(chatId: string, code: string): Promise<unknown>
   clear(chatId: string): Promise<unknown>
+  /** Whether more of the chat's history is on its way, perhaps with the new key. */
+  isCatchingUp?(chatId: string): boolean
 }
 
 /** The remover's other devices wait so long: of two new epochs, one would lie outside the key chain. */
@@ -168,9 +170,11 @@ export function createKeyRotationSettler(
     return state
   }
 
-  /** Whether the device that made the removal may still be at it. */
+  /** Whether the device that made the removal may still be at it, or its key may still arrive. */
   function leavesToRemover(chatId: string, { receivedAt }: KeyRotationDebt): boolean {
-    const left = receivedAt === undefined ? 0 : receivedAt + REMOVER_HEAD_START_MS - Date.now()
+    if (receivedAt === undefined) return false
+    const since = duties.isCatchingUp?.(chatId) ? Date.now() : receivedAt
+    const left = since + REMOVER_HEAD_START_MS - Date.now()
     if (left <= 0) return false
     if (waiting.has(chatId)) return true
     waiting.add(chatId)

@@ -332,7 +332,14 @@ export class MembershipPeriodsCache {
   }
 }
 
-async function readPeriods(chatId: string, db: ChatDatabase): Promise<MembershipPeriod[]> {
+const readPeriods = async (chatId: string, db: ChatDatabase): Promise<MembershipPeriod[]> =>
+  foldMembershipPeriods(await membershipEventsOf(chatId, db))
+
+/** What the chat's timeline tells of joins and exits. */
+export async function membershipEventsOf(
+  chatId: string,
+  db: ChatDatabase,
+): Promise<MembershipEvent[]> {
   const rows = await db.transaction('r', db.messagesView, () =>
     Promise.all(
       MEMBERSHIP_VIEW_TYPES.map((type) =>
@@ -340,5 +347,5 @@ async function readPeriods(chatId: string, db: ChatDatabase): Promise<Membership
       ),
     ),
   )
-  return foldMembershipPeriods(rows.flat().flatMap((row) => membershipEventFromMessage(row) ?? []))
+  return rows.flat().flatMap((row) => membershipEventFromMessage(row) ?? [])
 }

@@ -3,12 +3,14 @@ import { type EventContent, mergeEnvelope } from '../../protocol/envelope'
 import { ProtocolV3Adapter } from '../../protocol/messages'
 import { microsToDate } from '../../protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import type { ReactionItem } from '../../storage/reactions'
+import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
 import { ACCEPTED, refuse } from '../membership/context'
 import { applyChatKeyRotation } from '../membership/epochs'
 import type { ChatFeature } from '../membership/promises'
+import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/verdicts'
-import type { RawEventRow } from '../../storage/schema'
 import { followLogged, logLiveEvent, receivedRow } from './log'
 import {
   applyMessage,
@@ -68,7 +70,7 @@ export async function applyLogged(
 }
 
 /** Nothing for events that are no messages, null for those that nobody takes. */
-const messageIn = ({
+export const messageIn = ({
   transport,
   metadata,
   content,
@@ -106,17 +108,27 @@ async function applyChatKey(
   return settle(context, id, await applyChatKeyRotation(context, chatId, metadata, content, ts))
 }
 
-async function applyReaction(
-  context: ChatContext,
-  { transport, metadata, content }: CheckedEvent,
-): Promise<Outcome> {
-  const { id: eventId, c: chatId, ts: timestamp } = transport
-  const refused = await refusal(context, chatId, 'reactions', eventId)
+async function applyReaction(context: ChatContext, event: CheckedEvent): Promise<Outcome> {
+  const { id, c: chatId } = event.transport
+  const refused = await refusal(context, chatId, 'reactions', id)
   if (refused) return refused
+  const reaction = reactionIn(event)
+  if (!reaction) return settle(context, id, refuse('unreadable'))
+  await context.db.persistReactions([reaction])
+  return 'applied'
+}
+
+/** Nothing when it names no message or no emoji. */
+export function reactionIn({
+  transport,
+  metadata,
+  content,
+}: CheckedEvent): ReactionItem | undefined {
+  const { id: eventId, c: chatId, ts: timestamp } = transport
   const { t, em, S: senderDid } = mergeEnvelope(metadata, content)
   const [messageId, emoji] = [textOf(t), textOf(em)]
-  if (!messageId || !emoji) return settle(context, eventId, refuse('unreadable'))
-  const reaction = {
+  if (!messageId || !emoji) return undefined
+  return {
     eventId,
     chatId,
     type: metadata.T === 'RX' ? 'RX' : 'RC',
@@ -127,23 +139,23 @@ async function applyReaction(
     wallClockTime: microsToDate(timestamp),
     // With it, the log says in the same step that the event is applied.
     envelope: JSON.stringify(transport),
-  } as const
-  await context.db.persistReactions([reaction])
-  return 'applied'
+  }
 }
 
-async function applyReceipt(
-  context: ChatContext,
-  { transport: { id, c: chatId, ts }, metadata, content }: CheckedEvent,
-): Promise<Outcome> {
+async function applyReceipt(context: ChatContext, event: CheckedEvent): Promise<Outcome> {
+  const { id, c: chatId } = event.transport
   const refused = await refusal(context, chatId, 'readReceipts', id)
   if (refused) return refused
-  const { rids, rat, S: sender } = mergeEnvelope(metadata, content)
+  await context.readReceiptService.handleIncomingBatch([receiptIn(event)])
+  return settle(context, id, ACCEPTED)
+}
+
+export function receiptIn({ transport, metadata, content }: CheckedEvent): IncomingReceipt {
+  const { id: eventId, c: chatId, ts } = transport
+  const { rids, rat, S: senderDid } = mergeEnvelope(metadata, content)
   const messageIds = Array.isArray(rids) ? rids.map(textOf).filter(Boolean) : []
   const readAt = typeof rat === 'number' ? new Date(rat * 1000) : microsToDate(ts)
-  if (messageIds.length)
-    await context.readReceiptService.handleIncoming(id, chatId, sender, sender, messageIds, readAt)
-  return settle(context, id, ACCEPTED)
+  return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
 
 /** What becomes of a signal that the chat does not allow, or not yet. */

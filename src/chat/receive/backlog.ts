@@ -1,8 +1,9 @@
-import type { RawEventRow } from '../../storage/schema'
+import { Dexie } from 'dexie'
+import type { ChatDatabase } from '../../storage/database'
 import type { BacklogOptions, ChatContext } from '../context'
 import { restoreKeyEpochs } from '../membership/epochs'
-import { followMembership } from './messages'
-import { takeLogged } from './logged'
+import { applySlices } from './history'
+import { inPieces, SYNC_SLICE_SIZE } from './slices'
 
 /** Applies what waits in a chat's log, and says how many events there were. */
 export async function materializeBacklog(
@@ -20,14 +21,32 @@ export async function materializeBacklog(
   }
   backlogSweeping.add(chatId)
   try {
-    const rows = await db.pendingRawEvents(chatId)
-    if (!rows.length) return 0
-    console.log(`[ChatService] Materializing backlog: ${rows.length} events for ${chatId}`)
-    await context.handleSyncedEvents(chatId, rows)
-    return rows.length
+    const ids = await pendingIds(db, chatId)
+    const count = ids.membership.length + ids.others.length
+    if (!count) return 0
+    console.log(`[ChatService] Materializing backlog: ${count} events for ${chatId}`)
+    await applySlices(context, chatId, [ids.membership, ...inPieces(ids.others, SYNC_SLICE_SIZE)])
+    return count
   } finally {
     backlogSweeping.delete(chatId)
     if (backlogRerun.delete(chatId)) sweepAgain(context, chatId)
+  }
+}
+
+/**
+ * What waits in a chat's log, the oldest first. Only the ids: a log may hold more envelopes than
+ * fit into memory.
+ */
+async function pendingIds(db: ChatDatabase, chatId: string) {
+  const ids = await db.rawEvents
+    .where('[chatId+pending+timestamp]')
+    .between([chatId, 1, Dexie.minKey], [chatId, 1, Dexie.maxKey])
+    .primaryKeys()
+  const stream = db.rawEvents.where('[chatId+streamType]').equals([chatId, 'membership'])
+  const members = new Set(ids.length ? await stream.primaryKeys() : [])
+  return {
+    membership: ids.filter((id) => members.has(id)),
+    others: ids.filter((id) => !members.has(id)),
   }
 }
 
@@ -52,47 +71,15 @@ export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
 }
 
-/** Applies logged events one after the other, without notices and ringing. */
-export async function handleSyncedEvents(
+/** Applies the newest events that wait before a known one, and says how many that were. */
+export async function materializeChunkBefore(
   context: ChatContext,
   chatId: string,
-  rows: readonly RawEventRow[],
-): Promise<void> {
-  const { quarantine, seatWaits, state } = context
-  console.log(`[ChatService] Processing ${rows.length} synced events for ${chatId}`)
-  for (const { id } of rows) if (quarantine.has(id)) await quarantine.handOverToLog(id)
-
-  const inOrder = [...rows].sort((a, b) => rankOf(a) - rankOf(b) || a.timestamp - b.timestamp)
-  const isMembership = ({ streamType }: RawEventRow) => streamType === 'membership'
-  const members = await takeMembership(context, chatId, inOrder.filter(isMembership))
-  const others = inOrder.filter((row) => !isMembership(row))
-  const rest = await takeLogged(context, chatId, others)
-
-  const waiting = [...members.waiting, ...rest.waiting]
-  for (const { why } of waiting) if (why) console.warn(why)
-  if (waiting.length) seatWaits.noteLogWaiting(chatId)
-  if (waiting.length < rows.length && others.length) state.readCursors.queueRecount(chatId)
-  if (members.hasNews) await followMembership(context, chatId)
-}
-
-/** Each event may be what another one waits for: its inviter, its key or the class of the chat. */
-async function takeMembership(context: ChatContext, chatId: string, rows: readonly RawEventRow[]) {
-  let taken = await takeLogged(context, chatId, rows)
-  let { hasNews } = taken
-  while (taken.hasNews && taken.waiting.length) {
-    const again = taken.waiting.map(({ row }) => row)
-    taken = await takeLogged(context, chatId, again)
-    hasNews ||= taken.hasNews
-  }
-  return { ...taken, hasNews }
-}
-
-/** The genesis first, then what may complete it. Declarations of tables need no haste. */
-const FIRST = ['G', 'CM']
-
-function rankOf({ envelopeType }: RawEventRow): number {
-  const rank = FIRST.indexOf(envelopeType)
-  return rank < 0 ? FIRST.length + Number(envelopeType === 'SC') : rank
+  before: string,
+  limit: number,
+): Promise<number> {
+  const { materializeChunk } = await import('./pages')
+  return materializeChunk(context, chatId, before, limit)
 }
 
 const failure =

@@ -5,6 +5,7 @@ import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { MembershipVerdict } from '../membership/context'
+import type { MembershipPeriod } from '../membership/periods'
 import { MembershipProcessor } from '../membership/processor'
 import { emitMembershipChanged } from '../membership/signal'
 import { showNotificationForMessage } from '../signals/notices'
@@ -45,7 +46,7 @@ export async function settle(
 
 // ── What people write ──
 
-const isChange = ({ type }: MessageView): boolean =>
+export const isChange = ({ type }: MessageView): boolean =>
   type === 'message_edit' || type === 'message_delete'
 
 async function applyNews(
@@ -134,34 +135,47 @@ async function applyMembership(
   row: RawEventRow,
   arrival: Arrival,
 ): Promise<Outcome> {
-  const { id, chatId, type, senderAvatarId: sender } = message
-  const verdict = await context.membership.processMessage(message)
-  if (!verdict.accepted) {
-    noteRefusal(message, verdict, arrival)
-    return settle(context, id, verdict)
-  }
-  if (type === 'avatar_introduction')
-    context.verifier.invalidateDid(chatId, message.technicalData?.avatarDid || sender)
-  if (!(await hasLine(context, message, arrival))) return settle(context, id, verdict)
+  const { id, chatId } = message
+  const { db, state } = context
+  const verdict = await judgeMembership(context, message, arrival)
+  if (!verdict.accepted) return settle(context, id, verdict)
+  const stays = isIntroduction(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
+  if (!hasLine(message, stays)) return settle(context, id, verdict)
   await save(context, message, row)
-  context.state.membershipPeriods.invalidate(chatId)
+  state.membershipPeriods.invalidate(chatId)
   await showStored(context, message)
   return 'applied'
 }
 
-/** Members introduce themselves anew when their name or key changes: that is no other join. */
-async function hasLine(
-  { db, state }: ChatContext,
-  { type, chatId, ts, senderAvatarId: sender, technicalData = {} }: MessageView,
+/** Lets a message change who belongs to its chat, or what the chat is called. */
+export async function judgeMembership(
+  { membership, verifier }: ChatContext,
+  message: MessageView,
   arrival: Arrival,
-): Promise<boolean> {
-  const { chatName, chatAvatar, chatPictureFile, avatarDid } = technicalData
+): Promise<MembershipVerdict> {
+  const verdict = await membership.processMessage(message)
+  if (!verdict.accepted) noteRefusal(message, verdict, arrival)
+  else if (isIntroduction(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
+  return verdict
+}
+
+export const isIntroduction = ({ type }: MessageView): boolean => type === 'avatar_introduction'
+
+const introducedBy = ({ technicalData, senderAvatarId }: MessageView): string =>
+  technicalData?.avatarDid || senderAvatarId
+
+/**
+ * Whether the timeline tells of a message. Members introduce themselves anew when their name or key
+ * changes: only the first time in each stay is a join.
+ */
+export function hasLine(message: MessageView, stays: readonly MembershipPeriod[]): boolean {
+  const { ts, type, technicalData = {} } = message
+  const { chatName, chatAvatar, chatPictureFile } = technicalData
   if (type === 'chat_metadata')
     return Boolean(chatName || chatAvatar !== undefined || chatPictureFile)
-  if (type !== 'avatar_introduction' || arrival !== 'live') return true
-  const periods = await state.membershipPeriods.getPeriods(chatId, db)
-  const did = avatarDid || sender
-  return !periods.some((each) => each.did === did && each.to === undefined && each.from <= ts)
+  if (!isIntroduction(message)) return true
+  const did = introducedBy(message)
+  return !stays.some((stay) => stay.did === did && stay.from < ts && ts < (stay.to ?? Infinity))
 }
 
 function noteRefusal(
@@ -183,22 +197,28 @@ function noteRefusal(
 
 /** Lets all follow a change of a chat's members, once for however many events made it. */
 export async function followMembership(context: ChatContext, chatId: string): Promise<void> {
-  const { locks, ports, seatWaits } = context
+  tellMembership(context, chatId)
+  await context.locks.afterChatUnlock(chatId, () => catchUpWithMembership(context, chatId))
+}
+
+export function tellMembership({ ports }: ChatContext, chatId: string): void {
   ports.sync.notifyMembershipChanged(chatId)
   emitMembershipChanged(chatId)
-  await locks.afterChatUnlock(chatId, async () => {
-    const part = await context
-      .evaluateParticipation(chatId)
-      .catch(failure(`[ChatService] Шаг участия не удался для ${chatId}:`))
-    if (part === 'gone') return
-    // It may wait for the network, so nobody waits for it.
-    ensureChatAssembled(context, chatId).catch(
-      failure(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
-    )
-    await seatWaits
-      .wake(chatId)
-      .catch(failure(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
-  })
+}
+
+/** Does what a change of the members allows or asks for. Never under the chat's lock. */
+export async function catchUpWithMembership(context: ChatContext, chatId: string): Promise<void> {
+  const part = await context
+    .evaluateParticipation(chatId)
+    .catch(failure(`[ChatService] Шаг участия не удался для ${chatId}:`))
+  if (part === 'gone') return
+  // It may wait for the network, so nobody waits for it.
+  ensureChatAssembled(context, chatId).catch(
+    failure(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
+  )
+  await context.seatWaits
+    .wake(chatId)
+    .catch(failure(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
 }
 
 const failure =

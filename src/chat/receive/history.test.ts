@@ -139,13 +139,13 @@ it('sweeps once more for all who ask while a sweep runs', async () => {
   const chatId = await found(anna)
   await letIn(anna, boris, chatId)
   const { service } = boris
-  const read = vi.spyOn(boris.db, 'pendingRawEvents')
   const rerun = { whenBusy: 'rerun' } as const
   const sweeps = [undefined, rerun, rerun, rerun].map((options) =>
     service.materializeBacklog(chatId, options),
   )
   expect(await Promise.all(sweeps)).toEqual([2, 0, 0, 0])
-  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2))
+  const sweepsAfter = () => globalThis.__kivWork?.[`membership.seatwait.sweep@${chatId}`]
+  await vi.waitFor(() => expect(sweepsAfter()).toBe(1))
   expect(await service.materializeBacklog(chatId)).toBe(0)
   expect(service.backlogRerun.size).toBe(0)
 })

@@ -1,0 +1,35 @@
+import type { ChatContext } from '../context'
+import { restoreKeyEpochs } from '../membership/epochs'
+
+/**
+ * Applies the newest events of a chat's log that still wait, for somebody who scrolls back to where
+ * they belong.
+ *
+ * @param before id of the event that they precede; empty for the newest of all
+ */
+export async function materializeChunk(
+  context: ChatContext,
+  chatId: string,
+  before: string,
+  size: number,
+): Promise<number> {
+  if (!chatId) throw new Error('дозаполнение: не назван чат')
+  if (!(size > 0)) throw new Error('дозаполнение: не назван размер куска')
+  const { db } = context
+  const border = before ? await db.rawEvents.get(before) : undefined
+  if (before && border?.chatId !== chatId) {
+    console.warn(`[Лента] Кусок не дозаполнен: границы ${before} нет в журнале ${chatId}`)
+    return 0
+  }
+
+  const rows = await db.pendingRawEventsBefore(chatId, border?.timestamp ?? 0, size)
+  if (!rows.length) return 0
+  await restoreKeyEpochs(context, chatId).catch((error: unknown) => {
+    console.error(`[Лента] Размотка эпох не удалась для ${chatId}:`, error)
+  })
+  await context.handleSyncedEvents(chatId, rows)
+  const stored = await db.rawEvents.bulkGet(rows.map(({ id }) => id))
+  const applied = stored.filter((row) => row?.materialized).length
+  console.log(`[Лента] Кусок: прочитано ${rows.length}, выведено ${applied} (${chatId})`)
+  return applied
+}

@@ -1,0 +1,63 @@
+import type { ChatDatabase } from '../../storage/database'
+import { retentionCutoff } from '../../storage/retention'
+import type { ChatRow, RetentionRule } from '../../storage/schema'
+import { watchTable } from '../../storage/watch-table'
+
+type Rule = RetentionRule | undefined
+
+/** How far back each chat keeps its history. */
+export class ChatHorizons {
+  readonly #rules = new Map<string, RetentionRule>()
+  #stopWatching: (() => void) | undefined
+
+  /** History older than this (ms) is not kept; 0 keeps all. */
+  historyHorizonOf(chatId: string, now = Date.now()): number {
+    return retentionCutoff(this.#rules.get(chatId), now)
+  }
+
+  /** Takes the rules of all chats over, and says whether one of them is new. */
+  updateRetentionMap(rules: ReadonlyMap<string, Rule>): boolean {
+    const gone = [...this.#rules.keys()].filter((chatId) => !rules.has(chatId))
+    const changes = [...rules, ...gone.map((chatId) => [chatId, undefined] as const)]
+    return changes.filter(([chatId, rule]) => this.#change(chatId, rule)).length > 0
+  }
+
+  async refreshChatHorizons(db: ChatDatabase): Promise<void> {
+    this.updateRetentionMap(rulesOf(await db.chats.toArray()))
+  }
+
+  /** Follows the chats' rows. Each message changes one, so only those that changed are read. */
+  watchChatHorizons(db: ChatDatabase): () => void {
+    this.#stopWatching?.()
+    const stop = watchTable('chats', (chatIds) => {
+      const read = chatIds ? this.#follow(db, chatIds) : this.refreshChatHorizons(db)
+      read.catch((error: unknown) => {
+        console.error('[ChatService] Слежение за сроками хранения не удалось:', error)
+      })
+    })
+    this.#stopWatching = stop
+    return stop
+  }
+
+  async #follow(db: ChatDatabase, chatIds: readonly string[]): Promise<void> {
+    const chats = await db.chats.bulkGet([...chatIds])
+    for (const [at, chatId] of chatIds.entries()) this.#change(chatId, chats[at]?.retention)
+  }
+
+  #change(chatId: string, rule: Rule): boolean {
+    const known = this.#rules.get(chatId)
+    if (isSame(known, rule)) return false
+    if (rule) this.#rules.set(chatId, rule)
+    else this.#rules.delete(chatId)
+    return true
+  }
+}
+
+const rulesOf = (chats: readonly ChatRow[]): Map<string, Rule> =>
+  new Map(chats.map(({ id, retention }) => [id, retention]))
+
+const isSame = (a: Rule, b: Rule): boolean =>
+  Boolean(a) === Boolean(b) &&
+  a?.forever === b?.forever &&
+  a?.days === b?.days &&
+  a?.horizonDays === b?.horizonDays
