@@ -65,8 +65,6 @@ export class ChatClient {
 
   /** Lets somebody else into a chat. */
   async admit(guest: ChatClient, chatId: string): Promise<void> {
-    const isClosed = (await this.db.chats.get(chatId))?.inviteMode === 'closed'
-    if (isClosed) await this.service.announceInvitee(chatId, { inviteeDid: guest.did })
     await join(
       guest.service,
       guest.avatar,
