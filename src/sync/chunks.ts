@@ -92,6 +92,7 @@ export class ChunkBuilder {
   getChatId = (): string => this.chatId
   getDate = (): string => this.date
   getEventCount = (): number => this.#events.length
+  getEventIds = (): string[] => this.#events.map(({ id }) => id)
   isEmpty = (): boolean => this.#events.length === 0
 
   addRawEvent(event: HashedEvent & Pick<RawEventRow, 'wallClockTime'>): this {
@@ -119,7 +120,7 @@ export class ChunkBuilder {
       streamType,
       date,
       seq,
-      eventIds: this.#events.map(({ id }) => id),
+      eventIds: this.getEventIds(),
       merkleRoot: MerkleTree.fromHashes(leaves).getRoot(),
       previousChunkHash,
     }

@@ -1,0 +1,236 @@
+import { Dexie } from 'dexie'
+import type { StreamType } from '../protocol/types'
+import type { ConfirmedChunk } from '../storage/chunks'
+import type { ChatDatabase } from '../storage/database'
+import type { ChunkConfirmation, RawEventRow } from '../storage/schema'
+import { ChunkBuilder, getUTCDateString, isChunkConfirmed, verifyChunk } from './chunks'
+import { hashRawEvent, MerkleTree } from './merkle'
+
+export interface ChunkManagerOptions {
+  db: ChatDatabase
+  /** Whether a full chunk closes by itself. */
+  autoClose?: boolean
+}
+
+export interface ChunkDifferences {
+  missingLocally: string[]
+  missingRemotely: string[]
+  different: string[]
+}
+
+/** Groups what the page logs into numbered chunks, by chat, stream and day. */
+export class ChunkManager {
+  readonly #db: ChatDatabase
+  readonly #autoClose: boolean
+  readonly #streams = new Map<string, StreamChunks>()
+
+  constructor({ db, autoClose = true }: ChunkManagerOptions) {
+    this.#db = db
+    this.#autoClose = autoClose
+  }
+
+  /** Reads the stored chunks of these chats ahead. */
+  async initialize(chatIds: readonly string[]): Promise<void> {
+    for (const chatId of chatIds) {
+      const chunks = await this.getChunksForChat(chatId)
+      for (const streamType of new Set(chunks.map((chunk) => chunk.streamType)))
+        this.#stream(chatId, streamType).known = chunks.filter(
+          (chunk) => chunk.streamType === streamType,
+        )
+      const open = chunks.findLast(({ status }) => status === 'open')
+      if (open) console.log(`[ChunkManager] Found open chunk for ${chatId}: ${open.id}`)
+    }
+  }
+
+  onRawEvent = (event: RawEventRow): Promise<void> =>
+    this.#stream(event.chatId, event.streamType).take(event)
+
+  /** Null when there is nothing to close. */
+  closeCurrentChunk = async (
+    chatId: string,
+    streamType: StreamType = 'messages',
+  ): Promise<ConfirmedChunk | null> =>
+    (await this.#streams.get(keyOf(chatId, streamType))?.close()) ?? null
+
+  async closeAllChunks(): Promise<ConfirmedChunk[]> {
+    const closed: ConfirmedChunk[] = []
+    for (const stream of this.#streams.values()) {
+      const chunk = await stream.close()
+      if (chunk) closed.push(chunk)
+    }
+    return closed
+  }
+
+  getChunksForChat = (chatId: string): Promise<ConfirmedChunk[]> =>
+    this.#db.getChunksForChat(chatId)
+
+  async getChunksForStream(chatId: string, streamType: StreamType): Promise<ConfirmedChunk[]> {
+    const stream = this.#stream(chatId, streamType)
+    if (!stream.known) {
+      const chunks = await this.getChunksForChat(chatId)
+      stream.known ??= chunks.filter((chunk) => chunk.streamType === streamType)
+    }
+    return stream.known
+  }
+
+  getChunk = (id: string): Promise<ConfirmedChunk | null> => this.#db.getChunk(id)
+  getChunkHashes = (chatId: string): Promise<Map<string, string>> => this.#db.getChunkHashes(chatId)
+
+  getOpenChunkInfo = (
+    chatId: string,
+    streamType: StreamType = 'messages',
+  ): { eventCount: number; date: string } | null =>
+    this.#streams.get(keyOf(chatId, streamType))?.openChunk ?? null
+
+  /** The events that are in no closed chunk yet. */
+  async getBufferedRawEvents(
+    chatId: string,
+    streamType: StreamType = 'messages',
+  ): Promise<RawEventRow[]> {
+    const ids = this.#streams.get(keyOf(chatId, streamType))?.bufferedIds ?? []
+    const rows = await this.#db.rawEvents.bulkGet(ids)
+    return rows.filter((row) => row !== undefined)
+  }
+
+  /** Each member counts once, however often they confirm. */
+  async addConfirmation(chunkId: string, confirmation: ChunkConfirmation): Promise<void> {
+    await this.#db.saveChunkConfirmation(chunkId, confirmation)
+    const chunk = await this.getChunk(chunkId)
+    if (!chunk) return
+    if (chunk.status !== 'confirmed' && isChunkConfirmed(chunk)) {
+      chunk.status = 'confirmed'
+      await this.#db.updateChunkStatus(chunkId, chunk.status)
+    }
+    const { known } = this.#stream(chunk.chatId, chunk.streamType)
+    const at = known?.findIndex(({ id }) => id === chunkId) ?? -1
+    if (at >= 0) known![at] = chunk
+  }
+
+  verifyChunkIntegrity = verifyChunk
+
+  async findDifferences(
+    chatId: string,
+    theirs: ReadonlyMap<string, string>,
+  ): Promise<ChunkDifferences> {
+    const own = await this.getChunkHashes(chatId)
+    const [ownIds, theirIds] = [[...own.keys()], [...theirs.keys()]]
+    return {
+      missingLocally: theirIds.filter((id) => !own.has(id)),
+      missingRemotely: ownIds.filter((id) => !theirs.has(id)),
+      different: ownIds.filter((id) => theirs.has(id) && theirs.get(id) !== own.get(id)),
+    }
+  }
+
+  buildMerkleTree = async (_chatId: string, events: readonly RawEventRow[]): Promise<MerkleTree> =>
+    MerkleTree.fromHashes(await Promise.all(events.map(hashRawEvent)))
+
+  /** Forgets the stored chunks of a chat, not the open ones. */
+  clearCache(chatId: string): void {
+    for (const stream of this.#streams.values())
+      if (stream.chatId === chatId) stream.known = undefined
+  }
+
+  clearAllCaches = (): void => this.#streams.clear()
+
+  #stream(chatId: string, streamType: StreamType): StreamChunks {
+    const key = keyOf(chatId, streamType)
+    const stream =
+      this.#streams.get(key) ?? new StreamChunks(this.#db, chatId, streamType, this.#autoClose)
+    this.#streams.set(key, stream)
+    return stream
+  }
+}
+
+const keyOf = (chatId: string, streamType: StreamType): string => `${chatId}:${streamType}`
+
+/** The chunks of one chat's stream. What is asked of it is done one after the other. */
+class StreamChunks {
+  /** The stored ones, once somebody has read them. */
+  known: ConfirmedChunk[] | undefined
+  #builder: ChunkBuilder | undefined
+  /** Logged, and in no builder yet: the next event tries them again. */
+  readonly #waiting: RawEventRow[] = []
+  #turn: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    private readonly db: ChatDatabase,
+    readonly chatId: string,
+    private readonly streamType: StreamType,
+    private readonly autoClose: boolean,
+  ) {}
+
+  get openChunk(): { eventCount: number; date: string } | null {
+    const builder = this.#builder
+    if (!builder || builder.isEmpty()) return null
+    return { eventCount: builder.getEventCount(), date: builder.getDate() }
+  }
+
+  get bufferedIds(): string[] {
+    return [...(this.#builder?.getEventIds() ?? []), ...this.#waiting.map(({ id }) => id)]
+  }
+
+  take(event: RawEventRow): Promise<void> {
+    this.#waiting.push(event)
+    return this.#inTurn(() => this.#fill())
+  }
+
+  close = (): Promise<ConfirmedChunk | null> => this.#inTurn(() => this.#close())
+
+  #inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const turn = this.#turn.then(work)
+    this.#turn = turn.catch(() => {})
+    return turn
+  }
+
+  async #fill(): Promise<void> {
+    for (let event; (event = this.#waiting[0]); this.#waiting.shift()) {
+      if (this.autoClose && this.#builder?.shouldClose(event.wallClockTime)) await this.#close()
+      this.#builder ??= await this.#open(getUTCDateString(event.wallClockTime))
+      this.#builder.addRawEvent(event)
+    }
+  }
+
+  /** A chunk that cannot be stored stays open. */
+  async #close(): Promise<ConfirmedChunk | null> {
+    if (!this.#builder || this.#builder.isEmpty()) return null
+    const chunk = await this.#builder.finalize()
+    await this.db.saveChunk(chunk)
+    this.known?.push(chunk)
+    this.#builder = undefined
+    return chunk
+  }
+
+  /** Events may come late: the number follows the chunks of their own day, the hash the latest one. */
+  async #open(date: string): Promise<ChunkBuilder> {
+    const { chatId, streamType } = this
+    const latest = await this.#lastUntil(Dexie.maxKey)
+    const ofDay = latest?.date === date ? latest : await this.#lastUntil(date, date)
+    const seq = ofDay ? ofDay.seq + 1 : 0
+    return new ChunkBuilder(chatId, streamType, date, seq, latest?.hash ?? null)
+  }
+
+  /** The highest chunk of the latest day until then. */
+  async #lastUntil(date: unknown, from: unknown = Dexie.minKey) {
+    const { chatId, streamType } = this
+    const days = this.db.chunks.where('[chatId+streamType+date]')
+    const last = await days
+      .between([chatId, streamType, from], [chatId, streamType, date], true, true)
+      .last()
+    if (!last) return undefined
+    const chunks = await days.equals([chatId, streamType, last.date]).toArray()
+    return chunks.reduce((highest, chunk) => (chunk.seq > highest.seq ? chunk : highest))
+  }
+}
+
+let current: ChunkManager | undefined
+
+/** Makes the page's own, in place of an earlier one. */
+export const initChunkManager = (options: ChunkManagerOptions): ChunkManager =>
+  (current = new ChunkManager(options))
+
+export function getChunkManager(): ChunkManager {
+  if (!current) throw new Error('ChunkManager not initialized. Call initChunkManager first.')
+  return current
+}
+
+export const hasChunkManager = (): boolean => current !== undefined

@@ -1,0 +1,173 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { computeChunkId } from '../protocol/time'
+import type { StreamType } from '../protocol/types'
+import { ChatDatabase } from '../storage/database'
+import type { RawEventRow } from '../storage/schema'
+import { spanOfDays } from './storage'
+import { createSyncStorageAdapter, type SyncStorageAdapter } from './storage-adapter'
+
+const TEA = 'dev:tea:1'
+
+let db: ChatDatabase
+let storage: SyncStorageAdapter
+
+beforeEach(() => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+  db = new ChatDatabase(`sync-${Math.random()}`)
+  storage = createSyncStorageAdapter(db)
+})
+afterEach(() => db.delete())
+
+function event(
+  id: string,
+  time: string,
+  { chatId = TEA, streamType = 'messages' as StreamType, ...rest }: Partial<RawEventRow> = {},
+): RawEventRow {
+  const wallClockTime = new Date(time)
+  return {
+    id,
+    chatId,
+    streamType,
+    envelopeType: 'M',
+    timestamp: wallClockTime.getTime() * 1000,
+    wallClockTime,
+    envelope: '{}',
+    chunkId: computeChunkId(chatId, streamType, wallClockTime),
+    materialized: true,
+    ...rest,
+  }
+}
+
+const idsOf = async (rows: Promise<{ id: string }[]>) => (await rows).map(({ id }) => id)
+
+describe('the log', () => {
+  const NEXT_YEAR = new Date(Date.now() + 365 * 86_400_000).toISOString()
+
+  beforeEach(() =>
+    storage.saveRawEvents([
+      event('c', '2024-05-01T00:00:00Z'),
+      event('b', '2024-05-01T23:59:59.999Z'),
+      event('a', '2024-05-01T23:59:59.999Z'),
+      event('d', '2024-05-02T00:00:00Z', { syncedAt: new Date() }),
+      event('j', '2024-05-02T00:00:01Z', { streamType: 'membership' }),
+      event('future', NEXT_YEAR),
+      event('other', '2024-05-01T00:00:00Z', { chatId: 'dev:other:1' }),
+    ]),
+  )
+
+  it('is read by day, in the order of time', async () => {
+    expect(await storage.getEventIds(TEA, 'messages', spanOfDays('2024-05-01'))).toEqual([
+      'c',
+      'a',
+      'b',
+    ])
+    const range = ['2024-05-01', '2024-05-02'] as const
+    expect(await idsOf(storage.getRawEventsByDateRange(TEA, 'messages', ...range))).toEqual([
+      'c',
+      'a',
+      'b',
+      'd',
+    ])
+    expect((await storage.getEventMarks(TEA))[0]).toEqual({
+      id: 'j',
+      streamType: 'membership',
+      at: Date.parse('2024-05-02T00:00:01Z'),
+    })
+    expect((await storage.getAllEventDates(TEA)).slice(0, 2)).toEqual([...range])
+    expect(await storage.getEventDates(TEA, 'membership')).toEqual(['2024-05-02'])
+  })
+
+  it('does not end in the future', async () => {
+    const latest = Date.parse('2024-05-02T00:00:01Z')
+    expect(await storage.getLatestEventTimestamp(TEA)).toBe(latest)
+    expect(await storage.getLatestEventTimestamp(TEA, 'messages')).toBe(latest - 1000)
+    expect(await storage.getLatestEventTimestamp(TEA, 'media')).toBeNull()
+    expect(await storage.getLatestReceivedEventTimestamp(TEA)).toBe(latest - 1000)
+    expect(await idsOf(storage.getEventsSince(TEA, latest - 1000))).toEqual(['d', 'j'])
+    expect(await idsOf(storage.getEventsSince(TEA, 0, 2))).toEqual(['c', 'a'])
+  })
+
+  it('gives pages, and nothing of other chats', async () => {
+    expect(await idsOf(storage.getRawEvents(TEA, { offset: 4, limit: 5 }))).toEqual(['j', 'future'])
+    expect(await idsOf(storage.getRawEventsByIds(TEA, ['a', 'other']))).toEqual(['a'])
+    expect(await storage.getLoggedIds(['a', 'other', 'new'])).toEqual(new Set(['a', 'other']))
+    expect(await storage.countEvents(TEA)).toBe(6)
+    expect(await storage.countEvents(TEA, 'membership')).toBe(1)
+  })
+
+  it('takes in what is new, and names what is still to be applied', async () => {
+    await storage.updateRawEvents([{ id: 'b', materialized: false }])
+    const offered = ['a', 'b', 'new', 'new', 'other'].map((id) => event(id, '2024-05-01T08:00:00Z'))
+    const old = event('old', '2023-01-01T00:00:00Z')
+    db.horizonMsOfChat = () => Date.parse('2024-01-01')
+    expect(await idsOf(storage.logRawEvents([...offered, old]))).toEqual(['new', 'b'])
+    expect(await storage.getRawEvent('new')).toMatchObject({ materialized: false, pending: 1 })
+    expect(await storage.getRawEvent('old')).toBeUndefined()
+    expect((await storage.getRawEvent('other'))!.chatId).toBe('dev:other:1')
+    const [{ chunkId }] = offered as [RawEventRow]
+    expect(await storage.getChunkCache(chunkId)).toMatchObject({ count: 4, dirty: true })
+  })
+})
+
+it('writes no digest over a day that has changed since', async () => {
+  await storage.saveRawEvent(event('a', '2024-05-01T00:00:00Z'))
+  const [read] = await storage.getChunkCachesForChat(TEA)
+  const clean = { ...read!, hash: 'digest', dirty: false, updatedAt: new Date() }
+  await storage.saveRawEvent(event('b', '2024-05-01T00:00:01Z'))
+  expect(await storage.replaceChunkCache(read, clean)).toBe(false)
+  const [again] = await storage.getChunkCachesForChat(TEA)
+  expect(again).toMatchObject({ count: 2, dirty: true })
+  expect(await storage.replaceChunkCache(again, { ...clean, count: 2 })).toBe(true)
+  expect(await storage.getChunkCache(clean.id)).toMatchObject({ count: 2, dirty: false })
+})
+
+it('finds the latest chunk by day and number, not by text', async () => {
+  const chunk = (date: string, seq: number) => ({
+    id: `${TEA}:messages:${date}:${seq}`,
+    chatId: TEA,
+    streamType: 'messages' as const,
+    date,
+    seq,
+    status: 'closed',
+    hash: 'hash',
+    merkleRoot: 'root',
+    eventCount: 3,
+    previousChunkId: null,
+    createdAt: new Date(),
+  })
+  const places = [
+    ['2024-05-01', 99],
+    ['2024-05-02', 9],
+    ['2024-05-02', 10],
+  ] as [string, number][]
+  for (const [date, seq] of places) await storage.saveChunk(chunk(date, seq))
+  expect(await storage.getLatestChunk(TEA, 'messages')).toMatchObject({
+    ...chunk('2024-05-02', 10),
+    createdAt: expect.any(Date),
+    closedAt: expect.any(Date),
+  })
+  expect(await storage.getLatestChunk(TEA, 'media')).toBeUndefined()
+})
+
+it('knows the seat that counts, and the access to a chat', async () => {
+  const seat = (id: string, day: number, isActive: boolean) => ({
+    id,
+    chatId: TEA,
+    avatarId: 'boris',
+    avatarDid: 'did:boris',
+    hotPublicKey: id,
+    isActive,
+    introducedAt: new Date(day),
+  })
+  await db.chatIntroductions.bulkAdd([seat('new', 3, false), seat('old', 1, false)])
+  expect(await storage.getChatIntroduction(TEA, 'did:boris')).toMatchObject({ id: 'new' })
+  await db.chatIntroductions.add(seat('active', 2, true))
+  expect(await storage.getChatIntroduction(TEA, 'did:boris')).toMatchObject({ id: 'active' })
+
+  expect(await storage.getChatAccessState(TEA)).toBeUndefined()
+  await db.chats.put({ id: TEA, type: 'group', encryptionMode: 'basic' } as never)
+  expect(await storage.getChatAccessState(TEA)).toBeUndefined()
+  await db.chats.update(TEA, { inviteMode: 'closed', participation: { state: 'leaving' } })
+  expect(await storage.getChatAccessState(TEA)).toEqual({ cls: 'shared-key', invite: 'closed' })
+  expect(await storage.getChatParticipation(TEA)).toBe('leaving')
+})
