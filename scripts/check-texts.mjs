@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { createI18n } from 'vue-i18n'
 
 /** Tables still being written: their faults are told, but stop nobody. */
-const unfinished = ['ru', 'es-AR']
+const unfinished = ['es-AR']
 
 const pluralForms = { en: 2, 'es-AR': 2, ru: 3 }
 const otherForms = {
