@@ -3,6 +3,7 @@ import { Author, ChatDevice } from '../../../test/chat'
 import {
   createKeyRotationSettler,
   clearKeyRotationDebt,
+  type KeyRotationDuties,
   KeyRotationStates,
   noteKeyEpochAt,
   recordKeyRotationDebt,
@@ -19,7 +20,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 /** The settler of one device, whose rotation notes a new epoch as the real one does. */
-function settlerOf(device: ChatDevice, myDid: string) {
+function settlerOf(device: ChatDevice, myDid: string, more: Partial<KeyRotationDuties> = {}) {
   const states = new KeyRotationStates()
   const rotate = vi.fn((chatId: string) => noteKeyEpochAt(device.db, chatId, Date.now() + 1000))
   const facts = async (chatId: string) => {
@@ -27,7 +28,11 @@ function settlerOf(device: ChatDevice, myDid: string) {
     return { debt, epochAt, encrypted: true, mayRotate: true, myDid }
   }
   const clear = (chatId: string) => clearKeyRotationDebt(device.db, chatId)
-  return { rotate, states, settle: createKeyRotationSettler({ facts, rotate, clear }, states) }
+  return {
+    rotate,
+    states,
+    settle: createKeyRotationSettler({ facts, rotate, clear, ...more }, states),
+  }
 }
 
 describe('after a removal', () => {
@@ -87,6 +92,23 @@ describe('after a removal', () => {
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
     expect(await settle(chatId)).toBe('due')
     expect(rotate).not.toHaveBeenCalled()
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    await vi.waitFor(() => expect(rotate).toHaveBeenCalledTimes(1))
+  })
+
+  it('no key is made while the chat’s history still comes in', async () => {
+    const { anna, chatId, device, removed } = await removal()
+    const isCatchingUp = vi.fn(() => true)
+    const { rotate, settle } = settlerOf(device, anna.did, { isCatchingUp })
+    await device.take(removed)
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    expect(await settle(chatId)).toBe('due')
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    await vi.waitFor(() => expect(isCatchingUp).toHaveBeenCalledTimes(2))
+    expect(rotate).not.toHaveBeenCalled()
+
+    isCatchingUp.mockReturnValue(false)
     vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
     await vi.waitFor(() => expect(rotate).toHaveBeenCalledTimes(1))
   })

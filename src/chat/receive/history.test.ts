@@ -1,22 +1,13 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { ChatClient } from '../../../test/chat-client'
 import { deliver, found, join, letIn } from '../../../test/guest'
 import { messagesIn } from '../../../test/joining'
 import { Writer } from '../../../test/writer'
-import { buildChatKeyRotationEnvelope } from '../../protocol/builders'
+import { testRelay } from '../../../test/relay-client'
+import { buildReactionEnvelope } from '../../protocol/builders'
 import { opaqueId } from '../../protocol/encoding'
 import type { RawEventRow } from '../../storage/schema'
-import { ACCEPTED, type MembershipVerdict } from '../membership/context'
-
-const takeKey = vi.hoisted(() => vi.fn<() => Promise<MembershipVerdict>>())
-vi.mock(import('../membership/epochs'), async (original) => ({
-  ...(await original()),
-  restoreKeyEpochs: async () => 0,
-  applyChatKeyRotation: takeKey,
-}))
-vi.mock(import('../membership/assembly'), async (original) => ({
-  ...(await original()),
-  ensureChatAssembled: async () => {},
-}))
+import { SYNC_SLICE_SIZE } from './slices'
 
 let anna: Writer
 let boris: Writer
@@ -47,38 +38,65 @@ it('opens a chat from its first events, also for its own join', async () => {
   expect(await messagesIn(anna.service, chatId)).toMatchObject([{ text: 'Hello' }])
 })
 
-it('applies the whole life of a chat in one batch, and live messages beside it', async () => {
-  const chatId = await found(anna)
-  await letIn(anna, boris, chatId)
-  const { service } = anna
-  const { chatKeys } = service.keys
-  for (let each = 0; each < 5; each++) await service.sendMessage(`old ${each}`, chatId)
-  const change = buildChatKeyRotationEnvelope(anna.avatar.did, 2, 'epoch')
-  await service.publishOwnEnvelope(change, chatId, opaqueId())
-  await chatKeys.commitEpoch(chatId, await chatKeys.prepareEpoch(chatId))
-  for (let each = 0; each < 5; each++) await service.sendMessage(`new ${each}`, chatId)
-  await copyLog(chatId)
-  takeKey.mockImplementation(async () => {
-    const options = { purpose: 'invite', confirmed: true } as const
-    const { metaKey, contentKey } = await chatKeys.exportDualKeys(chatId, options)
-    await boris.service.keys.chatKeys.importDualKeys(chatId, metaKey, contentKey)
-    return ACCEPTED
-  })
+it('gives a late joiner the whole life of a chat, in whatever order its events come', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 0 })
+  const names = ['anna', 'boris', 'vera', 'gleb', 'dora']
+  const people = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
+  const [host, friend, leaver, removed, late] = people as [
+    ChatClient,
+    ChatClient,
+    ChatClient,
+    ChatClient,
+    ChatClient,
+  ]
+  const chat = await host.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const seen = async (client: ChatClient, count: number) =>
+    vi.waitFor(async () => expect(await client.messages(chat)).toHaveLength(count), 5000)
 
-  const notified = vi.spyOn(boris.service.state.readCursors, 'handleNewMessage')
-  const batch = boris.service.materializeBacklog(chatId)
-  anna.relay.sent.length = 0
-  await vi.waitFor(() => expect(takeKey).toHaveBeenCalled())
-  await service.sendMessage('live', chatId)
-  await deliver(boris, anna)
-  await batch
-  const seen = async ({ service: { db } }: Writer) =>
-    (await db.getChatMessages(chatId)).flatMap(({ type, id }) => (type === 'text' ? id : []))
-  expect(await seen(boris)).toHaveLength(11)
-  expect(await seen(boris)).toEqual(await seen(anna))
-  expect(notified).toHaveBeenCalledOnce()
-  expect(await boris.db.pendingRawEvents(chatId)).toEqual([])
-})
+  for (const guest of [friend, leaver, removed]) {
+    await host.admit(guest, chat)
+    await vi.waitFor(async () => expect((await host.members(chat)).length).toBeGreaterThan(1))
+    await guest.say(chat, 'Hello')
+  }
+  await seen(host, 3)
+  await leaver.service.sendLeaveEvent(chat)
+  await vi.waitFor(async () => expect(await host.members(chat)).toHaveLength(3))
+  await host.service.removeParticipant(chat, removed.did)
+  await Promise.all(Array.from({ length: 90 }, (_, each) => host.say(chat, `line ${each}`)))
+  const [first, second] = await host.messages(chat)
+  const draft = await host.say(chat, 'draft')
+  await host.service.editMessage(draft, 'final')
+  await host.service.deleteMessage(await host.say(chat, 'secret'))
+  for (const { id } of [first!, second!])
+    await host.service.sendReactionEnvelope(buildReactionEnvelope(host.did, id, '🫖'), chat)
+  await seen(friend, 94)
+
+  await host.admit(late, chat)
+  const { pos } = (await host.db.messagesView.get(first!.id))!
+  await late.db.advanceReadCursor(chat, late.did, pos!, first!.id)
+  const rotate = vi.spyOn(late.service, 'rotateChatKey')
+  const log = await host.db.rawEvents.where({ chatId: chat }).sortBy('id')
+  const fresh = await late.db.logRawEventsIfAbsent(log)
+  expect(fresh.length).toBeGreaterThan(SYNC_SLICE_SIZE)
+  const twice = [fresh, [...fresh].reverse()]
+  const written = vi.spyOn(late.db, 'persistMessages')
+  const batches = twice.map((rows) => late.service.handleSyncedEvents(chat, rows))
+  await friend.say(chat, 'live')
+  await Promise.all(batches)
+
+  await seen(host, 95)
+  await vi.waitFor(async () => expect(await late.messages(chat)).toEqual(await host.messages(chat)))
+  expect(await late.members(chat)).toEqual(await host.members(chat))
+  expect(await late.db.pendingRawEvents(chat)).toEqual([])
+  expect(await late.db.getReactionsForChat(chat)).toHaveLength(2)
+  const ids = written.mock.calls.flatMap(([entries]) => entries.map(({ message }) => message.id))
+  expect(ids).toHaveLength(new Set(ids).size)
+  expect(rotate).not.toHaveBeenCalled()
+  await vi.waitFor(async () =>
+    expect(await late.db.chats.get(chat)).toMatchObject({ unreadCount: 94, unreadStaleAt: 0 }),
+  )
+}, 30_000)
 
 it('shows what came while the own keys were locked once they open', async () => {
   boris = await Writer.named('boris', { password: 'tulip' })
@@ -148,4 +166,72 @@ it('sweeps once more for all who ask while a sweep runs', async () => {
   await vi.waitFor(() => expect(sweepsAfter()).toBe(1))
   expect(await service.materializeBacklog(chatId)).toBe(0)
   expect(service.backlogRerun.size).toBe(0)
+})
+
+it('shows one join for each stay, and from then on the stay begins with the oldest', async () => {
+  const [chatId, vera] = [await found(anna), await Writer.named('vera')]
+  await letIn(anna, boris, chatId)
+  const token = await letIn(anna, vera, chatId)
+  await vera.service.materializeBacklog(chatId)
+  // A member who is there already says something new of themselves.
+  for (let each = 0; each < 3; each++) await join(vera, chatId, token)
+  const joins = vera.relay.sent.map(({ id }) => id)
+  await deliver(anna, vera)
+
+  const linesOf = async () => {
+    const rows = boris.db.messagesView.where({ chatId, type: 'avatar_introduction' })
+    const lines = await rows.sortBy('ts')
+    return lines.flatMap(({ id }) => (joins.includes(id) ? joins.indexOf(id) : []))
+  }
+  const log = await anna.db.rawEvents.where({ chatId }).toArray()
+  const take = async (rows: RawEventRow[]) =>
+    boris.service.handleSyncedEvents(chatId, await boris.db.logRawEventsIfAbsent(rows))
+  await take(log.filter(({ id }) => id !== joins[0]))
+  expect(await linesOf()).toEqual([1])
+  await take(log)
+  expect(await linesOf()).toEqual([0, 1])
+  const periods = await boris.service.state.membershipPeriods.getPeriods(chatId, boris.db)
+  const { timestamp: from } = log.find(({ id }) => id === joins[0])!
+  expect(periods.filter(({ did }) => did === vera.avatar.did)).toMatchObject([{ from }])
+})
+
+it('applies a piece of older history when somebody scrolls to it', async () => {
+  const chatId = await found(anna)
+  await letIn(anna, boris, chatId)
+  const { service, db } = boris
+  await service.materializeBacklog(chatId)
+  const said = []
+  for (const text of ['one', 'two', 'three', 'four'])
+    said.push(await anna.service.sendMessage(text, chatId))
+  await copyLog(chatId, (row) => row)
+  const texts = async () => (await messagesIn(service, chatId)).map(({ text }) => text)
+
+  expect(await service.materializeChunkBefore(chatId, said[3]!, 2)).toBe(2)
+  expect(await texts()).toEqual(['two', 'three'])
+  expect(await service.materializeChunkBefore(chatId, '', 1)).toBe(1)
+  expect(await texts()).toEqual(['two', 'three', 'four'])
+  const [elsewhere] = await db.rawEvents.where({ chatId }).toArray()
+  await db.rawEvents.put({ ...elsewhere!, id: 'elsewhere', chatId: 'dev:other' })
+  expect(await service.materializeChunkBefore(chatId, 'elsewhere', 9)).toBe(0)
+  expect(await texts()).toHaveLength(3)
+  await expect(service.materializeChunkBefore('', '', 9)).rejects.toThrow('не назван чат')
+  await expect(service.materializeChunkBefore(chatId, '', 0)).rejects.toThrow('не назван размер')
+})
+
+it('takes what must not lie in a log out of it, and dates a chat by its genesis', async () => {
+  const chatId = await found(anna)
+  await letIn(anna, boris, chatId)
+  await boris.service.materializeBacklog(chatId)
+  await anna.service.publishOwnEnvelope({ T: 'TY', S: anna.avatar.did }, chatId, 'typing')
+  const [typing] = await anna.db.rawEvents.where({ id: 'typing' }).toArray()
+  await boris.db.saveRawEvent({ ...typing!, materialized: false })
+  await boris.service.materializeBacklog(chatId)
+  expect(await boris.db.rawEvents.get('typing')).toBeUndefined()
+
+  const [genesis] = await boris.db.eventsOfTypes(chatId, ['G'])
+  const { cat } = await anna.opened(JSON.parse(genesis!.envelope))
+  expect(genesis).toMatchObject({
+    timestamp: Number(cat) * 1000,
+    wallClockTime: new Date(Number(cat)),
+  })
 })
