@@ -1,11 +1,4 @@
-import {
-  type ChatKeyRecord,
-  importJwk,
-  inChainOrder,
-  jwkOf,
-  ofType,
-  rowOf,
-} from './chat-key-records'
+import { type ChatKeyRecord, importJwk, inChainOrder, jwkOf, rowOf } from './chat-key-records'
 import { KeySearch, type OpenedText } from './epoch-seals'
 import type { ChatKeyRow, ChatKeyType, KeyDatabase } from './ports'
 
@@ -25,7 +18,7 @@ export class ChatKeyring {
   readonly rivalsSaid = new Set<ChatKeyType>()
   /** Sealed texts of links that have led to their key. */
   usedLinks: Set<string> = new Set<string>()
-  private readonly searches = { meta: new KeySearch(), content: new KeySearch() }
+  private readonly search = new KeySearch()
 
   private chain: readonly ChatKeyRecord[] | undefined
   private reading: Promise<void> | undefined
@@ -51,7 +44,7 @@ export class ChatKeyring {
 
   /** Opens a sealed text with whichever key of the stream fits. Null when none does. */
   async open(type: ChatKeyType, sealed: string): Promise<OpenedText | null> {
-    return this.searches[type].open(ofType(await this.read(), type), sealed)
+    return this.search.open(type, this.chain ?? (await this.read()), sealed)
   }
 
   /** Stores keys together: all of them or none. */

@@ -130,18 +130,17 @@ export class EnvelopeEncryptionService {
       throw new Error('Закрытый чат: содержимое без подписи автора не отправляется — нет hot-ключа')
     if (avatarId) this.#assertMaySign(chatId)
     const { hotKeys = this.hotKeys } = options
-    const csg = content && avatarId && (await hotKeys.signContent(avatarId, content))
-
     const messageKey = await generateChatKey()
-    const k = await wrapMessageKeys(messageKey, readers, messageId)
-    const signed = await this.#signed(
-      { ...split.metadata, ...(csg && { csg }), k },
-      chatId,
-      options,
-    )
+    const [k, csg, contentPayload] = await Promise.all([
+      wrapMessageKeys(messageKey, readers, messageId),
+      content && avatarId ? hotKeys.signContent(avatarId, content) : undefined,
+      content ? sealUnder(messageKey, JSON.stringify(content)) : undefined,
+    ])
+    const metadata = { ...split.metadata, ...(csg && { csg }), k }
+    const signed = await this.#signed(metadata, chatId, options)
     return {
       encryptedPayload: await sealUnder(metaKey.key, JSON.stringify(signed)),
-      ...(content && { contentPayload: await sealUnder(messageKey, JSON.stringify(content)) }),
+      ...(contentPayload && { contentPayload }),
     }
   }
 

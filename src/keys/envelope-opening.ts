@@ -10,7 +10,7 @@ import {
 import { errorMessageOf } from '../protocol/errors'
 import { provenKeysIn } from '../protocol/genesis'
 import { isContentSignature, verifyContentSig } from '../protocol/signatures'
-import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
+import type { ProtocolEvent, TransportEnvelope, WrappedKeyEntry } from '../protocol/types'
 import type { WrappedContent } from './access'
 import type { ChatKeyManager } from './chat-key-manager'
 import { type ChatKeyRecord, ChatKeysMissingError } from './chat-key-records'
@@ -90,11 +90,13 @@ async function whyClosed(
   return new Error('Не удалось расшифровать content ни одной эпохой')
 }
 
-interface Incoming {
+/** An event whose content is for single readers. */
+interface WrappedEnvelope {
   transport: TransportEnvelope
   metadata: ProtocolEvent
-  isBlocked: boolean
-  /** What the reader's key gave for wrapped content. */
+  payload: string
+  keys: WrappedKeyEntry[]
+  /** What the reader's own key gave. */
   text?: string | null | undefined
 }
 
@@ -114,76 +116,70 @@ export class EnvelopeBatch {
 
   /** One result for each envelope, in order. Fails only when the reader's keys cannot be used. */
   async open(transports: readonly TransportEnvelope[]): Promise<DecryptedEnvelope[]> {
-    const incoming = await Promise.all(transports.map((each) => this.#openMetadata(each)))
-    await this.#openWrapped(incoming.filter(isOpen))
-    return Promise.all(incoming.map(async (each) => (isOpen(each) ? this.#complete(each) : each)))
+    const opened = await Promise.all(transports.map((each) => this.#openShared(each)))
+    await this.#unwrap(opened.filter(isWrapped))
+    return Promise.all(opened.map((each) => this.#complete(each)))
   }
 
-  async #openMetadata(transport: TransportEnvelope): Promise<Incoming | FailedEnvelope> {
+  /** Opens what the chat's keys open. */
+  async #openShared(transport: TransportEnvelope): Promise<DecryptedEnvelope | WrappedEnvelope> {
+    let metadata: ProtocolEvent
     try {
-      const opened = await this.#openUnder('meta', transport.e)
-      if (!opened) throw await this.#whyClosed('meta')
-      const metadata = readEvent(safeJsonParse(opened.text))
-      if (!metadata) return failed({}, undefined, 'Metadata parse failed')
-      return { transport, metadata, isBlocked: this.isBlocked(metadata) }
+      metadata = await this.#metadataOf(transport)
     } catch (error) {
       return {
         ...failed({}, error, 'Metadata decrypt failed'),
         ...(error instanceof EpochKeyUnknownError && { epochKeyUnknown: true }),
       }
     }
+    const closed = { metadata, content: null, contentBlind: false }
+    if (this.isBlocked(metadata)) return { ...closed, senderBlocked: true }
+    const { p: payload } = transport
+    if (!payload) return closed
+    const keys = wrappedKeysOf(metadata)
+    if (keys.length) return { transport, metadata, payload, keys }
+    return withContent(metadata, this.#sharedContent(transport, metadata, payload))
   }
 
-  async #openWrapped(incoming: Incoming[]): Promise<void> {
+  async #metadataOf({ e }: TransportEnvelope): Promise<ProtocolEvent> {
+    const opened = await this.#openUnder('meta', e)
+    if (!opened) throw await this.#whyClosed('meta')
+    const metadata = readEvent(safeJsonParse(opened.text))
+    if (!metadata) throw new Error('Metadata parse failed')
+    return metadata
+  }
+
+  /** Lets the reader open all that is addressed to them, in one call. */
+  async #unwrap(wrapped: WrappedEnvelope[]): Promise<void> {
     const { recipient } = this
     if (!recipient) return
-    const addressed: Incoming[] = []
+    const addressed: WrappedEnvelope[] = []
     const requests: WrappedContent[] = []
-    for (const each of incoming) {
-      const { metadata, transport, isBlocked } = each
-      const keys = isBlocked || !transport.p ? [] : wrappedKeysOf(metadata)
-      if (!transport.p || !keys.length) continue
-
-      const blindId = computeBlindKid(recipient.did, transport.id)
-      const entry = keys.find(({ d }) => d === blindId)
-      if (!entry) {
-        this.#warn(transport, 'нам не адресовано: нас нет в списке получателей отправителя')
-        continue
-      }
-      addressed.push(each)
-      requests.push({ messageId: transport.id, entry, contentPayload: transport.p })
+    for (const each of wrapped) {
+      const { id: messageId } = each.transport
+      const blindId = computeBlindKid(recipient.did, messageId)
+      const entry = each.keys.find(({ d }) => d === blindId)
+      if (entry) {
+        addressed.push(each)
+        requests.push({ messageId, entry, contentPayload: each.payload })
+      } else
+        this.#warn(each.transport, 'нам не адресовано: нас нет в списке получателей отправителя')
     }
     if (!requests.length) return
     const texts = await recipient.open(requests)
     for (const [at, each] of addressed.entries()) each.text = texts[at]
   }
 
-  async #complete(incoming: Incoming): Promise<DecryptedEnvelope> {
-    const { metadata, isBlocked } = incoming
-    if (isBlocked) return { metadata, content: null, contentBlind: false, senderBlocked: true }
-    try {
-      return await this.#attachContent(incoming)
-    } catch (error) {
-      return failed(metadata, error, 'Content decrypt failed')
-    }
+  async #complete(opened: DecryptedEnvelope | WrappedEnvelope): Promise<DecryptedEnvelope> {
+    if (!isWrapped(opened)) return opened
+    return withContent(opened.metadata, this.#wrappedContent(opened))
   }
 
-  async #attachContent({ transport, metadata, text }: Incoming): Promise<OpenedEnvelope> {
-    const { p } = transport
-    if (!p) return { metadata, content: null, contentBlind: false }
-
-    const isWrapped = wrappedKeysOf(metadata).length > 0
-    const content = await (isWrapped
-      ? this.#wrappedContent(transport, metadata, text)
-      : this.#sharedContent(transport, metadata, p))
-    return { metadata, content, contentBlind: !content }
-  }
-
-  async #wrappedContent(
-    transport: TransportEnvelope,
-    metadata: ProtocolEvent,
-    text: string | null | undefined,
-  ): Promise<EventContent | null> {
+  async #wrappedContent({
+    transport,
+    metadata,
+    text,
+  }: WrappedEnvelope): Promise<EventContent | null> {
     if (!this.recipient) this.#warn(transport, 'не открыть: кадр адресный, а ключей получателя нет')
     if (typeof text !== 'string') return null
     const content = contentOf(text)
@@ -208,7 +204,7 @@ export class EnvelopeBatch {
     const isExpected =
       metadata.ph === undefined
         ? !isFullyBound(metadata)
-        : metadata.ph === sha256HexOfBytes(opened.bytes)
+        : metadata.ph === sha256HexOfBytes(new Uint8Array(opened.bytes))
     if (!isExpected) throw new Error('Content hash mismatch: content was tampered with')
     return contentOf(opened.text)
   }
@@ -263,7 +259,20 @@ export class EnvelopeBatch {
   }
 }
 
-const isOpen = (each: Incoming | FailedEnvelope): each is Incoming => 'transport' in each
+const isWrapped = (each: DecryptedEnvelope | WrappedEnvelope): each is WrappedEnvelope =>
+  'keys' in each
+
+async function withContent(
+  metadata: ProtocolEvent,
+  opening: Promise<EventContent | null>,
+): Promise<DecryptedEnvelope> {
+  try {
+    const content = await opening
+    return { metadata, content, contentBlind: !content }
+  } catch (error) {
+    return failed(metadata, error, 'Content decrypt failed')
+  }
+}
 
 const failed = (
   metadata: Partial<ProtocolEvent>,

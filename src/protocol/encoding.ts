@@ -129,9 +129,13 @@ export const secureId = (prefix: string, randomLength = 9): string =>
 
 export const opaqueId = (length = 22): string => randomBase36(length)
 
+// Newer engines convert bytes to text and back by themselves, up to two hundred times as fast.
+const native = Uint8Array as { fromBase64?: (text: string) => Bytes }
+
 const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'))
 
-export function bytesToHex(bytes: Uint8Array): string {
+export function bytesToHex(bytes: Uint8Array & { toHex?: () => string }): string {
+  if (bytes.toHex) return bytes.toHex()
   let text = ''
   for (const byte of bytes) text += HEX[byte]
   return text
@@ -144,9 +148,6 @@ export function hexToBytes(text: string): Bytes {
   for (let i = 0; i < bytes.length; i++) bytes[i] = parseInt(text.slice(2 * i, 2 * i + 2), 16)
   return bytes
 }
-
-/** Newer engines convert by themselves, up to two hundred times as fast. */
-const native = Uint8Array as { fromBase64?: (text: string) => Bytes }
 
 /** Arguments of one call lie on the stack, so long arrays go in slices. */
 const SLICE = 0x8000
