@@ -1,0 +1,34 @@
+import type {
+  ContractClient,
+  ContractOptions,
+  StopWatch,
+  ViewName,
+  ViewParams,
+  ViewValues,
+} from './types'
+
+export const ONCE_DEFAULT_MS = 10_000
+
+/** Reads the first value of a view and watches it no longer. */
+export function once<Name extends ViewName>(
+  client: Pick<ContractClient, 'watch'>,
+  view: Name,
+  params: ViewParams[Name],
+  withinMs = ONCE_DEFAULT_MS,
+  origin: ContractOptions['origin'] = 'auto',
+): Promise<ViewValues[Name]> {
+  let stop: StopWatch | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const value = new Promise<ViewValues[Name]>((resolve, reject) => {
+    timer = setTimeout(
+      () => reject(new Error(`[once] Вид ${view} не отдал снимок за ${withinMs} мс`)),
+      withinMs,
+    )
+    stop = client.watch(view, params, resolve, { origin })
+  })
+  // Later than the watch call, so the stop function is there even when that delivered at once.
+  return value.finally(() => {
+    clearTimeout(timer)
+    stop?.()
+  })
+}

@@ -1,0 +1,139 @@
+import type { CommandName, CommandParams, JoinByAnnouncement, ViewName } from './types'
+
+/** Every command, with its name on the link to a local node. */
+export const CONTRACT_COMMANDS: Readonly<{ [Name in CommandName]: Name }> = {
+  send: 'send',
+  'message.edit': 'message.edit',
+  'message.delete': 'message.delete',
+  'message.forward': 'message.forward',
+  'reaction.add': 'reaction.add',
+  'reaction.remove': 'reaction.remove',
+  'receipt.send': 'receipt.send',
+  'activity.announce': 'activity.announce',
+  'chat.read': 'chat.read',
+  'chat.pin': 'chat.pin',
+  'chat.mute': 'chat.mute',
+  'chat.meta': 'chat.meta',
+  'chat.access': 'chat.access',
+  'chat.key.rotate': 'chat.key.rotate',
+  'chat.retention': 'chat.retention',
+  'chat.leave': 'chat.leave',
+  'chat.return': 'chat.return',
+  'chat.purge': 'chat.purge',
+  'timeline.materialize': 'timeline.materialize',
+  'history.fetch': 'history.fetch',
+  'chat.create': 'chat.create',
+  'chat.join': 'chat.join',
+  'invite.create': 'invite.create',
+  'invite.describe': 'invite.describe',
+  'member.grant': 'member.grant',
+  'member.remove': 'member.remove',
+  'keeper.invite': 'keeper.invite',
+  'buddy.request': 'buddy.request',
+  'block.add': 'block.add',
+  'block.remove': 'block.remove',
+  'knock.send': 'knock.send',
+  'knock.accept': 'knock.accept',
+  'knock.decline': 'knock.decline',
+  'search.messages': 'search.messages',
+  'space.clear': 'space.clear',
+  'space.reclaim': 'space.reclaim',
+  'file.send': 'file.send',
+  'file.message': 'file.message',
+  'file.info': 'file.info',
+  'file.delete': 'file.delete',
+  'file.download': 'file.download',
+  'file.sendInPlace': 'file.sendInPlace',
+  'file.hashAt': 'file.hashAt',
+  'media.describeAt': 'media.describeAt',
+  'file.open': 'file.open',
+  'upload.begin': 'upload.begin',
+  'autodownload.set': 'autodownload.set',
+  'device.front': 'device.front',
+  'guard.background': 'guard.background',
+  'folder.link': 'folder.link',
+  'folder.update': 'folder.update',
+  'folder.unlink': 'folder.unlink',
+  'folder.run': 'folder.run',
+  'queue.start': 'queue.start',
+  'queue.next': 'queue.next',
+  'queue.at': 'queue.at',
+  'queue.mode': 'queue.mode',
+  'queue.stop': 'queue.stop',
+  'collection.declare': 'collection.declare',
+  'collection.write': 'collection.write',
+  'pool.add': 'pool.add',
+  'pool.update': 'pool.update',
+  'pool.remove': 'pool.remove',
+  'pool.key': 'pool.key',
+  'call.start': 'call.start',
+  'call.accept': 'call.accept',
+  'call.decline': 'call.decline',
+  'call.leave': 'call.leave',
+  'call.mute': 'call.mute',
+  'profile.create': 'profile.create',
+  'profile.image': 'profile.image',
+  'profile.lang': 'profile.lang',
+  'profile.name': 'profile.name',
+  'profile.key.rotate': 'profile.key.rotate',
+  'sync.set': 'sync.set',
+  'account.export': 'account.export',
+  'account.import': 'account.import',
+  'log.note': 'log.note',
+  'log.measure': 'log.measure',
+  'log.send': 'log.send',
+}
+
+/** Whether each view is one of a chat, and needs its id. */
+export const VIEW_NEEDS_CHAT: Readonly<Record<ViewName, boolean>> = {
+  chats: false,
+  timeline: true,
+  members: true,
+  periods: true,
+  files: true,
+  sending: true,
+  reactions: true,
+  receipts: true,
+  presence: true,
+  collections: true,
+  collection: true,
+  playlists: false,
+  profile: false,
+  connection: false,
+  diagnostics: false,
+  route: true,
+  pools: false,
+  call: true,
+  knocks: false,
+  space: false,
+  blocked: false,
+  activity: true,
+  folders: false,
+  keepers: false,
+  downloads: false,
+  queue: false,
+}
+
+// The record above has no other keys.
+export const CONTRACT_VIEWS = Object.keys(VIEW_NEEDS_CHAT) as readonly ViewName[]
+
+/** Parameters that not every client takes, and the page does. */
+export const COMMAND_OPTIONS: ReadonlyMap<CommandName, readonly string[]> = new Map([
+  ['invite.create', ['personalFor', 'personalName', 'password', 'expiresInHours']],
+  ['chat.join', ['password']],
+])
+
+// How long commands may take, in milliseconds.
+export const DEFAULT_COMMAND_DEADLINE_MS = 10_000
+export const SEARCH_DEADLINE_MS = 65_000
+/** In the page only. */
+export const LONG_COMMAND_DEADLINE_MS = 60_000
+
+/** The command's own deadline in every client, if it has one. */
+export const commandDeadline = (name: CommandName): number | undefined =>
+  name === 'search.messages' ? SEARCH_DEADLINE_MS : undefined
+
+/** Whether the chat is joined by a message that announced it, not by a link. */
+export const isJoinByAnnouncement = (
+  params: CommandParams['chat.join'] | JoinByAnnouncement,
+): params is JoinByAnnouncement => 'from' in params && params.from !== undefined

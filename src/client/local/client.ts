@@ -1,0 +1,137 @@
+import { COMMAND_OPTIONS } from '../contract/tables'
+import type {
+  CommandAnswer,
+  CommandName,
+  CommandParams,
+  CommandValues,
+  ContractClient,
+  StopWatch,
+  ViewName,
+  ViewParams,
+  ViewValues,
+  WatchOptions,
+} from '../contract/types'
+import { runCommand } from './commands'
+import type { LocalClientDeps } from './deps'
+import {
+  watchBlocked,
+  watchKnocks,
+  watchProfile,
+  watchSending,
+  watchSpace,
+} from './watches/account'
+import { watchCall } from './watches/call'
+import { watchChats } from './watches/chats'
+import { watchCollection, watchCollections, watchPlaylists } from './watches/collections'
+import { watchFiles } from './watches/files'
+import { watchMembers, watchPeriods, watchPresence } from './watches/members'
+import { watchConnection, watchDiagnostics, watchPools, watchRoute } from './watches/network'
+import { watchReactions, watchReceipts } from './watches/signals'
+import { refusedWatch, type View } from './watches/start'
+import { watchTimeline } from './watches/timeline'
+
+/** A view that the page has no part in. */
+const servedElsewhere =
+  (view: ViewName, why: string): (() => never) =>
+  () => {
+    throw refusedWatch(view, ` ${why}`)
+  }
+
+const VIEWS: { [Name in ViewName]: View<Name> } = {
+  chats: watchChats,
+  timeline: watchTimeline,
+  members: watchMembers,
+  periods: watchPeriods,
+  files: watchFiles,
+  sending: watchSending,
+  reactions: watchReactions,
+  receipts: watchReceipts,
+  presence: watchPresence,
+  collections: watchCollections,
+  collection: watchCollection,
+  playlists: watchPlaylists,
+  profile: watchProfile,
+  connection: watchConnection,
+  diagnostics: watchDiagnostics,
+  route: watchRoute,
+  pools: watchPools,
+  call: watchCall,
+  knocks: watchKnocks,
+  space: watchSpace,
+  blocked: watchBlocked,
+  activity: servedElsewhere('activity', 'ведёт служба занятости, а не вид'),
+  folders: servedElsewhere('folders', '— у узла: связки папок окно своим видом не отдаёт'),
+  keepers: servedElsewhere('keepers', '— у узла: окно держит хранителей своей базой'),
+  downloads: servedElsewhere(
+    'downloads',
+    '— у узла: в этом окне очередь ведёт своя служба загрузок',
+  ),
+  queue: servedElsewhere('queue', '— у узла: в этом окне очередь ведёт сама страница'),
+}
+
+/** Answers the client contract in the page itself, over its own services. */
+export class LocalClient implements ContractClient {
+  readonly contract = 'kiv-client/1'
+  /** The live watches that have a name, by their stop functions. */
+  readonly #named = new Map<string, StopWatch>()
+
+  constructor(private readonly deps: LocalClientDeps) {}
+
+  /** True also for views that cannot be watched here. */
+  supports = (_view: ViewName): boolean => true
+  supportsViewOption = (view: ViewName, option: string): boolean =>
+    view === 'timeline' && option === 'win'
+  supportsOption = (command: CommandName, option: string): boolean =>
+    COMMAND_OPTIONS.get(command)?.includes(option) ?? false
+
+  command<Name extends CommandName>(
+    name: Name,
+    params: CommandParams[Name],
+  ): Promise<CommandAnswer<CommandValues[Name]>> {
+    return runCommand(this.deps, name, params)
+  }
+
+  watch<Name extends ViewName>(
+    view: Name,
+    params: ViewParams[Name],
+    onValue: (value: ViewValues[Name]) => void,
+    { as: name }: WatchOptions = {},
+  ): StopWatch {
+    if (name === undefined) return this.watchFresh(view, params, onValue)
+    const named = this.#named
+    named.get(name)?.()
+    let stopFresh: StopWatch | undefined
+    const stop = () => {
+      if (named.get(name) !== stop) return
+      named.delete(name)
+      stopFresh?.()
+    }
+    named.set(name, stop)
+    try {
+      stopFresh = this.watchFresh(view, params, onValue)
+    } catch (error) {
+      stop()
+      throw error
+    }
+    // Its first value may have led to its end already.
+    if (named.get(name) !== stop) stopFresh()
+    return stop
+  }
+
+  watchFresh<Name extends ViewName>(
+    view: Name,
+    params: ViewParams[Name],
+    onValue: (value: ViewValues[Name]) => void,
+  ): StopWatch {
+    if (!Object.hasOwn(VIEWS, view)) throw new Error(`[LocalClient] Неизвестный вид: ${view}`)
+    let isLive = true
+    const end = VIEWS[view](this.deps, params, (value) => {
+      if (isLive) onValue(value)
+    })
+    return () => {
+      if (!isLive) return
+      isLive = false
+      end()
+    }
+  }
+}

@@ -1,0 +1,74 @@
+import type { ViewName } from '../../contract/types'
+
+/** Makes the values of a view that take a while. */
+export interface Builds {
+  /** To be called at each change. */
+  start(): void
+  /** No value comes afterwards. */
+  stop(): void
+}
+
+type Build<Value> = () => Value | Promise<Value>
+
+const logFailure = (view: ViewName, error: unknown): void =>
+  console.error(`[LocalClient] Вид ${view} не пересчитался:`, error)
+
+/** Builds run side by side. One that a newer one has overtaken is dropped. */
+export function parallelBuilds<Value>(
+  view: ViewName,
+  build: Build<Value>,
+  deliver: (value: Value) => void,
+): Builds {
+  let started = 0
+  let delivered = 0
+  const run = async (): Promise<void> => {
+    const number = ++started
+    try {
+      const value = await build()
+      if (number < delivered) return
+      delivered = number
+      deliver(value)
+    } catch (error) {
+      if (delivered !== Infinity) logFailure(view, error)
+    }
+  }
+  return {
+    start: () => void run(),
+    stop: () => {
+      delivered = Infinity
+    },
+  }
+}
+
+/** One build at a time. Changes meanwhile are followed by one more. */
+export function serialBuilds<Value>(
+  view: ViewName,
+  build: Build<Value>,
+  deliver: (value: Value) => void,
+): Builds {
+  let state: 'idle' | 'running' | 'again' | 'stopped' = 'idle'
+  // Read through a function: it changes while a build is awaited.
+  const stateNow = () => state
+
+  const run = async (): Promise<void> => {
+    do {
+      state = 'running'
+      try {
+        const value = await build()
+        if (stateNow() !== 'stopped') deliver(value)
+      } catch (error) {
+        if (stateNow() !== 'stopped') logFailure(view, error)
+      }
+    } while (stateNow() === 'again')
+    if (stateNow() === 'running') state = 'idle'
+  }
+  return {
+    start: () => {
+      if (state === 'idle') void run()
+      else if (state === 'running') state = 'again'
+    },
+    stop: () => {
+      state = 'stopped'
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import { shallowRef } from 'vue'
+
+const TITLE_PREFIX = 'SP: '
+
+/** Replaced with each change, so that screens which asked draw again. */
+const packChats = shallowRef<ReadonlySet<string>>(new Set())
+
+/** Whether the chat holds a sticker pack, and no conversation. */
+export const isPackChat = (chatId: string): boolean => packChats.value.has(chatId)
+
+export const isPackChatTitle = (title: string): boolean => title.startsWith(TITLE_PREFIX)
+
+export function setPackChats(chatIds: Iterable<string>): void {
+  packChats.value = new Set(chatIds)
+}
+
+export function rememberPackChat(chatId: string): void {
+  if (!isPackChat(chatId)) setPackChats([...packChats.value, chatId])
+}
+
+export function forgetPackChat(chatId: string): void {
+  if (isPackChat(chatId)) setPackChats([...packChats.value].filter((each) => each !== chatId))
+}
