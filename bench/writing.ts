@@ -86,6 +86,36 @@ const write = (raw: RawEventRow, row: object) =>
     transaction.onerror = () => reject(transaction.error)
   })
 
+/** A key for each member. */
+async function wrapForAll(): Promise<void> {
+  const { privateKey } = await generateECDHKeyPair()
+  const aes = { name: 'AES-GCM', length: 256 }
+  const hkdf = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(19) }
+  const info = new Uint8Array(11)
+  await Promise.all(
+    members.map(async ({ publicKey }) => {
+      const agreement = { name: 'ECDH', public: publicKey }
+      const bits = await subtle.deriveBits(agreement, privateKey, 256)
+      const material = await subtle.importKey('raw', bits, 'HKDF', false, ['deriveKey'])
+      const key = await subtle.deriveKey({ ...hkdf, info }, material, aes, false, ['encrypt'])
+      const iv = new Uint8Array(12)
+      await subtle.encrypt({ name: 'AES-GCM', iv }, key, new Uint8Array(32))
+    }),
+  )
+}
+
+await db.chatIntroductions.put({
+  id: 'own',
+  chatId: crowd,
+  avatarId: avatar.id,
+  avatarDid: avatar.did,
+  hotPublicKey: (await keys.hotKeys.publicKey(avatar.id))!,
+  isActive: true,
+  introducedAt: new Date(),
+  roles: ['creator'],
+})
+let removed = 0
+
 export default bench({
   in: 'chromium',
   measures: [
@@ -116,24 +146,17 @@ export default bench({
     {
       name: `a message for ${MEMBERS} people, end-to-end encrypted`,
       atMost: 1.5,
-      async bare() {
-        const { privateKey } = await generateECDHKeyPair()
-        const aes = { name: 'AES-GCM', length: 256 }
-        const hkdf = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(19) }
-        const info = new Uint8Array(11)
-        await Promise.all(
-          members.map(async ({ publicKey }) => {
-            const agreement = { name: 'ECDH', public: publicKey }
-            const bits = await subtle.deriveBits(agreement, privateKey, 256)
-            const material = await subtle.importKey('raw', bits, 'HKDF', false, ['deriveKey'])
-            const key = await subtle.deriveKey({ ...hkdf, info }, material, aes, false, ['encrypt'])
-            const iv = new Uint8Array(12)
-            await subtle.encrypt({ name: 'AES-GCM', iv }, key, new Uint8Array(32))
-          }),
-        )
-      },
+      bare: wrapForAll,
       async ours() {
         await service.sendMessage('Чай в пять?', crowd)
+      },
+    },
+    {
+      name: `a member of ${MEMBERS} removed, with a new key for the others`,
+      atMost: 2,
+      bare: wrapForAll,
+      async ours() {
+        await service.removeParticipant(crowd, `did:${removed++}`)
       },
     },
     {

@@ -83,7 +83,8 @@ async function publishRemoval(
 
     permissions.invalidateParticipant(chatId, participantDid)
     state.eventStore.emit('PARTICIPANT_REMOVED', chatId, { participantDid, removedBy, removedAt })
-    await state.membershipCache.loadFromDB(chatId, db)
+    // A roster that was never loaded hears of nobody's leaving.
+    state.membershipCache.touch(chatId)
     state.membershipPeriods.invalidate(chatId)
     return ACCEPTED
   })
