@@ -2,9 +2,6 @@
 import { readFile } from 'node:fs/promises'
 import { createI18n } from 'vue-i18n'
 
-/** Tables still being written: their faults are told, but stop nobody. */
-const unfinished = ['es-AR']
-
 const pluralForms = { en: 2, 'es-AR': 2, ru: 3 }
 const otherForms = {
   'chat.system.joined_the_chat': { 'es-AR': 2, ru: 2 },
@@ -26,7 +23,7 @@ for (const language of Object.keys(pluralForms)) {
   if (written !== inOrder(table)) faults.unshift('  not sorted by key, or a key stands twice')
   if (!faults.length) continue
   console.error([`src/locales/${language}.json`, ...faults].join('\n'))
-  if (!unfinished.includes(language)) process.exitCode = 1
+  process.exitCode = 1
 }
 
 function faultOf(language, key, text) {
