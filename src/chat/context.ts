@@ -16,6 +16,7 @@ import type { WebSocketAdapter } from '../relay/adapter'
 import type { ChatDatabase } from '../storage/database'
 import type { Outbox } from '../storage/outbox'
 import type { RawEventRow } from '../storage/schema'
+import type { ChunkManager } from '../sync/chunking'
 import type { ParticipationState } from '../sync/participation'
 import type { ChatLocks } from './locks'
 import type { MembershipVerdict } from './membership/context'
@@ -28,6 +29,8 @@ import type { Quarantine } from './receive/quarantine'
 import type { SeatWait } from './receive/waits'
 import type { ReactionService } from './signals/reactions'
 import type { ReadReceiptService } from './signals/receipts'
+import type { ChatLifecycleManager } from './start/opening'
+import type { HistorySync } from './start/sync-requests'
 import type { ChatState } from './state'
 
 /** What works with the keys of one client. */
@@ -101,6 +104,12 @@ export interface ChatContext extends ChatCrossings {
   readonly blockedPeople: Set<string>
   /** Whose block list it is. The own identity never counts as blocked. */
   ownDidForBlocks: string
+
+  // ── History from the other members ──
+  /** Null until the services have started. */
+  syncCoordinator: HistorySync | null
+  readonly chunkManager: ChunkManager
+  readonly opening: ChatLifecycleManager
 
   // ── The start ──
   readonly servicesUp: boolean

@@ -124,7 +124,7 @@ export interface KnocksPort {
   /** Answers a knock that was accepted and stored. */
   take(transport: TransportEnvelope): Promise<AcceptedKnock | null | void>
   answer(knockId: string, status: 'accepted'): Promise<void>
-  /** The pool that carries the own mailbox. */
+  /** The pool that carries the own mailbox. Null while nobody takes knocks. */
   ensureMailboxPool(): Promise<PoolConfig | null>
   /** Opens the mailbox or closes it. Answers its chat id, or an empty text. */
   configure(rules: MailboxRules | null): string

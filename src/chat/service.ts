@@ -2,6 +2,7 @@ import type { EncryptionMode } from '../protocol/types'
 import type { WebSocketAdapter } from '../relay/adapter'
 import type { ChatDatabase } from '../storage/database'
 import { type Outbox, outbox as pageOutbox } from '../storage/outbox'
+import { ChunkManager } from '../sync/chunking'
 import type { ChatContext, ClientKeys, PoolChats } from './context'
 import { ChatLocks } from './locks'
 import * as assembly from './membership/assembly'
@@ -19,6 +20,7 @@ import * as backlog from './receive/backlog'
 import { decodeTransport } from './receive/decode'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
 import * as history from './receive/history'
+import { onKnock } from './receive/knocks'
 import * as listeners from './receive/listeners'
 import { Quarantine } from './receive/quarantine'
 import * as verify from './receive/verify'
@@ -45,7 +47,10 @@ import * as verdicts from './signals/verdicts'
 import { ChatSpace } from './space/space'
 import * as connecting from './start/connecting'
 import { Lifetime } from './start/lifetime'
+import * as mailbox from './start/mailbox'
+import { ChatLifecycleManager } from './start/opening'
 import * as push from './start/push'
+import type { HistorySync } from './start/sync-requests'
 import type { ChatState } from './state'
 
 export interface ChatServiceParts {
@@ -56,6 +61,7 @@ export interface ChatServiceParts {
   /** The page's own unless given. */
   ports?: Partial<ChatPorts>
   outbox?: Outbox
+  chunkManager?: ChunkManager
 }
 
 /** The messaging engine of one client: its fields, and the verbs under which the app uses it. */
@@ -74,6 +80,10 @@ export class ChatService implements ChatContext {
   readonly readReceiptService: ReadReceiptService
   readonly space: ChatSpace
   readonly membership: MembershipProcessor
+  readonly chunkManager: ChunkManager
+  readonly opening: ChatLifecycleManager
+  /** Made by the first start of the services. */
+  syncCoordinator: HistorySync | null = null
   readonly locks = new ChatLocks()
   readonly lifetime: Lifetime = new Lifetime(this)
 
@@ -93,7 +103,8 @@ export class ChatService implements ChatContext {
   readonly #ownPorts: ChatPorts | undefined
   readonly #externalCleanups: (() => void)[] = []
 
-  constructor({ db, adapter, state, keys, ports, outbox = pageOutbox }: ChatServiceParts) {
+  constructor(parts: ChatServiceParts) {
+    const { db, adapter, state, keys, ports, outbox = pageOutbox } = parts
     this.db = db
     this.wsAdapter = adapter
     this.state = state
@@ -102,6 +113,14 @@ export class ChatService implements ChatContext {
     this.reactionService = new ReactionService(db, state.reactionCache)
     this.readReceiptService = new ReadReceiptService(db, state.receiptCache)
     this.#ownPorts = ports && separatePorts(ports)
+    this.chunkManager = parts.chunkManager ?? new ChunkManager({ db })
+    this.opening = new ChatLifecycleManager({
+      db,
+      state,
+      poolRouter: adapter.getPoolRouter(),
+      ports: () => this.ports,
+      coordinator: () => this.syncCoordinator,
+    })
     this.space = new ChatSpace({
       db,
       membersOf: (chatId) => state.membershipCache.get(chatId)?.activeCount() ?? 0,
@@ -167,9 +186,15 @@ export class ChatService implements ChatContext {
   readonly ensureReady = this.#method(connecting.ensureReady)
   readonly ensureServicesReady = this.#method(connecting.ensureServicesReady)
   readonly connect = this.#method(connecting.connect)
+  readonly switchAvatar = this.#method(connecting.switchAvatar)
+  readonly subscribeAndSyncChats = this.#method(connecting.subscribeAndSyncChats)
   readonly catchUpPool = this.#method(connecting.catchUpPool)
   readonly disconnect = () => this.wsAdapter.disconnect()
   readonly isConnected = () => this.wsAdapter.isConnected()
+
+  readonly startKnockInbox = this.#method(mailbox.startKnockInbox)
+  readonly listenMailboxWhenPoolReady = this.#method(mailbox.listenMailboxWhenPoolReady)
+  readonly onKnock = this.#method(onKnock)
 
   readonly setPushBinding = this.#method(push.setPushBinding)
   readonly getPushBinding = this.#method(push.getPushBinding)

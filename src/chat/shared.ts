@@ -10,10 +10,12 @@ import { relayPorts, setRelayPorts } from '../relay/ports'
 import { db } from '../storage/database'
 import { setStoragePorts } from '../storage/ports'
 import { settingOrDefault } from '../storage/settings/defaults'
+import { initChunkManager } from '../sync/chunking'
 import type { ClientKeys } from './context'
 import { getSignatureVerifier, mayDeleteAny } from './membership/sources'
 import { chatPorts } from './ports'
 import { ChatService } from './service'
+import type { ChatLifecycleManager } from './start/opening'
 import { chatState } from './state'
 
 // The one file here that makes something when it loads.
@@ -54,4 +56,7 @@ export const sharedChatService = new ChatService({
   adapter: getWebSocketAdapter(),
   state,
   keys,
+  chunkManager: initChunkManager({ db }),
 })
+
+export const getChatLifecycleManager = (): ChatLifecycleManager => sharedChatService.opening

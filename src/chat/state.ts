@@ -10,6 +10,7 @@ import { ReactionCache, ReadReceiptCache } from './signals/caches'
 import { ReadCursorManager } from './signals/cursors'
 import { ReadPositionService } from './signals/position'
 import { PresenceStore } from './signals/presence'
+import { OpeningStatus } from './start/status'
 
 /** What a client remembers of its chats. Two clients in one test have two sets. */
 export type ChatState = ReturnType<typeof createChatState>
@@ -32,6 +33,7 @@ export function createChatState(eventStore = new EventStore()) {
     readCursors,
     readPosition: new ReadPositionService(readCursors),
     activityService: new ActivityService(),
+    openingStatus: new OpeningStatus(),
   }
 }
 
@@ -41,3 +43,6 @@ let shared: ChatState | undefined
 export const chatState = (): ChatState => (shared ??= createChatState(getEventStore()))
 
 export const usePresenceStore = (): PresenceStore => chatState().presence
+
+/** How far the opening of chats has come, for screens. */
+export const useChatOpenStatus = (): OpeningStatus['views'] => chatState().openingStatus.views

@@ -2,7 +2,7 @@ import { isChatForm } from '../../protocol/rules'
 import { nowMicroseconds, microsToDate } from '../../protocol/time'
 import type { ChatRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
-import type { AccountPlace, AccountValue, OwnIdentity } from '../ports'
+import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from './assembly'
 import { BLOCKED, type BlockAccess, isChatBlockedIn } from './blocks'
 import {
@@ -154,23 +154,25 @@ const enterChat = (
     return true
   })
 
+/** The block list of an identity. */
+export const blockListOf = (account: AccountPort, identity: Identity): BlockAccess => ({
+  async where() {
+    const chat = await account.storageChat(identity)
+    if (!chat) throw new Error('хранилище учётки не готово')
+    return { chat, owner: identity.did }
+  },
+  value: (chat, owner, key) => account.value({ chat, owner, name: BLOCKED }, key),
+  write: (chat, { owner, name, key, body }) => account.write({ chat, owner, name }, key, body),
+  nowMicros: nowMicroseconds,
+})
+
 async function chatIsBlocked(
   { ports: { account } }: ChatContext,
   identity: Identity,
   chatId: string,
 ): Promise<boolean> {
-  const access: BlockAccess = {
-    async where() {
-      const chat = await account.storageChat(identity)
-      if (!chat) throw new Error('хранилище учётки не готово')
-      return { chat, owner: identity.did }
-    },
-    value: (chat, owner, key) => account.value({ chat, owner, name: BLOCKED }, key),
-    write: (chat, { owner, name, key, body }) => account.write({ chat, owner, name }, key, body),
-    nowMicros: nowMicroseconds,
-  }
   try {
-    return await isChatBlockedIn(access, chatId)
+    return await isChatBlockedIn(blockListOf(account, identity), chatId)
   } catch (error) {
     console.error(
       `[ChatService] Список заблокированных не прочитан для ${shortName(chatId)}:`,

@@ -7,6 +7,7 @@ import type { ChatContext } from '../context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../membership/epochs'
 import { askForChatKey } from '../membership/keyask'
+import { takeKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
 import { isSealed, openPacked, openSealed } from './opener'
 import type { Arrival } from './outcomes'
@@ -19,7 +20,7 @@ export async function decodeTransport(
 ): Promise<DecodedEnvelope | undefined> {
   try {
     if (isUnaskedAnswer(context, transport)) return undefined
-    if (isKnockTransport(transport)) return takeKnock(context, transport)
+    if (isKnockTransport(transport)) return receiveKnock(context, transport)
     if (transport.c.includes(':__debug-')) return undefined
     if (await isLogged(context, transport)) return await endWait(context, transport)
 
@@ -39,8 +40,8 @@ function isUnaskedAnswer({ ports }: ChatContext, transport: TransportEnvelope): 
 }
 
 /** Answering a knock may take as long as the network does, so nobody waits for it here. */
-function takeKnock({ ports }: ChatContext, transport: TransportEnvelope): undefined {
-  ports.knocks.take(transport).catch((error: unknown) => {
+function receiveKnock(context: ChatContext, transport: TransportEnvelope): undefined {
+  takeKnock(context, transport).catch((error: unknown) => {
     console.error('[ChatService] Стук не принят:', error)
   })
 }

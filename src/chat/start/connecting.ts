@@ -51,6 +51,28 @@ export async function connect(
   if (isFounder && mode && mode !== 'none') await keys.envelopes.initializeChatKeys(chatId)
 }
 
+/** Comes back as another identity, to the chat that was on screen. */
+export async function switchAvatar(
+  context: ChatContext,
+  avatarId: string,
+  userName: string,
+): Promise<void> {
+  const { currentAvatarId, currentChatId, wsAdapter } = context
+  if (avatarId === currentAvatarId) return
+  wsAdapter.disconnect()
+  if (currentChatId) await connect(context, avatarId, currentChatId, userName)
+}
+
+/** Lets the relays deliver these chats, and fetches what their members have. */
+export function subscribeAndSyncChats(context: ChatContext, chatIds: readonly string[]): void {
+  const { wsAdapter, opening } = context
+  for (const chatId of chatIds) wsAdapter.getPoolRouter().subscribe(chatId)
+  for (const chatId of chatIds)
+    opening.requestSync(chatId).catch((error: unknown) => {
+      console.error(`[ChatService] requestSync failed for ${chatId}:`, error)
+    })
+}
+
 /** Sends what waited for a pool, and goes on with the downloads of its chats. */
 export function catchUpPool(
   context: ChatContext,

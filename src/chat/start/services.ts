@@ -1,19 +1,24 @@
 import { setKeySharingPolicy } from '../../keys/key-sharing'
+import { adoptDeviceId } from '../../relay/device-id'
+import { firstLocalUser } from '../../storage/local-user'
 import { type DefaultedSettings, settingOrDefault } from '../../storage/settings/defaults'
 import type { ChatContext } from '../context'
 import { followChatMembershipPull } from '../membership/account-watch'
 import { setKeyRotationSettler } from '../membership/debt'
+import { ensureAccountStorage } from '../membership/devices'
 import { sweepBacklogAtStart } from '../receive/backlog'
 import { currentAvatarDid } from '../send/identity'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/own'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { chatSignalVerdict } from '../signals/verdicts'
 import { settleAllKeyRotations } from './connecting'
+import { startKnockInbox } from './mailbox'
 
 /** Wires what the chat service needs for one identity. Runs again for each change of it. */
 export async function startServices(context: ChatContext, avatarId: string): Promise<void> {
   setKeySharingPolicy(() => setting(context, 'askBeforeKeySharing'))
   context.currentAvatarId ||= avatarId
+  adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
   const avatar = await context.db.avatars.get(avatarId)
   const ownDid = avatar?.did || avatarId
   followChatMembershipPull(context, ownDid).catch(
@@ -24,6 +29,7 @@ export async function startServices(context: ChatContext, avatarId: string): Pro
   context.state.readCursors
     .resumeRecounts()
     .catch(failure('[ChatService] Ждущие пересчёта не подняты:'))
+  await openAccount(context, avatarId)
   void catchUp(context)
   setKeyRotationSettler((chatId) => context.settleKeyRotationLater(chatId))
 }
@@ -71,6 +77,20 @@ function startSignals(context: ChatContext, ownDid: string): void {
     })
   reactionService.setMyDid(ownDid)
   readReceiptService.setMyDid(ownDid)
+}
+
+/** The account's storage, and the mailbox where strangers knock. */
+async function openAccount(context: ChatContext, avatarId: string): Promise<void> {
+  if (context.ports.node())
+    return console.warn(
+      '[ChatService] за контрактом узел: закрома и личный ящик окно не ведёт, а в узле этих команд ещё нет — возможности временно недоступны',
+    )
+  ensureAccountStorage(context).catch((error: unknown) => {
+    console.warn('[ChatService] sync chat init failed (non-critical):', error)
+  })
+  await startKnockInbox(context, avatarId).catch((error: unknown) => {
+    console.warn('[ChatService] Ящик не поднят:', error)
+  })
 }
 
 /** Takes up what waits: logged events, then held ones, then keys that chats still owe. */

@@ -1,0 +1,246 @@
+import { ConcurrencyLimiter } from '../../protocol/limiter'
+import type { StreamType } from '../../protocol/types'
+import type { PoolRouter } from '../../relay/router'
+import type { EvictionReport } from '../../relay/state'
+import type { ChatDatabase } from '../../storage/database'
+import type { SyncProgress } from '../../sync/context'
+
+/** How many syncs run at once of those that relays give rise to. */
+export const ROUTER_SYNC_SLOTS = 16
+const EARLY_SYNC_SLOTS = 5
+
+/** What the opening of chats asks of the history sync. */
+export interface HistorySync {
+  setCurrentAvatarDid(did: string): void
+  setProgressCallback(listener: (progress: SyncProgress) => void): void
+  initiateSync(
+    chatId: string,
+    streams?: readonly StreamType[],
+    options?: SyncOptions,
+  ): Promise<void>
+  /** Waits for the answers to what was asked, at most so long (ms). */
+  waitForSync(
+    chatId: string,
+    timeoutMs?: number,
+  ): Promise<{ completed: boolean; eventsReceived: number }>
+  /** Events that a relay threw away; all that is newer than the floor (µs) may be missing too. */
+  noteLost(chatId: string, lost: { id: string; ts: number }[], floorMicros?: number): void
+  retryDeferredAsks(): Promise<void>
+  cleanup(): void
+}
+
+export interface SyncOptions {
+  /** Asks again even those who had nothing new the last time. */
+  byHand?: boolean
+}
+
+export interface SyncRequestsDeps {
+  db: ChatDatabase
+  poolRouter: PoolRouter
+  /** Null until the services have made it. */
+  coordinator(): HistorySync | null
+  isOpen(chatId: string): boolean
+  showProgress(progress: SyncProgress): void
+}
+
+/** Turns what relays tell into syncs of chats, a few at a time. */
+export class SyncRequests {
+  #coordinator: HistorySync | null = null
+  /** Chats that were to be synced before there was a coordinator. */
+  readonly #pending = new Set<string>()
+  readonly #early: SyncQueue
+  readonly #raised: SyncQueue
+  /** Chats of pools that became ready: others may have written while the connection was away. */
+  readonly #returned = new Set<string>()
+  readonly #stops: (() => void)[]
+
+  constructor(private readonly deps: SyncRequestsDeps) {
+    const inOrder = (chatIds: string[]) => this.#inOrder(chatIds)
+    this.#early = new SyncQueue(EARLY_SYNC_SLOTS, inOrder, (chatId) => this.#syncEarly(chatId))
+    this.#raised = new SyncQueue(ROUTER_SYNC_SLOTS, inOrder, (chatId) => this.#syncRaised(chatId))
+    this.#stops = this.#followRouter()
+  }
+
+  get coordinator(): HistorySync | null {
+    return this.#coordinator
+  }
+
+  adoptSyncCoordinator(): HistorySync | null {
+    if (this.#coordinator) return this.#coordinator
+    this.#coordinator = this.deps.coordinator()
+    this.#coordinator?.setProgressCallback((progress) => this.deps.showProgress(progress))
+    return this.#coordinator
+  }
+
+  async requestSync(chatId: string, options?: SyncOptions): Promise<void> {
+    if (!this.adoptSyncCoordinator()) {
+      console.log(`[Lifecycle] requestSync: queuing ${chatId} (coordinator not ready)`)
+      this.#pending.add(chatId)
+      return
+    }
+    console.log(`[Lifecycle] requestSync: ${chatId}`)
+    await this.initiateSync(chatId, undefined, options)
+  }
+
+  /** Syncs at once; the chat waits for no other turn. */
+  async initiateSync(...sync: Parameters<HistorySync['initiateSync']>): Promise<void> {
+    const [chatId] = sync
+    this.#early.drop(chatId)
+    this.#raised.drop(chatId)
+    await this.#coordinator?.initiateSync(...sync)
+  }
+
+  /** Waits until the members have answered, or the time is up (ms). */
+  async waitForSyncResponses(chatId: string, timeoutMs = 5000): Promise<void> {
+    const answer = await this.#coordinator?.waitForSync(chatId, timeoutMs)
+    if (!answer) return
+    const { completed, eventsReceived } = answer
+    console.log(
+      `[Lifecycle] waitForSync(${chatId}): completed=${completed}, events=${eventsReceived}`,
+    )
+  }
+
+  async flushPendingSyncs(): Promise<void> {
+    if (!this.adoptSyncCoordinator() || !this.#pending.size) return
+    console.log(`[Lifecycle] Flushing ${this.#pending.size} pending syncs`)
+    const chatIds = [...this.#pending]
+    this.#pending.clear()
+    await this.#early.add(chatIds)
+  }
+
+  cleanup(): void {
+    for (const stop of this.#stops.splice(0)) stop()
+    this.#coordinator?.cleanup()
+    this.#coordinator = null
+    this.#pending.clear()
+    this.#early.clear()
+    this.#raised.clear()
+  }
+
+  #followRouter(): (() => void)[] {
+    const { poolRouter } = this.deps
+    const stops = [
+      poolRouter.onPoolReady((poolId, chatIds) => {
+        console.log(`[Lifecycle] onPoolReady: pool=${poolId}, chats=${chatIds.length}`)
+        this.#takeReady(chatIds)
+      }),
+      poolRouter.onEvicted((chatIds, report) => this.#takeEvicted(chatIds, report)),
+      poolRouter.onRelayTailDrained(() => {
+        this.adoptSyncCoordinator()
+          ?.retryDeferredAsks()
+          .catch(failure('[Lifecycle] Отложенные догоны не спрошены:'))
+      }),
+    ]
+    this.#takeReady(poolRouter.readyPoolChats().flatMap(({ chatIds }) => chatIds))
+    return stops
+  }
+
+  #takeReady(chatIds: readonly string[]): void {
+    for (const chatId of chatIds) this.#returned.add(chatId)
+    this.#raise(chatIds)
+  }
+
+  #takeEvicted(chatIds: readonly string[], { lost, folded }: EvictionReport): void {
+    const coordinator = this.adoptSyncCoordinator()
+    const floors = new Map(Object.entries(folded))
+    for (const chatId of chatIds) {
+      const events = lost.filter(({ chat }) => chat === chatId).map(({ id, ts }) => ({ id, ts }))
+      const floorMicros = floors.get(chatId) ?? 0
+      if (events.length || floorMicros > 0) coordinator?.noteLost(chatId, events, floorMicros)
+    }
+    this.#raise(chatIds)
+  }
+
+  #raise(chatIds: readonly string[]): void {
+    void this.#raised.add(chatIds)
+    void this.flushPendingSyncs()
+  }
+
+  async #syncRaised(chatId: string): Promise<void> {
+    const byHand = this.#returned.delete(chatId)
+    if (byHand) console.log(`[Lifecycle] Requesting sync for ${chatId}`)
+    const words = byHand
+      ? `[Lifecycle] Sync failed for ${chatId}:`
+      : `[Lifecycle] Сверка вытесненного чата ${chatId} не удалась:`
+    await this.requestSync(chatId, { byHand }).catch(failure(words))
+  }
+
+  async #syncEarly(chatId: string): Promise<void> {
+    try {
+      if (await this.#lacksKeys(chatId))
+        console.log(`[Lifecycle] Skipping sync for keyless chat: ${chatId.slice(0, 40)}`)
+      else await this.initiateSync(chatId)
+    } catch (error) {
+      console.error(`[Lifecycle] Deferred sync failed for ${chatId}:`, error)
+    }
+  }
+
+  async #lacksKeys(chatId: string): Promise<boolean> {
+    const { db } = this.deps
+    if (await db.chatKeys.where({ chatId }).count()) return false
+    const mode = (await db.chats.get(chatId))?.encryptionMode
+    return mode !== undefined && mode !== 'none'
+  }
+
+  /** Chats that somebody looks at come first, then those with the latest news. */
+  async #inOrder(chatIds: string[]): Promise<string[]> {
+    const latest = await this.deps.db.chats.orderBy('lastActivity').reverse().primaryKeys()
+    const places = new Map(latest.map((chatId, place) => [chatId, place]))
+    const placeOf = (chatId: string) =>
+      this.deps.isOpen(chatId) ? -1 : (places.get(chatId) ?? latest.length)
+    return chatIds.sort((a, b) => placeOf(a) - placeOf(b))
+  }
+}
+
+/** Chats that wait for their sync, each once. */
+class SyncQueue {
+  readonly #limiter: ConcurrencyLimiter
+  /** The next one first. */
+  #waiting = new Set<string>()
+
+  /** `sync` never fails. */
+  constructor(
+    slots: number,
+    private readonly inOrder: (chatIds: string[]) => Promise<string[]>,
+    private readonly sync: (chatId: string) => Promise<void>,
+  ) {
+    this.#limiter = new ConcurrencyLimiter(slots)
+  }
+
+  /** Resolves when each of them had its turn. */
+  async add(chatIds: readonly string[]): Promise<void> {
+    for (const chatId of chatIds) this.#waiting.add(chatId)
+    if (this.#waiting.size > 1) await this.#sort()
+    await Promise.all(chatIds.map(() => this.#limiter.run(() => this.#syncNext())))
+  }
+
+  drop(chatId: string): void {
+    this.#waiting.delete(chatId)
+  }
+
+  clear(): void {
+    this.#waiting.clear()
+  }
+
+  async #syncNext(): Promise<void> {
+    const [chatId] = this.#waiting
+    if (!chatId) return
+    this.#waiting.delete(chatId)
+    await this.sync(chatId)
+  }
+
+  async #sort(): Promise<void> {
+    try {
+      const sorted = await this.inOrder([...this.#waiting])
+      const still = sorted.filter((chatId) => this.#waiting.has(chatId))
+      this.#waiting = new Set([...still, ...this.#waiting])
+    } catch (error) {
+      console.error('[Lifecycle] Syncs go on in the order in which they were asked for:', error)
+    }
+  }
+}
+
+const failure =
+  (words: string) =>
+  (error: unknown): void =>
+    console.error(words, error)
