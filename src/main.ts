@@ -1,5 +1,26 @@
 import './storage/journal/install'
+import '@ionic/vue/css/core.css'
+import './styles/colours.css'
+import { IonicVue } from '@ionic/vue'
+import { createPinia } from 'pinia'
 import { createApp } from 'vue'
+import { resolveNodeFacade } from './client/node/resolve'
+import { i18n } from './locales'
 import App from './shell/App.vue'
+import { fillPorts } from './shell/ports'
+import { createAppRouter } from './shell/router'
+import { runSteps } from './shell/steps'
 
-createApp(App).mount('#app')
+const app = createApp(App)
+const router = createAppRouter()
+
+void runSteps('[Start]', {
+  ports: fillPorts,
+  stores: () => app.use(createPinia()),
+  kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true }),
+  router: () => app.use(router),
+  texts: () => app.use(i18n),
+  'first navigation': () => router.isReady(),
+  'local node': resolveNodeFacade,
+  mount: () => app.mount('#app'),
+})

@@ -1,0 +1,41 @@
+import {
+  createRouter,
+  createWebHistory,
+  type RouteLocation,
+  type RouteLocationRaw,
+  type Router,
+  type RouterHistory,
+  type RouteRecordRaw,
+} from 'vue-router'
+import ChatView from '../views/chat/ChatView.vue'
+
+export const MAIN_SCREEN_ROUTES: readonly unknown[] = ['chat', 'join-chat']
+
+const toMainScreen = ({ query, hash }: RouteLocation): RouteLocationRaw => ({
+  path: '/',
+  query,
+  hash,
+})
+
+const routes: RouteRecordRaw[] = [
+  { path: '/', name: 'chat', component: ChatView },
+  { path: '/index.html', redirect: toMainScreen },
+  {
+    path: '/chat/:chatId(.*)?',
+    name: 'chat-room',
+    redirect(to) {
+      const { chatId } = to.params
+      return { path: '/', query: { ...to.query, ...(chatId && { chatId }) }, hash: to.hash }
+    },
+  },
+  { path: '/join/:chatId(.+)', name: 'join-chat', component: ChatView },
+  {
+    path: '/invite/:chatId(.+)',
+    name: 'invite-landing',
+    redirect: ({ params, query }) => ({ name: 'join-chat', params, query }),
+  },
+]
+
+/** The addresses of the app. An unknown one shows no screen. */
+export const createAppRouter = (history: RouterHistory = createWebHistory('/')): Router =>
+  createRouter({ history, routes })

@@ -1,0 +1,15 @@
+import { defineStore } from 'pinia'
+import { computed } from 'vue'
+import { currentIdentity, localUser, ownIdentities } from '../account/current'
+import * as identities from '../account/identities'
+
+/** The device's owner and the identities that they speak with. */
+export const useAvatarStore = defineStore('avatar', () => ({
+  localUser: computed(localUser),
+  avatars: computed(ownIdentities),
+  currentAvatar: computed(currentIdentity),
+  hasAvatars: computed(() => ownIdentities().length > 0),
+  /** Until then nobody knows whether there is an identity. */
+  isInitialized: computed(() => localUser() !== null),
+  ...identities,
+}))
