@@ -1,4 +1,4 @@
-import type { CommandName, CommandParams, JoinByAnnouncement, ViewName } from './types'
+import type { CommandName, JoinByAnnouncement, ViewName } from './types'
 
 /** Every command, with its name on the link to a local node. */
 export const CONTRACT_COMMANDS: Readonly<{ [Name in CommandName]: Name }> = {
@@ -134,6 +134,5 @@ export const commandDeadline = (name: CommandName): number | undefined =>
   name === 'search.messages' ? SEARCH_DEADLINE_MS : undefined
 
 /** Whether the chat is joined by a message that announced it, not by a link. */
-export const isJoinByAnnouncement = (
-  params: CommandParams['chat.join'] | JoinByAnnouncement,
-): params is JoinByAnnouncement => 'from' in params && params.from !== undefined
+export const isJoinByAnnouncement = (params: object): params is JoinByAnnouncement =>
+  'from' in params && params.from !== undefined

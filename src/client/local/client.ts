@@ -13,19 +13,14 @@ import type {
 } from '../contract/types'
 import { runCommand } from './commands'
 import type { LocalClientDeps } from './deps'
-import {
-  watchBlocked,
-  watchKnocks,
-  watchProfile,
-  watchSending,
-  watchSpace,
-} from './watches/account'
+import { watchKnocks, watchProfile, watchSending, watchSpace } from './watches/account'
 import { watchCall } from './watches/call'
 import { watchChats } from './watches/chats'
-import { watchCollection, watchCollections, watchPlaylists } from './watches/collections'
+import { watchBlocked, watchCollection, watchCollections } from './watches/collections'
 import { watchFiles } from './watches/files'
 import { watchMembers, watchPeriods, watchPresence } from './watches/members'
 import { watchConnection, watchDiagnostics, watchPools, watchRoute } from './watches/network'
+import { watchPlaylists } from './watches/playlists'
 import { watchReactions, watchReceipts } from './watches/signals'
 import { refusedWatch, type View } from './watches/start'
 import { watchTimeline } from './watches/timeline'

@@ -21,7 +21,6 @@ import type {
   ProfileSelf,
   RecordPointer,
   SendingEntry,
-  SpaceScope,
   SpaceValue,
   StopWatch,
 } from '../contract/types'
@@ -84,7 +83,7 @@ export interface ChatsSource extends DatabaseSource {
 export interface SpaceSource {
   usage(): Promise<SpaceValue>
   /** Answers the bytes freed. */
-  clear(scope: SpaceScope): Promise<number>
+  clear(scope: CommandParams['space.clear']): Promise<number>
   reclaim(
     bytes: number,
     includeOnlyHere: boolean,

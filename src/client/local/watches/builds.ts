@@ -1,11 +1,13 @@
-import type { ViewName } from '../../contract/types'
+import type { StopWatch, ViewName } from '../../contract/types'
+import type { Changing } from '../deps'
+import { follow } from './start'
 
 /** Makes the values of a view that take a while. */
 export interface Builds {
   /** To be called at each change. */
-  start(): void
+  start: () => void
   /** No value comes afterwards. */
-  stop(): void
+  stop: () => void
 }
 
 type Build<Value> = () => Value | Promise<Value>
@@ -70,5 +72,14 @@ export function serialBuilds<Value>(
     stop: () => {
       state = 'stopped'
     },
+  }
+}
+
+/** Builds now, and again after each change. */
+export function followWith(builds: Builds, source: Changing): StopWatch {
+  const stop = follow(source, builds.start)
+  return () => {
+    stop()
+    builds.stop()
   }
 }

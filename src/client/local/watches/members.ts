@@ -1,13 +1,185 @@
-import { refusedWatch, type View } from './start'
+import {
+  type KeyRotationState,
+  keyRotationStateOf,
+  onKeyRotationState,
+  settleKeyRotation,
+} from '../../../chat/membership/debt'
+import type { MembershipPeriod } from '../../../chat/membership/periods'
+import type { RosterMember } from '../../../chat/membership/roster'
+import { chatState } from '../../../chat/state'
+import { withoutGaps } from '../../../protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '../../../protocol/roles'
+import { resolveRemoveRight } from '../../../protocol/rules'
+import { microsToDate } from '../../../protocol/time'
+import type {
+  KeyRotationFields,
+  MemberEntry,
+  MembersValue,
+  PeriodEntry,
+  PresenceEntry,
+} from '../../contract/types'
+import type { PresenceSource, RosterSource } from '../deps'
+import { onceInFrame } from './frames'
+import { requireChat, sourceOf, type View } from './start'
 
-export const watchMembers: View<'members'> = () => {
-  throw refusedWatch('members', ' без источника')
+const NOBODY: readonly RosterMember[] = []
+
+/** The members as the chat service remembers them. */
+export const rosterSource = (
+  myDid: RosterSource['myDid'] = () => undefined,
+  rosters = chatState().membershipCache,
+): RosterSource => ({
+  myDid,
+  active: (chat) => rosters.get(chat)?.getActive() ?? NOBODY,
+  former: (chat) => rosters.get(chat)?.getFormer() ?? NOBODY,
+  loaded: rosters.isLoaded,
+  ensure(chat) {
+    settleKeyRotation(chat)
+    if (!rosters.isLoaded(chat))
+      rosters.ensureLoaded(chat).catch((error: unknown) => {
+        console.error('[LocalClient] Вид members не пересчитался:', error)
+      })
+  },
+  keyRotation: keyRotationStateOf,
+  onChanged(listener) {
+    const stops = [rosters.onChanged(() => listener()), onKeyRotationState(() => listener())]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  },
+})
+
+export const watchMembers: View<'members'> = (deps, params, deliver) => {
+  const chat = requireChat('members', params)
+  const { membership: source = rosterSource() } = deps
+  source.ensure(chat)
+  let shown: unknown[] = []
+  const build = () => {
+    // News come from all chats. These stay the same objects until something changed in this one.
+    const facts = [
+      source.active(chat),
+      source.former(chat),
+      source.keyRotation(chat),
+      source.loaded(chat),
+      source.myDid(),
+    ]
+    if (shown.length && facts.every((fact, at) => fact === shown[at])) return
+    shown = facts
+    deliver(membersViewOf(source, chat))
+  }
+  const frame = onceInFrame(build)
+  const stop = source.onChanged(frame.ask)
+  build()
+  return () => {
+    stop()
+    frame.cancel()
+  }
 }
 
-export const watchPresence: View<'presence'> = () => {
-  throw refusedWatch('presence', ' без источника')
+export function membersViewOf(source: RosterSource, chat: string): MembersValue {
+  const active = source.active(chat)
+  const myDid = source.myDid()
+  const myRoles = rolesOf(active.find(({ did }) => did === myDid))
+  const mayRemove = (member: RosterMember) =>
+    myDid !== undefined &&
+    resolveRemoveRight({
+      actorDid: myDid,
+      actorRoles: myRoles,
+      targetDid: member.did,
+      targetRoles: rolesOf(member),
+      targetInviterDid: member.inviterDid,
+    }).allowed
+  return {
+    chatId: chat,
+    active: active.map((member) => ({
+      ...memberEntry(member),
+      ...(mayRemove(member) && { canRemove: true }),
+    })),
+    former: source.former(chat).map(memberEntry),
+    loaded: source.loaded(chat),
+    ...keyRotationFields(source.keyRotation(chat)),
+  }
 }
 
-export const watchPeriods: View<'periods'> = () => {
-  throw refusedWatch('periods', ' без источника')
+const rolesOf = (member: RosterMember | undefined): readonly string[] =>
+  member?.roles.length ? member.roles : [DEFAULT_MEMBER_ROLE]
+
+function memberEntry(member: RosterMember): MemberEntry {
+  const { name, isActive: _, coldPublicKeyHash: __, ...entry } = member
+  return { ...entry, ...(name && { name }) }
 }
+
+const keyRotationFields = (debt: KeyRotationState | undefined): KeyRotationFields =>
+  withoutGaps({
+    keyRotation: debt?.state,
+    keyRotationCause: debt?.cause,
+    keyRotationCauseTarget: debt?.causeTarget,
+    keyRotationReason: debt?.reason,
+  })
+
+export const watchPresence: View<'presence'> = ({ presence }, params, deliver) => {
+  const source = sourceOf(presence, 'presence', 'без источника присутствия')
+  const chat = requireChat('presence', params)
+  let shown = ''
+  const build = () => {
+    const entries = presenceViewOf(source, chat)
+    // Most news are about people of other chats.
+    const text = JSON.stringify(entries)
+    if (text === shown) return
+    shown = text
+    deliver({ chatId: chat, presence: entries })
+  }
+  const frame = onceInFrame(build)
+  const stop = source.onChanged(frame.ask)
+  build()
+  return () => {
+    stop()
+    frame.cancel()
+  }
+}
+
+/** A relay tells who is connected to it, and never who looks at this chat. */
+export function presenceViewOf(source: PresenceSource, chat: string): PresenceEntry[] {
+  const self = source.self()
+  return [...new Set(source.seatedIn(chat))]
+    .filter((did) => did && did !== self)
+    .sort()
+    .map((id) => {
+      const lastHeard = source.lastSeen(id)
+      const heard = lastHeard === undefined ? {} : { lastHeard }
+      return source.connected(id)
+        ? { id, state: 'away', via: 'relay', ...heard }
+        : { id, state: 'unknown', ...heard }
+    })
+}
+
+export const watchPeriods: View<'periods'> = ({ periods }, params, deliver) => {
+  const chat = requireChat('periods', params)
+  const source = sourceOf(periods, 'periods', 'без источника свёртки членства')
+  let shown: readonly MembershipPeriod[] | undefined
+  const show = (now: readonly MembershipPeriod[] = []) =>
+    deliver({ chatId: chat, periods: now.map(periodEntry), loaded: source.loaded(chat) })
+
+  const frame = onceInFrame(() => {
+    const now = source.periods(chat)
+    if (!now) return source.refresh(chat)
+    if (now === shown) return
+    shown = now
+    show(now)
+  })
+  const stop = source.onChanged(frame.ask)
+  shown = source.periods(chat)
+  show(shown)
+  source.refresh(chat)
+  return () => {
+    stop()
+    frame.cancel()
+  }
+}
+
+const periodEntry = ({ from, to, inviterDid, ...stay }: MembershipPeriod): PeriodEntry => ({
+  ...stay,
+  from: microsToDate(from),
+  ...(to !== undefined && { to: microsToDate(to) }),
+  ...(inviterDid && { invitedBy: inviterDid }),
+})

@@ -1,5 +1,5 @@
 import type { StopWatch, ViewName, ViewParams, ViewValues } from '../../contract/types'
-import type { LocalClientDeps } from '../deps'
+import type { Changing, LocalClientDeps } from '../deps'
 
 /** Starts one watch. The client itself sees to it that nothing is delivered after the stop. */
 export type View<Name extends ViewName> = (
@@ -28,11 +28,8 @@ export function requireChat(view: ViewName, { chat }: { chat: string }): string 
 }
 
 /** Delivers now, and again after each change. */
-export function follow(
-  onChanged: (listener: () => void) => StopWatch,
-  deliver: () => void,
-): StopWatch {
-  const stop = onChanged(deliver)
+export function follow(source: Changing, deliver: () => void): StopWatch {
+  const stop = source.onChanged(deliver)
   deliver()
   return stop
 }
