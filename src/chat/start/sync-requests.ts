@@ -87,6 +87,7 @@ export class SyncRequests {
     const [chatId] = sync
     this.#early.drop(chatId)
     this.#raised.drop(chatId)
+    this.#returned.delete(chatId)
     await this.#coordinator?.initiateSync(...sync)
   }
 
@@ -115,6 +116,7 @@ export class SyncRequests {
     this.#pending.clear()
     this.#early.clear()
     this.#raised.clear()
+    this.#returned.clear()
   }
 
   #followRouter(): (() => void)[] {

@@ -1,0 +1,135 @@
+import { expect, it, vi } from 'vitest'
+import { SharedAccount } from '../../../test/account'
+import { ChatClient } from '../../../test/chat-client'
+import { makeIdentity } from '../../../test/identity'
+import { TestMailbox } from '../../../test/mailbox'
+import {
+  addressFor,
+  connectedClient,
+  testEnvelope,
+  testPool,
+  testRelay,
+} from '../../../test/relay-client'
+import { BLOCKED, personBlockKey } from '../membership/blocks'
+import { type ChatPorts, separatePorts } from '../ports'
+
+async function owner(
+  relay?: Awaited<ReturnType<typeof testRelay>>,
+  ports: Partial<ChatPorts> = {},
+) {
+  const mailbox = await TestMailbox.make()
+  const knocks = mailbox.port(() => anna.db)
+  const anna: ChatClient = await ChatClient.named('anna', relay, { knocks, ...ports })
+  const { service, avatar, db } = anna
+  const { keyStore } = service.keys
+  const router = service.wsAdapter.getPoolRouter()
+  const start = () => service.initializeServices(avatar.id)
+  return { mailbox, service, avatar, db, keyStore, router, start }
+}
+
+it('hears knocks once the keys are open, and its private key stays sealed', async () => {
+  const relay = await testRelay()
+  const takeIntroduction = vi.fn(async () => true)
+  const keepers = { ...separatePorts({}).keepers, takeIntroduction }
+  const { mailbox, service, db, keyStore, router, start } = await owner(relay, { keepers })
+  await keyStore.unlock('a password')
+  await mailbox.store(db, keyStore, addressFor(relay, 'anna'))
+  keyStore.lock()
+  await start()
+  expect(router.isSubscribed(mailbox.chatId)).toBe(false)
+
+  await keyStore.unlock('a password')
+  await start()
+  await vi.waitFor(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
+  const heard: string[] = []
+  service.onKnock(({ id }) => heard.push(id))
+  const boris = await connectedClient(relay, 'boris')
+  const [first, second] = [mailbox.chatId, mailbox.chatId].map((chat) =>
+    testEnvelope(chat, { route: 'knock' }),
+  ) as [ReturnType<typeof testEnvelope>, ReturnType<typeof testEnvelope>]
+  await boris.router.sendKnockAwaitingVerdict(first)
+  await vi.waitFor(() => expect(heard).toEqual([first.id]))
+  expect(mailbox.answered).toEqual([first.id])
+  takeIntroduction.mockRejectedValue(new Error('nobody is in'))
+  await boris.router.sendKnockAwaitingVerdict(second)
+  await vi.waitFor(() => expect(heard).toEqual([first.id, second.id]))
+
+  const proofs = () => relay.frames.filter(({ type }) => type === 'pool_auth_request').length
+  const before = proofs()
+  const follow = vi.spyOn(router, 'onPoolReady')
+  await start()
+  expect([proofs(), follow.mock.calls]).toEqual([before, []])
+  expect(JSON.stringify(await db.pools.toArray())).not.toContain(mailbox.keys.privateKey)
+})
+
+it('without an address waits for an ordinary pool, for the latest identity', async () => {
+  const relay = await testRelay()
+  const { mailbox, service, db, keyStore, router, start } = await owner()
+  await mailbox.store(db, keyStore)
+  const other = await makeIdentity(db, 'other', keyStore)
+  await service.keys.avatarKeys.loadFromDB(db, [other.id])
+  const follow = vi.spyOn(router, 'onPoolReady')
+  await start()
+  await service.startKnockInbox(other.id)
+  expect(follow).toHaveBeenCalledTimes(1)
+  mailbox.rules = null
+
+  const pool = await testPool(addressFor(relay, 'anna'))
+  await router.addPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+  await vi.waitFor(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
+  expect(mailbox.rules).toMatchObject({
+    hotPublicKey: service.keys.avatarKeys.getHotPublicKey(other.id),
+  })
+  const stored = await db.pools.get(mailbox.poolId)
+  expect(stored).toMatchObject({ serverUrl: pool.serverUrl, sealed: {} })
+  expect(JSON.stringify(stored)).not.toContain(mailbox.keys.privateKey)
+})
+
+it('stays closed without a hot key', async () => {
+  const { mailbox, service, db, keyStore, router, start } = await owner()
+  await mailbox.store(db, keyStore)
+  await start()
+  expect(mailbox.rules).not.toBeNull()
+  vi.spyOn(service.keys.hotKeys, 'status').mockResolvedValue('absent')
+  const subscribe = vi.spyOn(router, 'subscribe')
+  await start()
+  expect(mailbox.rules).toBeNull()
+  expect(subscribe).not.toHaveBeenCalled()
+})
+
+it('judges strangers by the block list and the settings', async () => {
+  const account = new SharedAccount().device()
+  const settings: Record<string, unknown> = {}
+  const seal = vi.fn(async () => true)
+  const { mailbox, avatar, service, db, keyStore, start } = await owner(undefined, { account })
+  service.ports.identity.settings = () => settings
+  await mailbox.store(db, keyStore)
+  await start()
+  const rules = mailbox.rules!
+  service.ports.knocks.seal = seal
+
+  const place = { chat: SharedAccount.storageOf(avatar), owner: avatar.did, name: BLOCKED }
+  await account.write(place, personBlockKey('did:boris'), { s: { t: 1 } })
+  expect(
+    await Promise.all(['did:boris', 'did:vera'].map((did) => rules.isPersonBlocked(did))),
+  ).toEqual([true, false])
+  vi.spyOn(account, 'value').mockRejectedValue(new Error('not readable'))
+  expect(await rules.isPersonBlocked('did:boris')).toBe(false)
+
+  const refuse = () => rules.refuseBlocked('did:boris', 'mailbox', 'hot')
+  await refuse()
+  expect([rules.strangersMayKnock(), seal.mock.calls]).toEqual([true, []])
+  Object.assign(settings, { strangersMayKnock: false, tellBlockedTheyAreBlocked: true })
+  await refuse()
+  expect(rules.strangersMayKnock()).toBe(false)
+  expect(seal).toHaveBeenCalledExactlyOnceWith(
+    avatar,
+    { did: 'did:boris', mailboxPublicKey: 'mailbox', hotPublicKey: 'hot' },
+    { kind: 'direct.refused', v: 1, reason: 'blocked' },
+  )
+
+  expect(await rules.onProtocolKnock('chatkey.ask', 'did:boris', {})).toBe(true)
+  service.currentAvatarId = ''
+  expect(await rules.onProtocolKnock('chatkey.ask', 'did:boris', {})).toBe(false)
+})

@@ -1,0 +1,225 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { AnsweringSync } from '../../../test/answering-sync'
+import { testClient } from '../../../test/relay-client'
+import type { MessageView } from '../../protocol/types'
+import type { ChatRow } from '../../storage/schema'
+import { type ChatPorts, separatePorts } from '../ports'
+import { createChatState } from '../state'
+import { ChatLifecycleManager } from './opening'
+import { WATCH_LIST_DELAY_MS } from './watch-list'
+
+const CHAT = 'dev:tea:1'
+const START = Date.UTC(2026, 4, 1)
+
+const message = (at: number, rest: Partial<MessageView> = {}): MessageView => ({
+  id: `m${at}`,
+  chatId: CHAT,
+  senderAvatarId: 'boris',
+  type: 'text',
+  content: '',
+  createdAt: new Date(START + at),
+  ts: (START + at) * 1000,
+  status: 'sent',
+  ...rest,
+})
+
+async function page({
+  sync = new AnsweringSync(),
+  messages = 30,
+  ports = {} as Partial<ChatPorts>,
+}) {
+  const { db, router } = testClient()
+  const state = createChatState()
+  const steps: string[] = []
+  const all = separatePorts(ports)
+  all.screens = { ...all.screens, noteChatOpeningStep: (_, step) => void steps.push(step) }
+  const manager = new ChatLifecycleManager({
+    db,
+    state,
+    poolRouter: router,
+    ports: () => all,
+    coordinator: () => sync,
+  })
+  onTestFinished(() => manager.cleanup())
+  await db.chats.add({ id: CHAT, name: 'Tea', encryptionMode: 'none' } as ChatRow)
+  await db.persistMessages(
+    Array.from({ length: messages }, (_, at) => ({ message: message(at) })),
+    { source: 'local' },
+  )
+  const { views } = state.openingStatus
+  const list = () => state.messageListRegistry.get(CHAT)
+  const open = (chatId = CHAT) => manager.openChat(chatId, 'anna', 'Anna', 'did:anna')
+  return { db, router, state, steps, manager, sync, views, list, open }
+}
+
+/** A promise that is kept when the test says so. */
+function gate() {
+  let open = () => {}
+  const opened = new Promise<void>((resolve) => (open = resolve))
+  return { open, opened }
+}
+
+it('shows the local rows at once, then connects, syncs and is ready', async () => {
+  const [connected, answered] = [gate(), gate()]
+  const sync = new AnsweringSync(() => answered.opened)
+  const { router, manager, views, list, open, steps } = await page({ sync })
+  vi.spyOn(router, 'connectAll').mockReturnValue(connected.opened)
+  manager.focusChat(CHAT)
+  const opening = open()
+  expect(open()).toBe(opening)
+  expect(views.statusKey.value).toBe('chat.sync.loading')
+
+  await vi.waitFor(() => expect(views.statusKey.value).toBe('chat.sync.connecting'))
+  expect(list()!.items.map(({ id }) => id)).toEqual(
+    Array.from({ length: 20 }, (_, at) => `m${at + 10}`),
+  )
+  expect(sync.asked).toEqual([])
+  connected.open()
+  await vi.waitFor(() => expect(sync.asked).toHaveLength(1))
+  expect(sync.asked).toEqual([[CHAT, ['membership', 'messages', 'media'], { byHand: true }]])
+  for (const chatId of ['dev:other', CHAT]) sync.report({ chatId, phase: 'request', progress: 60 })
+  sync.report({ chatId: 'dev:other', phase: 'announce', progress: 10 })
+  expect(views.syncStatus.value).toMatchObject({ phase: 'messages', progress: 80 })
+  expect(views.statusKey.value).toBe('chat.sync.phase_messages')
+  answered.open()
+  await opening
+  expect(steps).toEqual(['initializing', 'connecting', 'syncing', 'done'])
+  expect(views.isReady.value).toBe(true)
+  expect(views.syncStatus.value).toMatchObject({ phase: 'complete', progress: 100 })
+})
+
+it('tells in its words why a chat does not open, and opens it when asked anew', async () => {
+  const { db, manager, views, open, steps } = await page({})
+  const broken = vi.spyOn(db, 'getChatMessageViews').mockRejectedValue(new Error('disk is gone'))
+  manager.focusChat(CHAT)
+  await expect(open()).rejects.toThrow('disk is gone')
+  await expect(open()).rejects.toThrow('disk is gone')
+  expect(views.state.value).toMatchObject({ status: 'error', error: 'disk is gone' })
+  expect(views.openChatsMap.value.get(CHAT)).toMatchObject({ error: 'disk is gone' })
+  expect(steps).toEqual(['initializing', 'done'])
+
+  broken.mockRestore()
+  manager.closeChat(CHAT)
+  manager.focusChat(CHAT)
+  await open()
+  expect(views.state.value).toEqual({
+    status: 'ready',
+    chatId: CHAT,
+    avatarId: 'anna',
+    error: null,
+  })
+})
+
+it('a chat that is closed half-way leaves no trace, also when it is opened again at once', async () => {
+  const { db, manager, sync, views, open, list } = await page({})
+  const [first, second] = [gate(), gate()]
+  const read = vi.spyOn(db, 'getChatMessageViews')
+  read.mockImplementationOnce(async () => {
+    await first.opened
+    throw new Error('too late to matter')
+  })
+  read.mockImplementationOnce(async () => {
+    await second.opened
+    return []
+  })
+  const old = open()
+  manager.closeChat(CHAT)
+  expect(views.openChatCount.value).toBe(0)
+  const next = open()
+  first.open()
+  await old
+  expect(manager.getOpenChat(CHAT)).toMatchObject({ status: 'initializing', error: null })
+
+  manager.closeChat(CHAT)
+  second.open()
+  await next
+  expect([manager.openChatIds, views.openChatCount.value, sync.asked, list()]).toEqual([
+    [],
+    0,
+    [],
+    undefined,
+  ])
+})
+
+it('leaves a window of the timeline alone, and own messages that wait', async () => {
+  const { manager, state, open, list } = await page({})
+  const window = [message(1), message(2)]
+  const waiting = message(-5, { id: 'own', status: 'pending' })
+  const held = state.messageListRegistry.getOrCreate(CHAT)
+  held.insertBulk([message(-9), waiting])
+  await open()
+  expect(list()!.items.map(({ id }) => id)).toEqual([
+    'own',
+    ...Array.from({ length: 20 }, (_, at) => `m${at + 10}`),
+  ])
+  manager.closeChat(CHAT)
+  held.applyWindow(window, { olderBeyond: true, newerBeyond: true })
+  const shown = held.items
+  await open()
+  expect(held.items).toBe(shown)
+})
+
+it('waits no more than five seconds for a relay that swallows what it gets', async () => {
+  const { router, open, sync } = await page({})
+  vi.spyOn(router, 'connectAll').mockReturnValue(new Promise(() => {}))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const opening = open()
+  await vi.waitUntil(() => vi.mocked(router.connectAll).mock.calls.length)
+  vi.advanceTimersByTime(4999)
+  expect(sync.asked).toEqual([])
+  vi.advanceTimersByTime(1)
+  await opening
+  expect(sync.asked).toHaveLength(1)
+})
+
+it('speaks only of the chat in focus, and asks there for a call', async () => {
+  const queryCall = vi.fn(() => Promise.reject(new Error('no line')))
+  const ports = { calls: { queryCall } as unknown as ChatPorts['calls'] }
+  const { manager, open, views } = await page({ ports })
+  manager.focusChat('dev:other')
+  await open()
+  expect(views.state.value).toMatchObject({ status: 'idle', chatId: 'dev:other' })
+  expect(views.syncStatus.value.progress).toBe(0)
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  manager.focusChat(CHAT)
+  expect(views.isReady.value).toBe(true)
+  expect(views.syncStatus.value).toMatchObject({ phase: 'complete', details: 'Готово' })
+  vi.advanceTimersByTime(2000)
+  expect(views.syncStatus.value).toMatchObject({ phase: 'idle', progress: 100, details: '' })
+  expect(queryCall).toHaveBeenLastCalledWith(CHAT)
+})
+
+it('tells the relay once whom to watch, however many rosters change together', async () => {
+  const { router, state, open, manager } = await page({})
+  const updates = vi.spyOn(state.presence, 'updateWatchList')
+  const pings = vi.spyOn(router, 'refreshPresence')
+  const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }
+  const join = (chat: string, participantDid: string) =>
+    state.eventStore.emit('PARTICIPANT_INVITED', chat, {
+      participantDid,
+      participantName: '',
+      participantPublicKey: '',
+      invitedAt: new Date(),
+    })
+  join(CHAT, 'did:boris')
+  await manager.refreshPresenceWatchList()
+  expect(updates).not.toHaveBeenCalled()
+
+  router.registerPool({ ...pool, poolKey: 'secret' })
+  vi.spyOn(router, 'connectAll').mockResolvedValue()
+  await open()
+  updates.mockClear()
+  for (const did of ['did:boris', 'did:vera'])
+    for (const chat of [CHAT, 'dev:other']) join(chat, did)
+  await new Promise((resolve) => setTimeout(resolve, WATCH_LIST_DELAY_MS + 20))
+  expect(updates).toHaveBeenCalledExactlyOnceWith(
+    'secret',
+    'pool',
+    ['did:boris', 'did:vera'],
+    'did:anna',
+  )
+  await vi.waitFor(() => expect(pings).toHaveBeenCalled())
+})
