@@ -74,3 +74,195 @@ export type NavPage = keyof typeof PAGE_PATHS
 
 /** Whether the main screen shows it. */
 export const isShellScreen = ({ kind }: NavScreen): boolean => kind !== 'page'
+
+// ── Between a location and its address ──
+
+/** An address as the router tells it: the path encoded, all else decoded. */
+export interface Address {
+  path: string
+  query: Readonly<Record<string, string | null | readonly (string | null)[] | undefined>>
+  hash: string
+}
+
+const OWN_KEYS = ['chatId', 'msg', 'settings', 'search', 'scope', 'sort', 'playlist']
+
+export function readLocation({ path, query, hash }: Address): NavLocation {
+  const texts = textsOf(query)
+  const extra = Object.fromEntries(Object.entries(texts).filter(([key]) => !OWN_KEYS.includes(key)))
+  const bare = path.replace(/\/+$/, '')
+  if (!bare) return { screen: mainScreenOf(texts), extra, hash }
+
+  const page = (Object.keys(PAGE_PATHS) as NavPage[]).find((name) => PAGE_PATHS[name] === bare)
+  if (page) return { screen: { kind: 'page', page, ...filled('chat', texts.chatId) }, extra, hash }
+  const [, room, rest] = /^\/(join|chat|profile)(?:\/(.+))?$/s.exec(bare) ?? []
+  if (room === 'profile') return { screen: settingsAt(rest), extra, hash }
+  if (!rest) return { screen: { kind: 'list' }, extra: {}, hash: '' }
+  const chat = decoded(rest)
+  return room === 'join'
+    ? { screen: { kind: 'join', chat, invite: texts }, extra: {}, hash }
+    : { screen: mainScreenOf({ ...texts, chatId: chat }), extra, hash }
+}
+
+function mainScreenOf(query: Query): NavScreen {
+  const { settings, search, playlist, msg } = query
+  const chat = filled('chat', query.chatId)
+  if (settings !== undefined) return { ...settingsAt(settings), ...chat }
+  if (search !== undefined) {
+    const options = { ...filled('scope', query.scope), ...filled('sort', query.sort) }
+    return { kind: 'search', search: { query: search, ...options }, ...chat }
+  }
+  if (playlist) return { kind: 'playlist', playlist, ...chat }
+  return chat.chat ? { kind: 'chat', chat: chat.chat, ...filled('msg', msg) } : { kind: 'list' }
+}
+
+const settingsAt = (section: string | undefined) =>
+  ({ kind: 'settings', section: isSettingsSection(section) ? section : 'account' }) as const
+
+/** A key without a value counts as an empty text, and of several values the first. */
+const textsOf = (query: Address['query']): Query =>
+  Object.fromEntries(
+    Object.entries(query).map(([key, value]) => [
+      key,
+      (Array.isArray(value) ? value[0] : value) ?? '',
+    ]),
+  )
+
+const filled = <Key extends string>(key: Key, text: string | undefined) =>
+  (text ? { [key]: text } : {}) as { [Each in Key]?: string } // a computed key loses its type
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+/** The address that reads back as this location. */
+export function routeOf({ screen, extra, hash }: NavLocation): {
+  path: string
+  query: Query
+  hash: string
+} {
+  const { path, query } = addressOf(screen)
+  return { path, query: screen.kind === 'join' ? query : { ...extra, ...query }, hash }
+}
+
+function addressOf(screen: NavScreen): { path: string; query: Query } {
+  if (screen.kind === 'list') return { path: '/', query: {} }
+  if (screen.kind === 'join')
+    return { path: `/join/${encodeURIComponent(screen.chat)}`, query: screen.invite }
+  const chat = filled('chatId', screen.chat)
+  switch (screen.kind) {
+    case 'chat':
+      return { path: '/', query: { ...chat, ...filled('msg', screen.msg) } }
+    case 'settings':
+      return { path: '/', query: { settings: screen.section, ...chat } }
+    case 'page':
+      return { path: PAGE_PATHS[screen.page], query: chat }
+    case 'search': {
+      const { query: search, ...options } = screen.search
+      return { path: '/', query: { search, ...options, ...chat } }
+    }
+    case 'playlist':
+      return { path: '/', query: { playlist: screen.playlist, ...chat } }
+  }
+}
+
+// ── From one location to the next ──
+
+const RECHECKED_SOURCES = ['notification', 'share', 'link', 'call']
+
+/** Where an event leads, and what it does to the browser's history. */
+export function transition(from: NavLocation, event: NavEvent): NavTransition {
+  const { screen } = from
+  const chat = 'chat' in screen ? filled('chat', screen.chat) : {}
+  switch (event.type) {
+    case 'open-chat': {
+      const next = { kind: 'chat', chat: event.chat, ...filled('msg', event.msg) } as const
+      return to(next, 'push', { recheck: RECHECKED_SOURCES.includes(event.from) })
+    }
+    case 'open-list':
+      return to({ kind: 'list' }, 'push', { openList: true })
+    case 'open-settings': {
+      const next = to({ kind: 'settings', section: event.section, ...chat }, 'replace')
+      return screen.kind === 'settings' ? carrying(next, { extra: from.extra }) : next
+    }
+    case 'open-page':
+      return to({ kind: 'page', page: event.page, ...chat }, 'push')
+    case 'open-join': {
+      const next = to({ kind: 'join', chat: event.chat, invite: event.invite }, 'push')
+      return screen.kind === 'join' ? carrying(next, { hash: from.hash }) : next
+    }
+    case 'joined':
+      return to({ kind: 'chat', chat: event.chat }, 'replace')
+    case 'open-search':
+      return to({ kind: 'search', search: event.search, ...chat }, 'replace')
+    case 'open-playlist':
+      return to({ kind: 'playlist', playlist: event.playlist, ...chat }, 'push')
+    case 'back': {
+      const target = backTarget(screen)
+      if (!target) return { ...unmoved, located: from, exit: true }
+      return to(target.screen, 'back', { openList: target.openList })
+    }
+    case 'address':
+      return { ...unmoved, located: event.located }
+  }
+}
+
+const unmoved = { history: 'none', recheck: false, openList: false, exit: false } as const
+
+const to = (
+  screen: NavScreen,
+  history: NavTransition['history'],
+  effects: Partial<NavTransition> = {},
+): NavTransition => ({ ...unmoved, located: { screen, extra: {}, hash: '' }, history, ...effects })
+
+const carrying = (next: NavTransition, kept: Partial<NavLocation>): NavTransition => ({
+  ...next,
+  located: { ...next.located, ...kept },
+})
+
+/** The settings that a page was opened from. */
+const SETTINGS_OF_PAGES: Partial<Record<NavPage, SettingsSection>> = {
+  network: 'network',
+  memory: 'network',
+  'downloads-queue': 'service',
+}
+
+/** Nothing when "back" leaves the app. */
+export function backTarget(
+  screen: NavScreen,
+): { screen: NavScreen; openList: boolean } | undefined {
+  if (screen.kind === 'list') return undefined
+  const list = { screen: { kind: 'list' }, openList: true } as const
+  if (screen.kind === 'chat' || screen.kind === 'join') return list
+  const { chat } = screen
+  const section = screen.kind === 'page' && SETTINGS_OF_PAGES[screen.page]
+  if (section)
+    return { screen: { kind: 'settings', section, ...filled('chat', chat) }, openList: false }
+  if (!chat) return list
+  return { screen: { kind: 'chat', chat }, openList: screen.kind === 'settings' }
+}
+
+// ── For the log ──
+
+/** Never holds what an invite's address carries. */
+export function describeScreen(screen: NavScreen): string {
+  switch (screen.kind) {
+    case 'list':
+      return 'список'
+    case 'chat':
+      return `разговор ${screen.chat}${screen.msg ? ` к ${screen.msg}` : ''}`
+    case 'settings':
+      return `настройки/${screen.section}`
+    case 'page':
+      return `страница ${screen.page}`
+    case 'join':
+      return `вступление ${screen.chat}`
+    case 'search':
+      return 'поиск'
+    case 'playlist':
+      return `плейлист ${screen.playlist}`
+  }
+}

@@ -1,0 +1,74 @@
+import { createMemoryHistory } from 'vue-router'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createAppRouter } from '../router'
+
+type Navigation = typeof import('.')
+
+/** Each test has a page of its own. */
+let page: Navigation
+beforeEach(async () => {
+  vi.resetModules()
+  vi.spyOn(console, 'info').mockReturnValue()
+  page = await import('.')
+})
+
+const screen = () => page.useNavigation().current.value.screen
+
+async function followed(address = '/') {
+  const router = createAppRouter(createMemoryHistory())
+  await router.push(address)
+  page.followRouter(router)
+  return router
+}
+
+it('moves address and location together, and tells who waits for it', async () => {
+  const router = await followed()
+  const rechecked: string[] = []
+  const openList = vi.fn()
+  page.onChatRecheck((chat) => {
+    expect(router.currentRoute.value.query).toEqual({ chatId: chat })
+    rechecked.push(chat)
+  })
+  page.setOpenListHandler(openList)
+
+  await page.navigate({ type: 'open-chat', chat: 'dev:a:1', from: 'share' })
+  await page.navigate({ type: 'open-chat', chat: 'dev:a:1', from: 'share' })
+  await page.navigate({ type: 'open-chat', chat: 'dev:b:1', from: 'list' })
+  expect(rechecked).toEqual(['dev:a:1', 'dev:a:1'])
+  expect(screen()).toEqual({ kind: 'chat', chat: 'dev:b:1' })
+
+  expect(openList).not.toHaveBeenCalled()
+  await page.navigate({ type: 'open-list' })
+  expect(openList).toHaveBeenCalledOnce()
+  expect(router.currentRoute.value.fullPath).toBe('/')
+})
+
+it('follows the address, but no navigation that did not happen', async () => {
+  const router = await followed('/?chatId=c1')
+  expect(screen()).toEqual({ kind: 'chat', chat: 'c1' })
+  router.beforeEach(({ query }) => query['chatId'] !== 'refused')
+  await router.push('/?chatId=refused')
+  expect(screen()).toEqual({ kind: 'chat', chat: 'c1' })
+  await router.push('/?chatId=c2')
+  expect(screen()).toEqual({ kind: 'chat', chat: 'c2' })
+})
+
+it('tells when a page takes the place of the main screen', async () => {
+  const left = vi.fn()
+  const stop = page.onLeavePages(left)
+  await page.navigate({ type: 'open-page', page: 'network' })
+  await page.navigate({ type: 'open-page', page: 'memory' })
+  expect(left).toHaveBeenCalledOnce()
+  stop()
+  await page.navigate({ type: 'open-list' })
+  await page.navigate({ type: 'open-page', page: 'network' })
+  expect(left).toHaveBeenCalledOnce()
+})
+
+it('writes no invite into the log', async () => {
+  await followed('/join/c1?key=secret#secret')
+  await page.navigate({ type: 'joined', chat: 'c1' })
+  const written = vi.mocked(console.info).mock.calls.flat().join()
+  expect(written).toContain('c1')
+  expect(written).not.toContain('secret')
+})

@@ -1,0 +1,23 @@
+import { shallowRef } from 'vue'
+import type { ChatOpeningStep } from '../../chat/ports'
+
+/** How far a chat has come on its way to the screen. "store": its rows are being read. */
+export type OpeningStep = 'store' | ChatOpeningStep
+
+export interface OpeningTrace {
+  step: OpeningStep
+  /** Milliseconds. */
+  since: number
+}
+
+const traces = shallowRef<ReadonlyMap<string, OpeningTrace>>(new Map())
+
+export const openingTrace = (chatId: string): OpeningTrace | undefined => traces.value.get(chatId)
+
+export function noteChatOpeningStep(chatId: string, step: OpeningStep, now = Date.now()): void {
+  const last = openingTrace(chatId)
+  if (last?.step === step) return
+  const taken = last && last.step !== 'done' ? `, ${last.step} ${now - last.since} мс` : ''
+  console.log(`[Открытие] ${chatId}: ${step}${taken}`)
+  traces.value = new Map(traces.value).set(chatId, { step, since: now })
+}
