@@ -2,9 +2,9 @@ import { pinnedAccessState } from '../src/protocol/genesis'
 import { buildChunkId } from '../src/protocol/time'
 import type { StreamType } from '../src/protocol/types'
 import type { ChatRow, ChunkCacheRow, RawEventRow, SeatRow } from '../src/storage/schema'
-import { getUTCDateString } from '../src/sync/chunks'
+import { getUTCDateString, hourOf } from '../src/sync/chunks'
 import { participationOf } from '../src/sync/participation'
-import { type ChunkView, spanOfDays, type SyncStorage, type TimeSpan } from '../src/sync/storage'
+import type { ChunkView, LoggedSpan, StreamSpan, SyncStorage, TimeSpan } from '../src/sync/storage'
 
 /** What a member's device stores, in memory: it waits for no timer, so that a test can move them. */
 export class MemorySyncStorage implements SyncStorage {
@@ -14,8 +14,12 @@ export class MemorySyncStorage implements SyncStorage {
   readonly chats = new Map<string, Partial<ChatRow>>()
   readonly seats: SeatRow[] = []
 
-  async getEventIds(chatId: string, streamType: StreamType, span: TimeSpan): Promise<string[]> {
-    return this.#log(chatId, streamType, span).map(({ id }) => id)
+  async readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<LoggedSpan[]> {
+    return spans.map((span) => {
+      const events = this.#log(chatId, span)
+      const newest = events.at(-1)?.wallClockTime.getTime() ?? 0
+      return { ids: events.map(({ id }) => id), newest }
+    })
   }
 
   async getEventMarks(chatId: string) {
@@ -26,35 +30,27 @@ export class MemorySyncStorage implements SyncStorage {
     }))
   }
 
-  async countEvents(chatId: string, streamType?: StreamType): Promise<number> {
-    return this.#log(chatId, streamType).length
+  async countEvents(chatId: string, from = new Date(0)): Promise<number> {
+    return this.#log(chatId).filter(({ wallClockTime }) => wallClockTime >= from).length
   }
 
   async getRawEventsByIds(chatId: string, ids: readonly string[]): Promise<RawEventRow[]> {
     return this.#log(chatId).filter(({ id }) => ids.includes(id))
   }
 
-  async getRawEventsByChunk(chunkId: string): Promise<RawEventRow[]> {
-    return [...this.events.values()].filter((event) => event.chunkId === chunkId).sort(byId)
-  }
-
-  async getRawEventsByDateRange(
-    chatId: string,
-    streamType: StreamType,
-    firstDay: string,
-    lastDay: string,
-  ): Promise<RawEventRow[]> {
-    return this.#log(chatId, streamType, spanOfDays(firstDay, lastDay))
+  async getRawEventsIn(chatId: string, span: StreamSpan, limit?: number): Promise<RawEventRow[]> {
+    return this.#log(chatId, span).slice(0, limit)
   }
 
   async getEventsSince(chatId: string, since: number, limit?: number): Promise<RawEventRow[]> {
     const span = { from: new Date(since), to: new Date(Date.now() - 1) }
-    return this.#log(chatId, undefined, span).slice(0, limit)
+    return this.#log(chatId, span).slice(0, limit)
   }
 
   async getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null> {
     const span = { from: new Date(0), to: new Date(Date.now() - 1) }
-    return this.#log(chatId, streamType, span).at(-1)?.wallClockTime.getTime() ?? null
+    const newest = this.#log(chatId, { ...span, ...(streamType && { streamType }) }).at(-1)
+    return newest?.wallClockTime.getTime() ?? null
   }
 
   async getLatestReceivedEventTimestamp(chatId: string): Promise<number | null> {
@@ -109,13 +105,13 @@ export class MemorySyncStorage implements SyncStorage {
   }
 
   /** In the order of time, then of ids. */
-  #log(chatId: string, streamType?: StreamType, span?: TimeSpan): RawEventRow[] {
+  #log(chatId: string, span?: TimeSpan & Partial<StreamSpan>): RawEventRow[] {
     return [...this.events.values()]
       .filter(
-        (event) =>
-          event.chatId === chatId &&
-          (!streamType || event.streamType === streamType) &&
-          (!span || (event.wallClockTime >= span.from && event.wallClockTime <= span.to)),
+        ({ chatId: chat, streamType, wallClockTime: at }) =>
+          chat === chatId &&
+          (!span?.streamType || streamType === span.streamType) &&
+          (!span || (at >= span.from && at <= span.to)),
       )
       .sort((a, b) => Number(a.wallClockTime) - Number(b.wallClockTime) || byId(a, b))
   }
@@ -123,8 +119,11 @@ export class MemorySyncStorage implements SyncStorage {
   #countDay({ id: lastEventId, chatId, streamType, wallClockTime }: RawEventRow): void {
     const date = getUTCDateString(wallClockTime)
     const id = buildChunkId(chatId, streamType, date, 0)
-    const count = (this.days.get(id)?.count ?? 0) + 1
-    const stale = { hash: '', hours: {}, dirty: true, updatedAt: new Date() }
+    const day = this.days.get(id)
+    const hour = hourOf(wallClockTime.getTime())
+    const hours = { ...day?.hours, [hour]: { n: (day?.hours[hour]?.n ?? 0) + 1, h: '' } }
+    const stale = { hash: '', hours, dirty: true, updatedAt: new Date() }
+    const count = (day?.count ?? 0) + 1
     this.days.set(id, { id, chatId, streamType, date, count, lastEventId, ...stale })
   }
 }

@@ -1,22 +1,24 @@
 import type { ProtocolEvent, StreamType, TransportEnvelope } from '../protocol/types'
 import type { RawEventRow } from '../storage/schema'
 import type { ChunkHashCache } from './chunks'
+import type { DaysContext } from './days'
 import type {
   AnnounceDrillDown,
   ChunkRequest,
-  ChunkResponse,
   ChunkState,
   ChunkStateAnnounce,
   PartitionLists,
-  RefusalReason,
   StateDigests,
   SyncFrame,
-  WireChunk,
 } from './frames'
 import type { AskGuard, CoolTeller, HistoryMark, RefusalMemory, ServeGuard } from './guards'
 import type { LostEventLedger } from './lost'
+import type { AnnounceBackoff, ChatTimers, ReconcileBudget } from './pacing'
 import type { ParticipationState } from './participation'
+import type { StateComparison } from './planning'
+import type { SyncSessions } from './sessions'
 import type { SyncStorage } from './storage'
+import type { SyncWaits } from './waits'
 
 export const REANNOUNCE_DEBOUNCE_MS = 10_000
 /** Tokens a second. */
@@ -26,7 +28,6 @@ export const RECONCILE_BURST = 8
 export const RECONCILE_RETRY_MS = 30_000
 /** More envelopes than this wait in the receive path: history has to wait. */
 export const RECEIVE_LOAD_MARK = 256
-export const OPEN_REQUEST_TTL_MS = 30_000
 
 export interface SyncProgress {
   chatId: string
@@ -44,7 +45,7 @@ export interface SyncOptions {
   instanceId?: string
   /** As whom this device takes part in a chat; the identity on screen when left out. */
   didOf?(chatId: string): Promise<string>
-  isOwnDid?(did: string): boolean
+  isOwnDid?(did: string): Promise<boolean>
   /** Signs, seals and sends. Its own failures end there. */
   sendEnvelope?(frame: SyncFrame, chatId: string): Promise<void>
   /** Applies events that the log has taken in. */
@@ -83,27 +84,26 @@ export interface StateSyncProvider {
 
 /** What a member's device announced last. */
 export interface PeerState {
+  /** Names the chat, the person and the device. */
+  key: string
   did: string
-  deviceId: string
-  chatId: string
   chunkState: ChunkState
   /** Its days by hours: planning reads no others. */
   drillDown: AnnounceDrillDown[]
-  /** Milliseconds, as is the time of receipt. */
+  /** Milliseconds, as are the times below. */
   latestTs: number
   receivedAt: number
+  /** A print of the announce that was answered with events. */
+  answered?: { print: string; at: number } | undefined
 }
 
 export interface PendingRequest {
   chatId: string
-  rid: string
-  /** Whose state it was planned from. Any member may answer. */
-  targetDid: string
-  requestedAt: number
+  /** The key of the peer whose state it was planned from. Any member may answer. */
+  peer: string
   timeout: ReturnType<typeof setTimeout>
-  chunksRequested: readonly string[]
-  /** Answers to these are merged with what is held. */
-  conflictsRequested: readonly string[]
+  /** Answers to these days are merged with what is held. */
+  conflicts: readonly string[]
 }
 
 /** A member's announce whose questions have to wait. */
@@ -113,10 +113,8 @@ export interface DeferredAnnounce {
 }
 
 /** What the four halves of history sync work with: announcing, serving, requests and intake. */
-export interface SyncContext extends SyncCrossings {
+export interface SyncContext extends SyncCrossings, DaysContext {
   readonly options: SyncOptions
-  readonly storage: SyncStorage
-  readonly chunkHashCache: ChunkHashCache
   readonly stateSync: StateSyncProvider | undefined
 
   readonly askGuard: AskGuard
@@ -124,18 +122,36 @@ export interface SyncContext extends SyncCrossings {
   readonly refusals: RefusalMemory
   readonly coolTeller: CoolTeller
   readonly lostLedger: LostEventLedger
+  readonly sessions: SyncSessions
+  readonly backoff: AnnounceBackoff
+  readonly reconciling: ReconcileBudget
 
-  /** By peer key. */
-  readonly peerStates: Map<string, PeerState>
-  /** By request id. */
-  readonly pendingRequests: Map<string, PendingRequest>
-  /** By chat: the last request for all that is new. */
-  readonly sinceRequests: Map<string, string>
+  /** By chat, then by peer key. */
+  readonly peers: Map<string, Map<string, PeerState>>
   /** Chats in which somebody was refused history: a new seat may change that. */
   readonly gateRefusals: Set<string>
-  /** By peer key: a print of the announce that was answered last. */
-  readonly answeredAnnounces: Map<string, string>
+
+  /** By chat: the running cycle. */
+  readonly cycles: Map<string, Promise<void>>
+  /** Syncs that begin when the pause is over that a member asked for. */
+  readonly heldSyncs: ChatTimers
+  /** By chat: when (ms) it was announced for the sake of a peer, and of new members. */
+  readonly lastReannounce: Map<string, number>
+  readonly lastMembershipReannounce: Map<string, number>
+  readonly reannounces: ChatTimers
+
+  /** Chats that a member's announce has led to questions about. */
+  readonly askedChats: Set<string>
   readonly deferredAsks: Map<string, DeferredAnnounce>
+  readonly deferrals: ChatTimers
+
+  /** By request id. */
+  readonly pendingRequests: Map<string, PendingRequest>
+  /** By chat: the last request for all that is new, and since when (ms). */
+  readonly sinceRequests: Map<string, { rid: string; since: number }>
+  /** By chat: listed events that were asked for, and until when (ms) nobody asks again. */
+  readonly listedAsks: Map<string, { ids: Set<string>; until: number }>
+  readonly waits: SyncWaits
 }
 
 /** Where one half needs another: bound by the coordinator. */
@@ -144,33 +160,20 @@ export interface SyncCrossings {
   participation(chatId: string): Promise<ParticipationState | 'gone'>
   takesPart(chatId: string): Promise<boolean>
   /** Whether this very device sent it. */
-  isSelfEnvelope(frame: SyncFrame): boolean
+  isSelfEnvelope(frame: SyncFrame): Promise<boolean>
   /** The head of a new frame: who sends it, and from which device. */
   headFor(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>>
   sendSync(frame: SyncFrame, chatId: string): Promise<void>
   historyMark(chatId: string): Promise<HistoryMark>
-
-  // ── Announcing ──
-  broadcastAnnounce(chatId: string): Promise<void>
-  initiateSync(
-    chatId: string,
-    streams?: readonly StreamType[],
-    options?: { byHand?: boolean },
-  ): Promise<void>
+  busyReceiving(): boolean
+  reportProgress(progress: SyncProgress): void
 
   // ── Serving ──
+  /** Notes the chat when it refuses. */
   mayServeHistory(chatId: string, frame: SyncFrame): Promise<boolean>
-  buildLocalChunkState(chatId: string): Promise<ChunkState>
-  buildDrillDown(chatId: string): Promise<AnnounceDrillDown[]>
-  /** Milliseconds; 0 when there is none. */
-  getLatestEventTimestamp(chatId: string): Promise<number>
-  getChunkData(chatId: string, keyOrId: string): Promise<WireChunk | null>
-  serveState(chatId: string, request: Pick<ChunkRequest, 'rid' | 'sneed' | 'sids'>): Promise<void>
-  refuse(
+  serveState(
     chatId: string,
-    request: ChunkRequest,
-    reason: RefusalReason,
-    pauseMs?: number,
+    request: Pick<ChunkRequest, 'rid' | 'mt' | 'sneed' | 'sids'>,
   ): Promise<void>
   sendDirectCRSWithDrillDown(
     chatId: string,
@@ -179,11 +182,17 @@ export interface SyncCrossings {
   ): Promise<void>
 
   // ── Requests ──
+  /** Says whether there was anything to ask for. */
+  sendPlans(chatId: string, peer: PeerState, facts: SyncFacts): Promise<boolean>
   requestFromPeer(chatId: string, peer: PeerState, streams?: readonly StreamType[]): Promise<void>
+  /** @param since milliseconds */
   requestSinceLastReceived(chatId: string, since: number): Promise<void>
-  /** Tells whoever waits for the chat's answers that some events came. */
-  resolvePendingSync(chatId: string, events: number): void
+}
 
-  // ── Intake ──
-  handleChunkResponse(chatId: string, response: ChunkResponse): Promise<void>
+/** What this device holds beside a peer. */
+export interface SyncFacts {
+  local: ChunkState
+  /** Milliseconds; 0 when there is none. */
+  localLatest: number
+  comparison: StateComparison
 }

@@ -74,8 +74,8 @@ const readBuckets = (buckets: Record<string, unknown>) => recordOf(buckets, text
 
 // ── Days and hours ──
 
-const DAY = /^\d{4}-\d\d-\d\d$/
-const DAY_KEY = /^\d{4}-\d\d-\d\d:\d+$/
+const DAY = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/
+const DAY_KEY = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01]):\d+$/
 const HOUR = /^([01]\d|2[0-3])$/
 
 function readChunkState(value: unknown): ChunkState {
@@ -115,7 +115,7 @@ function readAsk(value: unknown): DrillDownAsk | undefined {
   const { hrs, ids, after, want } = value
   return {
     ...day,
-    ...(Array.isArray(hrs) && { hrs: textsIn(hrs) }),
+    ...(Array.isArray(hrs) && { hrs: textsIn(hrs).filter((hour) => HOUR.test(hour)) }),
     ...(Array.isArray(ids) && { ids: textsIn(ids) }),
     ...(isCount(after) && { after }),
     ...(want === 'ids' && { want }),
@@ -169,7 +169,9 @@ const isListed = (value: unknown): value is Pick<SyncEvent, 'id' | 'env'> =>
 const readEvents = (values: unknown, chatId: string, stream?: StreamType): SyncEvent[] =>
   listOf(values, (value) => {
     const event = readSyncEvent(value, stream)
-    if (event && wraps(event, chatId)) return event
+    const envelope = event && envelopeIn(event, chatId)
+    // The sender could misdate it. Everybody else goes by the envelope's own time.
+    if (envelope) return isTime(envelope.ts) ? { ...event, ts: envelope.ts } : event
     const id = isRecord(value) ? String(value.id) : 'no id'
     console.warn(`[SyncCoordinator] Event left out, it is none of ${chatId}: ${id}`)
     return undefined
@@ -178,19 +180,17 @@ const readEvents = (values: unknown, chatId: string, stream?: StreamType): SyncE
 function readSyncEvent(value: unknown, stream?: StreamType): SyncEvent | undefined {
   if (!isRecord(value)) return undefined
   const { id, ts, env, st = stream, et } = value
-  // Beyond whole numbers there are no days that everybody counts alike.
-  const isTime = isCount(ts) && Number.isSafeInteger(ts)
-  if (!isFilledText(id) || !isTime || !isText(env) || !isStream(st)) return undefined
+  if (!isFilledText(id) || !isTime(ts) || !isText(env) || !isStream(st)) return undefined
   return { id, ts, env, st, et: textOf(et) }
 }
 
 /** An honest row of the log always fits its envelope. */
-function wraps({ id, env }: SyncEvent, chatId: string): boolean {
+function envelopeIn({ id, env }: SyncEvent, chatId: string): Record<string, unknown> | undefined {
   try {
     const envelope = safeJsonParse(env)
-    return isRecord(envelope) && envelope.id === id && envelope.c === chatId
+    return isRecord(envelope) && envelope.id === id && envelope.c === chatId ? envelope : undefined
   } catch {
-    return false
+    return undefined
   }
 }
 
@@ -200,6 +200,8 @@ const isText = (value: unknown): value is string => typeof value === 'string'
 const textOf = (value: unknown): string => (isText(value) ? value : '')
 const isCount = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
+/** Beyond whole numbers there are no days that everybody counts alike. */
+const isTime = (value: unknown): value is number => isCount(value) && Number.isSafeInteger(value)
 const isStream = (value: unknown): value is StreamType =>
   STREAM_TYPES.some((stream) => stream === value)
 

@@ -31,6 +31,14 @@ export interface SyncStorageAdapter extends SyncStorage {
   getRawEvent(id: string): Promise<RawEventRow | undefined>
   getRawEvents(chatId: string, query?: RawEventQuery): Promise<RawEventRow[]>
   getRawEventsByStream(chatId: string, streamType: StreamType): Promise<RawEventRow[]>
+  getRawEventsByChunk(chunkId: string): Promise<RawEventRow[]>
+  /** In the order of time, from the first day to the last one. */
+  getRawEventsByDateRange(
+    chatId: string,
+    streamType: StreamType,
+    firstDay: string,
+    lastDay: string,
+  ): Promise<RawEventRow[]>
   /** YYYY-MM-DD, sorted. */
   getEventDates(chatId: string, streamType: StreamType): Promise<string[]>
   getAllEventDates(chatId: string): Promise<string[]>
@@ -71,7 +79,17 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     close: async () => {},
 
     // ── The log ──
-    getEventIds: (chatId, streamType, span) => eventsIn(span, chatId, streamType).primaryKeys(),
+    readSpans: (chatId, spans) =>
+      db.transaction('r', rawEvents, () =>
+        Promise.all(
+          spans.map(async (span) => {
+            const events = () => eventsIn(span, chatId, span.streamType)
+            const last = events().reverse().limit(1).keys()
+            const [ids, [key]] = await Promise.all([events().primaryKeys(), last])
+            return { ids, newest: key ? timeIn(key).getTime() : 0 }
+          }),
+        ),
+      ),
 
     getEventMarks: (chatId) =>
       db.transaction('r', rawEvents, async () => {
@@ -85,15 +103,20 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
         })
       }),
 
-    countEvents: (chatId, streamType) => logOf(chatId, streamType).count(),
+    countEvents: (chatId, from) =>
+      from ? eventsIn({ ...ALWAYS, from }, chatId).count() : logOf(chatId).count(),
 
     async getRawEventsByIds(chatId, ids) {
       if (!ids.length) return []
       const rows = await rawEvents.where('id').anyOf(ids).toArray()
-      return rows.filter((row) => row.chatId === chatId)
+      return rows
+        .filter((row) => row.chatId === chatId)
+        .sort((a, b) => Number(a.wallClockTime) - Number(b.wallClockTime))
     },
 
     getRawEventsByChunk: (chunkId) => rawEvents.where({ chunkId }).toArray(),
+    getRawEventsIn: (chatId, span, limit = LARGEST_LIMIT) =>
+      eventsIn(span, chatId, span.streamType).limit(limit).toArray(),
     getRawEventsByDateRange: (chatId, streamType, firstDay, lastDay) =>
       eventsIn(spanOfDays(firstDay, lastDay), chatId, streamType).toArray(),
 

@@ -56,11 +56,15 @@ describe('the log', () => {
   )
 
   it('is read by day, in the order of time', async () => {
-    expect(await storage.getEventIds(TEA, 'messages', spanOfDays('2024-05-01'))).toEqual([
-      'c',
-      'a',
-      'b',
+    const days = ['2024-05-01', '2024-05-03'].map((day) => ({
+      streamType: 'messages' as const,
+      ...spanOfDays(day),
+    }))
+    expect(await storage.readSpans(TEA, days)).toEqual([
+      { ids: ['c', 'a', 'b'], newest: Date.parse('2024-05-01T23:59:59.999Z') },
+      { ids: [], newest: 0 },
     ])
+    expect(await idsOf(storage.getRawEventsIn(TEA, days[0]!, 2))).toEqual(['c', 'a'])
     const range = ['2024-05-01', '2024-05-02'] as const
     expect(await idsOf(storage.getRawEventsByDateRange(TEA, 'messages', ...range))).toEqual([
       'c',
@@ -92,7 +96,7 @@ describe('the log', () => {
     expect(await idsOf(storage.getRawEventsByIds(TEA, ['a', 'other']))).toEqual(['a'])
     expect(await storage.getLoggedIds(['a', 'other', 'new'])).toEqual(new Set(['a', 'other']))
     expect(await storage.countEvents(TEA)).toBe(6)
-    expect(await storage.countEvents(TEA, 'membership')).toBe(1)
+    expect(await storage.countEvents(TEA, new Date('2024-05-02'))).toBe(3)
   })
 
   it('takes in what is new, and names what is still to be applied', async () => {

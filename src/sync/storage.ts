@@ -32,23 +32,35 @@ export const spanOfDays = (firstDay: string, lastDay = firstDay): TimeSpan => ({
   to: new Date(`${lastDay}T23:59:59.999Z`),
 })
 
+/** @param hour UTC, "00" to "23" */
+export const spanOfHour = (day: string, hour: string): TimeSpan => ({
+  from: new Date(`${day}T${hour}:00:00.000Z`),
+  to: new Date(`${day}T${hour}:59:59.999Z`),
+})
+
+export interface StreamSpan extends TimeSpan {
+  streamType: StreamType
+}
+
+export interface LoggedSpan {
+  /** In the order of their time, then of their text. */
+  ids: string[]
+  /** When (ms) the last one was; 0 when there is none. */
+  newest: number
+}
+
 /** What history sync reads and writes. Times are milliseconds. */
 export interface SyncStorage {
   // ── The log ──
-  /** In the order of their time, then of their text. Reads no rows. */
-  getEventIds(chatId: string, streamType: StreamType, span: TimeSpan): Promise<string[]>
-  /** The same with times, for a whole chat. Slower, but reads no rows either. */
+  /** What is logged in each of these spans. Reads no rows. */
+  readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<LoggedSpan[]>
+  /** A whole chat with the time of each event. Slower, but reads no rows either. */
   getEventMarks(chatId: string): Promise<(EventMark & { streamType: StreamType })[]>
-  countEvents(chatId: string, streamType?: StreamType): Promise<number>
+  countEvents(chatId: string, from?: Date): Promise<number>
+  /** In the order of time. */
   getRawEventsByIds(chatId: string, ids: readonly string[]): Promise<RawEventRow[]>
-  getRawEventsByChunk(chunkId: string): Promise<RawEventRow[]>
-  /** In the order of time, from the first day to the last one. */
-  getRawEventsByDateRange(
-    chatId: string,
-    streamType: StreamType,
-    firstDay: string,
-    lastDay: string,
-  ): Promise<RawEventRow[]>
+  /** In the order of time. */
+  getRawEventsIn(chatId: string, span: StreamSpan, limit?: number): Promise<RawEventRow[]>
   /** In the order of time, up to now. An event of that very time is among them. */
   getEventsSince(chatId: string, since: number, limit?: number): Promise<RawEventRow[]>
   getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null>

@@ -1,0 +1,244 @@
+import type { ProtocolEvent } from '../protocol/types'
+import * as announcing from './announcing'
+import { ChunkHashCache } from './chunks'
+import {
+  type DeferredAnnounce,
+  type PeerState,
+  type PendingRequest,
+  RECEIVE_LOAD_MARK,
+  RECONCILE_BURST,
+  RECONCILE_RATE,
+  type StateSyncProvider,
+  type SyncContext,
+  type SyncOptions,
+  type SyncProgress,
+} from './context'
+import { ListedDays } from './days'
+import { readSyncFrame } from './frame-reader'
+import { MAX_SYNC_FRAME_BYTES, type SyncFrame } from './frames'
+import { AskGuard, CoolTeller, type HistoryMark, RefusalMemory, ServeGuard } from './guards'
+import { handleChunkResponse } from './intake'
+import { type LostEnvelope, LostEventLedger } from './lost'
+import { AnnounceBackoff, ChatTimers, ReconcileBudget } from './pacing'
+import type { ParticipationState } from './participation'
+import { sinceWithHorizon } from './planning'
+import * as requests from './requests'
+import * as serving from './serving'
+import { SyncSessions } from './sessions'
+import { splitResponseFrames } from './split'
+import { type SyncWaitResult, SyncWaits } from './waits'
+
+/** Keeps the history of chats in step between the devices of their members. */
+export class SyncCoordinator implements SyncContext {
+  currentAvatarDid: string
+  stateSync: StateSyncProvider | undefined
+  readonly storage
+  readonly chunkHashCache
+
+  readonly listedDays = new ListedDays()
+  readonly askGuard = new AskGuard()
+  readonly serveGuard = new ServeGuard()
+  readonly refusals = new RefusalMemory()
+  readonly coolTeller = new CoolTeller()
+  readonly lostLedger = new LostEventLedger()
+  readonly sessions = new SyncSessions()
+  readonly backoff = new AnnounceBackoff()
+  readonly reconciling: ReconcileBudget
+
+  readonly peers = new Map<string, Map<string, PeerState>>()
+  readonly gateRefusals = new Set<string>()
+  readonly cycles = new Map<string, Promise<void>>()
+  readonly heldSyncs = new ChatTimers('[SyncCoordinator] Sync after a pause failed for')
+  readonly lastReannounce = new Map<string, number>()
+  readonly lastMembershipReannounce = new Map<string, number>()
+  readonly reannounces = new ChatTimers('[SyncCoordinator] Announcing anew failed for')
+  readonly askedChats = new Set<string>()
+  readonly deferredAsks = new Map<string, DeferredAnnounce>()
+  readonly deferrals = new ChatTimers('[SyncCoordinator] Questions that waited failed for')
+  readonly pendingRequests = new Map<string, PendingRequest>()
+  readonly sinceRequests = new Map<string, { rid: string; since: number }>()
+  readonly listedAsks = new Map<string, { ids: Set<string>; until: number }>()
+  readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
+
+  #tellProgress: ((progress: SyncProgress) => void) | undefined
+
+  constructor(readonly options: SyncOptions) {
+    const { reconcileRatePerSecond: rate = 0, reconcileBurst: burst = 0 } = options
+    this.storage = options.storage
+    this.chunkHashCache = options.chunkHashCache ?? new ChunkHashCache()
+    this.currentAvatarDid = options.currentAvatarDid ?? ''
+    this.#tellProgress = (progress) => options.onSyncProgress?.(progress)
+    this.reconciling = new ReconcileBudget(
+      rate > 0 ? rate : RECONCILE_RATE,
+      burst > 0 ? burst : RECONCILE_BURST,
+    )
+  }
+
+  // ── Cycles and announces ──
+  readonly initiateSync = this.#method(announcing.initiateSync)
+  readonly broadcastAnnounce = this.#method(announcing.broadcastAnnounce)
+  readonly notifyMembershipChanged = this.#method(announcing.notifyMembershipChanged)
+  readonly retryDeferredAsks = this.#method(announcing.retryDeferredAsks)
+
+  // ── Serving ──
+  readonly historyClaim = this.#method(serving.historyClaim)
+  readonly mayServeHistory = this.#method(serving.mayServeHistory)
+  readonly serveState = this.#method(serving.serveState)
+  readonly sendDirectCRSWithDrillDown = this.#method(serving.sendDirectCRSWithDrillDown)
+
+  // ── Requests ──
+  readonly sendPlans = this.#method(requests.sendPlans)
+  readonly requestFromPeer = this.#method(requests.requestFromPeer)
+  readonly requestSinceLastReceived = this.#method(requests.requestSinceLastReceived)
+
+  /** Takes a sync frame of a chat, and ignores other events. */
+  async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
+    const frame = readSyncFrame(event, chatId)
+    if (frame?.T === 'CSA') await announcing.handleChunkStateAnnounce(this, chatId, frame)
+    if (frame?.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
+    if (frame?.T === 'CRS') await handleChunkResponse(this, chatId, frame)
+  }
+
+  /** Waits until what was asked about a chat is answered or given up. */
+  waitForSync = (chatId: string, timeoutMs = 5000): Promise<SyncWaitResult> =>
+    this.waits.wait(chatId, timeoutMs)
+
+  getPendingRequestsForChat = (chatId: string): string[] =>
+    [...this.pendingRequests].flatMap(([rid, request]) => (request.chatId === chatId ? rid : []))
+
+  /** Envelopes that a relay threw away. All that is newer than the floor may be missing too. */
+  noteLost = (chatId: string, lost: readonly LostEnvelope[], floorMicros?: number): void =>
+    this.lostLedger.note(chatId, lost, floorMicros)
+
+  // ── Who takes part, and as whom ──
+
+  setCurrentAvatarDid(did: string): void {
+    this.currentAvatarDid = did
+  }
+
+  setStateSync(provider: StateSyncProvider): void {
+    this.stateSync = provider
+  }
+
+  participation = (chatId: string): Promise<ParticipationState | 'gone'> =>
+    this.storage.getChatParticipation(chatId)
+
+  takesPart = async (chatId: string): Promise<boolean> =>
+    ['member', 'leaving'].includes(await this.participation(chatId))
+
+  async isSelfEnvelope({ S: did, D: device }: SyncFrame): Promise<boolean> {
+    const { options, currentAvatarDid } = this
+    if (options.instanceId && device !== options.instanceId) return false
+    return did === currentAvatarDid || ((await options.isOwnDid?.(did)) ?? false)
+  }
+
+  async headFor(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>> {
+    const { options, currentAvatarDid } = this
+    const did = (await options.didOf?.(chatId)) || currentAvatarDid
+    return { S: did, D: options.instanceId ?? '' }
+  }
+
+  // ── Progress and load ──
+
+  setProgressCallback(listener: (progress: SyncProgress) => void): void {
+    this.#tellProgress = listener
+  }
+
+  reportProgress = (progress: SyncProgress): void => this.#tellProgress?.(progress)
+  busyReceiving = (): boolean => (this.options.receiveLoad?.() ?? 0) > RECEIVE_LOAD_MARK
+  cutoffOf = (chatId: string): number => this.options.horizonMs?.(chatId) ?? 0
+
+  async historyMark(chatId: string): Promise<HistoryMark> {
+    const [events, latest] = await Promise.all([
+      this.storage.countEvents(chatId),
+      this.storage.getLatestEventTimestamp(chatId),
+    ])
+    return { events, latest: latest ?? 0 }
+  }
+
+  get reconcileDeferred(): number {
+    return this.reconciling.refused
+  }
+
+  get deferredAskCount(): number {
+    return this.deferredAsks.size
+  }
+
+  // ── Sending ──
+
+  sessionTag = (chatId: string): string => this.sessions.tagOf(chatId)
+  hasOpenRequest = (chatId: string): boolean => this.sessions.hasOpenRequest(chatId)
+  forgetSessionTags = (): void => this.sessions.forget()
+
+  async sendSync(frame: SyncFrame, chatId: string): Promise<void> {
+    const send = async (each: SyncFrame) => this.options.sendEnvelope?.(each, chatId)
+    if (frame.T === 'CSA') return send(frame)
+    if (frame.T === 'CRQ') {
+      const { since } = frame
+      this.sessions.noteRequest(chatId)
+      return send({
+        ...frame,
+        mt: this.sessionTag(chatId),
+        ...(since !== undefined && { since: sinceWithHorizon(since, this.cutoffOf(chatId)) }),
+      })
+    }
+    const parts = splitResponseFrames(frame, MAX_SYNC_FRAME_BYTES, (id, size) => {
+      const limit = MAX_SYNC_FRAME_BYTES
+      console.error(`[SyncCoordinator] Event ${id} exceeds a frame: ${size} of ${limit} characters`)
+    })
+    if (parts.length > 1) console.log(`[SyncCoordinator] Answer cut into ${parts.length} frames`)
+    for (const part of parts) await send(part)
+  }
+
+  // ── The end ──
+
+  /** Ends everything that runs. Guards and session tags stay. */
+  cleanup(): void {
+    for (const chatId of new Set([...this.pendingRequests.values()].map((each) => each.chatId)))
+      this.#dropRequests(chatId)
+    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear()
+    this.deferredAsks.clear()
+    this.backoff.forget()
+    this.peers.clear()
+    this.cycles.clear()
+    this.gateRefusals.clear()
+    this.refusals.clear()
+    this.waits.end()
+  }
+
+  /** For a chat that is removed from this device. */
+  cleanupChat(chatId: string): void {
+    this.#dropRequests(chatId)
+    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear(chatId)
+    for (const state of [
+      this.deferredAsks,
+      this.peers,
+      this.cycles,
+      this.gateRefusals,
+      this.lastReannounce,
+      this.lastMembershipReannounce,
+      this.listedAsks,
+      this.sinceRequests,
+    ])
+      state.delete(chatId)
+    this.backoff.forget(chatId)
+    this.refusals.clear(chatId)
+    this.chunkHashCache.invalidateChat(chatId)
+    this.waits.end(chatId)
+  }
+
+  #dropRequests(chatId: string): void {
+    for (const [rid, request] of this.pendingRequests) {
+      if (request.chatId !== chatId) continue
+      clearTimeout(request.timeout)
+      this.pendingRequests.delete(rid)
+    }
+  }
+
+  /** Makes a method of a function that takes the context first. */
+  #method<Args extends unknown[], Answer>(
+    work: (context: SyncContext, ...args: Args) => Answer,
+  ): (...args: Args) => Answer {
+    return (...args) => work(this, ...args)
+  }
+}

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/sync-room'
+import type { ChunkRequest, SyncFrame } from './frames'
+
+let room: SyncRoom
+let boris: SyncMember
+let announce: SyncFrame
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: Date.parse('2024-05-10T12:00:00Z'), toFake: ['Date', 'setTimeout'] })
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+  room = new SyncRoom()
+  boris = await room.join('boris')
+  await boris.log(
+    event('join', '2024-04-01', { st: 'membership', et: 'J' }),
+    event('old', '2024-04-30'),
+    event('reaction', '2024-05-02', { st: 'reactions', et: 'RC' }),
+    ...talk(3, '2024-05-02T10:00:00Z'),
+  )
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  announce = room.frames[0]!.frame
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const requests = () => room.frames.slice(1).map(({ frame }) => frame as ChunkRequest)
+
+it('asks for nothing that the chat no longer keeps, and tells what is missing', async () => {
+  const onMissingHistory = vi.fn()
+  const cutoff = Date.parse('2024-05-01T15:00:00Z')
+  const anna = await room.join('anna', { horizonMs: () => cutoff, onMissingHistory })
+  await anna.receive(announce)
+  expect(requests()).toMatchObject([{ need: ['messages:2024-05-02:0', 'reactions:2024-05-02:0'] }])
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, '2024-05-02')
+  await anna.coordinator.requestSinceLastReceived(CHAT, 1)
+  expect(requests()[1]!.since).toBe(cutoff)
+  await room.settle()
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
+})
+
+it('asks for some streams only', async () => {
+  const anna = await room.join('anna')
+  await anna.receive(announce)
+  const [peer] = anna.coordinator.peers.get(CHAT)!.values()
+  await anna.coordinator.requestFromPeer(CHAT, peer!, ['membership', 'messages'])
+  expect(requests().at(-1)!.need).toEqual([
+    'membership:2024-04-01:0',
+    'messages:2024-04-30:0',
+    'messages:2024-05-02:0',
+  ])
+})

@@ -1,0 +1,338 @@
+import { requiresMemberGate } from '../protocol/genesis'
+import { envelopeSigner } from '../protocol/signatures'
+import { buildChunkId } from '../protocol/time'
+import { countWork } from '../storage/counters'
+import type { RawEventRow } from '../storage/schema'
+import type { SyncContext } from './context'
+import { chunkStateOf, drillDownOf, readDays, spanOf, spanOfHourIn } from './days'
+import {
+  type AnnounceDrillDown,
+  type ChunkRequest,
+  type ChunkResponse,
+  type DrillDownAnswer,
+  type DrillDownAsk,
+  type HourDigests,
+  MAX_EVENTS_PER_CRS,
+  MAX_STATE_RECORDS_PER_CRS,
+  type PartitionLists,
+  type RefusalReason,
+  type StreamDay,
+  type SyncEvent,
+  type SyncFrame,
+  type WireChunk,
+} from './frames'
+import { peerKey, requestPrint } from './guards'
+import { chunkPlaceOf, getChunkData, wireEventOf } from './wire-chunks'
+
+// ── Who may have a chat's history ──
+
+export type HistoryClaim =
+  | 'serve'
+  | 'person_blocked'
+  | 'chat_class_unknown'
+  | 'signature_unverified'
+  | 'seat_unknown'
+  | 'seat_without_key'
+  | 'excluded'
+  | 'exit_reason_unnamed'
+
+export async function historyClaim(
+  { storage, options }: SyncContext,
+  chatId: string,
+  { S: did, signed }: SyncFrame,
+): Promise<HistoryClaim> {
+  if (did && (await options.isPersonBlocked?.(did, chatId))) return 'person_blocked'
+  const access = await storage.getChatAccessState(chatId)
+  if (!access) return 'chat_class_unknown'
+  if (!requiresMemberGate(access)) return 'serve'
+
+  if (!did || !signed?.sig) return 'signature_unverified'
+  const seat = await storage.getChatIntroduction(chatId, did)
+  if (!seat) return 'seat_unknown'
+  if (!seat.hotPublicKey) return 'seat_without_key'
+  if (!seat.isActive && seat.leftReason === 'removed') return 'excluded'
+  if (!seat.isActive && seat.leftReason !== 'left') return 'exit_reason_unnamed'
+  try {
+    const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)
+    return valid ? 'serve' : 'signature_unverified'
+  } catch (error) {
+    console.warn('[SyncCoordinator] History gate signature check failed:', error)
+    return 'signature_unverified'
+  }
+}
+
+/** Whoever is refused hears nothing of it. */
+export async function mayServeHistory(
+  context: SyncContext,
+  chatId: string,
+  frame: SyncFrame,
+): Promise<boolean> {
+  const claim = await historyClaim(context, chatId, frame)
+  if (claim === 'serve') return true
+  context.gateRefusals.add(chatId)
+  const who = frame.S || '<no sender>'
+  console.warn(`[SyncCoordinator] No history of ${chatId} for ${who}: ${claim}`)
+  return false
+}
+
+// ── Answering a request ──
+
+export async function handleChunkRequest(
+  context: SyncContext,
+  chatId: string,
+  request: ChunkRequest,
+): Promise<void> {
+  if (await context.isSelfEnvelope(request)) return
+  if ((await context.participation(chatId)) === 'gone') return
+  if (!(await context.mayServeHistory(chatId, request))) return
+
+  const { rid, need, conf = [], dd = [], since } = request
+  if (request.sneed?.length || request.sids?.length) {
+    await context.serveState(chatId, request)
+    if (!need.length && !conf.length && !dd.length && since === undefined) return
+  }
+
+  const { serveGuard, coolTeller, storage } = context
+  const days = await readDays(context, chatId)
+  const latest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
+  const key = peerKey(chatId, request.S, request.D)
+  const hold = serveGuard.holdFor(key, requestPrint(chunkStateOf(context, days), latest, request))
+  if (hold > 0) {
+    countWork('sync.crs.cooled')
+    console.log(`[SyncCoordinator] ${request.S} waits ${Math.ceil(hold / 1000)} s for ${chatId}`)
+    if (coolTeller.shouldTell(key, hold)) await refuse(context, chatId, request, 'cool', hold)
+    return
+  }
+
+  const counts = new Map(days.map(({ id, count }) => [id, count]))
+  const answer = await gather(context, chatId, request, counts)
+  if (answer) {
+    const { mt } = request
+    const head = { T: 'CRS' as const, ...(await context.headFor(chatId)), rid }
+    return send(context, chatId, { ...head, ...(mt && { rt: mt }), ...answer })
+  }
+  // Saying so costs next to nothing, and by the next time there may be news.
+  serveGuard.forget(key)
+  console.log(`[SyncCoordinator] Nothing to serve for ${rid}`)
+  await refuse(context, chatId, request, 'nothing')
+}
+
+/** What one answer can carry of what was asked for. Null when there is nothing of it here. */
+async function gather(
+  { storage }: SyncContext,
+  chatId: string,
+  { need, conf = [], dd: asks = [], since }: ChunkRequest,
+  counts: ReadonlyMap<string, number>,
+): Promise<Pick<ChunkResponse, 'chunks' | 'events' | 'dd' | 'more'> | null> {
+  let left = MAX_EVENTS_PER_CRS
+  let isCut = false
+  /** Reads one event more than there is room for, to know whether there are more. */
+  const take = async (read: (limit: number) => Promise<RawEventRow[]>): Promise<SyncEvent[]> => {
+    const rows = await read(left + 1)
+    if (rows.length > left) isCut = true
+    const taken = rows.slice(0, left).map(wireEventOf)
+    left -= taken.length
+    return taken
+  }
+
+  const chunks: WireChunk[] = []
+  for (const key of new Set([...need, ...conf])) {
+    const place = chunkPlaceOf(chatId, key)
+    const day = place && buildChunkId(chatId, place.streamType, place.date, 0)
+    const count = day ? (counts.get(day) ?? 0) : 0
+    if (count > left) isCut = true
+    const chunk = place && count && count <= left ? await getChunkData(storage, place) : null
+    if (!chunk) continue
+    chunks.push(chunk)
+    left -= chunk.events.length
+  }
+
+  // What is asked for is later, not as late.
+  const events =
+    since === undefined
+      ? []
+      : await take((limit) => storage.getEventsSince(chatId, Math.floor(since) + 1, limit))
+
+  const dd: DrillDownAnswer[] = []
+  const found = new Set<string>()
+  for (const ask of asks) {
+    const answer = await answerAsk(storage, chatId, ask, found, take)
+    if (answer) dd.push(answer)
+  }
+  if (!chunks.length && !events.length && !dd.length && !isCut) return null
+  return {
+    chunks,
+    ...(events.length && { events }),
+    ...(dd.length && { dd }),
+    ...(isCut && { more: true }),
+  }
+}
+
+/** @param found ids that the answer holds already: a lost event is asked for in every stream */
+async function answerAsk(
+  storage: SyncContext['storage'],
+  chatId: string,
+  { st, d, hrs, ids = [], after, want }: DrillDownAsk,
+  found: Set<string>,
+  take: (read: (limit: number) => Promise<RawEventRow[]>) => Promise<SyncEvent[]>,
+): Promise<DrillDownAnswer | undefined> {
+  const day = { st, d }
+  const spans = [...new Set(hrs)].sort().map((hour) => spanOfHourIn(day, hour))
+  if (hrs && want === 'ids') {
+    const listed = (await storage.readSpans(chatId, spans)).flatMap((span) => span.ids)
+    return listed.length ? { ...day, events: [], ids: listed } : undefined
+  }
+  const events: SyncEvent[] = []
+  if (hrs) {
+    const first = after === undefined ? 0 : Math.floor(after / 1000) + 1
+    for (const span of spans) {
+      const from = new Date(Math.max(first, span.from.getTime()))
+      if (from > span.to) continue
+      events.push(
+        ...(await take((limit) => storage.getRawEventsIn(chatId, { ...span, from }, limit))),
+      )
+    }
+  } else {
+    const missing = ids.filter((id) => !found.has(id))
+    events.push(
+      ...(await take((limit) => storage.getRawEventsByIds(chatId, missing.slice(0, limit)))),
+    )
+    for (const { id } of events) found.add(id)
+  }
+  return events.length ? { ...day, events } : undefined
+}
+
+export async function refuse(
+  context: SyncContext,
+  chatId: string,
+  { rid, mt }: ChunkRequest,
+  why: RefusalReason,
+  pauseMs = 0,
+): Promise<void> {
+  // Without a tag, the answer could not be told from one to somebody else.
+  if (!mt) return
+  countWork(`sync.crs.refused.${why}`)
+  const pause = Math.ceil(pauseMs)
+  const head = { T: 'CRS' as const, ...(await context.headFor(chatId)), rid, rt: mt }
+  await context.sendSync({ ...head, chunks: [], why, ...(pause > 0 && { wait_ms: pause }) }, chatId)
+}
+
+function send(context: SyncContext, chatId: string, response: ChunkResponse): Promise<void> {
+  const count = eventsIn(response)
+  countWork('sync.crs.sent')
+  countWork('sync.crs.events.sent', count)
+  console.log(`[SyncCoordinator] Sending ${count} events of ${chatId}`)
+  return context.sendSync(response, chatId)
+}
+
+export const eventsIn = ({ chunks, events = [], dd = [] }: ChunkResponse): number =>
+  [...chunks, ...dd].reduce((sum, part) => sum + part.events.length, events.length)
+
+// ── Collections ──
+
+export async function serveState(
+  context: SyncContext,
+  chatId: string,
+  { rid, mt, sneed = [], sids = [] }: Pick<ChunkRequest, 'rid' | 'mt' | 'sneed' | 'sids'>,
+): Promise<void> {
+  const { stateSync } = context
+  if (!stateSync || !(await context.takesPart(chatId))) return
+  const records = sids.slice(0, MAX_STATE_RECORDS_PER_CRS)
+  const [lists, srec, head] = await Promise.all([
+    sneed.length ? stateSync.partitions(chatId, sneed) : undefined,
+    records.length ? stateSync.envelopes(chatId, records) : undefined,
+    context.headFor(chatId),
+  ])
+  countWork('sync.state.served', srec?.length ?? 0)
+  const response: ChunkResponse = {
+    T: 'CRS',
+    ...head,
+    rid,
+    ...(mt && { rt: mt }),
+    chunks: [],
+    ...(lists && { spl: filledOf(lists) }),
+    ...(srec && { srec }),
+    ...(sids.length > records.length && { more: true }),
+  }
+  await context.sendSync(response, chatId)
+}
+
+const filledOf = (lists: PartitionLists): PartitionLists =>
+  Object.fromEntries(Object.entries(lists).filter(([, buckets]) => Object.keys(buckets).length))
+
+// ── A peer that is behind ──
+
+/** Hands over what the peer's announce does not have, without being asked. */
+export async function sendDirectCRSWithDrillDown(
+  context: SyncContext,
+  chatId: string,
+  peerDid: string,
+  drillDown: readonly AnnounceDrillDown[],
+): Promise<void> {
+  const { storage } = context
+  const theirs = new Map(drillDown.map((day) => [`${day.st}:${day.d}`, day]))
+  const direct = new DirectAnswers(context, chatId)
+  const days = await readDays(context, chatId)
+  for (const entry of await drillDownOf(context, chatId, days)) {
+    const { st, d } = entry
+    const peerDay = theirs.get(`${st}:${d}`)
+    if (peerDay?.m === 'hours' || (!peerDay && entry.m === 'hours')) {
+      const own = days.find(({ streamType, date }) => streamType === st && date === d)!.hours
+      for (const hour of differingHours(own, peerDay?.m === 'hours' ? peerDay.data.hrs : {}))
+        await direct.add(entry, await storage.getRawEventsIn(chatId, spanOfHourIn(entry, hour)))
+      continue
+    }
+    const held = new Set(peerDay?.data.ids)
+    const [logged] =
+      entry.m === 'ids'
+        ? [entry.data]
+        : await storage.readSpans(chatId, [spanOf({ streamType: st, date: d })])
+    const missing = logged!.ids.filter((id) => !held.has(id))
+    await direct.add(entry, await storage.getRawEventsByIds(chatId, missing))
+  }
+  if (!(await direct.finish()))
+    console.log(`[SyncCoordinator] No missing events to send to ${peerDid}`)
+}
+
+const differingHours = (own: HourDigests, theirs: HourDigests): string[] =>
+  Object.keys(own)
+    .filter((hour) => own[hour]!.n !== theirs[hour]?.n || own[hour]!.h !== theirs[hour]?.h)
+    .sort()
+
+/** Fills frames with answers that nobody asked for, and sends each when it is full. */
+class DirectAnswers {
+  #answers: DrillDownAnswer[] = []
+  #events = 0
+  #sent = 0
+
+  constructor(
+    private readonly context: SyncContext,
+    private readonly chatId: string,
+  ) {}
+
+  async add({ st, d }: StreamDay, rows: readonly RawEventRow[]): Promise<void> {
+    if (this.#events + rows.length > MAX_EVENTS_PER_CRS) await this.#flush()
+    for (let start = 0; start < rows.length; start += MAX_EVENTS_PER_CRS) {
+      if (start) await this.#flush()
+      const events = rows.slice(start, start + MAX_EVENTS_PER_CRS).map(wireEventOf)
+      this.#answers.push({ st, d, events })
+      this.#events += events.length
+    }
+  }
+
+  /** Says whether there was anything to send. */
+  async finish(): Promise<boolean> {
+    await this.#flush()
+    return this.#sent > 0
+  }
+
+  async #flush(): Promise<void> {
+    if (!this.#answers.length) return
+    const { context, chatId } = this
+    const dd = this.#answers
+    this.#answers = []
+    this.#events = 0
+    this.#sent++
+    await send(context, chatId, { T: 'CRS', ...(await context.headFor(chatId)), chunks: [], dd })
+  }
+}
