@@ -1,5 +1,22 @@
 import { toastController, type ToastOptions } from '@ionic/vue'
 
-/** Built, not yet shown: the caller presents it. */
-export const createToast = (options: ToastOptions): Promise<HTMLIonToastElement> =>
-  toastController.create({ position: 'top', ...options })
+/** Built, not yet shown: the caller presents it. Its message is plain text. */
+export async function createToast(options: ToastOptions): Promise<HTMLIonToastElement> {
+  const toast = await toastController.create({ position: 'top', ...options })
+  const present = toast.present.bind(toast)
+  // Another page may be on screen by the time the toast is.
+  toast.present = () => {
+    const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
+    if (header) toast.positionAnchor = header
+    return present()
+  }
+  return toast
+}
+
+/** The header of the page that is shown. */
+export function findVisibleHeader(): HTMLElement | undefined {
+  const headers = globalThis.document?.querySelectorAll<HTMLElement>(
+    '.ion-page:not(.ion-page-hidden, .ion-page-invisible) ion-header',
+  )
+  return [...(headers ?? [])].findLast((header) => header.offsetParent && header.offsetHeight > 0)
+}

@@ -1,13 +1,22 @@
 import { ownIdentities } from '../../account/current'
+import { chatState } from '../../chat/state'
 
 export function shortDid(did: string): string {
   return did.length > 12 ? `…${did.slice(-8)}` : did
 }
 
 /** `id` is a DID or an avatar id. */
-export const useDisplayName = () => ({
-  displayName(id: string | undefined, _chatId?: string, fallback?: string): string {
-    const own = ownIdentities().find((each) => each.id === id || each.did === id)
-    return own?.name || (fallback ?? shortDid(id ?? ''))
-  },
-})
+function displayName(id: string | undefined, chatId?: string, fallback?: string): string {
+  if (!id) return fallback ?? ''
+  const own = ownIdentities().find((identity) => identity.id === id || identity.did === id)
+  return own?.name || nameInChat(id, chatId) || (fallback ?? shortDid(id))
+}
+
+function nameInChat(id: string, chatId: string | undefined): string | undefined {
+  if (!chatId) return undefined
+  const { membershipCache } = chatState()
+  membershipCache.versionOf(chatId) // so that screens follow a new name
+  return membershipCache.resolveName(chatId, id)
+}
+
+export const useDisplayName = () => ({ displayName })

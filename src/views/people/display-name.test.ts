@@ -1,0 +1,38 @@
+import { beforeEach, expect, it } from 'vitest'
+import { setOwnIdentities } from '../../account/current'
+import { chatState } from '../../chat/state'
+import type { AvatarRow } from '../../storage/schema'
+import { useDisplayName } from './display-name'
+import { colorForName } from './name-colour'
+
+const OWN = 'did:key:z6MkpTHR8VNsBxYAAWHut2Geadd9jSwuBV8xRo'
+const OTHER = 'did:key:z6Mkfriendfriendfriendfriendfriendfrie'
+const { displayName } = useDisplayName()
+
+beforeEach(() => {
+  setOwnIdentities([{ id: 'own', did: OWN, name: 'Anna' } as AvatarRow])
+  const { membershipCache } = chatState()
+  membershipCache.getOrCreate('chat').addMember({ did: OTHER, name: 'Boris', joinedAt: new Date() })
+  membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt: new Date() })
+})
+
+it.each<[...Parameters<typeof displayName>, shown: string]>([
+  [undefined, 'chat', undefined, ''],
+  ['', 'chat', 'nobody', 'nobody'],
+  ['own', undefined, undefined, 'Anna'],
+  [OWN, 'chat', 'me', 'Anna'],
+  [OTHER, 'chat', 'him', 'Boris'],
+  [OTHER, 'elsewhere', 'him', 'him'],
+  [OTHER, undefined, '', ''],
+  [OTHER, undefined, undefined, '…iendfrie'],
+  ['short-id-1', 'chat', undefined, 'short-id-1'],
+])('calls %s in %s, with the fallback %s, "%s"', (id, chatId, fallback, shown) =>
+  expect(displayName(id, chatId, fallback)).toBe(shown),
+)
+
+it.each([
+  ['', '#FF6B6B'],
+  ['a', '#5F27CD'],
+  ['did:key:z6Mkfriend', '#FF6B6B'],
+  ['Анна 🙂', '#5F27CD'],
+])('draws "%s" in %s on every device', (text, colour) => expect(colorForName(text)).toBe(colour))

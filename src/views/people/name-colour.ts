@@ -1,0 +1,19 @@
+const COLOURS = [
+  '#FF6B6B',
+  '#4ECDC4',
+  '#45B7D1',
+  '#96CEB4',
+  '#FECA57',
+  '#FF9FF3',
+  '#54A0FF',
+  '#5F27CD',
+  '#00D2D3',
+  '#FF9F43',
+]
+
+/** The same colour for the same text, on every device. */
+export function colorForName(text: string): string {
+  let hash = 0
+  for (let at = 0; at < text.length; at++) hash = (hash * 31 + text.charCodeAt(at)) | 0
+  return COLOURS[Math.abs(hash) % COLOURS.length] ?? ''
+}
