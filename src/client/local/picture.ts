@@ -18,8 +18,7 @@ function objectionTo(text: string | null | undefined): string | undefined {
   if (text.startsWith('data:')) return 'Ждали base64 без приставки data:'
   if (text.length > PROFILE_PICTURE_MAX_CHARS)
     return `Картинка больше предела: ${text.length} байт при пределе ${PROFILE_PICTURE_MAX_CHARS}`
-  if (!/^[\w+/=]*$/.test(text) || text.includes('_'))
-    return 'Ждали base64 сжатого JPEG, строка им не является'
+  if (!/^[A-Za-z\d+/=]*$/.test(text)) return 'Ждали base64 сжатого JPEG, строка им не является'
   return undefined
 }
 

@@ -1,0 +1,156 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ChatDatabase } from '../../../storage/database'
+import { LocalClient } from '../client'
+import type { CollectionChange, CollectionFacts, CollectionsSource, StoredValue } from '../deps'
+
+const db = new ChatDatabase()
+const DESCRIPTION = { r: 'l', h: 0, p: 30, w: 'm', ot: ['file'], sk: 'order' }
+
+/** Collections that lie in memory. */
+class Collections {
+  /** By chat, owner and name, joined by blanks. */
+  readonly all = new Map<string, CollectionFacts & { values: StoredValue[] }>()
+  readonly listeners = new Set<(change?: CollectionChange) => void>()
+  isReady = true
+
+  put(place: string, values: Partial<StoredValue>[] = [], title = 'Songs'): void {
+    const whole = values.map((value) => ({ key: 'k', state: {}, ts: 1, author: 'anna', ...value }))
+    this.all.set(place, { exists: true, title, description: DESCRIPTION, values: whole })
+    const [chatId, owner, name] = place.split(' ') as [string, string, string]
+    this.tell({ chatId, owner, name })
+  }
+
+  tell(change?: CollectionChange): void {
+    for (const listener of this.listeners) listener(change)
+  }
+
+  get source(): CollectionsSource {
+    const at = (...place: string[]) => this.all.get(place.join(' '))
+    return {
+      db,
+      service: {
+        collection: async (...place) => at(...place) ?? { exists: false },
+        collectionsIn: async (chat) =>
+          [...this.all.keys()]
+            .map((place) => place.split(' ') as [string, string, string])
+            .flatMap(([where, owner, name]) => (where === chat ? [[owner, name]] : [])),
+        mayWrite: async (_, owner) => owner === 'anna',
+        values: async (...place) => at(...place)?.values ?? [],
+      },
+      ready: () => this.isReady,
+      onChanged: (listener) => {
+        this.listeners.add(listener)
+        return () => void this.listeners.delete(listener)
+      },
+    }
+  }
+}
+
+let collections: Collections
+beforeEach(async () => {
+  collections = new Collections()
+  await Promise.all([db.chats.clear(), db.chatIntroductions.clear(), db.localUsers.clear()])
+  const seat = { id: 's', chatId: 'c', avatarDid: 'anna', avatarName: 'Anna' }
+  await db.chatIntroductions.bulkPut([
+    seat,
+    { ...seat, id: 't', chatId: 'd', avatarName: 'A.' },
+  ] as never[])
+  await db.chats.bulkPut([
+    { id: 'c', name: 'Tea' },
+    { id: 'd', name: '' },
+    { id: 'e', name: 'Gone', participation: { state: 'departed' } },
+  ] as never[])
+})
+
+const last = (heard: ReturnType<typeof vi.fn>): unknown => heard.mock.lastCall?.[0]
+
+test('collections of a chat and the values of one', async () => {
+  collections.put('c boris x.pl.1')
+  collections.put('c anna pins', [{ key: 'b' }, { key: 'a', pointer: { y: 'file', i: 'f' } }])
+  collections.isReady = false
+  const client = new LocalClient({ collections: collections.source })
+  const [all, one] = [vi.fn(), vi.fn()]
+  const stopAll = client.watch('collections', { chat: 'c' }, all)
+  client.watch('collection', { chat: 'c', owner: 'anna', name: 'pins' }, one)
+  await new Promise((done) => setTimeout(done, 20))
+  expect(all).not.toHaveBeenCalled()
+
+  collections.isReady = true
+  collections.tell()
+  const facts = { exists: true, title: 'Songs', description: DESCRIPTION }
+  await vi.waitFor(() =>
+    expect(last(all)).toEqual({
+      chatId: 'c',
+      collections: [
+        { owner: { id: 'anna', name: 'Anna' }, name: 'pins', mayWrite: true, ...facts },
+        { owner: { id: 'boris', name: '' }, name: 'x.pl.1', mayWrite: false, ...facts },
+      ],
+    }),
+  )
+  await vi.waitFor(() =>
+    expect(last(one)).toMatchObject({
+      owner: 'anna',
+      values: [
+        { key: 'a', pointer: { i: 'f' }, author: { id: 'anna', name: 'Anna' } },
+        { key: 'b', ts: 1 },
+      ],
+    }),
+  )
+
+  collections.put('d anna pins')
+  collections.put('c anna x.pl.2')
+  await vi.waitFor(() => expect(last(all)).toMatchObject({ collections: { length: 3 } }))
+  expect(one).toHaveBeenCalledTimes(1)
+  stopAll()
+  collections.put('c anna x.pl.3')
+  collections.put('c anna pins')
+  await vi.waitFor(() => expect(one).toHaveBeenCalledTimes(2))
+  expect(last(all)).toMatchObject({ collections: { length: 3 } })
+})
+
+test('playlists of all chats follow the lists, the names of chats and who leaves', async () => {
+  await db.localUsers.put({ id: 'u', syncChatId: 'd' } as never)
+  await db.fileMetadata.put({ id: 'f1', chatId: 'c', coverFileId: 'cover' } as never)
+  const place = { chatId: 'c', owner: 'anna', name: 'x.pl.1' }
+  await db.collectionRecords.put({ ...place, id: 'r', ts: 7 })
+  await db.collectionDeclarations.put({ ...place, id: 'd', declaration: { sat: 9 } })
+  collections.put('c anna x.pl.1', [
+    { key: 'file:f2', state: { o: 'b' } },
+    { key: 'k', pointer: { y: 'file', i: 'f1' }, state: { o: 'a' } },
+  ])
+  for (const other of ['d anna x.pl.2', 'c anna x.sel.1', 'e anna x.pl.3']) collections.put(other)
+
+  const heard = vi.fn()
+  const client = new LocalClient({ collections: collections.source })
+  const stop = client.watch('playlists', {}, heard)
+  const first = {
+    chat: 'c',
+    chatTitle: 'Tea',
+    owner: { id: 'anna', name: 'Anna' },
+    name: 'x.pl.1',
+    title: 'Songs',
+    tracks: 2,
+    updatedAt: 9,
+    mayWrite: true,
+    firstTrack: 'f1',
+    cover: 'cover',
+  }
+  const second = { chat: 'd', chatTitle: 'd', name: 'x.pl.2', personal: true, updatedAt: 0 }
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled())
+  expect(last(heard)).toMatchObject({ playlists: [first, second] })
+  expect(last(heard)).toHaveProperty('playlists.0', first)
+
+  // Of every message that changes a chat's row, the playlists learn nothing.
+  const calls = heard.mock.calls.length
+  collections.put('c anna x.sel.1')
+  await db.chats.update('c', { lastMessageId: 'm' })
+  await db.chats.update('d', { participation: { state: 'leaving' } })
+  await vi.waitFor(() => expect(last(heard)).toMatchObject({ playlists: [first] }))
+  expect(heard).toHaveBeenCalledTimes(calls + 1)
+  await db.chats.update('c', { name: 'Coffee' })
+  await vi.waitFor(() =>
+    expect(last(heard)).toMatchObject({ playlists: [{ chatTitle: 'Coffee' }] }),
+  )
+  stop()
+  expect(collections.listeners.size).toBe(0)
+})
