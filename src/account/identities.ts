@@ -1,36 +1,200 @@
+import { shallowRef } from 'vue'
+import { avatarKeyCache } from '../keys/avatar-key-cache'
+import { generateAvatarKeysV2, hashPublicKey } from '../keys/did-crypto'
+import { ensureHotKey } from '../keys/hot-key-lifecycle'
+import { ensureMailboxPool } from '../knocks/mailbox-pool'
+import { currentLocale } from '../locales'
+import { isLanguageTag } from '../protocol/codes'
+import { secureId } from '../protocol/encoding'
+import { db } from '../storage/database'
+import { liveQuery } from '../storage/live-query'
 import type { AvatarRow } from '../storage/schema'
+import { applyStoredSettings } from '../storage/settings/actions'
+import { adoptDeviceLocale } from './adopt-locale'
+import {
+  currentIdentity,
+  localUser,
+  ownIdentities,
+  setCurrentIdentity,
+  setLocalUser,
+  setOwnIdentities,
+} from './current'
+import { findLocalUser } from './owner'
 
-export async function initialize(): Promise<void> {}
+const NAME_LENGTH = 50
 
-export async function loadAvatars(): Promise<void> {}
+// ── The start ──
 
-export async function createAvatar(
-  _name: string,
-  _description?: string,
-  _image?: string,
-  _language?: string,
-  _lockPassword?: string,
+const started = shallowRef(false)
+let starting: Promise<void> | undefined
+
+/** Until then nobody knows whether there is an identity. */
+export const isInitialized = (): boolean => started.value
+
+/** Reads who uses the device, once. After a failure, the next call begins anew. */
+export const initialize = (): Promise<void> => (starting ??= start())
+
+async function start(): Promise<void> {
+  try {
+    await db.open()
+    const user = await findLocalUser()
+    setLocalUser(user)
+    await loadAvatars()
+    await adoptDeviceLocale(user)
+    await applyStoredSettings(localUser()?.settings)
+    followList(user.id)
+    started.value = true
+  } catch (error) {
+    starting = undefined
+    console.error('Failed to initialize avatar store:', error)
+    throw error
+  }
+}
+
+export async function loadAvatars(): Promise<void> {
+  const user = localUser()
+  if (!user) return
+  const rows: AvatarRow[] = []
+  for (const row of await db.getAvatarsForUser(user.id)) rows.push(await mended(row))
+  await takeList(rows)
+}
+
+/** With a usable hot key and a language. */
+async function mended(row: AvatarRow): Promise<AvatarRow> {
+  const avatar = { ...row }
+  try {
+    avatar.currentHotKeyId = (await ensureHotKey(db, row.id)).id
+  } catch (error) {
+    // It stays in the list: the other identities must start, and this one can be told of.
+    console.error(`Failed to load avatars: ${row.id}`, error)
+  }
+  if (!avatar.language) {
+    // Any language that was really chosen is newer.
+    const language = { language: currentLocale(), languageAt: new Date(0) }
+    await db.avatars.update(row.id, language)
+    Object.assign(avatar, language)
+  }
+  return avatar
+}
+
+// ── The list, as the database has it ──
+
+/** Raised by each change made here: a list that was read before it is out of date. */
+let generation = 0
+
+function followList(userId: string): void {
+  const read = async () => ({ at: generation, rows: await db.getAvatarsForUser(userId) })
+  liveQuery(read).subscribe({
+    next: (found) =>
+      void takeLatest(found, read).catch((error: unknown) =>
+        console.error('[Avatars] The list was not taken:', error),
+      ),
+    error: (error) => console.warn('[Avatars] The list is not followed:', error),
+  })
+}
+
+async function takeLatest(
+  found: { at: number; rows: AvatarRow[] },
+  read: () => Promise<typeof found>,
+): Promise<void> {
+  while (found.at !== generation) found = await read()
+  if (!isSameList(ownIdentities(), found.rows)) await takeList(found.rows)
+}
+
+/** Pictures are long: what is short is compared first. */
+function isSameList(known: readonly AvatarRow[], rows: readonly AvatarRow[]): boolean {
+  const byId = new Map(known.map((row) => [row.id, row]))
+  const isKnown = (row: AvatarRow) => {
+    const old = byId.get(row.id)
+    return (
+      old?.name === row.name &&
+      Boolean(old.isDefault) === Boolean(row.isDefault) &&
+      old.language === row.language &&
+      old.image === row.image
+    )
+  }
+  return known.length === rows.length && rows.every(isKnown)
+}
+
+async function takeList(rows: readonly AvatarRow[]): Promise<void> {
+  setOwnIdentities(rows)
+  const chosen = rows.find(({ id }) => id === currentIdentity()?.id)
+  setCurrentIdentity(chosen ?? rows.find(({ isDefault }) => isDefault) ?? rows[0] ?? null)
+  await avatarKeyCache.loadFromDB(
+    db,
+    rows.map(({ id }) => id),
+  )
+}
+
+// ── A new identity ──
+
+let creating: Promise<AvatarRow> | undefined
+
+/** Makes the device's identity. Who asks while it is being made gets the same one. */
+export const createAvatar = (
+  name: string,
+  description?: string,
+  image?: string,
+  language?: string,
+): Promise<AvatarRow> =>
+  (creating ??= create(name, {
+    ...(description && { description }),
+    ...(image && { image }),
+    ...(language && { language }),
+  }).finally(() => (creating = undefined)))
+
+async function create(
+  name: string,
+  details: Pick<AvatarRow, 'description' | 'image' | 'language'>,
 ): Promise<AvatarRow> {
-  throw new Error('No local user initialized')
+  const user = localUser()
+  if (!user) throw new Error('No local user initialized')
+  const { language = currentLocale() } = details
+  if (!isLanguageTag(language)) throw new Error('Not a BCP 47 language tag')
+  if (ownIdentities().length)
+    throw new Error('This device already has an identity, and no second one is created')
+  try {
+    const id = secureId('avatar')
+    const { did, coldKey, hotKey } = await generateAvatarKeysV2(id, name)
+    await db.saveColdKey(coldKey)
+    await db.saveHotKey(hotKey)
+    avatarKeyCache.set(id, {
+      hotPublicKey: hotKey.publicKey,
+      coldPublicKey: coldKey.publicKey,
+      coldPublicKeyHash: await hashPublicKey(coldKey.publicKey),
+    })
+    const now = new Date()
+    const avatar: AvatarRow = {
+      ...details,
+      language,
+      id,
+      name: name.trim(),
+      languageAt: now,
+      localUserId: user.id,
+      did,
+      coldKeyId: coldKey.id,
+      currentHotKeyId: hotKey.id,
+      createdAt: now,
+      isDefault: true,
+    }
+    await db.avatars.add(avatar)
+    generation++
+    setOwnIdentities([avatar])
+    setCurrentIdentity(avatar)
+    // Its keys come from those of the current identity, and the first join names it.
+    await ensureMailboxPool().catch((error: unknown) =>
+      console.error('[Avatars] The mailbox pool is not there yet:', error),
+    )
+    return avatar
+  } catch (error) {
+    console.error('Failed to create avatar:', error)
+    throw error
+  }
 }
-
-/** With a chat, the identity is also remembered for it. */
-export async function switchToAvatar(_avatarId: string, _chatId?: string): Promise<void> {}
-
-export async function getAvatarForChat(_chatId: string): Promise<AvatarRow | null> {
-  return null
-}
-
-export async function bindAvatarToChat(_avatarId: string, _chatId: string): Promise<void> {}
-
-export function adoptSettings(_settings: Record<string, unknown>): void {}
-
-export async function reloadUser(): Promise<void> {}
-
-export async function updateActivity(): Promise<void> {}
 
 /** What is wrong with a name, in words. */
 export function validateAvatarName(name: string): string | null {
-  if (!name.trim()) return 'Avatar name is required'
-  return name.trim().length > 50 ? 'Avatar name must be 50 characters or less' : null
+  const { length } = name.trim()
+  if (!length) return 'Avatar name is required'
+  return length > NAME_LENGTH ? `Avatar name must be ${NAME_LENGTH} characters or less` : null
 }

@@ -1,5 +1,5 @@
 import { currentIdentity, localUser } from '../account/current'
-import { adoptSettings } from '../account/identities'
+import { adoptSettings } from '../account/owner'
 import { chatPorts, setChatPorts } from '../chat/ports'
 import { nodeFacade } from '../client/node/current'
 import { detectLocale, i18n, loadLocale, translate } from '../locales'

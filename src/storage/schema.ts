@@ -251,6 +251,10 @@ export interface LocalUserRow {
   settings: Record<string, unknown>
   settingsStamps?: Record<string, number>
   folderTombstones?: Record<string, number>
+  /** The account's storage chat. */
+  syncChatId?: string
+  /** The account's own pool. */
+  vaultPoolId?: string
 }
 
 export interface AvatarBindingRow {

@@ -1,7 +1,15 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
 import { currentIdentity, localUser, ownIdentities } from '../account/current'
-import * as identities from '../account/identities'
+import {
+  createAvatar,
+  initialize,
+  isInitialized,
+  loadAvatars,
+  validateAvatarName,
+} from '../account/identities'
+import { adoptSettings, reloadUser, updateActivity } from '../account/owner'
+import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '../account/speakers'
 
 /** The device's owner and the identities that they speak with. */
 export const useAvatarStore = defineStore('avatar', () => ({
@@ -10,6 +18,16 @@ export const useAvatarStore = defineStore('avatar', () => ({
   currentAvatar: computed(currentIdentity),
   hasAvatars: computed(() => ownIdentities().length > 0),
   /** Until then nobody knows whether there is an identity. */
-  isInitialized: computed(() => localUser() !== null),
-  ...identities,
+  isInitialized: computed(isInitialized),
+
+  initialize,
+  loadAvatars,
+  createAvatar,
+  validateAvatarName,
+  switchToAvatar,
+  getAvatarForChat,
+  bindAvatarToChat,
+  adoptSettings,
+  reloadUser,
+  updateActivity,
 }))

@@ -1,0 +1,11 @@
+import { storedLocale } from '../locales'
+import type { LocalUserRow } from '../storage/schema'
+import { changeSettings } from '../storage/settings/actions'
+
+/** Carries a language chosen on this device into the account, which has chosen none. */
+export async function adoptDeviceLocale({ settings, settingsStamps }: LocalUserRow): Promise<void> {
+  const language = storedLocale()
+  if (settingsStamps?.['language'] || !language || language === settings['language']) return
+  console.log(`[Настройки] Язык ${language} выбран на этом устройстве раньше, берём его в аккаунт`)
+  await changeSettings({ language })
+}

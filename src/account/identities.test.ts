@@ -1,0 +1,147 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { generateAvatarKeysV2 } from '../keys/did-crypto'
+import { getKeyStore } from '../keys/key-store'
+import { db } from '../storage/database'
+import type { AvatarRow } from '../storage/schema'
+
+type Page = Awaited<ReturnType<typeof openPage>>
+
+/** A page that starts over the same database. */
+async function openPage() {
+  vi.resetModules()
+  const page = {
+    ...(await import('../storage/database')),
+    ...(await import('./current')),
+    ...(await import('./identities')),
+    ...(await import('./speakers')),
+    ...(await import('./vault-pool')),
+    ...(await import('../knocks/mailbox-pool')),
+  }
+  await page.initialize()
+  return page
+}
+
+async function storeIdentity(localUserId: string, id: string, fields: Partial<AvatarRow> = {}) {
+  const { did, coldKey, hotKey } = await generateAvatarKeysV2(id, id)
+  await db.saveColdKey(coldKey)
+  await db.saveHotKey(hotKey)
+  const keys = { did, coldKeyId: coldKey.id, currentHotKeyId: hotKey.id }
+  const row = { id, name: id, localUserId, createdAt: new Date(), isDefault: true, ...keys }
+  await db.avatars.add({ ...row, ...fields })
+}
+
+let page: Page
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  await db.open()
+  await Promise.all(db.tables.map((table) => table.clear()))
+  getKeyStore().lock()
+  page = await openPage()
+})
+
+describe('a new identity', () => {
+  it('is made once, however often it is asked for, and is there after a reload', async () => {
+    expect(page.isInitialized()).toBe(true)
+    expect(page.currentIdentity()).toBeNull()
+    const [anna, again] = await Promise.all([
+      page.createAvatar(' Anna '),
+      page.createAvatar('Anna'),
+    ])
+    expect(again).toBe(anna)
+    expect(page.currentIdentity()).toBe(anna)
+    expect(anna).toMatchObject({ name: 'Anna', isDefault: true, language: 'en' })
+    await expect(page.createAvatar('Boris')).rejects.toThrow('already has an identity')
+
+    const reloaded = await openPage()
+    expect(reloaded.currentIdentity()).toMatchObject({ id: anna.id, did: anna.did })
+    expect(reloaded.ownIdentities()).toHaveLength(1)
+  })
+
+  it('leaves no private key readable, and shares its mailbox with its other devices', async () => {
+    const { id, coldKeyId } = await page.createAvatar('Anna')
+    const written = await Promise.all(
+      [db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()),
+    )
+    expect(written.map((rows) => rows.length)).toEqual([1, 1, 1])
+    expect(JSON.stringify(written)).not.toMatch(/privateKey/i)
+
+    const mailbox = await page.mailboxPublicKey()
+    expect(mailbox).toBeTruthy()
+    expect((await db.localUsers.toArray())[0]).toMatchObject({ vaultPoolId: `vlt:${mailbox}` })
+
+    // A device that has got the identity, but not its pool
+    await db.pools.clear()
+    await db.localUsers.clear()
+    await db.localUsers.add({ ...(await db.createDefaultLocalUser()), id: 'other' })
+    await db.avatars.update(id, { localUserId: 'other' })
+    expect(await db.coldKeys.get(coldKeyId)).toBeDefined()
+    const other = await openPage()
+    const both = await Promise.all([other.ensureMailboxPool(), other.ensureMailboxPool()])
+    expect(both.map(({ vaultPublicKey }) => vaultPublicKey)).toEqual([mailbox, mailbox])
+    expect(await db.pools.count()).toBe(1)
+  })
+
+  it('exists without its mailbox, and gets it later', async () => {
+    const save = vi.spyOn(page.db.pools, 'put').mockRejectedValueOnce(new Error('Full'))
+    expect(await page.createAvatar('Anna')).toBe(page.currentIdentity())
+    expect(save).toHaveBeenCalledOnce()
+    expect(await page.mailboxPublicKey()).toBeUndefined()
+    expect(await page.ensureMailboxPool()).toMatchObject({ type: 'vault' })
+  })
+})
+
+describe('the start', () => {
+  it('takes the owner who has identities', async () => {
+    const [empty] = await db.localUsers.toArray()
+    const owner = { ...empty!, id: 'owner', createdAt: new Date() }
+    await db.localUsers.add(owner)
+    await storeIdentity('owner', 'anna')
+    page = await openPage()
+    expect(page.localUser()?.id).toBe('owner')
+    expect(page.currentIdentity()?.id).toBe('anna')
+  })
+
+  it('goes on with an identity whose keys are lost, and gives every one a language', async () => {
+    const owner = page.localUser()!.id
+    await storeIdentity(owner, 'lost', { isDefault: false, createdAt: new Date(0) })
+    await storeIdentity(owner, 'good')
+    await db.hotKeys.where({ avatarId: 'lost' }).delete()
+    page = await openPage()
+    expect(page.ownIdentities().map(({ id }) => id)).toEqual(['lost', 'good'])
+    expect(page.currentIdentity()).toMatchObject({ id: 'good', languageAt: new Date(0) })
+  })
+
+  it('begins anew after a failure', async () => {
+    vi.resetModules()
+    const { initialize, isInitialized } = await import('./identities')
+    const storage = await import('../storage/database')
+    const open = vi.spyOn(storage.db, 'open').mockRejectedValueOnce(new Error('Closed'))
+    await expect(initialize()).rejects.toThrow('Closed')
+    expect(isInitialized()).toBe(false)
+    await initialize()
+    expect(isInitialized()).toBe(true)
+    open.mockRestore()
+  })
+})
+
+it('follows what other tabs write', async () => {
+  const { id } = await page.createAvatar('Anna')
+  const shown = page.ownIdentities()
+  await db.avatars.update(id, { lastUsedAt: new Date() })
+  await db.avatars.update(id, { name: 'Anna K.' })
+  await vi.waitFor(() => expect(page.currentIdentity()?.name).toBe('Anna K.'))
+  expect(shown[0]?.name).toBe('Anna')
+})
+
+it('remembers who speaks in a chat', async () => {
+  const owner = page.localUser()!.id
+  await storeIdentity(owner, 'anna')
+  await storeIdentity(owner, 'work', { isDefault: false })
+  page = await openPage()
+  await page.switchToAvatar('work', 'c1')
+  await page.switchToAvatar('anna')
+  expect((await page.getAvatarForChat('c1'))?.id).toBe('work')
+  expect((await page.getAvatarForChat('c2'))?.id).toBe('anna')
+  await expect(page.switchToAvatar('nobody')).rejects.toThrow('Avatar not found')
+})
