@@ -1,9 +1,11 @@
 import { chatPorts, setChatPorts } from '../../src/chat/ports'
 import { sharedChatService as service } from '../../src/chat/shared'
+import { LocalClient } from '../../src/client/local/client'
 import { avatarKeyCache } from '../../src/keys/avatar-key-cache'
 import type { AvatarRow } from '../../src/keys/ports'
 import { getConnectionManager } from '../../src/relay/connection-manager'
 import { db } from '../../src/storage/database'
+import { contractDeps } from '../contract'
 import { makeIdentity } from '../identity'
 import { type Invitation, invite, join, membersOf, messagesIn } from '../joining'
 
@@ -29,6 +31,7 @@ setChatPorts({
 
 const offered = {
   service,
+  client: new LocalClient(contractDeps(service, () => current)),
   db,
   settings,
   notices,
