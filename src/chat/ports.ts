@@ -264,7 +264,7 @@ const unfilled: ChatPorts = {
   node: () => false,
 }
 
-let ports = unfilled
+let ports = { ...unfilled }
 
 /** The page's own. */
 export const chatPorts = (): ChatPorts => ports

@@ -50,6 +50,7 @@ import { Lifetime } from './start/lifetime'
 import * as mailbox from './start/mailbox'
 import { ChatLifecycleManager } from './start/opening'
 import * as push from './start/push'
+import * as sync from './start/sync'
 import type { HistorySync } from './start/sync-requests'
 import type { ChatState } from './state'
 
@@ -188,6 +189,9 @@ export class ChatService implements ChatContext {
   readonly connect = this.#method(connecting.connect)
   readonly switchAvatar = this.#method(connecting.switchAvatar)
   readonly subscribeAndSyncChats = this.#method(connecting.subscribeAndSyncChats)
+  readonly connectForSync = this.#method(sync.connectForSync)
+  readonly syncChats = this.#method(sync.syncChats)
+  readonly syncAllChats = this.#method(sync.syncAllChats)
   readonly catchUpPool = this.#method(connecting.catchUpPool)
   readonly disconnect = () => this.wsAdapter.disconnect()
   readonly isConnected = () => this.wsAdapter.isConnected()

@@ -13,33 +13,24 @@ export interface SyncCoordinatorOptions extends Omit<
   db: ChatDatabase
 }
 
-/** History sync over a database. */
-export const createSyncCoordinator = (
-  { db, ...options }: SyncCoordinatorOptions,
-  chunkHashCache = new ChunkHashCache(),
-): SyncCoordinator =>
-  new SyncCoordinator({
-    ...options,
-    storage: createSyncStorageAdapter(db),
-    genesisVerifier: (genesis, chatId) => genesisBuilder.verify(genesis, chatId),
-    chunkHashCache,
-  })
-
-/** The page's own digests of days. */
-export const chunkHashCache = new ChunkHashCache()
-
 let current: SyncCoordinator | null = null
 let stopFollowing: (() => void) | undefined
 
-/** Makes the page's own, in place of an earlier one. */
-export function initSyncCoordinator(options: SyncCoordinatorOptions): SyncCoordinator {
+/** Makes the page's own over its database, in place of an earlier one. */
+export function initSyncCoordinator({ db, ...options }: SyncCoordinatorOptions): SyncCoordinator {
+  const chunkHashCache = new ChunkHashCache()
   stopFollowing?.()
   // Digests are kept as days are read: to read them all at the start would take longer than it saves.
   stopFollowing = watchTable('chunkCache', (days) => {
     if (days) days.forEach(chunkHashCache.invalidate)
     else chunkHashCache.clear()
   })
-  return (current = createSyncCoordinator(options, chunkHashCache))
+  return (current = new SyncCoordinator({
+    ...options,
+    storage: createSyncStorageAdapter(db),
+    genesisVerifier: (genesis, chatId) => genesisBuilder.verify(genesis, chatId),
+    chunkHashCache,
+  }))
 }
 
 export const getSyncCoordinator = (): SyncCoordinator | null => current

@@ -30,6 +30,7 @@ export class ChatHorizons {
   watchChatHorizons(db: ChatDatabase): () => void {
     this.#stopWatching?.()
     const stop = watchTable('chats', (chatIds) => {
+      if (!db.isOpen()) return
       const read = chatIds ? this.#follow(db, chatIds) : this.refreshChatHorizons(db)
       read.catch((error: unknown) => {
         console.error('[ChatService] Слежение за сроками хранения не удалось:', error)

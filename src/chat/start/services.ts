@@ -13,6 +13,7 @@ import { sendEphemeralEnvelope } from '../send/sealing'
 import { chatSignalVerdict } from '../signals/verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startKnockInbox } from './mailbox'
+import { initializeSyncCoordinator } from './sync'
 
 /** Wires what the chat service needs for one identity. Runs again for each change of it. */
 export async function startServices(context: ChatContext, avatarId: string): Promise<void> {
@@ -24,6 +25,7 @@ export async function startServices(context: ChatContext, avatarId: string): Pro
   followChatMembershipPull(context, ownDid).catch(
     failure('[ChatService] Участие в чатах с других устройств не читается:'),
   )
+  await initializeSyncCoordinator(context, ownDid)
   startSignals(context, ownDid)
   context.state.readCursors.init(context.db, ownDid, avatarId)
   context.state.readCursors

@@ -1,0 +1,219 @@
+import { syncFrameKind } from '../../protocol/envelope'
+import { opaqueId } from '../../protocol/encoding'
+import { ConcurrencyLimiter } from '../../protocol/limiter'
+import { nowMicroseconds } from '../../protocol/time'
+import type { EncryptionMode } from '../../protocol/types'
+import { getDeviceId } from '../../relay/device-id'
+import { getRelayChats } from '../../storage/events'
+import type { SyncCoordinator } from '../../sync/coordinator'
+import type { SyncFrame } from '../../sync/frames'
+import { setMissingHistory } from '../../sync/missing'
+import { participationOf } from '../../sync/participation'
+import { initSyncCoordinator } from '../../sync/wiring'
+import type { ChatContext } from '../context'
+import { BLOCKED, isPersonBlockedIn } from '../membership/blocks'
+import type { SyncPort } from '../ports'
+import { receiveQueueDepth } from '../receive/listeners'
+import { identityIn } from '../receive/opener'
+import { signerOf } from '../send/identity'
+import { getChatEncryptionMode, holdsChatKeys } from '../send/mode'
+import { sealEvent } from '../send/sealing'
+import { ChatHorizons } from './horizons'
+
+// ── The coordinator of this client ──
+
+/** Lets history come from the other members, as this identity where a chat names no other. */
+export async function initializeSyncCoordinator(
+  context: ChatContext,
+  ownDid: string,
+): Promise<void> {
+  if (!context.syncCoordinator) await startCoordinator(context, ownDid)
+  context.syncCoordinator!.setCurrentAvatarDid(ownDid)
+}
+
+async function startCoordinator(context: ChatContext, currentAvatarDid: string): Promise<void> {
+  const { db, wsAdapter, opening } = context
+  const horizons = new ChatHorizons()
+  await horizons.refreshChatHorizons(db)
+  // Another start may have been faster.
+  if (context.syncCoordinator) return
+  horizons.watchChatHorizons(db)
+  const horizonMs = (chatId: string) => horizons.historyHorizonOf(chatId)
+  db.horizonMsOfChat = horizonMs
+
+  const router = wsAdapter.getPoolRouter()
+  const identityOf = async (chatId: string) => identityIn(context, await db.chats.get(chatId))
+  const coordinator = initSyncCoordinator({
+    db,
+    currentAvatarDid,
+    instanceId: getDeviceId(),
+    didOf: async (chatId) => (await identityOf(chatId))?.did ?? '',
+    isOwnDid: async (did) => (await db.avatars.where({ did }).count()) > 0,
+    sendEnvelope: (frame, chatId) => sendEnvelope(context, frame, chatId),
+    onSyncEventsReceived: (chatId, rows) => context.handleSyncedEvents(chatId, rows),
+    isPersonBlocked: async (did, chatId) => isPersonBlocked(context, did, await identityOf(chatId)),
+    horizonMs,
+    onMissingHistory: setMissingHistory,
+    receiveLoad: () => receiveQueueDepth(context),
+    relayBacklog: router.relayBacklog,
+    relayReceiving: router.relayReceiving,
+    wakeWhenQuiet: router.wakeWhenQuiet,
+  })
+  context.syncCoordinator = coordinator
+  context.ports.sync = portOf(context, coordinator)
+  attachStateSync(context, coordinator)
+  console.log('[ChatService] SyncCoordinator initialized')
+  opening.onSyncCoordinatorReady()
+}
+
+const portOf = (
+  { opening, chunkManager }: ChatContext,
+  coordinator: SyncCoordinator,
+): SyncPort => ({
+  sessionOf: (chatId) => ({
+    tag: coordinator.sessionTag(chatId),
+    hasOpenRequest: coordinator.hasOpenRequest(chatId),
+    busyReceiving: coordinator.busyReceiving(),
+  }),
+  initiateSync: (chatId) => coordinator.initiateSync(chatId),
+  requestSync: (chatId) => opening.requestSync(chatId),
+  notifyMembershipChanged(chatId) {
+    coordinator
+      .notifyMembershipChanged(chatId)
+      .catch(failure(`[ChatService] New members of ${chatId} were told nothing:`))
+  },
+  onRawEvent(row) {
+    chunkManager.onRawEvent(row).catch(failure('[ChatService] Event is in no chunk:'))
+  },
+  handleSyncEnvelope: (chatId, event) => coordinator.handleSyncEnvelope(chatId, event),
+  cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
+})
+
+/** Whether the identity of a chat has blocked somebody. */
+async function isPersonBlocked(
+  { ports: { account } }: ChatContext,
+  did: string,
+  identity: { id: string; did: string } | undefined,
+): Promise<boolean> {
+  if (!identity || !account.syncEnabled()) return false
+  try {
+    const chat = await account.storageChat(identity)
+    if (!chat) throw new Error('хранилище учётки не готово')
+    const place = { chat, owner: identity.did, name: BLOCKED }
+    return await isPersonBlockedIn(
+      {
+        where: async () => place,
+        value: (_, __, key) => account.value(place, key),
+        write: async () => {},
+        nowMicros: nowMicroseconds,
+      },
+      did,
+    )
+  } catch (error) {
+    console.warn('[SyncCoordinator] Чёрный список не прочитан:', error)
+    return false
+  }
+}
+
+/** Lets the records of collections travel with the history. */
+export function attachStateSync(context: ChatContext, coordinator: SyncCoordinator): void {
+  const collections = () => context.ports.collections
+  coordinator.setStateSync({
+    announce: async (chatId) => (await collections()?.announce(chatId)) ?? {},
+    partitions: async (chatId, keys) => (await collections()?.partitionIds(chatId, keys)) ?? {},
+    envelopes: async (chatId, ids) => (await collections()?.envelopesByIds(chatId, ids)) ?? [],
+    async receive(_, envelopes) {
+      for (const envelope of envelopes) await context.ingestTransport(envelope, 'history')
+    },
+  })
+}
+
+// ── Frames ──
+
+/** Sends a sync frame into a chat, now or never. */
+export async function sendEnvelope(
+  context: ChatContext,
+  frame: SyncFrame,
+  chatId: string,
+): Promise<void> {
+  const { wsAdapter } = context
+  if (!wsAdapter.isConnected())
+    return console.warn('[ChatService] Cannot send sync envelope - not connected')
+  try {
+    const [sender, mode] = await Promise.all([
+      signerOf(context, frame.S),
+      frameMode(context, chatId),
+    ])
+    if (!sender || !mode)
+      return console.log(`[ChatService] No key yet for a sync envelope in ${chatId}`)
+    const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+    const cl = syncFrameKind(frame.T)
+    const transport = await sealEvent(context, sender, frame, binding, { mode, cl })
+    const { rt } = frame as { rt?: string }
+    wsAdapter.sendTransportEnvelopeNoAck({ ...transport, ...(rt && { rt }) })
+  } catch (error) {
+    console.error('[ChatService] Failed to send V3 sync envelope:', error)
+  }
+}
+
+/** Nothing while the keys are missing: what the members of a closed chat hold must not travel open. */
+async function frameMode(
+  context: ChatContext,
+  chatId: string,
+): Promise<EncryptionMode | undefined> {
+  const mode = await getChatEncryptionMode(context, chatId)
+  if (mode === 'none') return mode
+  if (await holdsChatKeys(context, chatId)) return 'basic'
+  const hint = mode ?? (await context.db.chats.get(chatId))?.classHint?.encryption
+  return hint && hint !== 'none' ? undefined : 'none'
+}
+
+// ── Many chats ──
+
+const SYNC_SLOTS = 5
+const slots = new WeakMap<ChatContext, ConcurrencyLimiter>()
+
+/** Applies what waits in these chats, and fetches what the members have. A few at a time. */
+export async function syncChats(context: ChatContext, chatIds: readonly string[]): Promise<void> {
+  const { syncCoordinator } = context
+  if (!syncCoordinator || !chatIds.length) return
+  console.log(`[ChatService] Syncing ${chatIds.length} chats`)
+  const limiter = slots.get(context) ?? new ConcurrencyLimiter(SYNC_SLOTS)
+  slots.set(context, limiter)
+  const sync = async (chatId: string) => {
+    await context
+      .materializeBacklog(chatId)
+      .catch(failure(`[ChatService] materializeBacklog failed for ${chatId}:`))
+    await syncCoordinator
+      .initiateSync(chatId)
+      .catch(failure(`[ChatService] Failed to sync chat ${chatId}:`))
+  }
+  await Promise.all(chatIds.map((chatId) => limiter.run(() => sync(chatId))))
+}
+
+export async function syncAllChats(context: ChatContext): Promise<void> {
+  const chats = await getRelayChats(context.db)
+  const own = chats.filter(({ participation }) => participationOf(participation) !== 'departed')
+  if (!own.length) return console.log('[ChatService] No chats to sync')
+  console.log(`[ChatService] Syncing ${own.length} chats on reconnect`)
+  await syncChats(
+    context,
+    own.map(({ id }) => id),
+  )
+}
+
+/** Brings everything up for an account that just came to this device. */
+export async function connectForSync(context: ChatContext, avatarId: string): Promise<void> {
+  const { db, wsAdapter } = context
+  await context.initializeServices(avatarId)
+  const chats = await getRelayChats(db)
+  if (!chats[0]) return
+  if (!wsAdapter.isConnected()) await wsAdapter.connect(avatarId, chats[0].id)
+  for (const { id } of chats) wsAdapter.subscribe(id)
+  await syncAllChats(context)
+}
+
+const failure =
+  (words: string) =>
+  (error: unknown): void =>
+    console.error(words, error)
