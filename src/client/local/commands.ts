@@ -51,6 +51,7 @@ const NO_FOLDERS = 'В этом окне связки папок держит с
 const NO_QUEUE = 'В этом окне очередь воспроизведения ведёт сама страница'
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value)
+const isAboveZero = (value: unknown): value is number => isNumber(value) && value > 0
 
 const noMessage = (params: { chat?: unknown; message?: unknown }): Objection =>
   noChat(params) || (isMissing(params.message) && 'Нет сообщения')
@@ -190,7 +191,7 @@ const COMMANDS: Runners<CommandName> = {
   }),
   'timeline.materialize': done({
     refuse: ({ chat, limit }) =>
-      (isMissing(chat) && 'Нужен чат') || (!(Number(limit) > 0) && 'Нужно число строк больше нуля'),
+      (isMissing(chat) && 'Нужен чат') || (!isAboveZero(limit) && 'Нужно число строк больше нуля'),
     run: async (to, params) => ({ rows: await to.materialize(params) }),
   }),
   'history.fetch': unsupported('В этом окне историю догоняет своя сверка, просить её нечем'),
@@ -425,7 +426,7 @@ function retentionObjection({
   days,
   horizonDays: horizon,
 }: { [Name in keyof Retention]?: unknown }): Objection {
-  const isNamed = clear === true || forever === true || Number(days) > 0 || isNumber(horizon)
+  const isNamed = clear === true || forever === true || isAboveZero(days) || isNumber(horizon)
   if (isMissing(chat)) return 'Нет чата'
   if (!isNamed) return 'Нужно forever, days, horizonDays или clear'
   if (!isNumber(horizon)) return false
@@ -440,9 +441,9 @@ function retentionObjection({
 
 function retentionSet({ clear, forever, days, horizonDays }: Retention) {
   if (clear) return {}
-  const horizon = isNumber(horizonDays) && horizonDays > 0 ? { horizonDays } : {}
+  const horizon = isAboveZero(horizonDays) && { horizonDays }
   if (forever) return { forever: true, ...horizon }
-  return { ...(isNumber(days) && days > 0 && { days }), ...horizon }
+  return { ...(isAboveZero(days) && { days }), ...horizon }
 }
 
 function filesObjection(params: { attachments?: unknown; artwork?: unknown }): Objection {
