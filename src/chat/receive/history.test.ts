@@ -2,8 +2,8 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { ChatClient } from '../../../test/chat-client'
 import { deliver, found, join, letIn } from '../../../test/guest'
 import { messagesIn } from '../../../test/joining'
-import { Writer } from '../../../test/writer'
 import { testRelay } from '../../../test/relay-client'
+import { Writer } from '../../../test/writer'
 import { buildReactionEnvelope } from '../../protocol/builders'
 import { opaqueId } from '../../protocol/encoding'
 import type { RawEventRow } from '../../storage/schema'
@@ -234,4 +234,25 @@ it('takes what must not lie in a log out of it, and dates a chat by its genesis'
     timestamp: Number(cat) * 1000,
     wallClockTime: new Date(Number(cat)),
   })
+})
+
+it('opens a chat though its first events were handed over as something else', async () => {
+  const chatId = await found(anna)
+  await letIn(anna, boris, chatId)
+  const { service, db } = boris
+  await db.rawEvents.clear()
+  await anna.service.sendMessage('Hello', chatId)
+  const log = await anna.db.rawEvents.where({ chatId }).toArray()
+  const misnamed = log.map((row) => ({
+    ...row,
+    envelopeType: 'RC',
+    streamType: 'reactions' as const,
+  }))
+  await service.handleSyncedEvents(chatId, await db.logRawEventsIfAbsent(misnamed))
+  await vi.waitFor(async () =>
+    expect(await messagesIn(service, chatId)).toMatchObject([{ text: 'Hello' }]),
+  )
+  const filed = await db.rawEvents.bulkGet(log.map(({ id }) => id))
+  const place = ({ streamType, chunkId }: RawEventRow) => [streamType, chunkId]
+  expect(filed.map((row) => place(row!))).toEqual(log.map(place))
 })

@@ -1,6 +1,5 @@
 import { isNeverLoggedType } from '../../protocol/codes'
-import { computeChunkId } from '../../protocol/time'
-import type { MessageView, ProtocolEvent } from '../../protocol/types'
+import type { MessageView } from '../../protocol/types'
 import type { ReactionItem } from '../../storage/reactions'
 import type { RawEventRow } from '../../storage/schema'
 import type { TimelineEntry } from '../../storage/timeline'
@@ -118,9 +117,20 @@ async function applySlice(batch: Batch, ids: readonly string[]): Promise<void> {
     const restored = hasRotations ? await restoreKeys(context, chatId) : 0
     hasNews = batch.foldTouched > touched || restored > 0
   }
-  for (const { why } of waiting) if (why) console.warn(why)
+  for (const each of waiting) tellOnce(context, each)
   if (waiting.length) batch.leftUnapplied = true
   if (batch.foldTouched > before) tellMembership(context, chatId)
+}
+
+/** The waiting events of which the console was told. They are tried again with every change. */
+const told = new WeakMap<ChatContext, Set<string>>()
+
+function tellOnce(context: ChatContext, { row: { id }, why }: WaitingEvent): void {
+  const ids = told.get(context) ?? new Set<string>()
+  told.set(context, ids)
+  if (!why || ids.has(id)) return
+  ids.add(id)
+  console.warn(why)
 }
 
 /** Whoever held the lock before may have applied or erased some of them. */
@@ -264,7 +274,7 @@ async function prepareSyncEvent(
       return 'refused'
     }
   }
-  side.messages.push({ message, logged: datedByGenesis(row, metadata) })
+  side.messages.push({ message, logged: row })
   return 'applied'
 }
 
@@ -282,14 +292,6 @@ async function prepareSignal(
   else side.done.push(id)
   if (!refused && feature === 'readReceipts') side.receiptItems.push(receiptIn(event))
   return refused ? 'refused' : 'applied'
-}
-
-/** The time of the founding is what the founder signed, not what the envelope says. */
-function datedByGenesis(row: RawEventRow, { T: type, cat }: ProtocolEvent): RawEventRow {
-  if (type !== 'G' || typeof cat !== 'number' || row.timestamp === cat * 1000) return row
-  const wallClockTime = new Date(cat)
-  const chunkId = computeChunkId(row.chatId, row.streamType, wallClockTime)
-  return { ...row, timestamp: cat * 1000, wallClockTime, chunkId }
 }
 
 // ── Writing ──
@@ -328,8 +330,8 @@ async function linesAmong(
       ])
     : []
   const lines = messages.filter(({ message }) => hasLine(message, stays))
-  const told = new Set(lines)
-  for (const each of messages) if (!told.has(each)) done.push(each.logged.id)
+  const shown = new Set(lines)
+  for (const each of messages) if (!shown.has(each)) done.push(each.logged.id)
   return lines
 }
 

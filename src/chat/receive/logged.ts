@@ -1,4 +1,5 @@
 import {
+  classifyStream,
   isGenesisEnvelope,
   isInviteEnvelope,
   isJoinEnvelope,
@@ -7,6 +8,7 @@ import {
 import { safeJsonParse } from '../../protocol/encoding'
 import { isSelfKeyedEnvelope, readTransport } from '../../protocol/envelope'
 import { errorMessageOf } from '../../protocol/errors'
+import { computeChunkId, microsToDate } from '../../protocol/time'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '../../protocol/types'
 import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
@@ -118,7 +120,7 @@ const skipped = (row: RawEventRow, why: string): WaitingEvent => ({
 })
 
 async function check(
-  { verifier }: ChatContext,
+  { db, verifier }: ChatContext,
   opened: OpenedEvent | WaitingEvent,
   fitsForm: (event: ProtocolEvent) => Promise<boolean>,
 ): Promise<LoggedEvent | WaitingEvent> {
@@ -129,9 +131,32 @@ async function check(
     return skipped(row, 'канал: событие не от автора')
   const options = { skipEphemeral: true, wasEncrypted }
   const verdict = await verifier.verify(metadata, transport, options)
-  return verdict.level === TrustLevel.REJECTED
-    ? { row, why: `[ChatService] Rejected synced envelope: ${verdict.reason}` }
-    : { ...event, verdict }
+  if (verdict.level === TrustLevel.REJECTED)
+    return { row, why: `[ChatService] Rejected synced envelope: ${verdict.reason}` }
+  const filed = filedAs(row, transport, metadata)
+  if (filed !== row) await db.saveRawEvent(filed)
+  return { ...event, row: filed, verdict }
+}
+
+/**
+ * The log's row as the event itself tells it. Whoever handed over a sealed event named its kind and
+ * time as they liked, and under another kind nobody would find a founding or a key.
+ */
+function filedAs(
+  row: RawEventRow,
+  { ts }: TransportEnvelope,
+  { T: envelopeType, cat }: ProtocolEvent,
+): RawEventRow {
+  const { chatId } = row
+  const isFounding = envelopeType === 'G' && typeof cat === 'number'
+  // First events may come in envelopes without a time.
+  const timestamp = isFounding ? cat * 1000 : ts || row.timestamp
+  const streamType = classifyStream(envelopeType)
+  const isRight = row.timestamp === timestamp && row.streamType === streamType
+  if (isRight && row.envelopeType === envelopeType) return row
+  const wallClockTime = microsToDate(timestamp)
+  const chunkId = computeChunkId(chatId, streamType, wallClockTime)
+  return { ...row, streamType, envelopeType, timestamp, wallClockTime, chunkId }
 }
 
 // ── The checks of live events, but what fails them stays where it is ──
