@@ -1,8 +1,10 @@
 import { isMuteActive } from '../../protocol/time'
 import type { MessageView } from '../../protocol/types'
 import {
+  mayShowNotifications,
   noticeAllowedForChat,
   noticeSoundAllowed,
+  personAllowsNotices,
   shouldNotify,
   shouldShowInAppNotice,
   showMessageNotification,
@@ -24,9 +26,12 @@ export async function showNotificationForMessage(
   arrival: Arrival,
 ): Promise<void> {
   const { db, ports, state } = context
-  const { chatId, senderAvatarId: sender, type } = message
+  const { chatId, senderAvatarId: sender } = message
   const isAway = shouldNotify()
   const settings = ports.identity.settings()
+  // Most messages end here, before anything is read for them.
+  if (!personAllowsNotices(settings)) return
+  if (isAway ? !mayShowNotifications() : !isNoticed(context, message, arrival)) return
   const chat = await db.chats.get(chatId)
   if (!noticeAllowedForChat(settings, chat?.type)) return
 
@@ -47,11 +52,18 @@ export async function showNotificationForMessage(
     ),
   }
   const key = messageNotificationKey(message)
-  if (isAway) {
-    const withSound = noticeSoundAllowed(settings)
-    return showMessageNotification({ ...notice, messageId: key, withSound })
-  }
-  const facts = {
+  if (!isAway) return ports.screens.showNotice({ ...notice, key })
+  const withSound = noticeSoundAllowed(settings)
+  await showMessageNotification({ ...notice, messageId: key, withSound })
+}
+
+/** Whether the app tells of a message to whoever looks at it. */
+const isNoticed = (
+  { ports }: ChatContext,
+  { chatId, type }: MessageView,
+  arrival: Arrival,
+): boolean =>
+  shouldShowInAppNotice({
     personAllows: true,
     arrival,
     displayable: OWN_MESSAGE_TYPES.has(type),
@@ -60,9 +72,7 @@ export async function showNotificationForMessage(
     appFocused: true,
     chatId,
     onScreenChats: ports.screens.chatsOnScreen(),
-  }
-  if (shouldShowInAppNotice(facts)) ports.screens.showNotice({ ...notice, key })
-}
+  })
 
 async function firstFileOf(
   { db }: ChatContext,

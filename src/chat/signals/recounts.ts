@@ -14,6 +14,10 @@ export class ChatRecountQueue {
 
   constructor(private readonly recount: (chatId: string) => Promise<unknown>) {}
 
+  get isIdle(): boolean {
+    return !this.#draining && !this.#order.length
+  }
+
   push(chatId: string): void {
     this.#order = [...this.#order.filter((other) => other !== chatId), chatId]
     this.#schedule()
@@ -72,6 +76,8 @@ export class UnreadRecounts {
   readonly #marked = new Set<string>()
   /** Asked for before the reader was known. */
   readonly #early = new Set<string>()
+  /** A count that did not wait in the queue. */
+  #running = false
   #reader: Reader | undefined
   #lastStamp = 0
   #stopHearing: (() => void) | undefined
@@ -108,10 +114,14 @@ export class UnreadRecounts {
   /** Whoever asks during a count shares one more, which sees all that was written until then. */
   now = (chatId: string): Promise<number> => this.#counts.run(chatId)
 
-  /** Begins without waiting. */
+  /** Begins at once, unless others are being counted: a burst is counted together. */
   soon(chatId: string): void {
+    if (this.#running || !this.#queue.isIdle) return this.queue(chatId)
     this.#mark(chatId)
-    this.now(chatId).catch(() => this.queue(chatId))
+    this.#running = true
+    this.now(chatId)
+      .catch(() => this.queue(chatId))
+      .finally(() => (this.#running = false))
   }
 
   queue(chatId: string): void {

@@ -26,6 +26,11 @@ export function noticeAllowedForChat(settings: NoticeSettings, chatType?: string
 
 export const shouldNotify = (): boolean => !personIsLooking()
 
+/** Whether a notification would show at all. */
+export const mayShowNotifications = (): boolean =>
+  Boolean(nativePlatform.notifications) ||
+  (typeof Notification !== 'undefined' && Notification.permission === 'granted')
+
 export interface InAppNoticeFacts {
   personAllows: boolean
   arrival: string
@@ -153,7 +158,7 @@ interface Shown {
 }
 
 function show(title: string, { body, tag, withSound, open, closeAfterMs }: Shown): void {
-  if (typeof Notification === 'undefined' || Notification.permission !== 'granted') return
+  if (!mayShowNotifications()) return
   // Browsers know "renotify"; the type of their options does not.
   const options: NotificationOptions & { renotify: boolean } = {
     body,
