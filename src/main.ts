@@ -7,6 +7,9 @@ import { createApp } from 'vue'
 import { resolveNodeFacade } from './client/node/resolve'
 import { i18n } from './locales'
 import App from './shell/App.vue'
+import { canAnimate } from './shell/animations'
+import { followRouter } from './shell/navigation'
+import { openNamedChats } from './shell/opening/install'
 import { fillPorts } from './shell/ports'
 import { createAppRouter } from './shell/router'
 import { runSteps } from './shell/steps'
@@ -17,10 +20,12 @@ const router = createAppRouter()
 void runSteps('[Start]', {
   ports: fillPorts,
   stores: () => app.use(createPinia()),
-  kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true }),
+  kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),
+  navigation: () => followRouter(router),
   texts: () => app.use(i18n),
   'first navigation': () => router.isReady(),
   'local node': resolveNodeFacade,
   mount: () => app.mount('#app'),
+  'chat opening': openNamedChats,
 })

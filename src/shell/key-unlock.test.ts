@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest'
 import type { ColdKeyAccess } from '../keys/access'
+import { KeyStore } from '../keys/key-store'
 import { WrongColdKeyPasswordError } from '../keys/sealing'
-import { unlockKeysIfNeeded } from './key-unlock'
+import { unlockKeysIfNeeded, unlockPoolIfNeeded } from './key-unlock'
 
 /** Somebody who answers the dialog with these passwords, then cancels. */
 function makeScreen(...passwords: string[]) {
@@ -55,4 +56,16 @@ it.each([
   const keys = { ...makeKeys(), cold: lock as ColdKeyAccess }
   expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(true)
   expect(screen.present).not.toHaveBeenCalled()
+})
+
+it('asks also when only the pool is locked', async () => {
+  const owner = new KeyStore()
+  await owner.unlock('tulip')
+  const pool = { sealed: await owner.seal('private key') }
+  const [screen, store] = [makeScreen('rose', 'tulip'), new KeyStore()]
+  expect(await unlockPoolIfNeeded(pool, screen, store)).toBe(true)
+  expect(screen.told).toEqual(['wrong_password'])
+  expect(await store.open(pool.sealed)).toBe('private key')
+  expect(await unlockPoolIfNeeded(pool, makeScreen(), store)).toBe(true)
+  expect(await unlockPoolIfNeeded(undefined, makeScreen(), store)).toBe(true)
 })

@@ -1,8 +1,10 @@
 import type { ColdKeyAccess, HotKeyAccess } from '../keys/access'
 import { getColdKeyAccess } from '../keys/holder'
+import { getKeyStore, type KeyStore } from '../keys/key-store'
 import { createLocalHotKeySigner } from '../keys/local-hot-key'
 import { WrongColdKeyPasswordError } from '../keys/sealing'
 import { errorMessageOf } from '../protocol/errors'
+import type { PoolConfig } from '../storage/schema'
 
 export interface PasswordDialog {
   title: string
@@ -40,34 +42,59 @@ export async function unlockKeysIfNeeded(
     !(await cold.hasUserPassword(avatarId))
   if (isUsable) return true
 
-  const tell = (message: string) => screen.toast({ message, duration: 3000, color: 'danger' })
-  const giveUp = (line: string, error: unknown) => {
-    console.error(line, error)
-    tell(errorMessageOf(error) ?? String(error))
+  const password = await passwordThatOpens(screen, async (typed) => cold.unlock?.(avatarId, typed))
+  if (password === undefined) return false
+  try {
+    await hot.adoptVaultSalt(avatarId, password)
+    return true
+  } catch (error) {
+    tellFailure(screen, '[keyUnlock] горячий ключ под общую соль не свёлся:', error)
     return false
   }
+}
+
+/** The same for the key of the account's own pool, which may rest under another password. */
+export async function unlockPoolIfNeeded(
+  pool: Pick<PoolConfig, 'sealed'> | undefined,
+  screen: UnlockScreen,
+  store: Pick<KeyStore, 'canOpen' | 'unlock'> = getKeyStore(),
+): Promise<boolean> {
+  const sealed = pool?.sealed
+  if (!sealed || store.canOpen(sealed)) return true
+  return (await passwordThatOpens(screen, (typed) => store.unlock(typed, sealed))) !== undefined
+}
+
+/** Nothing when the person gives up, or when it fails for another reason than the password. */
+async function passwordThatOpens(
+  screen: UnlockScreen,
+  open: (password: string) => Promise<void>,
+): Promise<string | undefined> {
   for (;;) {
     const { role, data } = await screen.present(passwordDialog(screen.t))
     if (role !== 'confirm') {
-      tell(screen.t('profile.coldkey.unlock_skipped'))
-      return false
+      tell(screen, screen.t('profile.coldkey.unlock_skipped'))
+      return undefined
     }
     const password = data?.password ?? ''
     try {
-      await cold.unlock?.(avatarId, password)
+      await open(password)
+      return password
     } catch (error) {
-      if (!(error instanceof WrongColdKeyPasswordError))
-        return giveUp('[keyUnlock] замок не открылся:', error)
-      tell(screen.t('profile.coldkey.wrong_password'))
-      continue
-    }
-    try {
-      await hot.adoptVaultSalt(avatarId, password)
-      return true
-    } catch (error) {
-      return giveUp('[keyUnlock] горячий ключ под общую соль не свёлся:', error)
+      if (!(error instanceof WrongColdKeyPasswordError)) {
+        tellFailure(screen, '[keyUnlock] замок не открылся:', error)
+        return undefined
+      }
+      tell(screen, screen.t('profile.coldkey.wrong_password'))
     }
   }
+}
+
+const tell = (screen: UnlockScreen, message: string): unknown =>
+  screen.toast({ message, duration: 3000, color: 'danger' })
+
+function tellFailure(screen: UnlockScreen, line: string, error: unknown): void {
+  console.error(line, error)
+  tell(screen, errorMessageOf(error) ?? String(error))
 }
 
 const passwordDialog = (t: UnlockScreen['t']): PasswordDialog => ({

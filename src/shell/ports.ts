@@ -1,15 +1,40 @@
 import { currentIdentity, localUser } from '../account/current'
 import { adoptSettings } from '../account/owner'
+import { setKeySharingAsker } from '../chat/membership/sharing'
 import { chatPorts, setChatPorts } from '../chat/ports'
+import { sharedChatService } from '../chat/shared'
 import { nodeFacade } from '../client/node/current'
+import { inviteService } from '../invites/service'
+import { ensureMailboxPool, mailboxPublicKey } from '../knocks/mailbox-pool'
 import { detectLocale, i18n, loadLocale, translate } from '../locales'
+import { computeMailboxChatId } from '../protocol/vault-keys'
 import { relayPorts, setRelayPorts } from '../relay/ports'
+import { setSearchFacade } from '../search/contract'
 import { setStoragePorts } from '../storage/ports'
+import { chatContract } from '../stores/chat/contract'
+import { confirmDialog } from './dialogs/queue'
+import { noteChatOpeningStep } from './opening/trace'
 
 /** Hands the lower floors what they ask of those above. Comes before anything starts. */
 export function fillPorts(): void {
-  const hasNode = () => nodeFacade() !== null
+  fillStoragePorts()
+  setRelayPorts({ ...relayPorts(), node: hasNode })
+  fillChatPorts()
+  setSearchFacade(chatContract)
+  setKeySharingAsker((purpose) =>
+    confirmDialog.confirm(
+      translate('key_sharing.ask.title'),
+      translate(`key_sharing.ask.${purpose}`),
+      translate('key_sharing.ask.confirm'),
+    ),
+  )
+  inviteService.setAvatarProvider(currentIdentity)
+  inviteService.setInviteeAnnouncer(sharedChatService.announceInvitee)
+}
 
+const hasNode = (): boolean => nodeFacade() !== null
+
+function fillStoragePorts(): void {
   setStoragePorts({
     locale: detectLocale,
     text: (key) => (i18n.global.te(key, 'en') ? translate(key) : null),
@@ -29,12 +54,22 @@ export function fillPorts(): void {
       },
     },
   })
-  setRelayPorts({ ...relayPorts(), node: hasNode })
+}
+
+function fillChatPorts(): void {
+  const { knocks, screens } = chatPorts()
   setChatPorts({
     identity: { current: currentIdentity, settings: () => localUser()?.settings ?? null },
+    knocks: {
+      ...knocks,
+      ensureMailboxPool,
+      mailboxKey: async () => (await mailboxPublicKey()) ?? '',
+      configure: (rules) => (rules ? computeMailboxChatId(rules.mailboxPublicKey) : ''),
+    },
     screens: {
-      ...chatPorts().screens,
+      ...screens,
       text: (key, values) => i18n.global.t(key, values ?? {}),
+      noteChatOpeningStep,
     },
     node: hasNode,
   })

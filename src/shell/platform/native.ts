@@ -1,3 +1,16 @@
+/** What the device around the page is. In a browser, nothing of it holds. */
+export interface PlatformFacts {
+  /** A shell hosts the page, mobile or desktop. */
+  readonly isNative: boolean
+  readonly isIOS: boolean
+  readonly isAndroid: boolean
+  readonly isDesktopShell: boolean
+  // Only in the mobile shell:
+  readonly hasNativeFilePicker: boolean
+  readonly hasNativeCallBridge: boolean
+  readonly hasNativeNotifications: boolean
+}
+
 /** The native shell around the page, if there is one. */
 export interface NativePlatform {
   initialize(): Promise<void>
@@ -21,4 +34,14 @@ export interface NativeNotifications {
 export const nativePlatform: NativePlatform = {
   initialize: async () => {},
   onAppStateChange: () => () => {},
+}
+
+export const platformFacts: PlatformFacts = {
+  isNative: false,
+  isIOS: false,
+  isAndroid: false,
+  isDesktopShell: false,
+  hasNativeFilePicker: false,
+  hasNativeCallBridge: false,
+  hasNativeNotifications: false,
 }

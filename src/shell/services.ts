@@ -1,0 +1,47 @@
+import { watch } from 'vue'
+import { currentIdentity, localUser } from '../account/current'
+import { accountVaultPool } from '../account/vault-pool'
+import { sharedChatService } from '../chat/shared'
+import { usePresenceStore } from '../chat/state'
+import { avatarKeyCache } from '../keys/avatar-key-cache'
+import { getColdKeyAccess } from '../keys/holder'
+import { followSeatHotKey } from '../keys/hot-key-lifecycle'
+import { translate } from '../locales'
+import { db } from '../storage/database'
+import type { AvatarRow } from '../storage/schema'
+import { settingOrDefault } from '../storage/settings/defaults'
+import { confirmDialog } from './dialogs/queue'
+import { createToast } from './dialogs/toast'
+import { type UnlockScreen, unlockKeysIfNeeded, unlockPoolIfNeeded } from './key-unlock'
+import { watchOnce } from './watch-once'
+
+/** Lets messages come and go as soon as there is an identity. Waits neither for it nor for a relay. */
+export async function startChats(): Promise<void> {
+  watch(
+    () => settingOrDefault(localUser()?.settings, 'presenceMode'),
+    (mode) => mode === 'economy' && usePresenceStore().reset(),
+  )
+  await sharedChatService.initialize()
+  watchOnce(currentIdentity, (identity) => {
+    startIdentity(identity).catch((error: unknown) =>
+      console.error('[App] chat services of the identity:', error),
+    )
+  })
+}
+
+async function startIdentity({ id, did }: AvatarRow): Promise<void> {
+  await unlockKeysIfNeeded(id, screen)
+  await unlockPoolIfNeeded(await accountVaultPool(), screen)
+  const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
+  // Another device of the person may have changed the key while this one was away.
+  await followSeatHotKey({ db, cold: getColdKeyAccess(), onSwitched }, { id, did }).catch(
+    (error: unknown) => console.error('[App] hot key of the identity:', error),
+  )
+  await sharedChatService.initializeServices(id)
+}
+
+const screen: UnlockScreen = {
+  t: translate,
+  present: confirmDialog.present,
+  toast: async (options) => (await createToast(options)).present(),
+}
