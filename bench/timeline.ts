@@ -183,10 +183,10 @@ export default bench({
     { name: '2,000 messages with envelopes, 100 a call', atMost: 1.4, ...writing(100, 2000) },
     { name: '500 messages with envelopes, one a call', atMost: 2, ...writing(1, 500) },
     {
-      name: 'the newest 100 rows of a chat of 50,000, 50 times',
+      name: 'the newest 100 rows of a chat of 50,000, 200 times',
       atMost: 1.2,
       async bare() {
-        for (let turn = 0; turn < 50; turn++)
+        for (let turn = 0; turn < 200; turn++)
           await plainLarge.messagesView
             .where('[chatId+pos]')
             .between([LARGE, Dexie.minKey], [LARGE, Dexie.maxKey])
@@ -195,7 +195,7 @@ export default bench({
             .toArray()
       },
       async ours() {
-        for (let turn = 0; turn < 50; turn++) await getChatMessageViews(large, LARGE)
+        for (let turn = 0; turn < 200; turn++) await getChatMessageViews(large, LARGE)
       },
     },
     {

@@ -3,7 +3,7 @@ import type { MessageView } from '../protocol/types'
 import { rowOrderKey } from './row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from './schema'
 import type { ChatTables } from './tables'
-import { newestRows } from './windows'
+import { newestOrderKey, newestRows } from './windows'
 
 /** Rows of these kinds never stand for their chat. */
 export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
@@ -43,9 +43,40 @@ export async function withNewestPreview(db: ChatTables, chat: ChatRow): Promise<
   for (let below = Infinity; ;) {
     const [newest] = await newestRows(db, chat.id, 1, mayStandForChat, below)
     if (!newest) return withoutPreview(chat)
-    if (!(await isRevoked(db, newest))) return withPreview(db, chat, newest)
+    if (!(await isRevoked(db, newest)))
+      return { ...withoutPreview(chat), ...(await previewOf(db, newest)) }
     below = rowOrderKey(newest)
   }
+}
+
+/** A row that came, ready to stand for its chat. */
+interface Candidate {
+  row: MessageView
+  preview: Partial<ChatRow>
+}
+
+export type Candidates = ReadonlyMap<string, Candidate>
+
+/** Readies for each chat the newest of the rows that came, where the chat has no newer one. */
+export async function newestArrivals(
+  db: ChatTables,
+  arrived: readonly MessageView[],
+): Promise<Candidates> {
+  const newest = new Map<string, MessageView>()
+  for (const row of newestFirst(arrived.filter(mayStandForChat)))
+    if (!newest.has(row.chatId)) newest.set(row.chatId, row)
+
+  const candidates = new Map<string, Candidate>()
+  const add = async (row: MessageView) => {
+    const [newestStored, revoked, preview] = await Promise.all([
+      newestOrderKey(db, row.chatId),
+      isRevoked(db, row),
+      previewOf(db, row),
+    ])
+    if (!revoked && rowOrderKey(row) >= newestStored) candidates.set(row.chatId, { row, preview })
+  }
+  await Promise.all(Array.from(newest.values(), add))
+  return candidates
 }
 
 /** Shows the newest of the rows that came, unless the chat shows a newer one. */
@@ -53,27 +84,25 @@ export async function withArrivals(
   db: ChatTables,
   chat: ChatRow,
   arrived: readonly MessageView[],
+  candidate?: Candidate,
 ): Promise<ChatRow> {
-  const newestFirst = arrived
-    .filter(mayStandForChat)
-    .sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
-  for (const row of newestFirst) {
-    // Asked together: each answer costs about as much as a write.
-    const [shown, revoked, next] = await Promise.all([
-      shownOrderKey(db, chat),
-      isRevoked(db, row),
-      withPreview(db, chat, row),
-    ])
-    if (!(rowOrderKey(row) >= shown)) return chat
-    if (!revoked) return next
-  }
+  const shownAt = (chat.lastMessageAt?.getTime() ?? 0) * 1000
+  // An early edit or deletion has made another row of it.
+  if (candidate && arrived.includes(candidate.row) && rowOrderKey(candidate.row) >= shownAt)
+    return { ...withoutPreview(chat), ...candidate.preview }
+
+  const shown = chat.lastMessageId && (await db.messagesView.get(chat.lastMessageId))
+  const newer = arrived.filter(
+    (row) => mayStandForChat(row) && rowOrderKey(row) >= (shown ? rowOrderKey(shown) : shownAt),
+  )
+  for (const row of newestFirst(newer))
+    if (!(await isRevoked(db, row)))
+      return { ...withoutPreview(chat), ...(await previewOf(db, row)) }
   return chat
 }
 
-async function shownOrderKey(db: ChatTables, chat: ChatRow): Promise<number> {
-  const shown = chat.lastMessageId && (await db.messagesView.get(chat.lastMessageId))
-  return shown ? rowOrderKey(shown) : (chat.lastMessageAt?.getTime() ?? 0) * 1000
-}
+const newestFirst = (rows: MessageView[]): MessageView[] =>
+  rows.sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
 
 export function withoutPreview(chat: ChatRow): ChatRow {
   const bare = { ...chat }
@@ -87,10 +116,9 @@ export function withoutPreview(chat: ChatRow): ChatRow {
   return bare
 }
 
-async function withPreview(db: ChatTables, chat: ChatRow, row: MessageView): Promise<ChatRow> {
-  const senderName = await nameInChat(db, chat.id, row.senderAvatarId)
+async function previewOf(db: ChatTables, row: MessageView): Promise<Partial<ChatRow>> {
+  const senderName = await nameInChat(db, row.chatId, row.senderAvatarId)
   return {
-    ...withoutPreview(chat),
     lastMessageId: row.id,
     lastActivity: row.createdAt,
     lastMessageAt: row.createdAt,

@@ -3,12 +3,25 @@ import { parseChunkId } from '../protocol/time'
 import type { ChunkCacheRow, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
 
-/** Adds events to the counts of their days and hours; hashes of these must be computed again. */
+/** The stored days of these events, by id. */
+export async function daysOf(db: ChatTables, events: readonly RawEventRow[]): Promise<Days> {
+  const ids = [...byDay(events).keys()]
+  const days = await db.chunkCache.bulkGet(ids)
+  return new Map(ids.map((id, at) => [id, days[at]]))
+}
+
+type Days = ReadonlyMap<string, ChunkCacheRow | undefined>
+
+/**
+ * Adds events to the counts of their days and hours; hashes of these must be computed again.
+ * `stored` spares reading the days once more within the same transaction.
+ */
 export async function bulkUpdateChunkCache(
   db: ChatTables,
   events: readonly RawEventRow[],
+  stored?: Days,
 ): Promise<void> {
-  await changeDays(db, events, (day, added) => {
+  await changeDays(db, events, stored, (day, added) => {
     day ??= emptyDay(added[0]!.chunkId)
     for (const event of added) {
       const hour = (day.hours[hourOf(event)] ??= { n: 0, h: '' })
@@ -26,7 +39,7 @@ export async function lowerChunkCache(
   db: ChatTables,
   events: readonly RawEventRow[],
 ): Promise<void> {
-  await changeDays(db, events, (day, removed) => {
+  await changeDays(db, events, undefined, (day, removed) => {
     if (!day) return undefined
     for (const event of removed) {
       const hour = day.hours[hourOf(event)]
@@ -42,6 +55,7 @@ export async function lowerChunkCache(
 async function changeDays(
   db: ChatTables,
   events: readonly RawEventRow[],
+  known: Days | undefined,
   change: (
     day: ChunkCacheRow | undefined,
     events: readonly RawEventRow[],
@@ -50,8 +64,8 @@ async function changeDays(
   const days = byDay(events)
   if (!days.size) return
   const write = async () => {
-    const stored = await db.chunkCache.bulkGet([...days.keys()])
-    const changed = [...days.values()].flatMap((ofDay, at) => change(stored[at], ofDay) ?? [])
+    const stored = known ?? (await daysOf(db, events))
+    const changed = Array.from(days, ([id, ofDay]) => change(stored.get(id), ofDay) ?? []).flat()
     const stale = { hash: '', dirty: true, updatedAt: new Date() }
     await db.chunkCache.bulkPut(changed.map((day) => ({ ...day, ...stale })))
   }

@@ -1,7 +1,7 @@
 import { cmp, Dexie, type IndexableType } from 'dexie'
 import { EVENT_TYPE_TO_STREAM } from '../protocol/codes'
 import type { StreamType } from '../protocol/types'
-import { bulkUpdateChunkCache, lowerChunkCache } from './day-counts'
+import { bulkUpdateChunkCache, daysOf, lowerChunkCache } from './day-counts'
 import type { ChatRow, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
 
@@ -30,7 +30,10 @@ export async function prepareLog(
   kept: readonly RawEventRow[],
 ): Promise<() => Promise<unknown>> {
   if (!kept.length) return async () => {}
-  const stored = await db.rawEvents.bulkGet(kept.map((row) => row.id))
+  const [stored, days] = await Promise.all([
+    db.rawEvents.bulkGet(kept.map((row) => row.id)),
+    daysOf(db, kept),
+  ])
   const earlier = new Map(stored.flatMap((row) => (row ? [[row.id, row]] : [])))
   const written = new Map<string, RawEventRow>()
   for (const row of kept) {
@@ -42,7 +45,7 @@ export async function prepareLog(
   const left = moved.flatMap((row) => earlier.get(row.id) ?? [])
   const countDays = async () => {
     await lowerChunkCache(db, left)
-    await bulkUpdateChunkCache(db, moved)
+    await bulkUpdateChunkCache(db, moved, left.length ? undefined : days)
   }
   return () => Promise.all([db.rawEvents.bulkPut([...written.values()]), countDays()])
 }

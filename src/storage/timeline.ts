@@ -15,7 +15,13 @@ import {
   type Judge,
   type MessageChange,
 } from './changes'
-import { previewTables, withArrivals, withNewestPreview } from './chat-preview'
+import {
+  newestArrivals,
+  previewTables,
+  withArrivals,
+  withNewestPreview,
+  type Candidates,
+} from './chat-preview'
 import { keptByRetention, prepareLog } from './events'
 import { tellRecount } from './read-marks'
 import type { ChatRow, RawEventRow } from './schema'
@@ -91,9 +97,11 @@ export async function persistMessages(
 
   const tables = [db.rawEvents, db.chunkCache, ...previewTables(db)]
   const recount = await db.transaction('rw', tables, async () => {
-    const [before, writeLog] = await Promise.all([
+    // Asked all at once, since each turn to the store costs about as much as a write.
+    const [before, writeLog, candidates] = await Promise.all([
       stateBefore(db, arrived, changes),
       prepareLog(db, keptByRetention(db, log)),
+      skipChatUpdate ? null : newestArrivals(db, arrived),
     ])
     const timeline = new Map(before.rows)
     const settled = takeArrivals(before, arrived, timeline)
@@ -107,7 +115,8 @@ export async function persistMessages(
       db.messagesView.bulkPut(written),
       ...Array.from(before.chats.values(), (chat) => {
         const here = written.filter(({ chatId }) => chatId === chat.id)
-        return updateChat(db, chat, here, { skipChatUpdate, isStale: stale.has(chat.id) })
+        const isStale = stale.has(chat.id)
+        return updateChat(db, chat, here, { candidates, isStale })
       }),
       writeLog().then(() => parkChanges(db, early)),
       unparkChanges(db, settled),
@@ -195,16 +204,16 @@ function applyChanges(
   return early
 }
 
-/** Lets the chat's row follow the timeline rows that were written. */
+/** Lets the chat's row follow the timeline rows that were written; without candidates, only changes. */
 async function updateChat(
   db: ChatTables,
   chat: ChatRow,
   written: readonly MessageView[],
-  { skipChatUpdate, isStale }: { skipChatUpdate: boolean; isStale: boolean },
+  { candidates, isStale }: { candidates: Candidates | null; isStale: boolean },
 ): Promise<void> {
   let next = chat
   if (written.some(({ id }) => id === chat.lastMessageId)) next = await withNewestPreview(db, chat)
-  else if (!skipChatUpdate) next = await withArrivals(db, chat, written)
+  else if (candidates) next = await withArrivals(db, chat, written, candidates.get(chat.id))
   if (isStale) next = { ...next, unreadStaleAt: Date.now() }
   if (next !== chat) await db.chats.put(next)
 }
