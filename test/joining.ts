@@ -64,7 +64,7 @@ export async function join(
     inviteToken,
   })
   await service.ingestBootstrapEnvelopes(chatId, bootstrap)
-  service.wsAdapter.subscribe(chatId)
+  service.subscribeAndSyncChats([chatId])
   await service.ensureIntroduced(me, chatId)
 }
 

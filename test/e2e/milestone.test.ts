@@ -38,7 +38,6 @@ function readable(text: string): string {
 }
 
 test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
-  relay.set({ replayMs: 120_000 })
   const [anna, boris] = [await client('anna'), await client('boris')]
 
   // Anna creates a group, Boris joins.
@@ -104,7 +103,8 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
   // Somebody comes and is removed again.
   const vera = await client('vera')
   await anna.admit(vera, chat)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(3))
+  for (const each of [boris, vera])
+    await until(async () => expect(await each.members(chat)).toHaveLength(3))
   const hello = await vera.say(chat, 'Hello from Vera')
   await until(async () => expect((await vera.messages(chat)).at(-1)).toMatchObject({ id: hello }))
   await agreed(chat, [anna, boris])
@@ -146,11 +146,16 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
   // He writes without a relay, closes the page and opens it again.
   relay.client('boris').cut({ abrupt: true, outMs: 3000 })
   const kept = [await boris.say(chat, 'kept one'), await boris.say(chat, 'kept two')]
+  await boris.do(([id]) => engine.service.editMessage(id!, 'changed without a relay'), [second])
+  await react('addReaction')
   await boris.page.goto('about:blank')
   const missed = await anna.say(chat, 'while you were away')
   await boris.open()
   const all = await agreed(chat, [anna, boris], 20_000)
   expect(all.map(({ id }) => id)).toEqual(expect.arrayContaining([...kept, missed]))
+  const changed = { id: second, text: 'changed without a relay' }
+  expect(all).toContainEqual(expect.objectContaining(changed))
+  await until(async () => expect(await reactions(anna)).toEqual(['🦊']))
 
   // A whole conversation comes out of order, and then once more.
   const shuffled = relay.rule({ client: 'boris', type: 'envelope' }, { delay: [0, 500] })
