@@ -1,0 +1,163 @@
+import '@ionic/vue/css/core.css'
+import '../../src/styles/colours.css'
+import { IonApp, IonHeader, IonicVue, IonPage } from '@ionic/vue'
+import { type App, createApp, h } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { copyText } from '../../src/shell/dialogs/clipboard'
+import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
+import { confirmDialog, escapeMarkup } from '../../src/shell/dialogs/queue'
+import { createToast } from '../../src/shell/dialogs/toast'
+import { useNarrowScreen } from '../../src/shell/platform/screen'
+
+const { present, confirm, confirmDestructive, prompt } = confirmDialog
+
+let app: App
+
+beforeEach(() => {
+  const pageWith = (id: string, height: number) =>
+    h(IonPage, { id }, () => h(IonHeader, { style: `height: ${height}px` }, () => id))
+  app = createApp(() =>
+    h(IonApp, () => [h(ConfirmDialogGlobal), pageWith('first', 60), pageWith('second', 140)]),
+  )
+  app.use(IonicVue, { mode: 'ios' })
+  app.mount(document.body.appendChild(document.createElement('main')))
+})
+
+afterEach(() => {
+  app.unmount()
+  document.body.replaceChildren()
+  vi.restoreAllMocks()
+})
+
+const title = page.getByTestId('confirm-dialog-title')
+const cancel = page.getByTestId('confirm-dialog-button-cancel-0')
+const field = page.getByTestId('confirm-dialog-input-password')
+
+/** Open, with the focus where the person can type. */
+const opened = async (text: string) => {
+  await expect.element(title).toHaveTextContent(text)
+  await vi.waitFor(() =>
+    expect(document.activeElement?.closest('[data-testid=confirm-dialog-container]')).toBeTruthy(),
+  )
+}
+
+it('hides a typed password again in the next question', async () => {
+  const inputs = [
+    {
+      name: 'password',
+      type: 'password' as const,
+      revealable: true,
+      attributes: { required: true },
+    },
+  ]
+  const buttons = [{ text: 'Cancel', role: 'cancel' }, 'OK']
+  const first = present({ title: 'Old password', inputs, buttons })
+  const second = present({ title: 'New password', inputs, buttons })
+
+  await opened('Old password')
+  await expect.element(page.getByText('OK')).toBeDisabled()
+  await userEvent.keyboard('{Enter}secret')
+  await page.getByTestId('confirm-dialog-reveal-password').click()
+  await expect.element(field).toHaveAttribute('type', 'text')
+  await field.click()
+  await userEvent.keyboard('{Enter}')
+  expect(await first).toEqual({ role: 'confirm', data: { password: 'secret' } })
+
+  await opened('New password')
+  await expect.element(field).toHaveAttribute('type', 'password')
+  await expect.element(field).toHaveValue('')
+  await cancel.click()
+  expect((await second).role).toBe('cancel')
+})
+
+it('leaves Enter to the element that has the focus, and else presses the default button', async () => {
+  const erase = () => confirmDestructive('Erase?', '', 'Erase', { enterConfirms: true })
+  // The key press that asks does not answer.
+  let answer = Promise.resolve(true)
+  const row = document.querySelector<HTMLElement>('#first')
+  row?.addEventListener('keydown', () => (answer = erase()), { once: true })
+  row?.setAttribute('tabindex', '0')
+  row?.focus()
+  await userEvent.keyboard('{Enter}')
+  await opened('Erase?')
+  cancel.element().focus()
+  await userEvent.keyboard('{Enter}')
+  expect(await answer).toBe(false)
+
+  answer = erase()
+  await opened('Erase?')
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
+  await expect.element(title).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  expect(await answer).toBe(true)
+})
+
+it('opens for a question that is asked right after an answer, also one given by a tap outside', async () => {
+  const answer = confirm('First')
+  await opened('First')
+  await userEvent.click(document.body, { position: { x: 5, y: 5 } })
+  expect(await answer).toBe(false)
+  const next = prompt('Second', { defaultValue: 'An' })
+  await opened('Second')
+  await userEvent.keyboard('{End}na{Enter}')
+  expect(await next).toBe('Anna')
+  const last = confirm('Third')
+  await opened('Third')
+  await cancel.click()
+  expect(await last).toBe(false)
+})
+
+it('shows of a message nothing but words and their emphasis', async () => {
+  const name = escapeMarkup('<i>Anna</i> & Co')
+  const message = `<b class="x" onclick="alert(1)">${name}</b><br><a href="javascript:alert(1)">go</a><img src=x onerror="alert(1)">`
+  const answer = confirm('Who?', message)
+  await opened('Who?')
+  expect(page.getByTestId('confirm-dialog-message').element().innerHTML).toBe(
+    '<b>&lt;i&gt;Anna&lt;/i&gt; &amp; Co</b><br>go',
+  )
+  await cancel.click()
+  await answer
+})
+
+it('copies from an open dialog although the browser refuses its clipboard', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValue(new Error('refused'))
+  const copied = vi.fn()
+  const handler = async () => {
+    copied(await copyText('the link'))
+    return false
+  }
+  const buttons = [
+    { text: 'Copy', handler },
+    { text: 'Close', role: 'cancel' },
+  ]
+  const answer = present({ title: 'Link', inputs: [{ name: 'password', type: 'text' }], buttons })
+  await opened('Link')
+  await page.getByText('Copy').click()
+  await vi.waitFor(() => expect(copied).toHaveBeenCalledWith(true))
+  await field.click()
+  await userEvent.paste()
+  await expect.element(field).toHaveValue('the link')
+  await page.getByText('Close').click()
+  await answer
+})
+
+it('puts a toast under the header of the page that is shown by then, as plain text', async () => {
+  const toast = await createToast({ message: 'Hi <b>Anna</b>', duration: 200 })
+  const bottom = await createToast({ message: 'Below', position: 'bottom', duration: 200 })
+  document.querySelector('#second')?.classList.add('ion-page-hidden')
+  await Promise.all([toast.present(), bottom.present()])
+  expect(toast.positionAnchor).toBe(document.querySelector('#first ion-header'))
+  expect(bottom.positionAnchor).toBe(undefined)
+  expect(toast.shadowRoot?.textContent).toContain('Hi <b>Anna</b>')
+  await toast.onDidDismiss()
+})
+
+it('knows a narrow screen', async () => {
+  await page.viewport(768, 600)
+  const isNarrow = app.runWithContext(useNarrowScreen)
+  expect(isNarrow.value).toBe(false)
+  await page.viewport(767, 600)
+  await vi.waitFor(() => expect(isNarrow.value).toBe(true))
+})
