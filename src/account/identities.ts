@@ -2,7 +2,6 @@ import { shallowRef } from 'vue'
 import { avatarKeyCache } from '../keys/avatar-key-cache'
 import { generateAvatarKeysV2, hashPublicKey } from '../keys/did-crypto'
 import { ensureHotKey } from '../keys/hot-key-lifecycle'
-import { ensureMailboxPool } from '../knocks/mailbox-pool'
 import { currentLocale } from '../locales'
 import { isLanguageTag } from '../protocol/codes'
 import { secureId } from '../protocol/encoding'
@@ -181,14 +180,21 @@ async function create(
     generation++
     setOwnIdentities([avatar])
     setCurrentIdentity(avatar)
-    // Its keys come from those of the current identity, and the first join names it.
-    await ensureMailboxPool().catch((error: unknown) =>
-      console.error('[Avatars] The mailbox pool is not there yet:', error),
-    )
+    await makeMailbox()
     return avatar
   } catch (error) {
     console.error('Failed to create avatar:', error)
     throw error
+  }
+}
+
+/** Its keys come from those of the current identity, and the first join names it. */
+async function makeMailbox(): Promise<void> {
+  try {
+    const { ensureMailboxPool } = await import('../knocks/mailbox-pool')
+    await ensureMailboxPool()
+  } catch (error) {
+    console.error('[Avatars] The mailbox pool is not there yet:', error)
   }
 }
 

@@ -2,10 +2,7 @@ import { currentIdentity, localUser } from '../account/current'
 import { adoptSettings } from '../account/owner'
 import { setKeySharingAsker } from '../chat/membership/sharing'
 import { chatPorts, setChatPorts } from '../chat/ports'
-import { sharedChatService } from '../chat/shared'
 import { nodeFacade } from '../client/node/current'
-import { inviteService } from '../invites/service'
-import { ensureMailboxPool, mailboxPublicKey } from '../knocks/mailbox-pool'
 import { detectLocale, i18n, loadLocale, translate } from '../locales'
 import { computeMailboxChatId } from '../protocol/vault-keys'
 import { relayPorts, setRelayPorts } from '../relay/ports'
@@ -15,7 +12,10 @@ import { chatContract } from '../stores/chat/contract'
 import { confirmDialog } from './dialogs/queue'
 import { noteChatOpeningStep } from './opening/trace'
 
-/** Hands the lower floors what they ask of those above. Comes before anything starts. */
+/**
+ * Hands the lower floors what they ask of those above. Comes before anything starts, and so imports
+ * nothing of the engine, which arrives later.
+ */
 export function fillPorts(): void {
   fillStoragePorts()
   setRelayPorts({ ...relayPorts(), node: hasNode })
@@ -28,10 +28,9 @@ export function fillPorts(): void {
       translate('key_sharing.ask.confirm'),
     ),
   )
-  inviteService.setAvatarProvider(currentIdentity)
-  inviteService.setInviteeAnnouncer(sharedChatService.announceInvitee)
 }
 
+const mailbox = () => import('../knocks/mailbox-pool')
 const hasNode = (): boolean => nodeFacade() !== null
 
 function fillStoragePorts(): void {
@@ -62,8 +61,8 @@ function fillChatPorts(): void {
     identity: { current: currentIdentity, settings: () => localUser()?.settings ?? null },
     knocks: {
       ...knocks,
-      ensureMailboxPool,
-      mailboxKey: async () => (await mailboxPublicKey()) ?? '',
+      ensureMailboxPool: async () => (await mailbox()).ensureMailboxPool(),
+      mailboxKey: async () => (await (await mailbox()).mailboxPublicKey()) ?? '',
       configure: (rules) => (rules ? computeMailboxChatId(rules.mailboxPublicKey) : ''),
     },
     screens: {

@@ -7,6 +7,7 @@ import { avatarKeyCache } from '../keys/avatar-key-cache'
 import { getColdKeyAccess } from '../keys/holder'
 import { followSeatHotKey } from '../keys/hot-key-lifecycle'
 import { translate } from '../locales'
+import { getConnectionManager } from '../relay/connection-manager'
 import { db } from '../storage/database'
 import type { AvatarRow } from '../storage/schema'
 import { settingOrDefault } from '../storage/settings/defaults'
@@ -15,7 +16,16 @@ import { createToast } from './dialogs/toast'
 import { type UnlockScreen, unlockKeysIfNeeded, unlockPoolIfNeeded } from './key-unlock'
 import { watchOnce } from './watch-once'
 
-/** Lets messages come and go as soon as there is an identity. Waits neither for it nor for a relay. */
+// Imported on demand only: with it comes all that sends, receives and syncs.
+
+/** Not awaited by anybody: a relay may swallow packets for as long as it likes. */
+export function connectRelays(): void {
+  getConnectionManager()
+    .initialize()
+    .catch((error: unknown) => console.error('[App] relay connections:', error))
+}
+
+/** Lets messages come and go as soon as there is an identity, which it does not wait for. */
 export async function startChats(): Promise<void> {
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
@@ -45,3 +55,5 @@ const screen: UnlockScreen = {
   present: confirmDialog.present,
   toast: async (options) => (await createToast(options)).present(),
 }
+
+export { startMessageSearch } from '../search/start'

@@ -1,4 +1,3 @@
-import { COMMAND_OPTIONS } from '../contract/tables'
 import type {
   CommandAnswer,
   CommandName,
@@ -11,6 +10,7 @@ import type {
   ViewValues,
   WatchOptions,
 } from '../contract/types'
+import { localAbilities } from './abilities'
 import { runCommand } from './commands'
 import type { LocalClientDeps } from './deps'
 import { watchKnocks, watchProfile, watchSending, watchSpace } from './watches/account'
@@ -72,12 +72,9 @@ export class LocalClient implements ContractClient {
 
   constructor(private readonly deps: LocalClientDeps) {}
 
-  /** True also for views that cannot be watched here. */
-  supports = (_view: ViewName): boolean => true
-  supportsViewOption = (view: ViewName, option: string): boolean =>
-    view === 'timeline' && option === 'win'
-  supportsOption = (command: CommandName, option: string): boolean =>
-    COMMAND_OPTIONS.get(command)?.includes(option) ?? false
+  readonly supports = localAbilities.supports
+  readonly supportsViewOption = localAbilities.supportsViewOption
+  readonly supportsOption = localAbilities.supportsOption
 
   command<Name extends CommandName>(
     name: Name,

@@ -1,4 +1,3 @@
-import { getChatLifecycleManager, sharedChatService } from '../../chat/shared'
 import { db } from '../../storage/database'
 
 /** Opens a chat with an identity, and makes it the one that the opening status tells of. */
@@ -7,6 +6,7 @@ export async function connectToChat(
   chatId: string,
   avatarName: string,
 ): Promise<void> {
+  const { getChatLifecycleManager, sharedChatService } = await import('../../chat/shared')
   await sharedChatService.ensureReady(avatarId)
   const did = (await db.avatars.get(avatarId))?.did ?? null
   const chats = getChatLifecycleManager()
