@@ -56,11 +56,11 @@ export interface Views {
 
 /** The newest messages, or those around a message or a time. */
 export interface TimelineWindow extends InChat {
-  limit?: number
+  limit?: number | undefined
   /** Message id. */
-  around?: string
+  around?: string | undefined
   /** Microseconds. */
-  aroundTs?: number
+  aroundTs?: number | undefined
 }
 
 /** One line of the chat list. */
@@ -118,7 +118,7 @@ export interface LastMessage {
   authorId?: string
   author?: string
   text?: string
-  format?: MessageFormat
+  format?: MessageFormat | undefined
   system?: string
   title?: string
   picture?: string
