@@ -8,6 +8,10 @@ export const AVATAR_DID_PREFIX = 'did:kiv:avatar-'
 /** What stands for an identity that has not told its name. */
 export const shortDidLabel = (did: string): string => (did.length > 12 ? `…${did.slice(-8)}` : did)
 
+/** A DID short enough for a line of text, and still to be told from others. */
+export const abbreviateDid = (did: string): string =>
+  did.length > 24 ? `${did.slice(0, 12)}...${did.slice(-8)}` : did
+
 /** The digest is over the key's text, so the same key written otherwise is another identity. */
 export async function hashPublicKey(publicKey: string): Promise<string> {
   const digest = await getCrypto().subtle.digest('SHA-256', utf8(publicKey))

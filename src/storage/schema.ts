@@ -14,6 +14,7 @@ import type {
   EncryptionMode,
   InfoBlock,
   InviteMode,
+  MessageFormat,
   MessageView,
   StreamType,
 } from '../protocol/types'
@@ -171,7 +172,7 @@ export interface LastMessagePreview {
     info?: unknown[]
     waveform?: number
   }[]
-  format?: MessageView['format']
+  format?: MessageFormat
   undecrypted?: true
   sticker?: true
   forwarded?: true
@@ -372,10 +373,22 @@ export interface FileMetadataRow {
   chunks?: string[]
   info?: InfoBlock[]
   waveform?: number[]
+  /** What a part is to its file. */
+  role?: string
   partOf?: string
+  coverFileId?: string
+  width?: number
+  height?: number
   hash?: string
   isDeleted?: boolean
   terms?: string[]
+  downloadStatus?: 'none' | 'partial' | 'complete'
+  downloadedChunks?: number
+  /** There while a download runs. */
+  downloadActive?: true
+  downloadError?: string
+  /** Why the last download got no further. */
+  downloadStalled?: string
   [field: string]: unknown
 }
 

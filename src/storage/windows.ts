@@ -70,7 +70,8 @@ export async function getMessagesAround(
   limit = 100,
 ): Promise<MessagesAround> {
   const target = await db.messagesView.get(id)
-  if (!target) return { messages: [], targetIndex: -1, hasOlder: false, hasNewer: false }
+  if (target?.chatId !== chatId)
+    return { messages: [], targetIndex: -1, hasOlder: false, hasNewer: false }
   const half = Math.floor(limit / 2)
   const pos = rowOrderKey(target)
   const [before, after] = await Promise.all([

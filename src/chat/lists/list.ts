@@ -275,7 +275,8 @@ function renewed(before: MessageRow | undefined, row: MessageRow): MessageRow {
   return isSame(before, _v ? { ...row, _v } : row) ? before : { ...row, _v: (_v ?? 0) + 1 }
 }
 
-function isSame(a: unknown, b: unknown): boolean {
+/** Whether two values hold the same, however deep. */
+export function isSame(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (!(a instanceof Object && b instanceof Object)) return false
   if (a instanceof Date || b instanceof Date) return Number(a) === Number(b)

@@ -12,7 +12,7 @@ export interface Builds {
 
 type Build<Value> = () => Value | Promise<Value>
 
-const logFailure = (view: ViewName, error: unknown): void =>
+export const logFailure = (view: ViewName, error: unknown): void =>
   console.error(`[LocalClient] Вид ${view} не пересчитался:`, error)
 
 /** Builds run side by side. One that a newer one has overtaken is dropped. */
@@ -71,6 +71,48 @@ export function serialBuilds<Value>(
     },
     stop: () => {
       state = 'stopped'
+    },
+  }
+}
+
+/**
+ * Builds now, and after changes: one build for all that come within the gap. The next one waits for
+ * as long after the delivery. A build without a value has nothing new.
+ */
+export function gatheredBuilds<Value>(
+  view: ViewName,
+  gapMs: number,
+  build: Build<Value | undefined>,
+  deliver: (value: Value) => void,
+): Builds {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isBuilding = false
+  let isDue = false
+  let isLive = true
+
+  const run = async (): Promise<void> => {
+    timer = undefined
+    isDue = false
+    isBuilding = true
+    try {
+      const value = await build()
+      if (isLive && value !== undefined) deliver(value)
+    } catch (error) {
+      if (isLive) logFailure(view, error)
+    }
+    isBuilding = false
+    if (isDue) start()
+  }
+  const start = () => {
+    isDue = true
+    if (isLive && !isBuilding) timer ??= setTimeout(() => void run(), gapMs)
+  }
+  void run()
+  return {
+    start,
+    stop: () => {
+      isLive = false
+      clearTimeout(timer)
     },
   }
 }

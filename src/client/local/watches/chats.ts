@@ -1,5 +1,217 @@
-import { refusedWatch, type View } from './start'
+import { isSame } from '../../../chat/lists/list'
+import type { ChatRow as ChatRecord, SeatRow, TableName } from '../../../storage/schema'
+import { watchTable } from '../../../storage/watch-table'
+import type { ChatRow, StopWatch } from '../../contract/types'
+import type { ChatsSource } from '../deps'
+import { PINNED_COLLECTION, pinnedChats } from '../pins'
+import { gatheredBuilds } from './builds'
+import {
+  type ChatFacts,
+  chatListRow,
+  findPeers,
+  type Peer,
+  peerDidOf,
+  sortChatRows,
+} from './chat-rows'
+import { sourceOf, type View } from './start'
+import { renew, TableNews } from './stored'
 
-export const watchChats: View<'chats'> = () => {
-  throw refusedWatch('chats', ' без источника')
+export const CHAT_LIST_GAP_MS = 80
+
+export const watchChats: View<'chats'> = ({ chats }, _, deliver) => {
+  const source = sourceOf(chats, 'chats')
+  let stop = watchChatList(source, deliver)
+  // Another person has other names, pins and mutes for the same chats.
+  const stopIdentity = source.onIdentityChanged?.(() => {
+    stop()
+    stop = watchChatList(source, deliver)
+  })
+  return () => {
+    stopIdentity?.()
+    stop()
+  }
+}
+
+function watchChatList(source: ChatsSource, deliver: (rows: ChatRow[]) => void): StopWatch {
+  const list = new ChatList(source)
+  const builds = gatheredBuilds('chats', CHAT_LIST_GAP_MS, list.build, deliver)
+  const stops = list.tables.map(([table, news]) =>
+    watchTable(table, (ids) => {
+      news.note(ids)
+      builds.start()
+    }),
+  )
+  const stopPools = source.onPoolsChanged?.(builds.start)
+  return () => {
+    for (const stop of stops) stop()
+    stopPools?.()
+    builds.stop()
+  }
+}
+
+/** The chat list of one identity. A build reads and makes anew only what changed. */
+class ChatList {
+  readonly #chats = new TableNews()
+  readonly #seats = new TableNews()
+  readonly #contacts = new TableNews()
+  readonly #pins = new TableNews()
+  /** What the list follows. */
+  readonly tables: readonly [TableName, TableNews][] = [
+    ['chats', this.#chats],
+    ['chatIntroductions', this.#seats],
+    ['contacts', this.#contacts],
+    ['collectionValues', this.#pins],
+    ['localUsers', this.#pins],
+  ]
+
+  readonly #records = new Map<string, ChatRecord>()
+  readonly #rows = new Map<string, ChatRow>()
+  readonly #mutes = new Map<string, number>()
+  readonly #peers = new Map<string, Peer>()
+  #nicknames: ChatFacts['nicknames'] = new Map()
+  #pinned: ChatFacts['pins'] = new Map()
+  #pools: ChatFacts['pools']
+  #shown: ChatRow[] | undefined
+
+  constructor(private readonly source: ChatsSource) {}
+
+  /** All rows in their order, or nothing when they are as before. */
+  readonly build = async (): Promise<ChatRow[] | undefined> => {
+    try {
+      await this.#update()
+      const rows = await Promise.all(Array.from(this.#rows.values(), this.#withReturn))
+      const sorted = sortChatRows(rows, this.#pinned)
+      const { length } = sorted
+      const before = this.#shown
+      if (before?.length === length && sorted.every((row, at) => row === before[at]))
+        return undefined
+      return (this.#shown = sorted)
+    } catch (error) {
+      for (const [, news] of this.tables) news.note()
+      throw error
+    }
+  }
+
+  async #update(): Promise<void> {
+    const { source } = this
+    const [chats, seats, areFactsNew] = await Promise.all([
+      this.#readChats(),
+      this.#readSeats(),
+      this.#readFacts(),
+    ])
+    const myDid = source.myDid()
+    const records = [...this.#records.values()]
+    const changed = records.filter(
+      (record) =>
+        !seats ||
+        chats.has(record.id) ||
+        seats.has(record.id) ||
+        seats.has(peerDidOf(record, myDid) ?? ''),
+    )
+    const direct = changed.filter(({ type }) => type === 'direct')
+    for (const [id, peer] of await findPeers(source.db, direct, myDid)) this.#peers.set(id, peer)
+
+    const facts: ChatFacts = {
+      myDid,
+      nicknames: this.#nicknames,
+      mutes: this.#mutes,
+      pins: this.#pinned,
+      pools: this.#pools,
+      peers: this.#peers,
+    }
+    for (const record of areFactsNew ? records : changed)
+      renew(this.#rows, record.id, chatListRow(record, facts))
+  }
+
+  /** Answers the chats that changed. */
+  async #readChats(): Promise<ReadonlySet<string>> {
+    const { chats } = this.source.db
+    const ids = this.#chats.take()
+    const rows = ids ? await chats.bulkGet(ids) : await chats.toArray()
+    const found = new Map(rows.flatMap((row) => (row ? [[row.id, row]] : [])))
+    for (const id of ids ?? this.#records.keys()) {
+      if (found.has(id)) continue
+      this.#records.delete(id)
+      this.#rows.delete(id)
+    }
+    for (const [id, row] of found) this.#records.set(id, row)
+    return new Set(found.keys())
+  }
+
+  /** Answers the chats and the people whose seats changed, or nothing when that may be any. */
+  async #readSeats(): Promise<ReadonlySet<string> | undefined> {
+    const { chatIntroductions } = this.source.db
+    const myDid = this.source.myDid()
+    const ids = this.#seats.take()
+    const changed = ids && (await chatIntroductions.bulkGet(ids))
+    const seats = changed?.flatMap((seat) => seat ?? [])
+    // A seat that is gone does not tell whose it was.
+    if (!seats || seats.length < ids!.length) {
+      const own = myDid ? await chatIntroductions.where({ avatarDid: myDid }).toArray() : []
+      this.#mutes.clear()
+      this.#takeMutes(own)
+      return undefined
+    }
+    this.#takeMutes(seats.filter(({ avatarDid }) => avatarDid === myDid))
+    return new Set(seats.flatMap(({ chatId, avatarDid }) => [chatId, avatarDid]))
+  }
+
+  #takeMutes(own: readonly SeatRow[]): void {
+    for (const { chatId, mutedUntil = 0 } of own) this.#mutes.set(chatId, mutedUntil)
+  }
+
+  /** Reads what all rows may show; answers whether any of it is new. */
+  async #readFacts(): Promise<boolean> {
+    const { source } = this
+    const [nicknames, pinned] = await Promise.all([
+      this.#contacts.take()?.length === 0 ? this.#nicknames : readNicknames(source),
+      this.#pins.take()?.length === 0 ? this.#pinned : readPins(source),
+    ])
+    const pools = source.pools?.()
+    const isSameAsBefore =
+      nicknames === this.#nicknames && pinned === this.#pinned && isSame(pools, this.#pools)
+    this.#nicknames = nicknames
+    this.#pinned = pinned
+    this.#pools = pools
+    return !isSameAsBefore
+  }
+
+  readonly #withReturn = async (row: ChatRow): Promise<ChatRow> => {
+    if (!row.leftAt || !this.source.returnable) return row
+    const returnable = await this.#mayReturn(row.id)
+    if (returnable === row.returnable) return row
+    const { returnable: _, ...others } = row
+    const next = returnable === undefined ? others : { ...others, returnable }
+    this.#rows.set(row.id, next)
+    return next
+  }
+
+  async #mayReturn(chat: string): Promise<boolean | undefined> {
+    try {
+      return await this.source.returnable?.(chat)
+    } catch (error) {
+      console.error(`[chats] Возврат в ${chat.slice(-12)} не посчитан:`, error)
+      return undefined
+    }
+  }
+}
+
+async function readNicknames(source: ChatsSource): Promise<Map<string, string>> {
+  const localUserId = source.localUserId()
+  const contacts = localUserId ? await source.db.contacts.where({ localUserId }).toArray() : []
+  return new Map(
+    contacts.flatMap(({ avatarDid, nickname }) => (nickname ? [[avatarDid, nickname]] : [])),
+  )
+}
+
+async function readPins(source: ChatsSource): Promise<ChatFacts['pins']> {
+  const { localUsers, collectionValues } = source.db
+  const user = await localUsers.toCollection().first()
+  const owner = source.myDid()
+  if (!user?.syncChatId || !owner) return new Map()
+  const values = await collectionValues
+    .where('[chatId+owner+name]')
+    .equals([user.syncChatId, owner, PINNED_COLLECTION])
+    .toArray()
+  return pinnedChats(values.map(({ key, state }) => ({ key: String(key), state })))
 }

@@ -1,0 +1,244 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ChatDatabase } from '../../../storage/database'
+import type { ChatRow as ChatRecord, SeatRow } from '../../../storage/schema'
+import type { ChatRow } from '../../contract/types'
+import { LocalClient } from '../client'
+import type { ChatsSource } from '../deps'
+
+const ME = 'did:kiv:avatar-me'
+const BORIS = 'did:kiv:avatar-boris-2NEpo7TZRRrL'
+
+let db: ChatDatabase
+const stops: (() => void)[] = []
+beforeEach(() => {
+  db = new ChatDatabase(`chats-${Math.random()}`)
+})
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop()
+})
+
+const chat = (id: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
+  id,
+  name: id,
+  type: 'group',
+  createdAt: new Date(1),
+  lastActivity: new Date(1),
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+  ...more,
+})
+
+const seat = (chatId: string, avatarDid: string, more: Partial<SeatRow> = {}): SeatRow => ({
+  id: `${chatId} ${avatarDid}`,
+  chatId,
+  avatarId: avatarDid,
+  avatarDid,
+  hotPublicKey: '',
+  isActive: true,
+  introducedAt: new Date(1),
+  ...more,
+})
+
+const pin = (id: string, t: number) => ({
+  id: `pin ${id}`,
+  chatId: 'storage',
+  owner: ME,
+  name: 'pinned',
+  key: `chat:${id}`,
+  state: { t },
+})
+
+const nickname = (avatarDid: string, name: string) =>
+  db.contacts.put({
+    id: avatarDid,
+    localUserId: 'me',
+    avatarDid,
+    nickname: name,
+    group: 'other',
+    lastKnownName: '',
+    publicKeys: [],
+    addedAt: new Date(1),
+    commonChats: [],
+  })
+
+function watch(more: Partial<ChatsSource> = {}) {
+  const lists: ChatRow[][] = []
+  const times: number[] = []
+  const source: ChatsSource = { db, localUserId: () => 'me', myDid: () => ME, ...more }
+  const stop = new LocalClient({ chats: source }).watch('chats', {}, (rows) => {
+    lists.push(rows)
+    times.push(performance.now())
+  })
+  stops.push(stop)
+  const row = (id: string) => lists.at(-1)?.find((each) => each.id === id)
+  /** Within the time in which a person must see it. */
+  const until = (check: () => void) => vi.waitFor(check, { timeout: 1000, interval: 5 })
+  return { lists, times, stop, row, until }
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+test('pinned chats lead, the latest pin first; the others follow by activity and title', async () => {
+  const at = (ms: number) => ({ lastActivity: new Date(ms) })
+  await db.localUsers.put({ id: 'u', syncChatId: 'storage' } as never)
+  await db.chats.bulkPut([
+    chat('b', at(5)),
+    chat('a', at(5)),
+    chat('newest', at(9)),
+    chat('pinned at 5', at(2)),
+    chat('pinned at 9'),
+    // Nothing to show yet, so it has no time.
+    chat('unfounded', { ...at(99), assemblyMissing: 'genesis' }),
+  ])
+  await db.collectionValues.bulkPut([pin('pinned at 5', 5), pin('pinned at 9', 9)])
+  const { lists, row, until } = watch()
+  const order = () => lists.at(-1)?.map(({ id }) => id)
+  await until(() =>
+    expect(order()).toEqual(['pinned at 9', 'pinned at 5', 'newest', 'a', 'b', 'unfounded']),
+  )
+  expect(row('unfounded')).not.toHaveProperty('lastActivity')
+
+  await db.collectionValues.put(pin('b', 10))
+  await db.chats.delete('newest')
+  await until(() => expect(order()).toEqual(['b', 'pinned at 9', 'pinned at 5', 'a', 'unfounded']))
+})
+
+test('a row tells of its chat what the screens ask', async () => {
+  const direct = { type: 'direct', creatorDid: ME, targetDid: BORIS }
+  const left = { participation: { state: 'departed', since: 1000 }, assemblyMissing: 'genesis' }
+  await db.chats.bulkPut([
+    chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
+    chat('pack', { name: 'SP: Cats' }),
+    chat('unknown person', direct),
+    chat('left', { ...direct, ...left } as never),
+    chat('named elsewhere', { ...direct, targetDid: 'did:vera' }),
+  ])
+  await db.chatIntroductions.bulkPut([
+    seat('tea:1', 'did:vera', { avatarName: 'Vera' }),
+    seat('left', ME, { avatarName: 'Me', roles: ['creator'] }),
+    seat('left', BORIS, { avatarName: 'Boris' }),
+  ])
+  await db.chatIntroductions.update(`left ${BORIS}`, { isActive: false })
+  const { row, until } = watch({ returnable: async (id) => id === 'left' })
+  await until(() => expect(row('left')).toMatchObject({ returnable: true }))
+  expect(row('tea:1')).toEqual({
+    id: 'tea:1',
+    chatId: 'tea:1',
+    title: 'tea:1',
+    name: 'tea:1',
+    type: 'group',
+    avatar: 'data:',
+    createdAt: new Date(1),
+    lastActivity: new Date(1),
+    lastMessagePreview: '',
+    unreadCount: 0,
+    mutedUntil: 0,
+    isPinned: false,
+    isStickerPack: false,
+    readReceipts: false,
+  })
+  expect(row('pack')).toMatchObject({ isStickerPack: true })
+  expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
+  expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })
+  expect(row('left')).toMatchObject({ leftAt: new Date(1000), purgeAt: new Date(604_801_000) })
+  expect(row('left')).not.toHaveProperty('assemblyMissing')
+})
+
+test('mutes, names and pools show without any other change, and leave the other rows alone', async () => {
+  await db.chats.bulkPut([
+    chat('tea:1', { lastMessageSenderId: BORIS, lastMessageSenderName: 'B.' }),
+    chat('tea:2', { type: 'direct', creatorDid: BORIS, targetDid: ME }),
+    chat('local:3'),
+  ])
+  await db.chatIntroductions.bulkPut([seat('tea:1', ME), seat('tea:2', BORIS)])
+  const pools = { slugs: ['tea'], home: 'tea' as string | undefined }
+  let poolsChanged = () => {}
+  const { lists, row, until } = watch({
+    pools: () => ({ slugs: pools.slugs, ...(pools.home && { home: pools.home }) }),
+    onPoolsChanged(listener) {
+      poolsChanged = listener
+      return () => {}
+    },
+  })
+  await until(() => expect(row('local:3')).toMatchObject({ exchange: 'pool_missing' }))
+  const [first] = lists
+
+  await db.chatIntroductions.update(`tea:1 ${ME}`, { mutedUntil: 7 })
+  await until(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 7 }))
+  expect(row('local:3')).toBe(first!.find(({ id }) => id === 'local:3'))
+
+  await db.chatIntroductions.update(`tea:2 ${BORIS}`, { avatarName: 'Boris' })
+  await until(() => expect(row('tea:2')).toMatchObject({ title: 'Boris' }))
+  await nickname(BORIS, 'Borya')
+  await until(() => expect(row('tea:2')).toMatchObject({ title: 'Borya', name: 'Borya' }))
+  expect(row('tea:1')).toMatchObject({ lastMessageSenderName: 'Borya', mutedUntil: 7 })
+
+  pools.slugs = ['__v1']
+  pools.home = undefined
+  poolsChanged()
+  await until(() => expect(row('tea:1')).toMatchObject({ exchange: 'pool_missing' }))
+  expect(row('local:3')).not.toHaveProperty('exchange')
+  pools.slugs = ['tea']
+  poolsChanged()
+  await until(() => expect(row('tea:1')).not.toHaveProperty('exchange'))
+})
+
+test('a chat written again and again is delivered with pauses, also while a question waits', async () => {
+  await db.chats.bulkPut([
+    ...Array.from({ length: 50 }, (_, at) => chat(`chat ${at}`)),
+    chat('left', { participation: { state: 'departed', since: 1 } }),
+  ])
+  const returnable = vi.fn(async () => {
+    await pause(150)
+    return true
+  })
+  const { lists, times, stop, row, until } = watch({ returnable })
+  for (let count = 1; count <= 60; count++) {
+    await db.chats.update('chat 7', { unreadCount: count })
+    await pause(10)
+  }
+  await until(() => expect(row('chat 7')).toMatchObject({ unreadCount: 60 }))
+  expect(lists.length).toBeGreaterThan(2)
+  for (const [at, time] of times.slice(1).entries())
+    expect(time - times[at]!).toBeGreaterThanOrEqual(79)
+  expect(row('left')).toMatchObject({ returnable: true })
+
+  const { length } = lists
+  await db.chats.update('chat 7', { unreadCount: 0 })
+  await pause(100)
+  stop()
+  await pause(200)
+  expect(lists).toHaveLength(length)
+})
+
+test('another identity has a list of its own; after a failure the list is read anew', async () => {
+  await db.chats.put(chat('tea:1'))
+  await db.chatIntroductions.bulkPut([
+    seat('tea:1', ME, { mutedUntil: 1 }),
+    seat('tea:1', BORIS, { mutedUntil: 2 }),
+  ])
+  let me = ME
+  let identityChanged = () => {}
+  const { row, until } = watch({
+    myDid: () => me,
+    onIdentityChanged(listener) {
+      identityChanged = listener
+      return () => {}
+    },
+  })
+  await until(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 1 }))
+  me = BORIS
+  identityChanged()
+  await until(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 2 }))
+
+  const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(db.chats, 'bulkGet').mockRejectedValueOnce(new Error('closed'))
+  await db.chats.update('tea:1', { unreadCount: 5 })
+  await until(() => expect(failed).toHaveBeenCalled())
+  await db.contacts.clear()
+  await until(() => expect(row('tea:1')).toMatchObject({ unreadCount: 5 }))
+  expect(failed.mock.calls).toEqual([
+    ['[LocalClient] Вид chats не пересчитался:', new Error('closed')],
+  ])
+})

@@ -1,0 +1,105 @@
+import { expect, test, vi } from 'vitest'
+import { ChatDatabase } from '../../../storage/database'
+import type { FileMetadataRow } from '../../../storage/schema'
+import type { FileEntry } from '../../contract/types'
+import { LocalClient } from '../client'
+
+const db = new ChatDatabase()
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+const file = (id: string, more: Partial<FileMetadataRow> = {}): FileMetadataRow => ({
+  id,
+  chatId: 'c',
+  senderDid: 'anna',
+  createdAt: new Date(1),
+  ...more,
+})
+
+function watch(includeParts: boolean, holding: Record<string, string> = {}) {
+  const values: FileEntry[][] = []
+  const files = { db, stalledOf: (_: string, id: string) => holding[id] }
+  const stop = new LocalClient({ files }).watch('files', { chat: 'c', includeParts }, (value) =>
+    values.push(value.files),
+  )
+  const until = (check: (files: FileEntry[]) => void) =>
+    vi.waitFor(() => check(values.at(-1)!), { interval: 5 })
+  return { values, stop, until }
+}
+
+test('a file tells what is there of it, and follows its download', async () => {
+  await db.fileMetadata.bulkPut([
+    file('song', {
+      createdAt: new Date(2),
+      name: 'a.mp3',
+      mime: 'audio/mpeg',
+      size: 9,
+      hash: 'h',
+      chunks: ['1', '2'],
+      downloadStatus: 'none',
+      info: [{ t: 'id3', v: { TIT2: 'Song', TPE1: 'Anna' } }],
+      duration: 3,
+      coverFileId: 'cover',
+    }),
+    file('cover', { role: 'cover', partOf: 'song', downloadStatus: 'complete' }),
+    file('old', { isDeleted: true, downloadStalled: 'no-answer' }),
+    file('elsewhere', { chatId: 'd' }),
+  ])
+  const holding: Record<string, string> = {}
+  const whole = watch(true)
+  const { values, stop, until } = watch(false, holding)
+  await until((files) =>
+    expect(files).toEqual([
+      {
+        id: 'song',
+        chatId: 'c',
+        name: 'a.mp3',
+        mime: 'audio/mpeg',
+        size: 9,
+        hash: 'h',
+        state: 'announced',
+        chunksHave: 0,
+        chunksTotal: 2,
+        deleted: false,
+        author: { id: 'anna' },
+        info: [{ t: 'id3', v: { TIT2: 'Song', TPE1: 'Anna' } }],
+        title: 'Song',
+        artist: 'Anna',
+        duration: 3,
+        coverId: 'cover',
+        createdAt: new Date(2),
+      },
+      expect.objectContaining({ id: 'old', deleted: true, stalled: 'no-answer', name: '' }),
+    ]),
+  )
+  await whole.until((files) => expect(files.map(({ id }) => id)).toEqual(['song', 'cover', 'old']))
+  whole.stop()
+
+  // Many pieces arrive at once, in other chats too.
+  const [[song, old] = []] = values
+  for (let downloadedChunks = 1; downloadedChunks <= 20; downloadedChunks++) {
+    await db.fileMetadata.update('song', { downloadStatus: 'partial', downloadedChunks })
+    await db.fileMetadata.update('elsewhere', { downloadedChunks })
+  }
+  await until((files) => expect(files[0]).toMatchObject({ state: 'partial', chunksHave: 20 }))
+  expect(values.length).toBeLessThan(5)
+  expect(values.at(-1)![0]).not.toBe(song)
+  expect(values.at(-1)![1]).toBe(old)
+
+  // A download whose holders fall silent writes nothing any more.
+  await db.fileMetadata.update('song', { downloadActive: true })
+  await until((files) => expect(files[0]).toMatchObject({ downloading: true }))
+  holding.song = 'idle-holder'
+  await db.fileMetadata.delete('old')
+  await until((files) => expect(files).toMatchObject([{ id: 'song', stalled: 'idle-holder' }]))
+
+  await db.fileMetadata.update('song', { downloadActive: undefined })
+  await until((files) => expect(files[0]).not.toHaveProperty('downloading'))
+  const { length } = values
+  await db.fileMetadata.update('elsewhere', { downloadedChunks: 21 })
+  await pause(150)
+  expect(values).toHaveLength(length)
+  stop()
+  await db.fileMetadata.clear()
+  await pause(150)
+  expect(values).toHaveLength(length)
+})
