@@ -17,7 +17,7 @@ import { getSignatureVerifier, permissionCheckerFor } from './membership/sources
 import * as upkeep from './membership/upkeep'
 import { type ChatPorts, chatPorts, separatePorts } from './ports'
 import * as backlog from './receive/backlog'
-import { decodeTransport } from './receive/decode'
+import { decodeTransport, wasTaken } from './receive/decode'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
 import * as history from './receive/history'
 import { onKnock } from './receive/knocks'
@@ -151,6 +151,7 @@ export class ChatService implements ChatContext {
     this.blobQueue = new EnvelopeDispatcher('blob', judge)
     this.syncQueue = new EnvelopeDispatcher('sync', judge)
     this.receiveIntake = new ReceiveIntake({
+      wasTaken: (transport) => wasTaken(this, transport),
       decode: (transport, arrival) => decodeTransport(this, transport, arrival),
       handleBytes: judge,
       route: (decoded) => listeners.routeDecoded(this, decoded),

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright'
-import { inject, vi } from 'vitest'
+import { inject } from 'vitest'
 import { type Relay, startRelay } from '../../dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
 import { test as people } from './people'
@@ -82,6 +82,4 @@ export const test = people.extend<Engines>({
   },
 })
 
-/** Waits until the check holds, in pages that may be busy. */
-export const until = (check: () => Promise<void>, timeout = 5000): Promise<void> =>
-  vi.waitFor(check, { timeout, interval: 50 })
+export { until } from '../until'

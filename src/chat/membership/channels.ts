@@ -40,13 +40,20 @@ export function chatFormRule(context: ChatContext, chatId: string): ChatFormRule
   }
 }
 
+/** Chats that are no channels, and never will be. */
+const otherForms = new WeakMap<ChatContext, Set<string>>()
+
 /** Nothing for a chat of another form. */
 async function channelIn(
-  { db, membership }: ChatContext,
+  context: ChatContext,
   chatId: string,
 ): Promise<GenesisFacts | 'unknown' | undefined> {
+  const others = otherForms.get(context) ?? new Set()
+  if (others.has(chatId)) return undefined
+  const { db, membership } = context
   const facts = await membership.getGenesisFacts(chatId)
-  if (facts?.classKnown) return isChatChannel(facts.chatForm) ? facts : undefined
+  if (facts?.classKnown && isChatChannel(facts.chatForm)) return facts
+  if (facts?.classKnown) return void otherForms.set(context, others.add(chatId))
   const chat = await db.chats.get(chatId)
   return isChatChannel(chat?.type ?? chat?.classHint?.form) ? 'unknown' : undefined
 }

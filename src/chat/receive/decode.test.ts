@@ -5,7 +5,7 @@ import type { FrameClass, ProtocolEvent, TransportEnvelope } from '../../protoco
 import { ChatDatabase } from '../../storage/database'
 import type { ChatContext } from '../context'
 import { type ChatPorts, separatePorts } from '../ports'
-import { decodeTransport } from './decode'
+import { decodeTransport, wasTaken } from './decode'
 import { Quarantine } from './quarantine'
 
 const neighbours = vi.hoisted(() => ({
@@ -63,8 +63,10 @@ it('drops what nobody has to open, before it is opened', async () => {
   await context.db.saveRawEvent(rawEventOf(logged))
   const session = { tag: 'own', hasOpenRequest: true, busyReceiving: false }
   fill({ sync: { ...context.ports.sync, sessionOf: () => session } })
-  for (const unwanted of [logged, sealed({ cl: 'r', rt: 'other' }), sealed({ c: 'a:__debug-b' })])
+  for (const unwanted of [sealed({ cl: 'r', rt: 'other' }), sealed({ c: 'a:__debug-b' })])
     expect(await decode(unwanted)).toBeUndefined()
+  expect(await wasTaken(context, logged)).toBe(true)
+  expect(await wasTaken(context, sealed())).toBe(false)
   expect(decryptBatch).not.toHaveBeenCalled()
   expect(await decode(sealed({ cl: 'r', rt: 'own' }))).toMatchObject({ needsDecryption: true })
 })

@@ -12,7 +12,7 @@ import type { DecodedEnvelope } from './lanes'
 import { isSealed, openPacked, openSealed } from './opener'
 import type { Arrival } from './outcomes'
 
-/** Opens an envelope. Nothing for one that is dropped, handed on or held. */
+/** Opens a new envelope. Nothing for one that is dropped, handed on or held. */
 export async function decodeTransport(
   context: ChatContext,
   transport: TransportEnvelope,
@@ -22,7 +22,6 @@ export async function decodeTransport(
     if (isUnaskedAnswer(context, transport)) return undefined
     if (isKnockTransport(transport)) return receiveKnock(context, transport)
     if (transport.c.includes(':__debug-')) return undefined
-    if (await isLogged(context, transport)) return await endWait(context, transport)
 
     const needsDecryption = await isSealed(context, transport)
     const event = await (needsDecryption ? unseal : openPacked)(context, transport)
@@ -31,6 +30,17 @@ export async function decodeTransport(
     console.error(`[ChatService] Failed to process V3 envelope: ${errorMessageOf(error)}`, error)
     return undefined
   }
+}
+
+/** Whether an envelope was taken before. Asked for all that arrive, so nothing else waits for it. */
+export async function wasTaken(
+  context: ChatContext,
+  transport: TransportEnvelope,
+): Promise<boolean> {
+  const isNeverLogged = isKnockTransport(transport) || frameClass(transport)
+  if (isNeverLogged || !(await isLogged(context, transport))) return false
+  await endWait(context, transport)
+  return true
 }
 
 function isUnaskedAnswer({ ports }: ChatContext, transport: TransportEnvelope): boolean {

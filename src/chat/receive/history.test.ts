@@ -4,6 +4,7 @@ import { deliver, found, join, letIn } from '../../../test/guest'
 import { messagesIn } from '../../../test/joining'
 import { testRelay } from '../../../test/relay-client'
 import { Writer } from '../../../test/writer'
+import { until } from '../../../test/until'
 import { buildReactionEnvelope } from '../../protocol/builders'
 import { opaqueId } from '../../protocol/encoding'
 import type { RawEventRow } from '../../storage/schema'
@@ -52,16 +53,16 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
   ]
   const chat = await host.create({ encryptionMode: 'basic', inviteMode: 'open' })
   const seen = async (client: ChatClient, count: number) =>
-    vi.waitFor(async () => expect(await client.messages(chat)).toHaveLength(count), 5000)
+    until(async () => expect(await client.messages(chat)).toHaveLength(count), 5000)
 
   for (const guest of [friend, leaver, removed]) {
     await host.admit(guest, chat)
-    await vi.waitFor(async () => expect((await host.members(chat)).length).toBeGreaterThan(1))
+    await until(async () => expect((await host.members(chat)).length).toBeGreaterThan(1))
     await guest.say(chat, 'Hello')
   }
   await seen(host, 3)
   await leaver.service.sendLeaveEvent(chat)
-  await vi.waitFor(async () => expect(await host.members(chat)).toHaveLength(3))
+  await until(async () => expect(await host.members(chat)).toHaveLength(3))
   await host.service.removeParticipant(chat, removed.did)
   await Promise.all(Array.from({ length: 90 }, (_, each) => host.say(chat, `line ${each}`)))
   const [first, second] = await host.messages(chat)
@@ -86,14 +87,14 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
   await Promise.all(batches)
 
   await seen(host, 95)
-  await vi.waitFor(async () => expect(await late.messages(chat)).toEqual(await host.messages(chat)))
+  await until(async () => expect(await late.messages(chat)).toEqual(await host.messages(chat)))
   expect(await late.members(chat)).toEqual(await host.members(chat))
   expect(await late.db.pendingRawEvents(chat)).toEqual([])
   expect(await late.db.getReactionsForChat(chat)).toHaveLength(2)
   const ids = written.mock.calls.flatMap(([entries]) => entries.map(({ message }) => message.id))
   expect(ids).toHaveLength(new Set(ids).size)
   expect(rotate).not.toHaveBeenCalled()
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect(await late.db.chats.get(chat)).toMatchObject({ unreadCount: 94, unreadStaleAt: 0 }),
   )
 }, 30_000)
@@ -114,7 +115,7 @@ it('shows what came while the own keys were locked once they open', async () => 
   await boris.service.materializeBacklog(chatId)
   expect(await messagesIn(boris.service, chatId)).toEqual([])
   await coldKeys.unlock?.(boris.avatar.id, 'tulip')
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect(await messagesIn(boris.service, chatId)).toEqual([
       { id: expect.any(String), from: anna.avatar.did, text: 'Are you there?' },
     ]),
@@ -163,7 +164,7 @@ it('sweeps once more for all who ask while a sweep runs', async () => {
   )
   expect(await Promise.all(sweeps)).toEqual([2, 0, 0, 0])
   const sweepsAfter = () => globalThis.__kivWork?.[`membership.seatwait.sweep@${chatId}`]
-  await vi.waitFor(() => expect(sweepsAfter()).toBe(1))
+  await until(() => expect(sweepsAfter()).toBe(1))
   expect(await service.materializeBacklog(chatId)).toBe(0)
   expect(service.backlogRerun.size).toBe(0)
 })
@@ -249,7 +250,7 @@ it('opens a chat though its first events were handed over as something else', as
     streamType: 'reactions' as const,
   }))
   await service.handleSyncedEvents(chatId, await db.logRawEventsIfAbsent(misnamed))
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect(await messagesIn(service, chatId)).toMatchObject([{ text: 'Hello' }]),
   )
   const filed = await db.rawEvents.bulkGet(log.map(({ id }) => id))

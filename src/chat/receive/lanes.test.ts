@@ -13,6 +13,7 @@ function openIntake() {
   const open = new Map<string, (end: End) => void>()
   const handled: string[] = []
   const intake = new ReceiveIntake({
+    wasTaken: async () => false,
     async decode(transport, arrival) {
       const end = await new Promise<End>((resolve) => open.set(transport.id, resolve))
       open.delete(transport.id)
@@ -36,6 +37,7 @@ it('opens four envelopes at once, the others in turn, whatever becomes of each',
   const { intake, open, handled, admit } = openIntake()
   const ids = ['M-bad', 'M-dropped', 'M-broken', 'M-4', 'M-5', 'M-6', 'M-7']
   const all = ids.map((id) => admit(id))
+  await settled()
   expect([...open.keys()]).toEqual(ids.slice(0, 4))
   expect(intake).toMatchObject({ decoding: 4, decodeWaiting: 3 })
 
@@ -57,6 +59,7 @@ it('handles file chunks one after the other, without a slot', async () => {
   for (const id of ['M-1', 'M-2', 'M-3', 'BRS-opened']) void admit(id)
   void admit('BRS-1', { b: 'bytes' })
   void admit('BRS-2', { b: 'bytes' })
+  await settled()
   expect(intake).toMatchObject({ decoding: 5, decodeWaiting: 0, bytesPending: 1 })
 
   open.get('BRS-opened')!('opened')

@@ -11,6 +11,8 @@ export interface DecodedEnvelope {
 }
 
 export interface IntakeDependencies {
+  /** Whether there is nothing left to do for an envelope. */
+  wasTaken(transport: TransportEnvelope): Promise<boolean>
   decode(transport: TransportEnvelope, arrival: Arrival): Promise<DecodedEnvelope | undefined>
   handleBytes(decoded: DecodedEnvelope): Promise<unknown>
   route(decoded: DecodedEnvelope): Promise<unknown>
@@ -66,13 +68,22 @@ export class ReceiveIntake {
     // File chunks are large and come in rows: they must not keep messages waiting for a slot.
     if (transport.b !== undefined) return this.#handleBytes(() => this.#decode(transport, arrival))
 
-    const decoded = await this.#decodeInSlot(transport, arrival)
+    const decoded = (await this.#isNew(transport)) && (await this.#decodeInSlot(transport, arrival))
     if (!decoded) return
     if (receiveLaneOf(decoded.metadata.T) === 'bytes') return this.#handleBytes(async () => decoded)
     try {
       await this.dependencies.route(decoded)
     } catch (error) {
       console.error('[ReceiveIntake] route error:', error)
+    }
+  }
+
+  async #isNew(transport: TransportEnvelope): Promise<boolean> {
+    try {
+      return !(await this.dependencies.wasTaken(transport))
+    } catch (error) {
+      console.error('[ReceiveIntake] Log not read:', error)
+      return false
     }
   }
 

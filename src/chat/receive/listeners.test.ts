@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { connectedClient, testRelay } from '../../../test/relay-client'
+import { until } from '../../../test/until'
 import { nowMicroseconds } from '../../protocol/time'
 import type { MessageView } from '../../protocol/types'
 import { WebSocketAdapter } from '../../relay/adapter'
@@ -58,10 +59,10 @@ it('takes in what the relay brings, and notes own messages as sent', async () =>
   await wsAdapter.sendTransportEnvelope(envelope)
 
   expect(state.localOps.isPending(message.id)).toBe(false)
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect(await db.messagesView.get(message.id)).toMatchObject({ status: 'sent' }),
   )
-  await vi.waitFor(() =>
+  await until(() =>
     expect(ingestTransport).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining(envelope),
       'live',
@@ -79,11 +80,11 @@ it('catches up with a pool at once when the services are up, else leaves it to t
   })
   setupConnectionHandler(context)
   heard[0]!('pool', [CHAT])
-  await vi.waitFor(() => expect(isUp).toBe(true))
+  await until(() => expect(isUp).toBe(true))
   expect(context.poolsReadyBeforeServices).toEqual(new Map([['pool', [CHAT]]]))
   expect(catchUpPool).not.toHaveBeenCalled()
   heard[0]!('pool', [CHAT])
-  await vi.waitFor(() => expect(catchUpPool).toHaveBeenCalledWith('pool', [CHAT]))
+  await until(() => expect(catchUpPool).toHaveBeenCalledWith('pool', [CHAT]))
 })
 
 it('ends the wait for a key when the opened envelope is refused', async () => {

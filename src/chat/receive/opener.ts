@@ -36,6 +36,18 @@ export async function identityIn(
   return { id, did }
 }
 
+const readers = new WeakMap<ChatContext, Map<string, Identity>>()
+
+/** The identity that reads a chat. It is looked up anew once something is not for it. */
+async function readerIn(context: ChatContext, chatId: string): Promise<Identity | undefined> {
+  const known = readers.get(context) ?? new Map<string, Identity>()
+  readers.set(context, known)
+  const chat = known.has(chatId) ? undefined : await context.db.chats.get(chatId)
+  const reader = known.get(chatId) ?? (await identityIn(context, chat))
+  if (reader && chat?.participantAvatarId) known.set(chatId, reader)
+  return reader
+}
+
 /** Whether an envelope must be decrypted. Where the chat does not tell, the envelope does. */
 export async function isSealed(
   context: ChatContext,
@@ -71,9 +83,11 @@ export async function openSealed(
       isBlocked,
     )
 
-  const reader = await identityIn(context, await context.db.chats.get(chatId))
+  const reader = await readerIn(context, chatId)
   const opened = await open(transports, reader)
-  const others = opened.some(isClosed) ? await otherIdentities(context, reader) : []
+  const hasClosed = opened.some(isClosed)
+  if (hasClosed) readers.get(context)?.delete(chatId)
+  const others = hasClosed ? await otherIdentities(context, reader) : []
   for (const other of others) {
     const places = [...opened.keys()].filter((at) => isFor(other, transports[at]!, opened[at]!))
     if (!places.length) continue

@@ -4,6 +4,7 @@ import { newKeyTexts } from '../../../test/identity'
 import { invite, join } from '../../../test/joining'
 import { testRelay } from '../../../test/relay-client'
 import { Writer } from '../../../test/writer'
+import { until } from '../../../test/until'
 import { buildMessageEnvelope } from '../../protocol/builders'
 import { JoinRightDeniedError, MissingDidProofError } from './introduction'
 
@@ -34,7 +35,7 @@ it('members seat others, leave and return; only the creator names the chat', asy
   await boris.service.announceInvitee(chat, { inviteeDid: vera.did, role: 'member' })
   await boris.admit(vera, chat)
   const agreeOn = (count: number) =>
-    vi.waitFor(async () => {
+    until(async () => {
       const members = await anna.members(chat)
       expect(members).toHaveLength(count)
       for (const each of [boris, vera]) expect(await each.members(chat)).toEqual(members)
@@ -47,14 +48,14 @@ it('members seat others, leave and return; only the creator names the chat', asy
   expect(await boris.db.chats.get(chat)).toMatchObject({ name: 'Tea' })
   await anna.service.updateChatMetadata(chat, { name: 'Green tea' })
   for (const { db } of all)
-    await vi.waitFor(async () => expect((await db.chats.get(chat))?.name).toBe('Green tea'))
+    await until(async () => expect((await db.chats.get(chat))?.name).toBe('Green tea'))
 
   await vera.service.leaveChat(chat)
   expect((await vera.db.chats.get(chat))?.participation).toMatchObject({ state: 'leaving' })
   await agreeOn(2)
   await vera.service.ensureIntroduced(vera.avatar, chat, { force: true })
   await agreeOn(3)
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect((await vera.db.chats.get(chat))?.participation?.state ?? 'member').toBe('member'),
   )
 })
@@ -72,7 +73,7 @@ it('what was written in a direct chat leaves when the other person joins', async
   await anna.service.deleteMessage(unsaid)
   await anna.say(chat, 'three')
   await join(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chat))
-  await vi.waitFor(async () => {
+  await until(async () => {
     const texts = (await boris.messages(chat)).map(({ text }) => text)
     expect(texts).toEqual(['one', 'three'])
   })
@@ -97,12 +98,12 @@ it('an open channel shows the posts of its creator to readers without a seat', a
     stayOut.mockRestore()
   }
   await anna.say(channel, 'News')
-  await vi.waitFor(async () => expect(await boris.messages(channel)).toHaveLength(1))
+  await until(async () => expect(await boris.messages(channel)).toHaveLength(1))
   const forged = buildMessageEnvelope(eve.did, 'Lies')
   const transport = await eve.service.sealOwnTransport(forged, channel, 'forged', Date.now() * 1000)
   eve.service.wsAdapter.sendTransportEnvelopeNoAck(transport)
   await anna.say(channel, 'More')
-  await vi.waitFor(async () => {
+  await until(async () => {
     const texts = (await boris.messages(channel)).map(({ text }) => text)
     expect(texts).toEqual(['News', 'More'])
   })

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { ChatClient } from '../../../test/chat-client'
 import { testRelay } from '../../../test/relay-client'
 import { Writer } from '../../../test/writer'
+import { until } from '../../../test/until'
 
 /** People in one chat of the first. */
 async function people(names: string[], creation: Parameters<ChatClient['create']>[0] = {}) {
@@ -12,7 +13,7 @@ async function people(names: string[], creation: Parameters<ChatClient['create']
   const chat = await founder.create(creation)
   for (const guest of guests) await founder.admit(guest, chat)
   for (const client of all)
-    await vi.waitFor(async () => expect(await client.members(chat)).toHaveLength(all.length))
+    await until(async () => expect(await client.members(chat)).toHaveLength(all.length))
   return { chat, people: all }
 }
 
@@ -31,9 +32,9 @@ it.each(['basic', 'enhanced'] as const)(
     expect(codes).toEqual(['R', 'R', 'CK'])
 
     await anna.say(chat, 'Among us')
-    await vi.waitFor(async () => expect(await boris.messages(chat)).toHaveLength(1))
+    await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
     await boris.say(chat, 'Yes')
-    await vi.waitFor(async () => expect(await anna.messages(chat)).toHaveLength(2))
+    await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
     await vera.say(chat, 'Hello?')
     for (const removed of [vera, gleb]) {
       const shown = await removed.messages(chat)

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { ChatClient } from '../../../test/chat-client'
 import { testRelay } from '../../../test/relay-client'
 import { Writer } from '../../../test/writer'
+import { until } from '../../../test/until'
 
 test('what was written before the other person came is theirs once they join', async () => {
   const relay = await testRelay()
@@ -17,13 +18,13 @@ test('what was written before the other person came is theirs once they join', a
   expect(await db.eventsOfTypes(chat, ['M', 'D'])).toEqual([])
 
   await anna.admit(boris, chat)
-  await vi.waitFor(async () => {
+  await until(async () => {
     const seen = await boris.messages(chat)
     expect(seen).toMatchObject([{ from: anna.did, text: 'Are you there?' }])
     expect(await anna.messages(chat)).toEqual(seen)
   })
   await boris.say(chat, 'Now I am')
-  await vi.waitFor(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
   for (const person of [anna, boris]) {
     const texts = await person.db.messagesView.where({ chatId: chat, type: 'text' }).toArray()
     for (const { encryptionLevel } of texts) expect(encryptionLevel).toBe('enhanced')
@@ -39,7 +40,7 @@ test('a pool that is ready gets the envelopes that an earlier run of the page le
   const [here, elsewhere] = [await anna.chat('basic'), await anna.chat('none')]
   for (const chat of [here, here, elsewhere]) await service.sendMessage('Tea?', chat)
   const [first, second] = relay.sent.splice(0)
-  await vi.waitFor(async () => expect(await db.pendingSends()).toHaveLength(3))
+  await until(async () => expect(await db.pendingSends()).toHaveLength(3))
   localOps.clearPending()
   await localOps.rehydratePending(db)
 
