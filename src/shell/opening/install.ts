@@ -1,4 +1,5 @@
 import { currentIdentity } from '../../account/current'
+import { initialize } from '../../account/identities'
 import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '../../account/speakers'
 import type { AvatarRow } from '../../storage/schema'
 import { connectToChat } from '../../stores/chat/opening'
@@ -10,7 +11,10 @@ import { noteChatOpeningStep } from './trace'
 export function openNamedChats(): void {
   const open = ({ id, name }: AvatarRow, chatId: string) => connectToChat(id, chatId, name)
   installChatOpening({
-    boundAvatar: getAvatarForChat,
+    async boundAvatar(chatId) {
+      await initialize()
+      return getAvatarForChat(chatId)
+    },
     currentAvatar: currentIdentity,
     whenAvatar: (callback) => watchOnce(currentIdentity, callback),
     async adoptBound({ id }, chatId) {
