@@ -1,0 +1,78 @@
+import { expect } from 'vitest'
+import type { CommandName, CommandParams, CommandValues } from '../../src/client/contract/types'
+import { type Client, test, until } from './engines'
+
+/** Runs a command of the contract in somebody's page, where it must not be refused. */
+async function ask<Name extends CommandName>(
+  person: Client,
+  name: Name,
+  params: CommandParams[Name],
+): Promise<CommandValues[Name]> {
+  const answer = await person.do(([command, given]) => engine.client.command(command, given), [
+    name,
+    params,
+  ] as const)
+  if (!answer.ok) throw new Error(`${name}: ${answer.code}, ${answer.message}`)
+  return answer.value as CommandValues[Name]
+}
+
+/** Keeps every line that the views of a chat show, in the order of their first appearance. */
+const follow = (person: Client, chat: string) =>
+  person.do((chatId) => {
+    const shown = new Set<string>()
+    const window = { chat: chatId, limit: 50 }
+    engine.client.watch(
+      'timeline',
+      { ...window, win: 1 },
+      ({ messages }) => {
+        for (const { type, content, isDeleted } of messages)
+          if (type === 'text') shown.add(isDeleted ? 'deleted' : content)
+      },
+      { as: 'chat.timeline' },
+    )
+    engine.client.watch(
+      'reactions',
+      window,
+      ({ reactions }) => {
+        for (const { emoji, senderName } of reactions) shown.add(`${senderName} ${emoji}`)
+      },
+      { as: 'chat.reactions' },
+    )
+    Object.assign(globalThis, { shown })
+  }, chat)
+
+test('what one person does through the contract, another one sees', async ({ client }) => {
+  const [anna, boris] = [await client('anna'), await client('boris')]
+  const creatorAvatarId = await anna.do(() => engine.service.currentAvatarId)
+  const creation = { name: 'Tea', poolSlug: 'dev', creatorAvatarId } as const
+  const { chatId: chat } = await ask(anna, 'chat.create', {
+    ...creation,
+    encryptionMode: 'enhanced',
+  })
+  await anna.admit(boris, chat)
+  await until(async () => {
+    const members = await anna.members(chat)
+    expect(members).toHaveLength(2)
+    expect(await boris.members(chat)).toEqual(members)
+  })
+  await follow(boris, chat)
+
+  const expected: string[] = []
+  const sees = (line: string) => {
+    expected.push(line)
+    return until(async () =>
+      expect(
+        await boris.do(() => [...(globalThis as unknown as { shown: Set<string> }).shown]),
+      ).toEqual(expected),
+    )
+  }
+  const { messageId: message } = await ask(anna, 'send', { chat, text: 'Tea?' })
+  await sees('Tea?')
+  await ask(anna, 'message.edit', { chat, message, text: 'Tea with lemon?' })
+  await sees('Tea with lemon?')
+  await ask(anna, 'reaction.add', { chat, message, emoji: '🦊' })
+  await sees(`${anna.person} 🦊`)
+  await ask(anna, 'message.delete', { chat, message })
+  await sees('deleted')
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
