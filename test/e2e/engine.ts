@@ -1,8 +1,12 @@
 import { chatPorts, setChatPorts } from '../../src/chat/ports'
 import { sharedChatService as service } from '../../src/chat/shared'
 import { LocalClient } from '../../src/client/local/client'
+import { rawEventOf } from '../../src/chat/receive/log'
 import { avatarKeyCache } from '../../src/keys/avatar-key-cache'
 import type { AvatarRow } from '../../src/keys/ports'
+import { buildMessageEnvelope } from '../../src/protocol/builders'
+import { opaqueId } from '../../src/protocol/encoding'
+import { nowMicroseconds } from '../../src/protocol/time'
 import { getConnectionManager } from '../../src/relay/connection-manager'
 import { db } from '../../src/storage/database'
 import { contractDeps } from '../contract'
@@ -61,6 +65,18 @@ const offered = {
       creatorAvatarId,
     })
     return chatId
+  },
+
+  /** Logs and shows own messages that no relay has seen. */
+  async write(chatId: string, count: number): Promise<void> {
+    const rows = await Promise.all(
+      Array.from({ length: count }, async (_, at) => {
+        const event = buildMessageEnvelope(current!.did, `message ${at}`)
+        const ts = nowMicroseconds()
+        return rawEventOf(await service.sealOwnTransport(event, chatId, opaqueId(), ts), event)
+      }),
+    )
+    await service.handleSyncedEvents(chatId, await db.logRawEventsIfAbsent(rows))
   },
 
   invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),

@@ -1,0 +1,75 @@
+import { expect } from 'vitest'
+import type { Relay } from '../../dev/relay/relay'
+import { type Client, test, until } from './engines'
+
+/** More than one answer may carry, all within one hour. */
+const MANY = 3500
+
+const count = (client: Client, table: 'rawEvents' | 'messagesView', chatId: string) =>
+  client.do(([name, id]) => engine.db[name].where({ chatId: id }).count(), [table, chatId] as const)
+
+const write = (client: Client, chatId: string) =>
+  client.do(([id, many]) => engine.write(id, many), [chatId, MANY] as const)
+
+/** The sync frames of a chat, by their class. */
+const syncFrames = (relay: Relay, cl: string, start = 0) =>
+  relay.frames.slice(start).filter(({ dir, text }) => dir === 'in' && text.includes(`"cl":"${cl}"`))
+
+test('a new member gets a long history', { timeout: 120_000 }, async ({ relay, client }) => {
+  const [anna, boris] = [await client('anna'), await client('boris')]
+  const chat = await anna.create({
+    chatName: 'Чай',
+    chatType: 'group',
+    encryptionMode: 'basic',
+    inviteMode: 'closed',
+  })
+  await write(anna, chat)
+  await anna.admit(boris, chat)
+  await until(
+    async () => expect(await count(boris, 'messagesView', chat)).toBeGreaterThanOrEqual(MANY),
+    90_000,
+  )
+  expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
+  // An answer of 3 MiB, sealed.
+  const sizes = syncFrames(relay, 'r').map(({ text }) => text.length)
+  expect(Math.max(...sizes)).toBeLessThan(4.5 * 1024 * 1024)
+})
+
+test(
+  'a page closed in the middle goes on later',
+  { timeout: 180_000 },
+  async ({ relay, client }) => {
+    const [anna, boris] = [await client('anna'), await client('boris')]
+    const chat = await anna.create({
+      chatName: 'Чай',
+      chatType: 'group',
+      encryptionMode: 'basic',
+      inviteMode: 'closed',
+    })
+    await anna.admit(boris, chat)
+    await anna.say(chat, 'hello')
+    await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+    await boris.do((id) => engine.service.markChatAsRead(id), chat)
+    await boris.page.goto('about:blank')
+    await write(anna, chat)
+
+    for (const table of ['rawEvents', 'messagesView'] as const) {
+      await boris.open()
+      await until(async () => expect(await count(boris, table, chat)).toBeGreaterThan(200), 60_000)
+      await boris.page.goto('about:blank')
+    }
+    await boris.open()
+    await until(async () => expect(await boris.messages(chat)).toHaveLength(MANY + 1), 90_000)
+    expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
+    await until(async () => {
+      const row = await boris.do((id) => engine.db.chats.get(id), chat)
+      expect(row).toMatchObject({ unreadCount: MANY })
+    })
+
+    // Nobody asks any more.
+    await new Promise((later) => setTimeout(later, 5000))
+    const start = relay.frames.length
+    await new Promise((later) => setTimeout(later, 10_000))
+    expect(syncFrames(relay, 'q', start)).toEqual([])
+  },
+)
