@@ -2,16 +2,11 @@ import { sharedChatService } from '../../chat/shared'
 import type { ContractClient } from '../../client/contract/types'
 import { LocalClient } from '../../client/local/client'
 import type { CommandBackends } from '../../client/local/deps'
-import { currentIdentity } from '../../account/current'
-import { inviteService } from '../../invites/service'
 import { chatCommands } from './commands'
 
 // Imported on demand only: with it comes all that sends, receives and syncs.
 
 /** Answers the contract with the engine of this page. */
-export function createPageClient(): ContractClient {
-  inviteService.setAvatarProvider(currentIdentity)
-  inviteService.setInviteeAnnouncer(sharedChatService.announceInvitee)
+export const createPageClient = (): ContractClient =>
   // Whoever asks for a command that is not here is told that something broke.
-  return new LocalClient({ commands: chatCommands as CommandBackends })
-}
+  new LocalClient({ commands: chatCommands(sharedChatService) as CommandBackends })

@@ -1,3 +1,4 @@
+import { keySharingConfirmed } from '../../chat/membership/sharing'
 import type { CommandAnswer, CommandParams, CommandValues } from '../../client/contract/types'
 import { chatContract } from './contract'
 
@@ -7,9 +8,14 @@ type Ask<Name extends 'chat.create' | 'invite.create' | 'invite.describe' | 'cha
 
 export const createChat: Ask<'chat.create'> = (params) =>
   chatContract().command('chat.create', params)
-export const createInvite: Ask<'invite.create'> = (params) =>
-  chatContract().command('invite.create', params)
 export const describeInvite: Ask<'invite.describe'> = (params) =>
   chatContract().command('invite.describe', params)
 export const joinByInvite: Ask<'chat.join'> = (params) =>
   chatContract().command('chat.join', params)
+
+/** Asks the person first, if they want to be asked before a chat's key is handed out. */
+export const createInvite: Ask<'invite.create'> = async (params) => {
+  const confirmed = params.confirmed ?? (await keySharingConfirmed('invite', params.chat))
+  if (!confirmed) return { ok: false, code: 'denied', message: 'Выдача ключа чата не подтверждена' }
+  return chatContract().command('invite.create', { ...params, confirmed })
+}

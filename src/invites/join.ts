@@ -1,0 +1,128 @@
+import type { ChatContext } from '../chat/context'
+import type { OwnIdentity } from '../chat/ports'
+import { withoutGaps } from '../protocol/encoding'
+import { computePoolId } from '../protocol/pool-proofs'
+import type { PoolRouter } from '../relay/router'
+import { chatIsLeft } from '../storage/events'
+import type { ChatRow } from '../storage/schema'
+import { type InviteData, inviteCarriesChatKeys, textOfKey } from './link'
+
+export interface JoinOptions {
+  /** The join is part of an account import, which brings its own read marks. */
+  imported?: boolean
+}
+
+/**
+ * Sets up an invite's chat on this device, and waits for no relay. The identity then still has to
+ * join, with the token that the chat's row holds.
+ */
+export async function joinChatWithInvite(
+  context: ChatContext,
+  invite: InviteData,
+  identity: OwnIdentity,
+  { imported = false }: JoinOptions = {},
+): Promise<void> {
+  const { chatId, invitedAtKey } = invite
+  if (!identity.id || !identity.did)
+    throw new Error('joinChatWithInvite: avatar with id and did is required')
+  await ensurePoolExists(context.wsAdapter.getPoolRouter(), invite)
+
+  const seated = await seatedIdentities(context, chatId)
+  const isPublic = !inviteCarriesChatKeys(invite)
+  if (isPublic) console.log('[InvSvc] Subscription to a public channel:', chatId)
+  else await takeKeys(context, invite, { keepCurrent: seated.length > 0 })
+  if (seated.includes(identity.id)) return
+
+  await enterChat(context, invite, identity.id)
+  if (!isPublic) {
+    sendJoinMessage(chatId)
+    context.ports.account.saveVaultSoon(identity.id)
+  }
+  if (!imported) await context.state.readCursors.markJoinRead(chatId, withoutGaps({ invitedAtKey }))
+  context
+    .announceChatMembership(chatId)
+    .catch((error: unknown) =>
+      console.error('[InvSvc] The other devices were not told of the chat:', error),
+    )
+}
+
+/** Adds the pool of an invite unless its slug is known, and starts to connect it. */
+export async function ensurePoolExists(
+  router: PoolRouter,
+  { poolSlug: slug, poolKey, poolHints = {} }: InviteData,
+): Promise<void> {
+  const { serverUrl, poolName, poolIcon: icon, poolColor } = poolHints
+  if (!slug || !poolKey || !serverUrl) return
+  await router.initialize()
+  if (router.getPoolBySlug(slug)) return
+
+  const id = await computePoolId(slug, poolKey)
+  const pool = { id, slug, name: poolName ?? slug, serverUrl, poolKey, createdAt: new Date() }
+  // Links carry colours without their "#".
+  const color = poolColor && `#${poolColor}`
+  await router.addPool({ ...pool, ...withoutGaps({ icon, color }) })
+  router
+    .connectToServer(serverUrl, [id])
+    .catch((error: unknown) =>
+      console.warn('[InviteService] The pool is there, its relay is not yet:', error),
+    )
+}
+
+/** The own identities that take part in a chat. */
+async function seatedIdentities({ db }: ChatContext, chatId: string): Promise<string[]> {
+  if (chatIsLeft(await db.chats.get(chatId))) return []
+  const identities = await db.avatars.toArray()
+  const seats = await Promise.all(
+    identities.map(({ id, did }) => db.getJoinedIntroduction(chatId, id, did)),
+  )
+  return identities.filter((_, at) => seats[at]).map(({ id }) => id)
+}
+
+/** With `keepCurrent` only older keys are taken: a stranger's link must not change what seals. */
+async function takeKeys(
+  { keys: { chatKeys } }: ChatContext,
+  { chatId, ...offered }: InviteData,
+  { keepCurrent }: { keepCurrent: boolean },
+): Promise<void> {
+  const [metaKey, chatKey] = [textOfKey(offered.metaKey), textOfKey(offered.chatKey)]
+  if (!metaKey) throw new Error('Invite must contain a metaKey (dual-key encryption required)')
+  if (keepCurrent) await chatKeys.importMissingDualKeys(chatId, metaKey, chatKey, { keepCurrent })
+  else await chatKeys.importDualKeys(chatId, metaKey, chatKey)
+}
+
+const enterChat = (
+  { db }: ChatContext,
+  invite: InviteData,
+  participantAvatarId: string,
+): Promise<void> =>
+  db.transaction('rw', db.chats, db.chatFolders, async () => {
+    const { chatId, inviteToken, createdBy: inviterDid } = invite
+    const chat = await db.chats.get(chatId)
+    if (!chat) await db.chats.add(newChat(invite, participantAvatarId))
+    else if (chatIsLeft(chat)) await db.reviveChat(chatId, { participantAvatarId })
+    if (inviteToken) await db.chats.update(chatId, { inviteToken, inviterDid })
+  })
+
+/** Its type and mode come with its genesis; until then the hint tells how to send. */
+function newChat(
+  { chatId, chatName, createdBy, classHint }: InviteData,
+  participantAvatarId: string,
+): ChatRow {
+  const now = new Date()
+  return {
+    id: chatId,
+    name: chatName,
+    createdBy,
+    participantAvatarId,
+    createdAt: now,
+    lastActivity: now,
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    assemblyMissing: 'genesis',
+    ...withoutGaps({ classHint }),
+  }
+}
+
+const sendJoinMessage = (chatId: string): void =>
+  void globalThis.window?.dispatchEvent(new CustomEvent('chat:joined', { detail: { chatId } }))

@@ -1,0 +1,262 @@
+import { normalizeChatType } from '../protocol/codes'
+import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../protocol/encoding'
+import { formatClassHint, parseClassHint, pinnedChatClass } from '../protocol/genesis'
+import type { ChatClassDeclaration, ChatType, EncryptionMode } from '../protocol/types'
+
+/** An exported chat key, as text or read already. "none" stands for a chat without encryption. */
+export type InviteKey = string | object
+
+/** What a link tells of the chat's pool, for whoever does not know it. */
+export interface PoolHints {
+  serverUrl?: string
+  poolName?: string
+  poolIcon?: string
+  poolColor?: string
+}
+
+/** All that somebody needs to enter a chat. */
+export interface InviteData {
+  chatId: string
+  chatName: string
+  chatKey?: InviteKey
+  metaKey?: InviteKey
+  /** The inviter's DID. */
+  createdBy: string
+  createdAt: Date
+  expiresAt?: Date
+  /** The whole invite was sealed with a password. */
+  password?: boolean
+  /** The sealed invite, in a record that was issued here. */
+  encrypted?: string
+  poolSlug?: string
+  poolKey?: string
+  poolHints?: PoolHints
+  chatType?: ChatType
+  encryptionMode?: EncryptionMode
+  /** Order key of the moment of issue. */
+  invitedAtKey?: number
+  /** Says that the inviter lets its bearer in. */
+  inviteToken?: string
+  inviterHotPublicKey?: string
+  classHint?: ChatClassDeclaration
+}
+
+export const PASSWORD_LINK_PATH_ID = 'locked'
+
+export const UNNAMED_CHAT = 'Unnamed Chat'
+const LONGEST_PATH_ID = 256
+const LONGEST_POOL_NAME = 256
+
+export const inviteCarriesChatKeys = ({
+  chatKey,
+  metaKey,
+}: Pick<InviteData, 'chatKey' | 'metaKey'>): boolean => isKey(chatKey) || isKey(metaKey)
+
+const isKey = (key: InviteKey | undefined): boolean => Boolean(key) && key !== 'none'
+
+// ── Writing ──
+
+/** Where links lead. */
+export const linkOrigin = (): string => globalThis.location.origin
+
+export function buildUrl(kind: 'invite' | 'join', invite: InviteData, code: string): string {
+  const pathId = sealedTextOf(invite) ? PASSWORD_LINK_PATH_ID : invite.chatId
+  return `${linkOrigin()}/${kind}/${pathId}?${encodeInviteParams(invite, code)}`
+}
+
+const sealedTextOf = ({ password, encrypted }: InviteData) => (password ? encrypted : undefined)
+
+export function encodeInviteParams(invite: InviteData, code: string): string {
+  const sealed = sealedTextOf(invite)
+  if (sealed) return encoded({ enc: sealed })
+
+  const { chatType, encryptionMode, invitedAtKey, classHint, poolHints = {} } = invite
+  return encoded({
+    code,
+    key: textOfKey(invite.chatKey),
+    metaKey: textOfKey(invite.metaKey),
+    name: invite.chatName,
+    by: invite.createdBy,
+    exp: invite.expiresAt?.toISOString(),
+    ik: invitedAtKey && String(invitedAtKey),
+    pool: invite.poolSlug,
+    poolKey: invite.poolKey,
+    server: poolHints.serverUrl,
+    poolName: poolHints.poolName,
+    poolIcon: poolHints.poolIcon,
+    poolColor: poolHints.poolColor,
+    chatType: chatType !== 'group' && chatType,
+    encMode: encryptionMode !== 'basic' && encryptionMode,
+    it: invite.inviteToken,
+    ipk: invite.inviterHotPublicKey,
+    cl: classHint && formatClassHint(classHint),
+  })
+}
+
+export const textOfKey = (key: InviteKey | undefined): string | undefined =>
+  typeof key === 'object' ? JSON.stringify(key) : key
+
+/** Leaves out what has no value. Some readers keep a "+", so blanks are written as %20. */
+function encoded(values: Record<string, unknown>): string {
+  const query = Object.entries(values).filter((entry): entry is [string, string] =>
+    isFilledText(entry[1]),
+  )
+  return new URLSearchParams(query).toString().replaceAll('+', '%20')
+}
+
+/** What a password seals: its JSON text is an invite that `readInvite` reads again. */
+export function sealedPayload(invite: InviteData): Partial<InviteData> {
+  const { password: _, encrypted: __, ...payload } = invite
+  return payload
+}
+
+// ── Reading. Whoever made the link may be a stranger. ──
+
+/** What a link carries: an invite in the open, a sealed one, or the code of one that is kept here. */
+export type LinkContent = { invite: InviteData } | { sealed: string } | { code: string }
+
+export function readLink(link: string): LinkContent {
+  const { pathname, search, searchParams } = addressOf(link)
+  const chatId = pathIdOf(pathname)
+  const sealed = rawParam(search, 'enc')
+  if (sealed) return { sealed }
+  if (searchParams.get('key')) return { invite: inviteInQuery(chatId, searchParams, search) }
+  const code = searchParams.get('code')
+  if (code) return { code }
+  throw new Error('Invalid invite: no key or code provided')
+}
+
+/** People also paste links without their scheme. */
+function addressOf(link: string): URL {
+  if (!link) throw new Error('Invalid invite link: URL is required')
+  for (const address of [link, `https://${link}`]) {
+    try {
+      return new URL(address)
+    } catch {
+      if (/^https?:\/\//.test(link)) break
+    }
+  }
+  throw new Error('Invalid invite link: Invalid URL format')
+}
+
+function pathIdOf(path: string): string {
+  const written = /\/(?:invite|join)\/(.+)/.exec(path)?.[1]
+  const pathId = written && decoded(written)
+  if (!pathId || pathId.length > LONGEST_PATH_ID) throw new Error('Invalid invite link')
+  return pathId
+}
+
+function decoded(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** A value in which a "+" is a "+", as in base64 that was written as it is. */
+function rawParam(search: string, name: string): string | undefined {
+  const value = new RegExp(`[?&]${name}=([^&]*)`).exec(search)?.[1]
+  return value && (decoded(value) ?? value)
+}
+
+function inviteInQuery(chatId: string, query: URLSearchParams, search: string): InviteData {
+  return readInvite({
+    chatId,
+    chatName: query.get('name'),
+    chatKey: keyFrom(query.get('key')),
+    metaKey: keyFrom(query.get('metaKey')),
+    createdBy: query.get('by'),
+    expiresAt: query.get('exp'),
+    invitedAtKey: Number(query.get('ik')),
+    poolSlug: query.get('pool'),
+    poolKey: rawParam(search, 'poolKey'),
+    poolHints: {
+      serverUrl: query.get('server'),
+      poolName: query.get('poolName'),
+      poolIcon: query.get('poolIcon'),
+      poolColor: query.get('poolColor'),
+    },
+    chatType: query.get('chatType'),
+    encryptionMode: query.get('encMode'),
+    inviteToken: query.get('it'),
+    inviterHotPublicKey: query.get('ipk'),
+    classHint: parseClassHint(query.get('cl') ?? ''),
+  })
+}
+
+/** Some clients encode a key twice. */
+function keyFrom(text: string | null): unknown {
+  if (!text || text === 'none') return text
+  try {
+    return safeJsonParse(decodeURIComponent(text))
+  } catch {
+    // The error would quote the key.
+    console.warn('[InvSvc] A key in the link is no JSON')
+    return text
+  }
+}
+
+/** The one door for invites from outside, open or sealed. What it does not know is left out. */
+export function readInvite(source: Record<string, unknown>): InviteData {
+  const text = (name: keyof InviteData) => textOr(source[name])
+  return {
+    chatId: text('chatId') ?? '',
+    chatName: text('chatName') ?? UNNAMED_CHAT,
+    createdBy: text('createdBy') ?? 'Anonymous',
+    createdAt: timeFrom(source.createdAt) ?? new Date(),
+    ...withoutGaps({
+      chatKey: isRecord(source.chatKey) ? source.chatKey : text('chatKey'),
+      metaKey: isRecord(source.metaKey) ? source.metaKey : text('metaKey'),
+      expiresAt: timeFrom(source.expiresAt),
+      poolSlug: text('poolSlug'),
+      poolKey: text('poolKey'),
+      poolHints: hintsFrom(source.poolHints),
+      chatType: source.chatType ? normalizeChatType(source.chatType) : undefined,
+      // A mode that a later version added is not "none", and so counts as encrypted.
+      encryptionMode: text('encryptionMode') as EncryptionMode | undefined,
+      invitedAtKey: isOrderKey(source.invitedAtKey) ? source.invitedAtKey : undefined,
+      inviteToken: text('inviteToken'),
+      inviterHotPublicKey: text('inviterHotPublicKey'),
+      classHint: classFrom(source.classHint),
+    }),
+  }
+}
+
+const textOr = (value: unknown): string | undefined => (isFilledText(value) ? value : undefined)
+
+const matching = (value: unknown, form: RegExp): string | undefined =>
+  isFilledText(value) && form.test(value) ? value : undefined
+
+const isOrderKey = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value > 0
+
+function timeFrom(value: unknown): Date | undefined {
+  const time = new Date(textOr(value) ?? NaN)
+  return Number.isNaN(time.getTime()) ? undefined : time
+}
+
+function hintsFrom(value: unknown): PoolHints | undefined {
+  if (!isRecord(value)) return undefined
+  const hints = withoutGaps({
+    serverUrl: matching(value.serverUrl, /^(wss?|https?):\/\//i),
+    poolName: nameFrom(value.poolName),
+    poolIcon: matching(value.poolIcon, /^https:\/\//i),
+    poolColor: matching(textOr(value.poolColor)?.replace(/^#/, ''), /^([\da-f]{3}){1,2}$/i),
+  })
+  return Object.keys(hints).length ? hints : undefined
+}
+
+function nameFrom(value: unknown): string | undefined {
+  const name = textOr(value)
+  return name && name.length <= LONGEST_POOL_NAME ? textOr(name.replace(/\p{Cc}/gu, '')) : undefined
+}
+
+const classFrom = (value: unknown): ChatClassDeclaration | undefined =>
+  isRecord(value)
+    ? pinnedChatClass({
+        type: value.form,
+        encryptionMode: value.encryption,
+        inviteMode: value.invite,
+      })
+    : undefined
