@@ -1,0 +1,88 @@
+import { errorMessageOf } from '../protocol/errors'
+
+// ── How long the opening of a chat takes ──
+
+const CHATS_KEPT = 8
+const MARKS_KEPT = 64
+
+export interface OpenMark {
+  phase: string
+  /** Milliseconds since the opening began. */
+  atMs: number
+}
+
+interface ChatOpenTiming {
+  startedAt: number
+  marks: OpenMark[]
+}
+
+const running = new Map<string, ChatOpenTiming>()
+const finished = new Map<string, ChatOpenTiming>()
+
+export function startChatOpenTiming(chatId: string): void {
+  if (chatId) keep(running, chatId, { startedAt: Date.now(), marks: [] })
+}
+
+export function markChatOpenPhase(chatId: string, phase: string): void {
+  const timing = running.get(chatId)
+  if (!timing || !phase || timing.marks.length >= MARKS_KEPT) return
+  timing.marks.push({ phase, atMs: Math.max(0, Date.now() - timing.startedAt) })
+}
+
+export function finishChatOpenTiming(chatId: string, phase = 'ready'): void {
+  const timing = running.get(chatId)
+  if (!timing) return
+  markChatOpenPhase(chatId, phase)
+  running.delete(chatId)
+  keep(finished, chatId, timing)
+}
+
+/** Of the running opening, else of the last one. */
+export const chatOpenMarks = (chatId: string): OpenMark[] => [
+  ...((running.get(chatId) ?? finished.get(chatId))?.marks ?? []),
+]
+
+export function chatOpenSummary(chatId: string): string {
+  const marks = chatOpenMarks(chatId)
+  if (!marks.length) return ''
+  const steps = marks.map(({ phase, atMs }) => `${phase} ${atMs} мс`)
+  return `${steps.join(' -> ')} (всего ${marks.at(-1)!.atMs} мс)`
+}
+
+function keep(timings: Map<string, ChatOpenTiming>, chatId: string, timing: ChatOpenTiming): void {
+  timings.set(chatId, timing)
+  for (const oldest of timings.keys()) {
+    if (timings.size <= CHATS_KEPT) return
+    timings.delete(oldest)
+  }
+}
+
+// ── Waiting no longer than so long ──
+
+export class WaitExpired extends Error {
+  override readonly name = 'WaitExpired'
+
+  constructor(
+    readonly what: string,
+    /** The limit. */
+    readonly ms: number,
+  ) {
+    super(`${what}: не дождались за ${ms} мс`)
+  }
+}
+
+/** Settles like the promise, unless that takes longer than the limit (ms). */
+export function waitWithin<Value>(
+  promise: Promise<Value>,
+  limit: number,
+  what: string,
+): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new WaitExpired(what, limit)), limit)
+    promise
+      .then(resolve, (error: unknown) =>
+        reject(error instanceof Error ? error : new Error(errorMessageOf(error) ?? String(error))),
+      )
+      .finally(() => clearTimeout(timer))
+  })
+}
