@@ -1,0 +1,137 @@
+import type { BrowserContextOptions, Page } from 'playwright'
+import { describe, expect, inject, onTestFinished } from 'vitest'
+import { startRelay } from '../../dev/relay/relay'
+import { devConfig } from '../../scripts/config-script.mjs'
+import { test as people } from './people'
+
+/** People whose browsers differ in more than their name. */
+const test = people.extend<{ visitor: (options: BrowserContextOptions) => Promise<Page> }>({
+  visitor: async ({ browser }, use) => {
+    await use(async (options) => {
+      const context = await browser.newContext({ baseURL: inject('page'), ...options })
+      onTestFinished(() => context.close())
+      return context.newPage()
+    })
+  },
+})
+
+const card = (page: Page) => page.getByTestId('welcome-card')
+
+async function makeIdentity(page: Page, name = 'Anna') {
+  await page.getByTestId('avatar-name-input').fill(name)
+  await page.getByTestId('join-chat-button').click()
+  await card(page).waitFor({ state: 'detached' })
+}
+
+/** The rows of a table, as the page's own database has them. */
+const rowsOf = (page: Page, table: string) =>
+  page.evaluate(
+    (name) =>
+      new Promise<unknown[]>((done, failed) => {
+        const opening = indexedDB.open('ChatDB')
+        opening.onerror = () => failed(opening.error)
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction(name).objectStore(name).getAll()
+          reading.onsuccess = () => {
+            opening.result.close()
+            done(reading.result)
+          }
+        }
+      }),
+    table,
+  )
+
+describe('the first visit', () => {
+  test.for([
+    ['es-MX', 'Te damos la bienvenida a KIV Chat', 'es-AR'],
+    ['ru', 'Добро пожаловать в KIV Chat', 'ru'],
+    ['pt', 'Welcome to KIV Chat', 'en'],
+  ] as const)(
+    'greets in the language of the browser: %s',
+    async ([locale, title, code], { visitor }) => {
+      const page = await visitor({ locale })
+      await page.goto('/')
+      await page.getByText(title).waitFor()
+      expect(await page.getByTestId('avatar-language-select').inputValue()).toBe(code)
+    },
+  )
+
+  test('makes one identity, and greets nobody who has one', async ({ person }) => {
+    const page = await person('anna')
+    // Any card that is drawn at any time is noted.
+    await page.addInitScript(() => {
+      const shown = { cards: 0 }
+      Object.assign(globalThis, { shown })
+      new MutationObserver(() => {
+        if (document.querySelector('[data-testid=welcome-card]')) shown.cards++
+      }).observe(document, { childList: true, subtree: true })
+    })
+    await page.goto('/')
+    await page.getByTestId('avatar-name-input').fill('Anna')
+    await page.getByTestId('join-chat-button').evaluate((button: HTMLButtonElement) => {
+      button.click()
+      button.click()
+    })
+    await card(page).waitFor({ state: 'detached' })
+    expect(await page.evaluate('shown.cards')).toBeGreaterThan(0)
+
+    await page.reload()
+    await page.getByTestId('chat-view').waitFor({ state: 'attached' })
+    await page.waitForTimeout(500)
+    expect(await page.evaluate('shown.cards')).toBe(0)
+    expect(await rowsOf(page, 'avatars')).toMatchObject([{ name: 'Anna', isDefault: true }])
+    for (const table of ['coldKeys', 'hotKeys', 'pools'])
+      expect(JSON.stringify(await rowsOf(page, table))).not.toMatch(/privateKey/i)
+  })
+
+  test('needs no answer of the relay', async ({ person }) => {
+    const relay = await startRelay()
+    onTestFinished(() => relay.stop())
+    relay.set({ stalled: true })
+    const page = await person('anna', devConfig(relay.url))
+    await page.goto('/')
+    await card(page).waitFor()
+    const start = Date.now()
+    await makeIdentity(page)
+    expect(Date.now() - start).toBeLessThan(3000)
+  })
+})
+
+test('a browser that refuses storage only forgets the language', async ({ person }) => {
+  const page = await person('anna')
+  await page.addInitScript(() =>
+    Object.defineProperty(globalThis, 'localStorage', {
+      get() {
+        throw new DOMException('Denied', 'SecurityError')
+      },
+    }),
+  )
+  await page.goto('/')
+  await makeIdentity(page)
+  await page.reload()
+  await page.getByTestId('chat-view').waitFor({ state: 'attached' })
+  await page.waitForTimeout(300)
+  expect(await card(page).count()).toBe(0)
+})
+
+test('a part of the app that does not load leaves the others at work', async ({ person }) => {
+  const page = await person('anna')
+  const told: string[] = []
+  page.on('console', (line) => line.type() === 'error' && told.push(line.text()))
+  await page.route('**/assets/services-*.js', (route) => route.abort())
+  await page.goto('/')
+  await makeIdentity(page)
+  expect(told.join('\n')).toContain('[App] chat services')
+})
+
+test('an older address leads to the present one, and back to where one came from', async ({
+  person,
+}) => {
+  const page = await person('anna')
+  await page.goto('/?chatId=dev:first:1')
+  await page.getByTestId('chat-view').waitFor({ state: 'attached' })
+  await page.goto('/chat/dev%3Asecond%3A1?x=1#f')
+  await page.waitForURL('**/?x=1&chatId=dev:second:1#f')
+  await page.goBack()
+  await page.waitForURL('**/?chatId=dev:first:1')
+})
