@@ -1,6 +1,7 @@
 import { normalizeChatType } from '../protocol/codes'
 import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../protocol/encoding'
 import { formatClassHint, parseClassHint, pinnedChatClass } from '../protocol/genesis'
+import { parseInviteToken } from '../protocol/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '../protocol/types'
 
 /** An exported chat key, as text or read already. "none" stands for a chat without encryption. */
@@ -216,7 +217,7 @@ export function readInvite(source: Record<string, unknown>): InviteData {
       // A mode that a later version added is not "none", and so counts as encrypted.
       encryptionMode: text('encryptionMode') as EncryptionMode | undefined,
       invitedAtKey: isOrderKey(source.invitedAtKey) ? source.invitedAtKey : undefined,
-      inviteToken: text('inviteToken'),
+      inviteToken: tokenFrom(source.inviteToken),
       inviterHotPublicKey: text('inviterHotPublicKey'),
       classHint: classFrom(source.classHint),
     }),
@@ -234,6 +235,12 @@ const isOrderKey = (value: unknown): value is number =>
 function timeFrom(value: unknown): Date | undefined {
   const time = new Date(textOr(value) ?? NaN)
   return Number.isNaN(time.getTime()) ? undefined : time
+}
+
+/** A link that was cut short while being copied often ends in the middle of its token. */
+function tokenFrom(value: unknown): string | undefined {
+  const token = textOr(value)
+  return token && parseInviteToken(token) ? token : undefined
 }
 
 function hintsFrom(value: unknown): PoolHints | undefined {

@@ -28,7 +28,12 @@ it('asks the ports of its own client, if it has them', async () => {
 
 it('holds an invite code once, and goes on after the refusal', async () => {
   const { invites } = new ChatDatabase('invites')
-  const invite = (code: string) => ({ code, createdAt: new Date(), usedCount: 0 })
+  const invite = (code: string) => ({
+    code,
+    data: { chatId: 'c1' },
+    createdAt: new Date(),
+    usedCount: 0,
+  })
   await invites.add(invite('ABC'))
   await expect(invites.add(invite('ABC'))).rejects.toMatchObject({ name: 'ConstraintError' })
   await invites.add(invite('DEF'))

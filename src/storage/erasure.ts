@@ -112,6 +112,7 @@ export async function clearChatData(
     db.chunkConfirmations,
     db.vectorClocks,
     db.chats,
+    db.invites,
   ]
   const unused = await db.transaction('rw', [...whole, ...membership, ...others], async () => {
     const files = await db.fileMetadata.where({ chatId }).toArray()
@@ -125,6 +126,8 @@ export async function clearChatData(
     for (const table of whole) await table.where({ chatId }).delete()
     if (keepMembership) await db.chatKeys.where({ chatId, keyType: 'content' }).delete()
     else for (const table of membership) await table.where({ chatId }).delete()
+    // Issued invites hold the chat's keys.
+    await db.invites.filter(({ data }) => data.chatId === chatId).delete()
 
     const chat = await db.chats.get(chatId)
     if (!keepChatRecord) await db.chats.delete(chatId)

@@ -415,9 +415,10 @@ export interface VectorClockRow {
 export interface InviteRow {
   id?: number
   code: string
+  /** The whole invite, keys and all. */
+  data: { chatId: string }
   createdAt: Date
   usedCount: number
-  [field: string]: unknown
 }
 
 export interface MessageSearchRow {
