@@ -1,6 +1,6 @@
 import { Dexie, type Table } from 'dexie'
 import type { MessageView } from '../src/protocol/types'
-import { advanceReadCursor, countUnread } from '../src/storage/read-marks'
+import { advanceReadCursor } from '../src/storage/read-marks'
 import {
   NEWEST_VERSION,
   TABLE_LAYOUT,
@@ -10,6 +10,7 @@ import {
 } from '../src/storage/schema'
 import { ChatTables } from '../src/storage/tables'
 import { persistMessages, type TimelineEntry } from '../src/storage/timeline'
+import { countUnread } from '../src/storage/unread'
 import { getChatMessageViews } from '../src/storage/windows'
 import { bench } from './bench'
 

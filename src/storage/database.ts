@@ -16,6 +16,7 @@ import * as receipts from './receipts'
 import type { CachedPeerRow, PoolConfig, PoolSettingsRow, VectorClockRow } from './schema'
 import { ChatTables } from './tables'
 import * as timeline from './timeline'
+import { countUnread } from './unread'
 import * as windows from './windows'
 
 export { computeChunkId } from '../protocol/time'
@@ -93,7 +94,7 @@ export class ChatDatabase extends ChatTables {
   readonly pendingSends = method(windows.pendingSends)
   readonly getReadCursor = method(readMarks.getReadCursor)
   readonly advanceReadCursor = method(readMarks.advanceReadCursor)
-  readonly countUnread = method(readMarks.countUnread)
+  readonly countUnread = method(countUnread)
 
   messageToView(message: MessageView): MessageView {
     return timeline.messageToView(message)

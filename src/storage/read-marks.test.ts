@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageView } from '../protocol/types'
 import { eraseChatBefore } from './erasure'
-import { advanceReadCursor, countUnread, getReadCursor } from './read-marks'
+import { advanceReadCursor, getReadCursor } from './read-marks'
 import { ChatTables } from './tables'
 import { persistMessages } from './timeline'
+import { countUnread } from './unread'
 
 const CHAT = 'dev:tea:1'
 const ME = 'did:me'
@@ -96,19 +97,24 @@ test('counts each call once, and none that was ours', async () => {
   expect(await count()).toBe(1)
 })
 
-test('reads only what changed, and everything again after a failure', async () => {
+test('reads only what other tabs changed, and everything again after a failure', async () => {
   await save(...Array.from({ length: 50 }, (_, second) => message(`m${second}`, second)))
   await read(1)
   expect(await count()).toBe(48)
 
-  const rows = vi.spyOn(db.messagesView, 'where')
+  const reads = [vi.spyOn(db.messagesView, 'where'), vi.spyOn(db.messagesView, 'bulkGet')]
   await save(message('new', 60))
-  rows.mockClear()
+  for (const each of reads) each.mockClear()
   expect(await count()).toBe(49)
-  expect(rows).not.toHaveBeenCalled()
+  for (const each of reads) expect(each).not.toHaveBeenCalled()
 
-  await save(message('newer', 61))
+  const otherTab = new ChatTables(db.name)
+  const deletion = message('d', 61, { type: 'message_delete', targetMessageId: 'new' })
+  await persistMessages(otherTab, [{ message: deletion }])
   vi.spyOn(db.messagesView, 'bulkGet').mockRejectedValueOnce(new Error('closed'))
   await expect(count()).rejects.toThrow('closed')
-  expect(await count()).toBe(50)
+  expect(await count()).toBe(48)
+  await advanceReadCursor(otherTab, CHAT, ME, at(40), 'm40')
+  expect(await count()).toBe(9)
+  otherTab.close()
 })

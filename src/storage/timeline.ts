@@ -26,6 +26,7 @@ import { keptByRetention, prepareLog } from './events'
 import { tellRecount } from './read-marks'
 import type { ChatRow, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
+import { rememberWritten } from './unread'
 
 export interface TimelineEntry {
   message: MessageView
@@ -96,7 +97,7 @@ export async function persistMessages(
   const changes = await changesAmong(db, messages)
 
   const tables = [db.rawEvents, db.chunkCache, ...previewTables(db)]
-  const recount = await db.transaction('rw', tables, async () => {
+  const { written, recount } = await db.transaction('rw', tables, async () => {
     // Asked all at once, since each turn to the store costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
       stateBefore(db, arrived, changes),
@@ -121,8 +122,9 @@ export async function persistMessages(
       writeLog().then(() => parkChanges(db, early)),
       unparkChanges(db, settled),
     ])
-    return [...stale]
+    return { written, recount: [...stale] }
   })
+  rememberWritten(db, written)
   tellRecount(recount)
 }
 
