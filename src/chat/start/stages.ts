@@ -27,12 +27,13 @@ export interface Opening {
 export async function loadLocalData(opening: Opening): Promise<void> {
   const { chatId, db, state } = opening
   opening.show('membership', 10, 'Загрузка участников...')
-  const [members, messages] = await Promise.all([
+  // Both are asked for at once: the messages do not wait for a large roster.
+  const [messages, members] = await Promise.all([
+    fillList(opening),
     state.membershipCache.loadFromDB(chatId, db).then((roster) => {
       opening.show('messages', 20, 'Загрузка сообщений...')
       return roster.activeCount()
     }),
-    fillList(opening),
   ])
   console.log(`[Lifecycle] loadLocalData(${chatId}): ${members} members, ${messages} messages`)
 }
