@@ -23,11 +23,15 @@ const message = (at: number, rest: Partial<MessageView> = {}): MessageView => ({
   ...rest,
 })
 
-async function page({
-  sync = new AnsweringSync(),
-  messages = 30,
-  ports = {} as Partial<ChatPorts>,
-}) {
+interface PageOptions {
+  sync?: AnsweringSync
+  /** Whether the sync is there yet. */
+  isStarted?: () => boolean
+  ports?: Partial<ChatPorts>
+}
+
+async function page(options: PageOptions = {}) {
+  const { sync = new AnsweringSync(), isStarted = () => true, ports = {} } = options
   const { db, router } = testClient()
   const state = createChatState()
   const steps: string[] = []
@@ -38,12 +42,12 @@ async function page({
     state,
     poolRouter: router,
     ports: () => all,
-    coordinator: () => sync,
+    coordinator: () => (isStarted() ? sync : null),
   })
   onTestFinished(() => manager.cleanup())
   await db.chats.add({ id: CHAT, name: 'Tea', encryptionMode: 'none' } as ChatRow)
   await db.persistMessages(
-    Array.from({ length: messages }, (_, at) => ({ message: message(at) })),
+    Array.from({ length: 30 }, (_, at) => ({ message: message(at) })),
     { source: 'local' },
   )
   const { views } = state.openingStatus
@@ -89,7 +93,7 @@ it('shows the local rows at once, then connects, syncs and is ready', async () =
 })
 
 it('tells in its words why a chat does not open, and opens it when asked anew', async () => {
-  const { db, manager, views, open, steps } = await page({})
+  const { db, manager, views, open, steps } = await page()
   const broken = vi.spyOn(db, 'getChatMessageViews').mockRejectedValue(new Error('disk is gone'))
   manager.focusChat(CHAT)
   await expect(open()).rejects.toThrow('disk is gone')
@@ -111,7 +115,7 @@ it('tells in its words why a chat does not open, and opens it when asked anew', 
 })
 
 it('a chat that is closed half-way leaves no trace, also when it is opened again at once', async () => {
-  const { db, manager, sync, views, open, list } = await page({})
+  const { db, manager, sync, views, open, list } = await page()
   const [first, second] = [gate(), gate()]
   const read = vi.spyOn(db, 'getChatMessageViews')
   read.mockImplementationOnce(async () => {
@@ -142,7 +146,7 @@ it('a chat that is closed half-way leaves no trace, also when it is opened again
 })
 
 it('leaves a window of the timeline alone, and own messages that wait', async () => {
-  const { manager, state, open, list } = await page({})
+  const { manager, state, open, list } = await page()
   const window = [message(1), message(2)]
   const waiting = message(-5, { id: 'own', status: 'pending' })
   const held = state.messageListRegistry.getOrCreate(CHAT)
@@ -160,7 +164,7 @@ it('leaves a window of the timeline alone, and own messages that wait', async ()
 })
 
 it('waits no more than five seconds for a relay that swallows what it gets', async () => {
-  const { router, open, sync } = await page({})
+  const { router, open, sync } = await page()
   vi.spyOn(router, 'connectAll').mockReturnValue(new Promise(() => {}))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -171,6 +175,17 @@ it('waits no more than five seconds for a relay that swallows what it gets', asy
   vi.advanceTimersByTime(1)
   await opening
   expect(sync.asked).toHaveLength(1)
+})
+
+it('does not wait for other chats that were to be synced before', async () => {
+  const never = new Promise<void>(() => {})
+  const sync = new AnsweringSync(async (chatId) => (chatId === CHAT ? undefined : never))
+  let isStarted = false
+  const { manager, open } = await page({ sync, isStarted: () => isStarted })
+  for (let at = 0; at < 9; at++) await manager.requestSync(`dev:other:${at}`)
+  isStarted = true
+  await open()
+  await vi.waitFor(() => expect(sync.asked).toHaveLength(6))
 })
 
 it('speaks only of the chat in focus, and asks there for a call', async () => {
@@ -193,7 +208,7 @@ it('speaks only of the chat in focus, and asks there for a call', async () => {
 })
 
 it('tells the relay once whom to watch, however many rosters change together', async () => {
-  const { router, state, open, manager } = await page({})
+  const { router, state, open, manager } = await page()
   const updates = vi.spyOn(state.presence, 'updateWatchList')
   const pings = vi.spyOn(router, 'refreshPresence')
   const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }

@@ -1,0 +1,38 @@
+import { expect, it, vi } from 'vitest'
+import { SharedAccount } from '../../../test/account'
+import { ChatClient } from '../../../test/chat-client'
+import { addressFor, testPool, testRelay } from '../../../test/relay-client'
+import { Listeners as RelayListeners } from '../../relay/listeners'
+import { Listeners } from '../signals/listeners'
+
+it('starts without a relay, sends what waits once there is one, and never starts twice', async () => {
+  const relay = await testRelay()
+  const account = new SharedAccount().device()
+  const anna = await ChatClient.named('anna', undefined, { account })
+  const { service, avatar } = anna
+  await service.whenServicesUp()
+  const chat = await anna.create()
+  const id = await anna.say(chat, 'Is anybody there?')
+
+  const router = service.wsAdapter.getPoolRouter()
+  const pool = await testPool(addressFor(relay, 'anna'))
+  await router.addPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+  await relay.seen({ client: 'anna', type: 'ack', id })
+
+  await vi.waitFor(() => expect(service.opening.isSyncReady).toBe(true))
+  const coordinator = service.syncCoordinator
+  const listening = [
+    vi.spyOn(RelayListeners.prototype, 'add'),
+    vi.spyOn(Listeners.prototype, 'add'),
+    vi.spyOn(service.state.eventStore, 'on'),
+    vi.spyOn(service.state.membershipCache, 'onChanged'),
+    vi.spyOn(account, 'onValue'),
+    vi.spyOn(account, 'onSyncSwitch'),
+  ]
+  await Promise.all([service.initializeServices(avatar.id), service.initializeServices(avatar.id)])
+  await service.initializeServices(avatar.id)
+  for (const listen of listening) expect(listen).not.toHaveBeenCalled()
+  expect(service.syncCoordinator).toBe(coordinator)
+  expect(router.getConnections()).toHaveLength(1)
+})
