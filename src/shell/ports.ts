@@ -9,7 +9,10 @@ import { relayPorts, setRelayPorts } from '../relay/ports'
 import { setSearchFacade } from '../search/contract'
 import { setStoragePorts } from '../storage/ports'
 import { chatContract } from '../stores/chat/contract'
+import { setChatStorePorts } from '../stores/chat/ports'
+import { visibleChats } from '../stores/panes'
 import { confirmDialog } from './dialogs/queue'
+import { onChatRecheck } from './navigation'
 import { noteChatOpeningStep } from './opening/trace'
 
 /**
@@ -20,6 +23,7 @@ export function fillPorts(): void {
   fillStoragePorts()
   setRelayPorts({ ...relayPorts(), node: hasNode })
   fillChatPorts()
+  setChatStorePorts({ noteOpeningStep: noteChatOpeningStep, onChatRecheck })
   setSearchFacade(chatContract)
   setKeySharingAsker((purpose) =>
     confirmDialog.confirm(
@@ -68,6 +72,7 @@ function fillChatPorts(): void {
     screens: {
       ...screens,
       text: (key, values) => i18n.global.t(key, values ?? {}),
+      chatsOnScreen: () => visibleChats.list,
       noteChatOpeningStep,
     },
     node: hasNode,

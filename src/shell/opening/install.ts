@@ -1,16 +1,17 @@
+import { watch } from 'vue'
 import { currentIdentity } from '../../account/current'
 import { initialize } from '../../account/identities'
 import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '../../account/speakers'
-import type { AvatarRow } from '../../storage/schema'
-import { connectToChat } from '../../stores/chat/opening'
+import { useChatOpenStatus } from '../../chat/state'
+import { useChatStore } from '../../stores/chat'
+import { ChatPanes } from '../../stores/panes'
 import { watchOnce } from '../watch-once'
 import { installChatOpening } from './opener'
 import { noteChatOpeningStep } from './trace'
 
 /** From now on, the chat that the address names is opened. */
 export function openNamedChats(): void {
-  const open = ({ id, name }: AvatarRow, chatId: string) => connectToChat(id, chatId, name)
-  installChatOpening({
+  const opener = installChatOpening({
     async boundAvatar(chatId) {
       await initialize()
       return getAvatarForChat(chatId)
@@ -21,9 +22,13 @@ export function openNamedChats(): void {
       await switchToAvatar(id, chatId)
       await bindAvatarToChat(id, chatId)
     },
-    connect: open,
-    select: open,
-    assignPane() {},
+    connect: ({ id, name }, chatId) => useChatStore().connectToChat(id, chatId, name),
+    select: ({ id, name }, chatId) => useChatStore().selectChat(chatId, id, name),
+    assignPane: ChatPanes.assign,
     noteReading: (chatId) => noteChatOpeningStep(chatId, 'store'),
+  })
+  // The store keeps the failure of an opening to itself, but its status tells the reason.
+  watch(useChatOpenStatus().state, ({ status, chatId, error }) => {
+    if (status === 'error' && chatId) opener.noteFailure(chatId, error)
   })
 }
