@@ -24,26 +24,26 @@ export interface FakeContract {
   /** What was asked for, in order. */
   asked: { name: CommandName; params: CommandParams[CommandName]; origin: string | undefined }[]
   /** The parameters of the live watches. */
-  watched<Name extends ViewName>(view: Name): ViewParams[Name][]
+  watched: <Name extends ViewName>(view: Name) => ViewParams[Name][]
 
   /** From now on a command is answered so. Without this, the answer is an empty value. */
-  answer<Name extends CommandName>(name: Name, answer: Answer<Name>): void
+  answer: <Name extends CommandName>(name: Name, answer: Answer<Name>) => void
   /** From now on, or the next few times, a command is refused. */
-  refuse(name: CommandName, code: RefusalCode, times?: number): void
+  refuse: (name: CommandName, code: RefusalCode, times?: number) => void
   /** From now on a command takes this long (ms). */
-  delay(name: CommandName, ms: number): void
+  delay: (name: CommandName, ms: number) => void
   /** New watches of the view say nothing until a value is pushed. */
-  hold(view: ViewName): void
+  hold: (view: ViewName) => void
   /**
    * A value for all watches of the view, and the first one of later watches. A function makes it from
    * the parameters of each; for those that it answers with nothing, there is no news.
    */
-  push<Name extends ViewName>(
+  push: <Name extends ViewName>(
     view: Name,
     value: ViewValues[Name] | ((params: ViewParams[Name]) => ViewValues[Name] | undefined),
-  ): void
+  ) => void
   /** The view has no source: watching it throws. */
-  leaveUnsupported(view: ViewName): void
+  leaveUnsupported: (view: ViewName) => void
 }
 
 export function fakeContract(): FakeContract {

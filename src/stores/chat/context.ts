@@ -11,6 +11,7 @@ import type {
   OlderEdge,
   PoolEntry,
 } from '../../client/contract/types'
+import type { AvatarRow } from '../../storage/schema'
 import type { ChatType, EncryptionMode, InviteMode, MessageFormat } from '../../protocol/types'
 import type { FeedIntent } from '../intent'
 
@@ -22,23 +23,33 @@ export interface ChatStoreParts {
   /** What the page remembers of its chats; the engine writes it too. */
   state: ChatState
   /** The part of the engine that the contract does not tell of. It arrives late. */
-  engine(): Promise<ChatEngine>
+  engine: () => Promise<ChatEngine>
+  /** Follows who belongs to the chat on screen. */
+  loadParticipants: (chatId: string) => void
 }
 
-/** Opening a chat with the engine of this page. */
+/** What opening a chat asks of the engine. */
 export interface ChatEngine {
-  /** Starts the identity's services. */
+  /** Starts the identity's services, unless they are up. */
   ready(avatarId: string): Promise<void>
   /** Shows what is stored, then what the members know. Settles when that is done. */
-  open(chatId: string, identity: CurrentUser): Promise<void>
-  isOpen(chatId: string): boolean
+  open(chatId: string, identity: Pick<CurrentUser, 'id' | 'name'>): Promise<void>
   close(chatId: string): void
   /** The opening status speaks of this chat from now on. */
   focus(chatId: string): void
-  /** Finishes a join that was cut short. */
-  finishJoin(chatId: string): Promise<void>
-  /** Erases what the chat keeps no longer. */
-  eraseOld(chatId: string): Promise<void>
+  /** Loads the own read position; a chat without one counts as read. */
+  loadCursor(chatId: string): Promise<void>
+  /** Lets relays deliver these chats, and fetches what their members have. */
+  follow(chatIds: readonly string[]): void
+  introduce(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void>
+  /** Once the chat is open: finishes a join that was cut short, erases what is kept no longer. */
+  tidy(chatId: string, avatarId: string): Promise<void>
+}
+
+/** What lets an identity into a chat. */
+export interface JoinInvite {
+  inviteToken?: string
+  inviterDid?: string
 }
 
 // ── What it holds ──
@@ -128,42 +139,45 @@ interface ChatListMembers {
   /** Settles with the first list. */
   chatsReady: Promise<void>
   /** "wait": no list has come yet. */
-  joinDecisionFor(chatId: string | undefined): 'join' | 'wait' | 'open'
+  joinDecisionFor: (chatId: string | undefined) => 'join' | 'wait' | 'open'
 }
 
-interface OpeningMembers {
+export interface OpeningMembers {
   currentUser: ComputedRef<CurrentUser | null>
   currentUserDid: ComputedRef<string | null>
   currentChat: ComputedRef<OpenChat | null>
 
-  /** The full opening. Its failures are told by the opening status; only a wrong id throws. */
-  connectToChat(
+  /**
+   * Opens a chat in the main pane. Rejects, with words for the person, when this device has no such
+   * chat. Other failures are told by the opening status.
+   */
+  connectToChat: (
     avatarId: string,
     chatId: string,
     avatarName: string,
     options?: { restart?: boolean },
-  ): Promise<void>
-  /** Turns the main pane to another chat. */
-  selectChat(chatId: string, avatarId?: string, avatarName?: string): Promise<void>
+  ) => Promise<void>
+  /** The same, unless the chat is open. */
+  selectChat: (chatId: string, avatarId?: string, avatarName?: string) => Promise<void>
   /** The open chat was chosen again: what is unread now is new. */
-  reopenChat(chatId: string): void
-  /** Finishes the own join where that is still to be done. */
-  ensureIntroduced(chatId: string): Promise<void>
+  reopenChat: (chatId: string) => void
+  /** Joins the chat, unless the identity sits there. */
+  ensureIntroduced: (avatar: AvatarRow, chatId: string, invite?: JoinInvite) => Promise<void>
   /** Lets go of what the page remembers of a chat that nobody looks at. */
-  releaseChatView(chatId: string): void
+  releaseChatView: (chatId: string) => void
 
   /** The read position of the present visit is known: the line above new messages can be drawn. */
-  visitSnapshotReady(chatId: string): boolean
+  visitSnapshotReady: (chatId: string) => boolean
   /** The person has moved the timeline during this visit. */
-  personPlaced(chatId: string): boolean
+  personPlaced: (chatId: string) => boolean
 }
 
 interface TimelineMembers {
   /** The open chat's list. Rows that did not change stay the same objects. */
   messages: ComputedRef<readonly MessageRow[]>
   isLoadingMessages: ComputedRef<boolean>
-  timelineFillOf(chatId: string): TimelineFill | null
-  timelineEdgeOf(chatId: string): TimelineEdge | null
+  timelineFillOf: (chatId: string) => TimelineFill | null
+  timelineEdgeOf: (chatId: string) => TimelineEdge | null
 
   timelineWindow: ComputedRef<TimelineWindow>
   timelineWindowAtMax: ComputedRef<boolean>
@@ -172,48 +186,48 @@ interface TimelineMembers {
   windowAnswersKnown: ComputedRef<boolean>
 
   /** Answers the number of the window, which is the present one when nothing changes. */
-  requestWindow(window: TimelineWindow, intent?: FeedIntent): number
+  requestWindow: (window: TimelineWindow, intent?: FeedIntent) => number
   /** `keep` says whether a later window serves as well. Never rejects. */
-  waitForWindowAnswer(
+  waitForWindowAnswer: (
     win: number,
     timeoutMs: number,
     keep?: (window: TimelineWindow) => boolean,
-  ): Promise<WindowOutcome>
-  growTimelineWindow(step?: number, placer?: Placer): number
+  ) => Promise<WindowOutcome>
+  growTimelineWindow: (step?: number, placer?: Placer) => number
   /** Centres a full window on its oldest row; false while it can still grow. */
-  shiftTimelineWindowOlder(messageId: string, placer?: Placer): boolean
+  shiftTimelineWindowOlder: (messageId: string, placer?: Placer) => boolean
   /** The same on its newest row. */
-  shiftTimelineWindowNewer(messageId: string, placer?: Placer): boolean
-  anchorTimelineWindow(messageId: string, intent?: FeedIntent): number
+  shiftTimelineWindowNewer: (messageId: string, placer?: Placer) => boolean
+  anchorTimelineWindow: (messageId: string, intent?: FeedIntent) => number
   /** Back to the newest rows. */
-  resetTimelineWindow(): number
+  resetTimelineWindow: () => number
   /** Makes older rows of stored history; answers how many. */
-  materializeOlder(chatId: string, before: string, limit: number): Promise<number>
+  materializeOlder: (chatId: string, before: string, limit: number) => Promise<number>
   /** Asks the members for older history; answers whether anybody was asked. */
-  fetchHistory(chatId: string): Promise<boolean>
+  fetchHistory: (chatId: string) => Promise<boolean>
 }
 
-interface ReadingMembers {
+export interface ReadingMembers {
   /** Order keys, in microseconds. */
-  readMarkFor(chatId: string): number
+  readMarkFor: (chatId: string) => number
   /** Nothing while the chat list does not tell. */
-  ownerUnread(chatId: string): number | undefined
+  ownerUnread: (chatId: string) => number | undefined
   /** All up to this order key was in view. `source` is for the log. */
-  markReadUpTo(chatId: string, markTs: number | undefined, source: string): void
+  markReadUpTo: (chatId: string, markTs: number | undefined, source: string) => void
   /** The message was in view: its author is told. */
-  markMessageSeen(messageId: string, chatId?: string, force?: boolean): void
+  markMessageSeen: (messageId: string, chatId?: string, force?: boolean) => void
 }
 
-interface SendingMembers {
+export interface SendingMembers {
   /** One after the other in each chat. A refusal is an answer, and the caller's to show. */
-  sendMessage(
+  sendMessage: (
     text: string,
     replyToId?: string,
     format?: MessageFormat,
     quote?: string,
     chat?: string,
-  ): Promise<CommandAnswer<{ messageId: string }>>
+  ) => Promise<CommandAnswer<{ messageId: string }>>
   /** Rejects with the words of a refusal, as does `deleteMessage`. */
-  editMessage(messageId: string, text: string, format?: MessageFormat): Promise<void>
-  deleteMessage(messageId: string): Promise<void>
+  editMessage: (messageId: string, text: string, format?: MessageFormat) => Promise<void>
+  deleteMessage: (messageId: string) => Promise<void>
 }

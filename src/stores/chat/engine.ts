@@ -3,10 +3,21 @@ import type { ContractClient } from '../../client/contract/types'
 import { LocalClient } from '../../client/local/client'
 import type { CommandBackends } from '../../client/local/deps'
 import { chatCommands } from './commands'
+import { messageCommands } from './messaging'
+import { engineFor } from './service'
+import { engineSources, readerOfPage } from './sources'
 
 // Imported on demand only: with it comes all that sends, receives and syncs.
 
 /** Answers the contract with the engine of this page. */
 export const createPageClient = (): ContractClient =>
-  // Whoever asks for a command that is not here is told that something broke.
-  new LocalClient({ commands: chatCommands(sharedChatService) as CommandBackends })
+  new LocalClient({
+    ...engineSources(sharedChatService, readerOfPage),
+    // Whoever asks for a command that is not here is told that something broke.
+    commands: {
+      ...chatCommands(sharedChatService),
+      ...messageCommands(sharedChatService),
+    } as CommandBackends,
+  })
+
+export const pageEngine = engineFor(sharedChatService)

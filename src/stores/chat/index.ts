@@ -1,13 +1,158 @@
 import { defineStore } from 'pinia'
-import type { ChatStore, ChatStoreParts } from './context'
+import { computed, markRaw, onScopeDispose, shallowRef } from 'vue'
+import { currentIdentity } from '../../account/current'
+import type { MessageRow } from '../../chat/lists/list'
+import { chatState } from '../../chat/state'
+import type { ConnectionValue, PoolEntry } from '../../client/contract/types'
+import { useParticipantsStore } from '../participants'
+import type { ChatStore, ChatStoreParts, CurrentUser } from './context'
+import { chatContract } from './contract'
+import { createChat, createInvite, describeInvite, joinByInvite } from './joining'
+import { setUpChatList } from './list'
+import { setUpOpening } from './opening'
+import { chatStorePorts } from './ports'
+import { ReadMarks } from './reading'
+import { ReceiptQueue } from './receipts'
+import { setUpSending } from './sending'
+import { setUpTimeline } from './timeline'
+import { watchView } from './views'
+import { Visits } from './visits'
 
 export type * from './context'
 
 /** All that screens do with chats. */
-export const useChatStore = defineStore('chat', (): ChatStore => {
-  throw new Error('The chat store has no parts yet')
-})
+export const useChatStore = defineStore('chat', () =>
+  setUpChatStore({
+    contract: chatContract(),
+    state: chatState(),
+    engine: async () => (await import('./engine')).pageEngine,
+    loadParticipants: (chatId) => useParticipantsStore().loadParticipants(chatId),
+  }),
+)
 
-export function setUpChatStore(_parts: ChatStoreParts): ChatStore {
-  throw new Error('The chat store has no parts yet')
+const NO_MESSAGES: readonly MessageRow[] = []
+
+export function setUpChatStore(parts: ChatStoreParts): ChatStore {
+  const { contract, state, engine, loadParticipants } = parts
+  const { messageListRegistry: lists, readCursors, chatViewLanes } = state
+
+  const list = setUpChatList({
+    contract,
+    follow: (chatIds) => void engine().then((ready) => ready.follow(chatIds)),
+    onList(rows, before) {
+      receipts.retryHeld()
+      marks.flushAll()
+      opening.refresh(rows, before)
+      timeline.aimLate()
+    },
+  })
+  const { rowOf } = list
+
+  const visits = new Visits(readCursors)
+  const marks = new ReadMarks({
+    lanes: chatViewLanes,
+    cursors: readCursors,
+    listedMark: (chatId) => rowOf(chatId)?.readAt,
+    read: (params, options) => contract.command('chat.read', params, options),
+  })
+  const receipts = new ReceiptQueue((params) =>
+    contract.command('receipt.send', params, { origin: 'auto' }),
+  )
+  const timeline = setUpTimeline({
+    contract,
+    state,
+    visits,
+    readMarkFor: (chatId) => marks.markFor(chatId),
+    unreadIn: rowOf,
+  })
+  const opening = setUpOpening({ engine, state, visits, marks, timeline, rowOf, loadParticipants })
+  const { currentChat, connectToChat, selectChat, reopenChat } = opening
+  const openChatId = () => currentChat.value?.id
+
+  const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
+  const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
+
+  async function releaseChatView(chatId: string): Promise<void> {
+    if (chatId === openChatId()) return
+    console.log(`[ChatStore] Nobody looks at ${chatId} any more`)
+    lists.delete(chatId)
+    state.reactionCache.clearChat(chatId)
+    state.receiptCache.clearChat(chatId)
+    const ready = await engine()
+    if (chatId !== openChatId()) ready.close(chatId)
+  }
+
+  list.start()
+  watchView(contract, 'connection', {}, undefined, (value) => (connection.value = value))
+  watchView(contract, 'pools', {}, undefined, (value) => (pools.value = value))
+  state.renderedChats.onExpire((chatId) => void releaseChatView(chatId))
+  onScopeDispose(chatStorePorts().onChatRecheck(timeline.recheck))
+  const tellWhenHidden = () => document.visibilityState === 'hidden' && opening.tellPosition()
+  globalThis.document?.addEventListener('visibilitychange', tellWhenHidden)
+
+  return {
+    // Private fields and unchanged rows do not bear proxies.
+    facade: markRaw(contract),
+    connectionSnapshot: computed(() => connection.value),
+    isConnected: computed(() => connection.value.online),
+    poolsSnapshot: computed(() => pools.value),
+    createChat,
+    describeInvite,
+    joinByInvite,
+    createInvite,
+
+    ...list.members,
+
+    currentUser: computed(currentUser),
+    currentUserDid: computed(() => currentUser()?.did ?? null),
+    currentChat: computed(() => currentChat.value),
+    connectToChat,
+    selectChat,
+    reopenChat,
+    ensureIntroduced: async (...join) => (await engine()).introduce(...join),
+    releaseChatView,
+    visitSnapshotReady: (chatId) => visits.snapshotReady(chatId),
+    personPlaced: (chatId) => visits.personPlaced(chatId),
+
+    messages: computed(() => {
+      const chatId = openChatId()
+      lists.trackVersions(chatId)
+      return (chatId && lists.get(chatId)?.items) || NO_MESSAGES
+    }),
+    isLoadingMessages: computed(() => {
+      lists.trackVersions()
+      return lists.isLoading(openChatId() ?? '')
+    }),
+    ...timeline.members,
+    async materializeOlder(chat, before, limit) {
+      const answer = await contract.command('timeline.materialize', { chat, before, limit })
+      if (answer.ok) return answer.value.rows ?? 0
+      console.warn(`[ChatStore] timeline.materialize: ${answer.code} ${answer.message}`)
+      return 0
+    },
+    async fetchHistory(chat) {
+      const answer = await contract.command('history.fetch', { chat })
+      if (answer.ok) return Boolean(answer.value.asked)
+      console.warn(`[ChatStore] history.fetch: ${answer.code} ${answer.message}`)
+      return false
+    },
+
+    readMarkFor: (chatId) => marks.markFor(chatId),
+    ownerUnread: (chatId) => rowOf(chatId)?.unreadCount,
+    markReadUpTo: (...mark) => marks.markReadUpTo(...mark),
+    markMessageSeen(messageId, chatId = openChatId(), force = false) {
+      if (!chatId || !messageId || (chatViewLanes.isCovered() && !force)) return
+      receipts.add(chatId, messageId)
+    },
+
+    ...setUpSending({ contract, lists, openChatId }),
+  }
+}
+
+/** Read at each call: the id and the DID are always of the same identity. */
+function currentUser(): CurrentUser | null {
+  const identity = currentIdentity()
+  if (!identity) return null
+  const { id, did, name, image: avatar } = identity
+  return { id, did, name, avatar }
 }

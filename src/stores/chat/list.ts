@@ -1,0 +1,71 @@
+import { computed, shallowRef } from 'vue'
+import type { ChatRow, ContractClient } from '../../client/contract/types'
+import { isGenesisChatId } from '../../protocol/genesis'
+import { remember } from '../../shell/platform/memory'
+import { isPackChat } from '../../stickers/pack-chats'
+import { openChatRow } from './rows'
+import { watchView } from './views'
+
+/** Tells the next start of the page that a list is to be expected. */
+const CHATS_SEEN = 'kiv.node.chatsSeen'
+
+export interface ChatListOptions {
+  contract: ContractClient
+  /** Hears of each list, and of the one before. */
+  onList: (rows: readonly ChatRow[], before: readonly ChatRow[]) => void
+  /** Lets relays deliver these chats, and fetches what their members have. */
+  follow: (chatIds: readonly string[]) => void
+}
+
+/** All chats of the person, as the contract gives them. */
+export function setUpChatList({ contract, onList, follow }: ChatListOptions) {
+  const allChats = shallowRef<readonly ChatRow[]>([])
+  const isSeen = shallowRef(false)
+  const known = new Set<string>()
+  let settle = (): void => {}
+  const chatsReady = new Promise<void>((resolve) => (settle = resolve))
+
+  const takeList = (rows: readonly ChatRow[]): void => {
+    const before = allChats.value
+    allChats.value = rows
+    if (!isSeen.value || !rows.length !== !before.length)
+      remember(CHATS_SEEN, rows.length ? '1' : undefined)
+    isSeen.value = true
+    settle()
+    onList(rows, before)
+    followNew(rows)
+  }
+
+  function followNew(rows: readonly ChatRow[]): void {
+    const fresh = rows.filter(({ id, leftAt }) => !leftAt && !known.has(id)).map(({ id }) => id)
+    for (const { id } of rows) known.add(id)
+    const served = fresh.filter(isGenesisChatId)
+    if (served.length < fresh.length)
+      console.warn('[ChatStore] Chats without a genesis id are not served:', fresh.length)
+    if (served.length) follow(served)
+  }
+
+  const isConversation = ({ id, isSystem, isStickerPack }: ChatRow): boolean =>
+    !isSystem && !isStickerPack && !isPackChat(id)
+
+  const rowOf = (chatId: string): ChatRow | undefined => openChatRow(allChats.value, chatId)
+
+  return {
+    rowOf,
+    /** Once: for the life of the page. */
+    start: (): void => void watchView(contract, 'chats', {}, undefined, takeList),
+
+    members: {
+      allChats: computed(() => allChats.value),
+      chats: computed(() => allChats.value.filter(isConversation)),
+      chatsSnapshotSeen: computed(() => isSeen.value),
+      chatsReady,
+      joinDecisionFor(chatId: string | undefined): 'join' | 'wait' | 'open' {
+        if (!chatId) return 'join'
+        if (!isSeen.value) return 'wait'
+        const row = rowOf(chatId)
+        return row && !row.leftAt ? 'open' : 'join'
+      },
+    },
+  }
+}

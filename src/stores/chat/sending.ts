@@ -1,0 +1,77 @@
+import type { ChatState } from '../../chat/state'
+import type { CommandAnswer, CommandParams, ContractClient } from '../../client/contract/types'
+import { withoutGaps } from '../../protocol/encoding'
+import type { MessageFormat } from '../../protocol/types'
+import type { SendingMembers } from './context'
+
+export const SEND_RETRY_WINDOW_MS = 10_000
+export const SEND_RETRY_PAUSE_MS = 700
+
+export interface SendingOptions {
+  contract: ContractClient
+  lists: ChatState['messageListRegistry']
+  openChatId: () => string | undefined
+}
+
+/** What a person writes. */
+export function setUpSending({ contract, lists, openChatId }: SendingOptions): SendingMembers {
+  /** The last send of each chat: the next one waits for it. */
+  const tails = new Map<string, Promise<unknown>>()
+
+  function inTurn<Answer>(chat: string, send: () => Promise<Answer>): Promise<Answer> {
+    const sent = (tails.get(chat) ?? Promise.resolve()).then(send)
+    const tail = sent
+      .catch(() => {})
+      .then(() => {
+        if (tails.get(chat) === tail) tails.delete(chat)
+      })
+    tails.set(chat, tail)
+    return sent
+  }
+
+  /** A chat that was just opened may need a moment. */
+  async function send(
+    params: CommandParams['send'],
+  ): Promise<CommandAnswer<{ messageId: string }>> {
+    const deadline = Date.now() + SEND_RETRY_WINDOW_MS
+    for (;;) {
+      const answer = await contract.command('send', params)
+      if (answer.ok) return answer
+      const { code, message } = answer
+      const hasLeft = ![undefined, params.chat].includes(openChatId())
+      if (code === 'not-ready' && Date.now() < deadline && !hasLeft) {
+        await new Promise((resolve) => setTimeout(resolve, SEND_RETRY_PAUSE_MS))
+        continue
+      }
+      if (code !== 'bad-params') console.warn(`[ChatStore] send: ${code} ${message}`)
+      return answer
+    }
+  }
+
+  function chatOfMessage(messageId: string): string {
+    const chat = lists.findMessage(messageId)?.chatId ?? openChatId()
+    if (!chat) throw new Error('Чат сообщения не найден')
+    return chat
+  }
+
+  return {
+    sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {
+      const answered = replyTo ? { replyTo, quote } : {}
+      return inTurn(chat, () => send({ chat, text, ...withoutGaps({ format, ...answered }) }))
+    },
+
+    async editMessage(message: string, text: string, format?: MessageFormat) {
+      const chat = chatOfMessage(message)
+      const params = { chat, message, text, ...withoutGaps({ format }) }
+      orThrow(await contract.command('message.edit', params))
+    },
+
+    async deleteMessage(message: string) {
+      orThrow(await contract.command('message.delete', { chat: chatOfMessage(message), message }))
+    },
+  }
+}
+
+function orThrow(answer: CommandAnswer): void {
+  if (!answer.ok) throw new Error(answer.message)
+}

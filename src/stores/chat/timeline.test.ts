@@ -1,0 +1,266 @@
+import { effectScope, nextTick } from 'vue'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { fakeContract } from '../../../test/fake-contract'
+import { createChatState } from '../../chat/state'
+import type { TimelineRow, TimelineValue, ViewParams } from '../../client/contract/types'
+import { setUpTimeline } from './timeline'
+import { Visits } from './visits'
+
+const CHAT = 'chat'
+const idOf = (key: number) => `m${key}`
+const keyOf = ({ id }: { id: string }) => Number(id.slice(1))
+
+const rowOf = (key: number): TimelineRow => ({
+  id: idOf(key),
+  chatId: CHAT,
+  senderAvatarId: 'somebody',
+  type: 'text',
+  content: `${key}`,
+  createdAt: new Date(key / 1000),
+  ts: key,
+  status: 'sent',
+})
+
+/** The part of a history that the contract's view gives. */
+function partOf(
+  history: readonly number[],
+  { limit, around, aroundTs, win, chat }: ViewParams['timeline'],
+): TimelineValue {
+  const half = Math.floor(limit / 2)
+  const place =
+    aroundTs === undefined
+      ? history.indexOf(around ? Number(around.slice(1)) : NaN)
+      : history.findIndex((key) => key >= aroundTs)
+  const [from, to] =
+    place < 0
+      ? [Math.max(0, history.length - limit), history.length]
+      : [Math.max(0, place - half), Math.min(history.length, place + half + 1)]
+  return {
+    chatId: chat,
+    messages: history.slice(from, to).map(rowOf),
+    hasOlder: from > 0,
+    hasNewer: to < history.length,
+    ...(win !== undefined && { win }),
+  }
+}
+
+/** A chat's history, and the timeline that a page shows of it. */
+function openChat(history: number[]) {
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const { client, push, watched } = fakeContract()
+  const state = createChatState()
+  const visits = new Visits(state.readCursors)
+  const chat = { history, mark: 0, unread: undefined as number | undefined }
+  const timeline = scope.run(() =>
+    setUpTimeline({
+      contract: client,
+      state,
+      visits,
+      readMarkFor: () => chat.mark,
+      unreadIn: () => (chat.unread === undefined ? undefined : { unreadCount: chat.unread }),
+    }),
+  )!
+  const list = state.messageListRegistry.getOrCreate(CHAT)
+  const settle = async () => {
+    for (let turn = 0; turn < 30; turn++) await nextTick()
+  }
+  return {
+    chat,
+    state,
+    visits,
+    timeline,
+    ...timeline.members,
+    list,
+    settle,
+    watched: () => watched('timeline')[0],
+    keys: () => list.items.map(keyOf),
+    /** The contract tells of the history as it is now. */
+    async tell() {
+      push('timeline', (params) => partOf(chat.history, params))
+      await settle()
+    },
+  }
+}
+
+async function shownChat(history: number[]) {
+  const page = openChat(history)
+  page.timeline.showChat(CHAT)
+  await page.tell()
+  return page
+}
+
+const numbers = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, at) => from + at)
+
+beforeEach(() => {
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+/** The same numbers for the same seed. */
+function dice(seed: number): (sides: number) => number {
+  let state = seed
+  return (sides) => {
+    state = (state * 48_271) % 2_147_483_647
+    return state % sides
+  }
+}
+
+it.each(numbers(1, 8))('shows every message once to whoever reads on: history %i', async (seed) => {
+  const roll = dice(seed * 7919)
+  const page = await shownChat(numbers(1, 1 + roll(900)))
+  const { chat, list, state } = page
+  chat.mark = chat.history.at(-1)!
+  /** The row that the reader looks at. */
+  let at = chat.mark
+
+  const bounds = () => list.bounds!
+  const look = (place: number) => {
+    at = page.keys()[Math.min(Math.max(place, 0), list.length - 1)]!
+    chat.mark = Math.max(chat.mark, at)
+    const isLast = at === page.keys().at(-1)
+    state.chatViewLanes.setNearBottom(CHAT, isLast && !bounds().newerBeyond)
+  }
+  const place = () => page.keys().indexOf(at)
+  const readOn = async () => {
+    const before = at
+    if (place() === list.length - 1 && bounds().newerBeyond) {
+      if (page.timelineWindowAtMax.value) page.shiftTimelineWindowNewer(idOf(at))
+      else page.growTimelineWindow()
+      await page.settle()
+    }
+    look(place() + 1)
+    if (at !== before) expect(at).toBe(chat.history[chat.history.indexOf(before) + 1])
+  }
+  const readUp = async () => {
+    look(place() - roll(60))
+    if (place() > 3 || !bounds().olderBeyond) return
+    if (!page.shiftTimelineWindowOlder(idOf(page.keys()[0]!))) page.growTimelineWindow()
+    await page.settle()
+  }
+  const receive = async () => {
+    const newest = chat.history.at(-1)!
+    chat.history = [...chat.history, ...numbers(newest + 1, newest + 1 + roll(roll(4) ? 5 : 900))]
+    await page.tell()
+  }
+
+  for (let step = 0; step < 60; step++) {
+    await [receive, readUp, readOn, readOn][roll(4)]!()
+    const keys = page.keys()
+    const from = chat.history.indexOf(keys[0]!)
+    expect(keys).toEqual(chat.history.slice(from, from + keys.length))
+    expect(keys).toContain(at)
+  }
+  while (at !== chat.history.at(-1)) await readOn()
+  expect(bounds().newerBeyond).toBe(false)
+})
+
+describe('a chat that is opened', () => {
+  it.each([
+    { unread: 0, mark: 1000, window: { limit: 20 } },
+    { unread: 3, mark: 997, window: { limit: 23 } },
+    { unread: 480, mark: 520, window: { limit: 500 } },
+    { unread: 700, mark: 300, window: { limit: 20, aroundTs: 300 } },
+    // More came since they were counted.
+    { unread: 3, mark: 900, window: { limit: 123 } },
+  ])('shows its first unread row: $unread after $mark', async ({ unread, mark, window }) => {
+    const page = await shownChat(numbers(1, 1000))
+    Object.assign(page.chat, { unread, mark })
+    page.timeline.aimAtUnread(CHAT)
+    await page.settle()
+    expect(page.timelineWindow.value).toEqual(window)
+    expect(page.keys()).toContain(mark)
+  })
+
+  it('waits for the count of unread rows, unless the person has moved it', async () => {
+    const page = await shownChat(numbers(1, 100))
+    page.chat.mark = 70
+    page.timeline.aimAtUnread(CHAT)
+    expect(page.timelineWindow.value).toEqual({ limit: 20 })
+    page.chat.unread = 30
+    page.timeline.aimLate()
+    expect(page.timelineWindow.value).toEqual({ limit: 50 })
+
+    page.resetTimelineWindow()
+    page.timeline.aimAtUnread(CHAT)
+    expect(page.timelineWindow.value).toEqual({ limit: 20 })
+  })
+})
+
+describe('a jump', () => {
+  it('to a message that is not there leaves the reader where they are', async () => {
+    const page = await shownChat(numbers(1, 1000))
+    const before = page.keys()
+    const win = page.anchorTimelineWindow('m5000')
+    await expect(page.waitForWindowAnswer(win, 1000)).resolves.toBe('superseded')
+    await page.settle()
+    expect(page.keys()).toEqual(before)
+    expect(page.timelineWindow.value).toEqual({ limit: 20 })
+  })
+
+  it('near the end lets new messages in', async () => {
+    const page = await shownChat(numbers(1, 1000))
+    const win = page.anchorTimelineWindow(idOf(997))
+    await expect(page.waitForWindowAnswer(win, 1000)).resolves.toBe('answered')
+    await page.settle()
+    page.chat.history = numbers(1, 1002)
+    await page.tell()
+    expect(page.keys()).toEqual(expect.arrayContaining([997, 1002]))
+  })
+
+  it('keeps its place when its message is erased', async () => {
+    const page = await shownChat(numbers(1, 1000))
+    page.anchorTimelineWindow(idOf(500))
+    await page.settle()
+    page.chat.history = page.chat.history.filter((key) => key !== 500)
+    await page.tell()
+    expect(page.keys()).toEqual(expect.arrayContaining([495, 505]))
+  })
+})
+
+describe('waiting for a window', () => {
+  it('ends with its answer, a newer window or the time', async () => {
+    const page = await shownChat(numbers(1, 1000))
+    vi.useFakeTimers()
+    const [first] = [page.anchorTimelineWindow(idOf(500))]
+    const waits = [
+      page.waitForWindowAnswer(first, 3000),
+      page.waitForWindowAnswer(first, 3000, ({ around }) => around === idOf(500)),
+    ]
+    const second = page.requestWindow({ limit: 70, around: idOf(500) })
+    await page.settle()
+    expect(await Promise.all(waits)).toEqual(['superseded', 'answered'])
+    await expect(page.waitForWindowAnswer(second, 3000)).resolves.toBe('answered')
+    await expect(page.waitForWindowAnswer(first, 3000)).resolves.toBe('superseded')
+
+    page.chat.history = []
+    const never = page.waitForWindowAnswer(page.anchorTimelineWindow(idOf(1)), 3000)
+    vi.advanceTimersByTime(3000)
+    await expect(never).resolves.toBe('timeout')
+  })
+
+  it('asks nothing anew for the same window', async () => {
+    const page = await shownChat(numbers(1, 1000))
+    const { win } = page.timelineAnswer.value!
+    expect(page.requestWindow({ limit: 20 })).toBe(win)
+    expect(page.timelineAnswer.value?.win).toBe(win)
+    expect(page.resetTimelineWindow()).toBe(win + 1)
+    expect(page.shiftTimelineWindowOlder(idOf(1))).toBe(false)
+  })
+})
+
+it('never shows the rows of another chat, and reads a chat anew that was entered again', async () => {
+  const page = await shownChat(numbers(1, 10))
+  page.timeline.showChat('other')
+  await page.settle()
+  expect(page.watched()).toMatchObject({ chat: 'other', limit: 20 })
+  expect(page.keys()).toEqual(numbers(1, 10))
+  const before = page.watched()
+  page.timeline.recheck('other')
+  await page.settle()
+  expect(page.watched()?.win).toBe(before!.win! + 1)
+})

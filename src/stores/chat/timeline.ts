@@ -1,0 +1,302 @@
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { watchFeedSnapshot } from '../../chat/lists/feed'
+import type { TimelineRow, TimelineValue } from '../../client/contract/types'
+import { orderKeyOf } from '../../storage/order'
+import { type FeedIntent, logFeedIntent } from '../intent'
+import type {
+  ChatStoreParts,
+  Placer,
+  TimelineAnswer,
+  TimelineWindow,
+  WindowOutcome,
+} from './context'
+import { TimelineEdges } from './edges'
+import { watchView } from './views'
+import type { Visits } from './visits'
+import {
+  DEFAULT_WINDOW,
+  grown,
+  isSameWindow,
+  judgeValue,
+  openingWindow,
+  WINDOW_MAX,
+  type WindowVerdict,
+} from './window'
+
+export interface TimelineOptions extends Pick<ChatStoreParts, 'contract' | 'state'> {
+  visits: Visits
+  readMarkFor: (chatId: string) => number
+  /** How much of a chat is unread, and up to where it is read, as the chat list tells. */
+  unreadIn: (chatId: string) => { unreadCount?: number; readAt?: number } | undefined
+}
+
+/** One question for a part of the open chat's history. */
+interface WindowRequest {
+  readonly chatId: string
+  readonly win: number
+  readonly window: TimelineWindow
+  readonly intent: FeedIntent
+  /** "follow": nobody asked for just this window, so a value may skip nothing. */
+  readonly kind: 'wanted' | 'opening' | 'follow'
+  /** Milliseconds. */
+  readonly askedAt: number
+}
+
+interface Waiter {
+  win: number
+  keep?: ((window: TimelineWindow) => boolean) | undefined
+  settle(outcome: WindowOutcome): void
+}
+
+const NOWHERE: WindowRequest = {
+  chatId: '',
+  win: 0,
+  window: { limit: DEFAULT_WINDOW },
+  intent: { kind: 'none' },
+  kind: 'wanted',
+  askedAt: 0,
+}
+
+/** The part of the open chat's history that the page holds, and how it moves. */
+export function setUpTimeline(options: TimelineOptions) {
+  const { contract, state, visits, readMarkFor, unreadIn } = options
+  const { messageListRegistry: lists, chatViewLanes, receiptCache } = state
+  const edges = new TimelineEdges()
+  const request = shallowRef(NOWHERE)
+  const answer = shallowRef<TimelineAnswer | null>(null)
+  const waiters = new Set<Waiter>()
+  /** Chats whose unread count is not known yet: their opening waits for it. */
+  const unaimed = new Set<string>()
+  /** What the list was last made of. */
+  let shown: { window: TimelineWindow; rows: readonly TimelineRow[] } | undefined
+
+  // ── Asking ──
+
+  function ask(next: Partial<WindowRequest> & Pick<WindowRequest, 'window'>): number {
+    const before = request.value
+    request.value = {
+      chatId: before.chatId,
+      intent: { kind: 'none' },
+      kind: 'wanted',
+      askedAt: Date.now(),
+      ...next,
+      win: before.win + 1,
+    }
+    return request.value.win
+  }
+
+  function requestWindow(window: TimelineWindow, intent: FeedIntent = { kind: 'none' }): number {
+    const { chatId, win, window: present } = request.value
+    if (intent.kind === 'none' && isSameWindow(window, present)) return win
+    if (intent.kind !== 'none' && chatId) visits.notePlaced(chatId, 'человек', intent.kind)
+    answer.value = null
+    // Without a wish for the view, what it shows has to stay.
+    const next = ask({ window, intent, kind: intent.kind === 'none' ? 'follow' : 'wanted' })
+    for (const waiter of waiters) {
+      if (waiter.keep?.(window)) waiter.win = next
+      else supersede(waiter)
+    }
+    return next
+  }
+
+  /** The page's own next question. Whoever waits for the last one waits for this one. */
+  function askOn(window: TimelineWindow, kind: WindowRequest['kind']): void {
+    const { win, intent } = request.value
+    const next = ask({ window, kind, intent })
+    for (const waiter of waiters) if (waiter.win === win) waiter.win = next
+  }
+
+  function supersede(waiter: Waiter): void {
+    logFeedIntent(waiter.win, { kind: 'none' }, { kind: 'superseded', win: request.value.win })
+    waiter.settle('superseded')
+  }
+
+  function waitForWindowAnswer(
+    win: number,
+    timeoutMs: number,
+    keep?: (window: TimelineWindow) => boolean,
+  ): Promise<WindowOutcome> {
+    if (answer.value?.win === win) return Promise.resolve('answered')
+    const present = request.value
+    if (present.win !== win && !keep?.(present.window)) return Promise.resolve('superseded')
+    return new Promise((resolve) => {
+      const waiter: Waiter = {
+        win: present.win,
+        keep,
+        settle(outcome) {
+          clearTimeout(timer)
+          waiters.delete(waiter)
+          resolve(outcome)
+        },
+      }
+      const timer = setTimeout(() => {
+        logFeedIntent(waiter.win, present.intent, { kind: 'timeout' })
+        waiter.settle('timeout')
+      }, timeoutMs)
+      waiters.add(waiter)
+    })
+  }
+
+  // ── Opening ──
+
+  /** Shows another chat, or none. */
+  function showChat(chatId: string): void {
+    if (chatId === request.value.chatId) return
+    answer.value = null
+    shown = undefined
+    ask({ chatId, window: { limit: DEFAULT_WINDOW } })
+    for (const waiter of waiters) supersede(waiter)
+  }
+
+  /** Once it is known how far the chat is read, it opens there. */
+  function aimAtUnread(chatId: string): void {
+    unaimed.delete(chatId)
+    if (chatId !== request.value.chatId || visits.personPlaced(chatId)) return
+    const { unreadCount, readAt } = unreadIn(chatId) ?? {}
+    if (unreadCount === undefined) return void unaimed.add(chatId)
+    const window = openingWindow(unreadCount, readAt, readMarkFor(chatId))
+    if (!window || isSameWindow(window, request.value.window)) return
+    answer.value = null
+    askOn(window, 'opening')
+  }
+
+  // ── Answers ──
+
+  const stopFollowing = watch(request, (next, _, onCleanup) => {
+    const { chatId, win, window } = next
+    if (!chatId) return
+    if (!lists.get(chatId)?.length) lists.setLoading(chatId, true)
+    const feed = watchFeedSnapshot(chatId)
+    const place = { chat: chatId, ...window }
+    // Its name ends the watch of the window before.
+    const stop = watchView(contract, 'timeline', { ...place, win }, 'chat.timeline', (value) => {
+      // It may come before the stop function does.
+      if (request.value !== next) return
+      if (value.win !== undefined && value.win < win)
+        return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win })
+      feed.snapshot(Boolean(value.filling))
+      take(value)
+    })
+    const stopReceipts = watchView(contract, 'receipts', place, 'chat.receipts', (value) =>
+      receiptCache.showForChat(chatId, value.receipts),
+    )
+    onCleanup(() => {
+      feed.stop()
+      stop()
+      stopReceipts()
+    })
+  })
+  onScopeDispose(stopFollowing)
+
+  function take(value: TimelineValue): void {
+    const { chatId, window, kind } = request.value
+    const isFirst = answer.value?.win !== request.value.win
+    const lost = lostAnchor(value, isFirst)
+    if (lost) return lost === 'superseded' ? undefined : askOn(lost, 'follow')
+
+    const isOpening = isFirst && kind === 'opening'
+    const verdict = judge(value, isFirst && kind)
+    if (verdict.show) {
+      show(value)
+      shown = { window, rows: value.messages }
+      const { win, intent } = request.value
+      answer.value = { chatId, win, intent }
+      for (const waiter of waiters) if (waiter.win === win) waiter.settle('answered')
+    }
+    if (verdict.next) askOn(verdict.next, isOpening && !verdict.show ? kind : 'follow')
+  }
+
+  function judge(value: TimelineValue, kind: WindowRequest['kind'] | false): WindowVerdict {
+    const { chatId, window } = request.value
+    if (kind === 'wanted') return judgeValue(value, window, 'as it is')
+    const mark = readMarkFor(chatId)
+    // A chat that opens stands at its first unread row, wherever the view is by now.
+    if (kind === 'opening')
+      return judgeValue(value, window, { shown: [], view: { nearBottom: true, mark } })
+    const view = { nearBottom: chatViewLanes.isNearBottom(chatId), mark }
+    return judgeValue(value, window, { shown: shown?.rows ?? [], view })
+  }
+
+  /**
+   * A window around a message that is not there holds the newest rows. Somebody jumped: back to where
+   * they were. It was erased: its place still is one.
+   */
+  function lostAnchor(
+    { messages }: TimelineValue,
+    isFirst: boolean,
+  ): TimelineWindow | 'superseded' | undefined {
+    const { around, limit } = request.value.window
+    if (!around || messages.some(({ id }) => id === around)) return undefined
+    const erased = shown?.rows.find(({ id }) => id === around)
+    if (erased) return { limit, aroundTs: orderKeyOf(erased) }
+    if (!isFirst || !shown || isSameWindow(shown.window, request.value.window)) return undefined
+    requestWindow(shown.window)
+    return 'superseded'
+  }
+
+  function show(value: TimelineValue): void {
+    const { chatId, askedAt } = request.value
+    const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, filling = false } = value
+    const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
+    const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX, askedAt }
+    lists.getOrCreate(chatId).applyWindow(messages, bounds)
+    const isCounted = filling && done !== undefined && total !== undefined
+    edges.setFill(chatId, isCounted ? { done, total } : undefined)
+    edges.setEdge(chatId, { code, unreadable })
+    if (lists.isLoading(chatId) !== filling) lists.setLoading(chatId, filling)
+  }
+
+  // ── Moving ──
+
+  function notePlacer(placer: Placer, why: string): void {
+    const { chatId } = request.value
+    if (placer === 'человек' && chatId) visits.notePlaced(chatId, placer, why)
+  }
+
+  /** Centres a full window on a row at its end. */
+  function shift(messageId: string, placer: Placer): boolean {
+    const { limit, around } = request.value.window
+    if (!messageId || limit < WINDOW_MAX || around === messageId) return false
+    notePlacer(placer, 'сдвиг')
+    requestWindow({ limit, around: messageId })
+    return true
+  }
+
+  return {
+    showChat,
+    aimAtUnread,
+    /** The chat list tells more now. */
+    aimLate: () => {
+      const late = [...unaimed]
+      for (const chatId of late) aimAtUnread(chatId)
+    },
+    /** Reads the window anew. */
+    recheck: (chatId: string): void => {
+      if (chatId === request.value.chatId) askOn(request.value.window, 'follow')
+    },
+
+    members: {
+      timelineFillOf: edges.fillOf,
+      timelineEdgeOf: edges.edgeOf,
+      timelineWindow: computed(() => request.value.window),
+      timelineWindowAtMax: computed(() => request.value.window.limit >= WINDOW_MAX),
+      timelineAnswer: computed(() => answer.value),
+      windowAnswersKnown: computed(() => contract.supportsViewOption('timeline', 'win')),
+
+      requestWindow,
+      waitForWindowAnswer,
+      growTimelineWindow(step?: number, placer: Placer = 'автоматика'): number {
+        notePlacer(placer, 'рост')
+        return requestWindow(grown(request.value.window, step))
+      },
+      shiftTimelineWindowOlder: (id: string, placer: Placer = 'автоматика') => shift(id, placer),
+      shiftTimelineWindowNewer: (id: string, placer: Placer = 'автоматика') => shift(id, placer),
+      anchorTimelineWindow: (
+        messageId: string,
+        intent: FeedIntent = { kind: 'at', messageId, offset: 0 },
+      ): number => requestWindow({ limit: request.value.window.limit, around: messageId }, intent),
+      resetTimelineWindow: (): number =>
+        requestWindow({ limit: DEFAULT_WINDOW }, { kind: 'bottom' }),
+    },
+  }
+}
