@@ -42,9 +42,10 @@ export function useInviteLink(t: Translate, calls: InviteCalls) {
       if (!answer.ok) throw new Error(answer.message)
       const made: ShownLink = { url: answer.value.url, method: 'invite.encryption_open' }
       link.value = made
-      if ((await calls.copy(made.url)) && !isOver()) calls.tell(t('invite.toast_copied'), 'success')
       const qrCode = await drawn(made.url)
-      if (!isOver()) link.value = { ...made, qrCode }
+      if (isOver()) return
+      link.value = { ...made, qrCode }
+      if ((await calls.copy(made.url)) && !isOver()) calls.tell(t('invite.toast_copied'), 'success')
     } catch (error) {
       if (!isOver()) calls.tell(caughtWords(error, t, 'invite.toast_failed'), 'danger')
     } finally {

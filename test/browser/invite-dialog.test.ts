@@ -1,0 +1,85 @@
+import '@ionic/vue/css/core.css'
+import '../../src/styles/colours.css'
+import { IonApp, IonicVue } from '@ionic/vue'
+import decodeQR from 'qr/decode.js'
+import { type App, createApp, h, reactive } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { NodeClient } from '../../src/client/contract/types'
+import { holdNode } from '../../src/client/node/current'
+import { setKeySharingPolicy } from '../../src/keys/key-sharing'
+import InviteModal from '../../src/views/invites/InviteModal.vue'
+
+/** As long as a real one. */
+const linkTo = (chat: string) =>
+  `https://kiv.example/invite/${chat}?key=${'%22kty%22%3A'.repeat(165)}`
+
+const tea = { chatId: 'tea', chatName: 'Чай', encryptionMode: 'basic', inviteMode: 'open' }
+const dialog = reactive({ isOpen: false, ...tea, onDismiss: () => void (dialog.isOpen = false) })
+let app: App
+
+beforeEach(async () => {
+  setKeySharingPolicy(() => false)
+  const command = async (_: string, { chat }: { chat: string }) => ({
+    ok: true,
+    value: { url: linkTo(chat) },
+  })
+  holdNode({ command } as unknown as NodeClient, null)
+  app = createApp(() => h(IonApp, () => h(InviteModal, { ...dialog })))
+  app.use(IonicVue, { mode: 'ios' })
+  app.mount(document.body.appendChild(document.createElement('main')))
+})
+
+afterEach(() => {
+  app.unmount()
+  document.body.replaceChildren()
+  vi.restoreAllMocks()
+  holdNode(null, null)
+})
+
+const link = page.getByTestId('invite-link-display')
+const generate = page.getByTestId('generate-invite-button')
+
+/** What a camera reads from the screen. */
+async function scanned(): Promise<string> {
+  const code = page.getByAltText('QR Code')
+  await expect.element(code).toBeVisible()
+  const base64 = await page.screenshot({ element: code, save: false })
+  const png = await (await fetch(`data:image/png;base64,${base64}`)).blob()
+  const image = await createImageBitmap(png)
+  const { width, height } = image
+  const canvas = new OffscreenCanvas(width, height).getContext('2d')!
+  canvas.drawImage(image, 0, 0)
+  return decodeQR({ width, height, data: canvas.getImageData(0, 0, width, height).data })
+}
+
+it('shows a link that can be scanned, on a phone too, and forgets it for the next chat', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  for (const width of [390, 1280]) {
+    await page.viewport(width, 900)
+    dialog.isOpen = true
+    await generate.click()
+    await expect.element(link).toHaveValue(linkTo('tea'))
+    expect(await scanned()).toBe(linkTo('tea'))
+    expect(copied).toHaveBeenLastCalledWith(linkTo('tea'))
+    await page.getByTestId('invite-modal-close').click()
+    // At once, while the dialog still closes.
+    Object.assign(dialog, { isOpen: true, chatId: 'coffee' })
+    await expect.element(generate).toBeVisible()
+    await expect.element(link).not.toBeInTheDocument()
+    await vi.waitFor(async () => {
+      await userEvent.keyboard('{Escape}')
+      expect(dialog.isOpen).toBe(false)
+    })
+    await expect.element(generate).not.toBeInTheDocument()
+    dialog.chatId = 'tea'
+  }
+})
+
+it('offers no open link where the chat allows none', async () => {
+  Object.assign(dialog, { isOpen: true, inviteMode: 'closed' })
+  await expect.element(page.getByTestId('invite-closed-notice')).toBeVisible()
+  dialog.encryptionMode = 'enhanced'
+  await expect.element(page.getByTestId('invite-enhanced-notice')).toBeVisible()
+  await expect.element(generate).not.toBeInTheDocument()
+})
