@@ -3,7 +3,7 @@ import type { CommandBackends, LocalClientDeps } from '../src/client/local/deps'
 import { poolBackends } from '../src/client/local/pools'
 import { rosterSource } from '../src/client/local/watches/members'
 import type { AvatarRow } from '../src/keys/ports'
-import { withoutGaps } from '../src/protocol/encoding'
+import { chatCommands } from '../src/stores/chat/commands'
 
 /** Binds the client contract to one engine, as far as a first conversation needs it. */
 export function contractDeps(service: ChatService, me: () => AvatarRow | null): LocalClientDeps {
@@ -20,6 +20,7 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
 
   const commands: Partial<CommandBackends> = {
     ...poolBackends({ db, router }),
+    ...chatCommands(service),
     send: ({ text, chat, replyTo, format, quote }) =>
       service.sendMessage(text, chat, replyTo, format, quote),
     editMessage: ({ message, text, format }) => service.editMessage(message, text, format),
@@ -35,18 +36,6 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
     },
     materialize: ({ chat, before = '', limit }) =>
       service.materializeChunkBefore(chat, before, limit),
-    async createChat({ name, type = 'group', creatorAvatarId, poolSlug, slug, ...more }) {
-      const { avatar, encryptionMode = 'enhanced', inviteMode, targetDid } = more
-      const { chatId } = await service.createChatWithGenesis({
-        chatName: name,
-        chatType: type,
-        creatorAvatarId,
-        poolSlug,
-        encryptionMode,
-        ...withoutGaps({ chatSlug: slug, chatAvatar: avatar, inviteMode, targetDid }),
-      })
-      return chatId
-    },
   }
   return {
     chats: {
