@@ -5,6 +5,7 @@ import { chatIsLeft } from '../../../storage/events'
 import type { ChatRow as ChatRecord } from '../../../storage/schema'
 import { isPackChatTitle } from '../../../stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
+import type { ChatsSource } from '../deps'
 import { compareTexts } from './collections'
 
 /** How long a left chat stays on the device. */
@@ -24,12 +25,11 @@ export interface ChatFacts {
   peers: ReadonlyMap<string, Peer>
 }
 
-export interface PoolFacts {
-  slugs: readonly string[]
-  home?: string
-}
+type PoolFacts = ReturnType<NonNullable<ChatsSource['pools']>>
 
 export interface Peer {
+  /** Whom the chat's record names. */
+  expected: string | undefined
   did: string | undefined
   /** As they call themselves; empty when that is not known. */
   name: string
@@ -82,7 +82,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
 
 function titleOf(record: ChatRecord, { nicknames, peers, myDid }: ChatFacts): string {
   if (record.type !== 'direct') return record.name
-  const { did = '', name } = peers.get(record.id) ?? { name: '' }
+  const { did = '', name = '' } = peers.get(record.id) ?? {}
   return nicknames.get(did) || name || abbreviateDid(peerDidOf(record, myDid) ?? '') || record.name
 }
 
@@ -116,7 +116,8 @@ export const findPeers = (
           others.find(({ avatarDid }) => avatarDid === expected) ??
           others.find(({ roles }) => roles?.includes('creator'))
         const did = seat?.avatarDid ?? expected
-        return [chat.id, { did, name: seat?.avatarName || (await nameAnywhere(db, did)) }]
+        const name = seat?.avatarName || (await nameAnywhere(db, did))
+        return [chat.id, { expected, did, name }]
       }),
     ),
   )

@@ -81,11 +81,10 @@ class ChatList {
       await this.#update()
       const rows = await Promise.all(Array.from(this.#rows.values(), this.#withReturn))
       const sorted = sortChatRows(rows, this.#pinned)
-      const { length } = sorted
       const before = this.#shown
-      if (before?.length === length && sorted.every((row, at) => row === before[at]))
-        return undefined
-      return (this.#shown = sorted)
+      const isSameList =
+        before?.length === sorted.length && sorted.every((row, at) => row === before[at])
+      return isSameList ? undefined : (this.#shown = sorted)
     } catch (error) {
       for (const [, news] of this.tables) news.note()
       throw error
@@ -101,14 +100,12 @@ class ChatList {
     ])
     const myDid = source.myDid()
     const records = [...this.#records.values()]
-    const changed = records.filter(
-      (record) =>
-        !seats ||
-        chats.has(record.id) ||
-        seats.has(record.id) ||
-        seats.has(peerDidOf(record, myDid) ?? ''),
-    )
-    const direct = changed.filter(({ type }) => type === 'direct')
+    const areSeatsNew = (record: ChatRecord) =>
+      !seats || seats.has(record.id) || seats.has(peerDidOf(record, myDid) ?? '')
+    const changed = records.filter((record) => chats.has(record.id) || areSeatsNew(record))
+    const isPeerNew = (record: ChatRecord) =>
+      areSeatsNew(record) || this.#peers.get(record.id)?.expected !== peerDidOf(record, myDid)
+    const direct = changed.filter((record) => record.type === 'direct' && isPeerNew(record))
     for (const [id, peer] of await findPeers(source.db, direct, myDid)) this.#peers.set(id, peer)
 
     const facts: ChatFacts = {
@@ -133,6 +130,7 @@ class ChatList {
       if (found.has(id)) continue
       this.#records.delete(id)
       this.#rows.delete(id)
+      this.#peers.delete(id)
     }
     for (const [id, row] of found) this.#records.set(id, row)
     return new Set(found.keys())
@@ -143,6 +141,7 @@ class ChatList {
     const { chatIntroductions } = this.source.db
     const myDid = this.source.myDid()
     const ids = this.#seats.take()
+    if (ids?.length === 0) return new Set()
     const changed = ids && (await chatIntroductions.bulkGet(ids))
     const seats = changed?.flatMap((seat) => seat ?? [])
     // A seat that is gone does not tell whose it was.

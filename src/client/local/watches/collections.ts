@@ -143,14 +143,28 @@ export async function namesIn(
   chatId: string,
   dids: readonly string[],
 ): Promise<(did: string) => string> {
-  const seats = await Promise.all(
-    [...new Set(dids)].map((avatarDid) =>
-      db.chatIntroductions
-        .where({ avatarDid })
-        .filter((seat) => seat.chatId === chatId && Boolean(seat.avatarName))
-        .first(),
+  const names = new Map(
+    await Promise.all(
+      Array.from(new Set(dids), async (did) => [did, await nameIn(db, chatId, did)] as const),
     ),
   )
-  const names = new Map(seats.flatMap((seat) => (seat ? [[seat.avatarDid, seat.avatarName]] : [])))
   return (did) => names.get(did) ?? ''
+}
+
+async function nameIn(db: ChatDatabase, chatId: string, did: string): Promise<string> {
+  const seats = db.chatIntroductions
+  const seatAt = (id: string) => seats.where('[chatId+avatarId]').equals([chatId, id]).first()
+  // The own seat bears the id that the identity has on this device.
+  const ownSeat = async () => {
+    const own = await db.avatars.where({ did }).first()
+    return own && seatAt(own.id)
+  }
+  // Last, since it goes through all chats that the person is in.
+  const anySeat = () =>
+    seats
+      .where({ avatarDid: did })
+      .filter((seat) => seat.chatId === chatId)
+      .first()
+  const seat = (await seatAt(did)) ?? (await ownSeat()) ?? (await anySeat())
+  return seat?.avatarName ?? ''
 }

@@ -77,16 +77,20 @@ function signalsIn<Row extends Signal>(
 ): PromiseLike<Row[]> {
   const { chat } = window
   const ofMessage = (id: string) => table.where('[chatId+messageId]').equals([chat, id]).toArray()
-  return db.transaction('r', [db.messagesView, table, db.chatIntroductions], async () => {
-    // One reading for each message: a single one for all of them takes eight times as long.
-    const rows = limit
-      ? (await Promise.all((await idsInWindow(db, { ...window, limit })).map(ofMessage))).flat()
-      : await table.where({ chatId: chat }).toArray()
-    const nameOf = await namesIn(
-      db,
-      chat,
-      rows.map(({ senderDid }) => senderDid),
-    )
-    return rows.map((row) => ({ ...row, senderName: nameOf(row.senderDid) || row.senderName }))
-  })
+  return db.transaction(
+    'r',
+    [db.messagesView, table, db.chatIntroductions, db.avatars],
+    async () => {
+      // One reading for each message: a single one for all of them takes eight times as long.
+      const rows = limit
+        ? (await Promise.all((await idsInWindow(db, { ...window, limit })).map(ofMessage))).flat()
+        : await table.where({ chatId: chat }).toArray()
+      const nameOf = await namesIn(
+        db,
+        chat,
+        rows.map(({ senderDid }) => senderDid),
+      )
+      return rows.map((row) => ({ ...row, senderName: nameOf(row.senderDid) || row.senderName }))
+    },
+  )
 }
