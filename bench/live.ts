@@ -1,6 +1,7 @@
 import { ChatService } from '../src/chat/service'
 import { createChatState } from '../src/chat/state'
 import { KeyStore } from '../src/keys/key-store'
+import type { AvatarRow } from '../src/keys/ports'
 import { SCHEME, verifyKeyOf } from '../src/protocol/ecdsa'
 import { base64ToUint8Array, utf8 } from '../src/protocol/encoding'
 import type { TransportEnvelope } from '../src/protocol/types'
@@ -26,24 +27,25 @@ class Socket extends WebSocketAdapter {
     void this.sent.push(envelope)
 }
 
-async function person(name: string) {
-  const db = new ChatDatabase(`bench-${name}`)
-  const store = new KeyStore()
-  const avatar = await makeIdentity(db, name, store)
+function serviceOver(db: ChatDatabase, avatar: AvatarRow, store = new KeyStore()) {
   const socket = new Socket(new PoolRouter({}, { db }))
+  const settings = { notifications: { enabled: false } }
   const service = new ChatService({
     db,
     adapter: socket,
     state: createChatState(),
     keys: keysOf(db, store),
-    ports: {
-      identity: {
-        current: () => avatar,
-        settings: () => ({ notifications: { enabled: false } }),
-      },
-    },
+    ports: { identity: { current: () => avatar, settings: () => settings } },
     outbox: new Outbox(() => sessionStorage),
   })
+  return { service, socket }
+}
+
+async function person(name: string) {
+  const db = new ChatDatabase(`bench-${name}`)
+  const store = new KeyStore()
+  const avatar = await makeIdentity(db, name, store)
+  const { service, socket } = serviceOver(db, avatar, store)
   await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
   await service.ensureReady(avatar.id)
   return { db, service, socket, avatar }
@@ -89,6 +91,38 @@ const boxes = await Promise.all(
   ),
 )
 
+// Somebody who takes part in a thousand chats.
+const CHATS = 1000
+const crowded = new ChatDatabase('bench-crowded')
+const vera = await makeIdentity(crowded, 'vera')
+const now = new Date()
+const chatIds = Array.from({ length: CHATS }, (_, at) => `dev:chat:${at}`)
+await crowded.chats.bulkPut(
+  chatIds.map((id) => ({
+    id,
+    name: id,
+    createdAt: now,
+    lastActivity: now,
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    participantAvatarId: vera.id,
+  })),
+)
+await crowded.chatIntroductions.bulkPut(
+  chatIds.flatMap((chatId) =>
+    [vera.did, 'did:1', 'did:2', 'did:3'].map((did) => ({
+      id: `${chatId} ${did}`,
+      chatId,
+      avatarId: did,
+      avatarDid: did,
+      hotPublicKey: 'key',
+      isActive: true,
+      introducedAt: now,
+    })),
+  ),
+)
+
 /** Both rows of a message, without any code between this page and its database. */
 const write = (raw: object, row: object) =>
   new Promise<void>((resolve, reject) => {
@@ -125,6 +159,22 @@ export default bench({
         const stored = await boris.db.messagesView.bulkGet(ids)
         if (stored.some((row) => !row?.content)) throw new Error('A message is missing')
         return taken
+      },
+    },
+    {
+      name: `initialize with ${CHATS} chats`,
+      atMost: 3,
+      async bare() {
+        await Promise.all([
+          crowded.chats.toArray(),
+          crowded.chatIntroductions.where({ avatarDid: vera.did }).toArray(),
+        ])
+      },
+      async ours() {
+        const { service } = serviceOver(crowded, vera)
+        const start = performance.now()
+        await service.initialize()
+        return performance.now() - start
       },
     },
   ],

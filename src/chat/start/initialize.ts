@@ -10,13 +10,13 @@ export async function initialize(context: ChatContext): Promise<void> {
   watchWindowVisibility()
   await db.open()
   state.membershipCache.setDatabase(db)
-  await evaluateAllParticipation(context).catch((error: unknown) => {
+  setupEventStore(context)
+  const evaluated = evaluateAllParticipation(context).catch((error: unknown) => {
     console.error('[ChatService] Шаг участия при старте не удался:', error)
   })
-  await setupOutbox(context)
-  setupEventStore(context)
-  await state.localOps.rehydratePending(db)
+  await Promise.all([evaluated, setupOutbox(context)])
+  // Only now: a chat may have been erased, and messages brought back.
+  await Promise.all([state.localOps.rehydratePending(db), quarantine.prime()])
   const pending = state.localOps.getPendingCount()
   console.log(`[ChatService] Initialized with ${pending} pending messages`)
-  await quarantine.prime()
 }
