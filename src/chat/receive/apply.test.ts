@@ -83,14 +83,19 @@ describe('messages', () => {
     expect(listedAt(boris)).toEqual([])
   })
 
-  it('count as read where somebody watches them come in', async () => {
+  it('are unread until the timeline says otherwise, even where they come into view', async () => {
     const { renderedChats, chatViewLanes, readCursors } = boris.service.state
     renderedChats.enter(chatId)
     chatViewLanes.setLane('lane', chatId, { onScreen: true, nearBottom: true })
+    const before = readCursors.position(chatId)
     const id = await anna.service.sendMessage('Look', chatId)
     await deliver(boris, anna)
-    expect(readCursors.getCursor(chatId)?.lastReadMsgId).toBe(id)
-    expect(showNotificationForMessage).not.toHaveBeenCalled()
+    expect(readCursors.position(chatId)).toBe(before)
+    expect(showNotificationForMessage).toHaveBeenCalledWith(
+      boris.service,
+      expect.objectContaining({ id }),
+      'live',
+    )
   })
 
   it('that come back count as sent, but not by their id in another chat', async () => {

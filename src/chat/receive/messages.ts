@@ -1,6 +1,4 @@
 import type { MessageView } from '../../protocol/types'
-import { OWN_MESSAGE_TYPES } from '../../storage/changes'
-import { orderKeyOf } from '../../storage/order'
 import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
 import { ensureChatAssembled } from '../membership/assembly'
@@ -98,15 +96,10 @@ export function insertMaterializedToCache({ state }: ChatContext, row: MessageVi
   state.messageListRegistry.insertMessage({ isEdited: false, isDeleted: false, ...row })
 }
 
-/** Whoever sees the message come in has read it; others may be told of it. */
+/** Only the timeline knows what was really in view, so the message is unread until it says so. */
 async function tellPerson(context: ChatContext, message: MessageView): Promise<void> {
-  const { renderedChats, chatViewLanes, readCursors } = context.state
   const { id, chatId, senderAvatarId: sender, type, createdAt, clockOffset } = message
-  if (renderedChats.isRendered(chatId) && chatViewLanes.isLiveViewing(chatId)) {
-    if (OWN_MESSAGE_TYPES.has(type))
-      await readCursors.advanceCursor(chatId, orderKeyOf(message), id)
-    return
-  }
+  const { readCursors } = context.state
   if (await readCursors.handleNewMessage(chatId, createdAt, id, sender, type, clockOffset))
     showNotificationForMessage(context, message, 'live').catch(() => {})
 }

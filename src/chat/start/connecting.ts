@@ -67,10 +67,7 @@ export async function switchAvatar(
 export function subscribeAndSyncChats(context: ChatContext, chatIds: readonly string[]): void {
   const { wsAdapter, opening } = context
   for (const chatId of chatIds) wsAdapter.getPoolRouter().subscribe(chatId)
-  for (const chatId of chatIds)
-    opening.requestSync(chatId).catch((error: unknown) => {
-      console.error(`[ChatService] requestSync failed for ${chatId}:`, error)
-    })
+  void opening.requestSyncs(chatIds)
 }
 
 /** Sends what waited for a pool, and goes on with the downloads of its chats. */

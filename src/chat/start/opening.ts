@@ -146,6 +146,8 @@ export class ChatLifecycleManager {
   /** Before there is a coordinator, the chat waits for it. */
   requestSync = (chatId: string, options?: SyncOptions): Promise<void> =>
     this.#requests.requestSync(chatId, options)
+  /** A few at a time, those that somebody looks at first. */
+  requestSyncs = (chatIds: readonly string[]): Promise<void> => this.#requests.requestSyncs(chatIds)
   adoptSyncCoordinator = (): HistorySync | null => this.#requests.adoptSyncCoordinator()
   onSyncCoordinatorReady = (): void => void this.flushPendingSyncs()
   flushPendingSyncs = (): Promise<void> => this.#requests.flushPendingSyncs()

@@ -82,6 +82,12 @@ export class SyncRequests {
     await this.initiateSync(chatId, undefined, options)
   }
 
+  /** Never fails. */
+  async requestSyncs(chatIds: readonly string[]): Promise<void> {
+    for (const chatId of chatIds) this.#pending.add(chatId)
+    await this.flushPendingSyncs()
+  }
+
   /** Syncs at once; the chat waits for no other turn. */
   async initiateSync(...sync: Parameters<HistorySync['initiateSync']>): Promise<void> {
     const [chatId] = sync
