@@ -1,0 +1,107 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { Relay } from '../../../dev/relay/relay'
+import { ChatClient } from '../../../test/chat-client'
+import { newKeyTexts } from '../../../test/identity'
+import { testRelay } from '../../../test/relay-client'
+import { until } from '../../../test/until'
+import { sealUnder } from '../../keys/epoch-seals'
+import * as build from '../../protocol/builders'
+import { opaqueId } from '../../protocol/encoding'
+import { bindEnvelope, createTransportEnvelope } from '../../protocol/envelope'
+import { envelopeSigner } from '../../protocol/signatures'
+import type { ProtocolEvent } from '../../protocol/types'
+
+let relay: Relay
+let anna: ChatClient
+let boris: ChatClient
+/** A plain member, who has all keys of both chats. */
+let mallory: ChatClient
+let chat: string
+let other: string
+
+beforeEach(async () => {
+  relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  ;[anna, boris, mallory] = (await Promise.all(
+    ['anna', 'boris', 'mallory'].map((name) => ChatClient.named(name, relay)),
+  )) as [ChatClient, ChatClient, ChatClient]
+  const found = async () => {
+    const id = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    for (const guest of [boris, mallory]) await anna.admit(guest, id)
+    await until(async () => expect(await boris.members(id)).toHaveLength(3))
+    return id
+  }
+  ;[chat, other] = [await found(), await found()]
+  await anna.say(chat, 'Tea?')
+  await boris.say(other, 'Coffee?')
+  await until(async () => expect(await shown()).toEqual([['Tea?'], ['Coffee?']]))
+})
+
+/** What was changed on its way may still come as it was written, from another member. */
+const textsIn = async (id: string) =>
+  (await boris.messages(id)).map(({ text }) => text).filter((text) => text !== 'as written')
+const shown = () => Promise.all([chat, other].map(textsIn))
+
+/** Sends an event as whoever it names, signed with a key of choice. */
+async function forge(event: ProtocolEvent, chatId = chat, privateKey?: string): Promise<void> {
+  const { keys, wsAdapter } = mallory.service
+  const id = opaqueId()
+  const meta = (await keys.chatKeys.getCurrentMetaKey(chatId))!
+  const envelope = createTransportEnvelope(id, chatId, 'e')
+  const bound = bindEnvelope({ ...event }, { chatId, id, ts: envelope.ts })
+  const signed = privateKey
+    ? await envelopeSigner.sign(bound, privateKey)
+    : { ...bound, sig: await keys.hotKeys.signMetadata(mallory.avatar.id, bound) }
+  const e = await sealUnder(meta.key, JSON.stringify(signed))
+  wsAdapter.sendTransportEnvelopeNoAck({ ...envelope, e })
+}
+
+/** A message for Boris is changed on its way. */
+async function tamper(action: Parameters<Relay['rule']>[1]): Promise<void> {
+  const stop = relay.rule({ client: 'boris', type: 'envelope', chat }, action)
+  const id = await anna.say(chat, 'as written')
+  await relay.seen({ client: 'anna', type: 'ack', id })
+  stop()
+}
+
+const messageIn = async (id: string) => (await boris.messages(id))[0]!.id
+
+const attacks: [string, () => Promise<unknown>][] = [
+  ['metadata changed in one character', () => tamper({ damage: 'e' })],
+  ['content changed in one character', () => tamper({ damage: 'p' })],
+  ['an envelope moved to another chat', () => tamper({ set: { c: other } })],
+  ['an envelope moved to another time', () => tamper({ set: { ts: 5 } })],
+  ['an envelope under another id', () => tamper({ set: { id: 'another' } })],
+  ['a member who speaks as another', () => forge(build.buildLeaveEnvelope(anna.did))],
+  [
+    'a join signed with a foreign key',
+    async () => {
+      const key = (await mallory.service.keys.hotKeys.publicKey(mallory.avatar.id))!
+      const { privateKey } = await newKeyTexts()
+      await forge(build.buildJoinEnvelope(mallory.did, key, 'Anna'), chat, privateKey)
+    },
+  ],
+  [
+    'a deletion sent in another chat',
+    async () => forge(build.buildDeleteEnvelope(mallory.did, await messageIn(chat)), other),
+  ],
+  [
+    'a plain member who deletes a message of somebody else',
+    async () => forge(build.buildDeleteEnvelope(mallory.did, await messageIn(chat))),
+  ],
+  ['an event of the wrong shape', () => forge({ T: ['M'], S: 5 } as never)],
+]
+
+it('leaves no trace of bad envelopes, and shows the next good message', async () => {
+  const expected = ['Tea?']
+  const members = await boris.members(chat)
+  for (const [attack, strike] of attacks) {
+    const lines = (['warn', 'error'] as const).map((level) => vi.spyOn(console, level).mockClear())
+    await strike()
+    expected.push(attack)
+    await anna.say(chat, attack)
+    await until(async () => expect(await shown(), attack).toEqual([expected, ['Coffee?']]))
+    expect(await boris.members(chat), attack).toEqual(members)
+    expect(lines.flatMap(({ mock }) => mock.calls).length, attack).toBeGreaterThan(0)
+  }
+})
