@@ -1,0 +1,176 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { setOwnIdentities } from '../../account/current'
+import type { InviteDescription, Refusal } from '../../client/contract/types'
+import type { AvatarRow } from '../../storage/schema'
+import { createInviteFlow } from './invite-flow'
+
+const LINK = 'https://kiv.example/join/tea?key=k&name=50%25%20off&by=did:anna'
+const SEALED = 'https://kiv.example/join/locked?enc=abc'
+const boris = { id: 'boris', did: 'did:boris', name: 'Boris' } as AvatarRow
+
+const invite: InviteDescription = {
+  personal: false,
+  needsPassword: false,
+  carriesKeys: true,
+  chatId: 'tea',
+  chatName: 'Tea',
+  inviterDid: 'did:anna',
+}
+const sealed: InviteDescription = { personal: false, needsPassword: true, carriesKeys: false }
+
+const answered = <Value>(value: Value) => ({ ok: true as const, value })
+const refused = (code: Refusal['code'], message = ''): Refusal => ({ ok: false, code, message })
+
+const calls = {
+  describeInvite: vi.fn(),
+  joinByInvite: vi.fn(),
+  connectToChat: vi.fn(),
+  ensureIntroduced: vi.fn(),
+}
+let flow: ReturnType<typeof createInviteFlow>
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  for (const log of ['log', 'warn', 'error'] as const) vi.spyOn(console, log).mockReturnValue()
+  calls.describeInvite.mockResolvedValue(answered(invite))
+  calls.joinByInvite.mockResolvedValue(answered({ chatId: 'tea' }))
+  setOwnIdentities([boris])
+  flow = createInviteFlow(() => calls)
+})
+
+describe('reading a link', () => {
+  it('tells what the link says, and is ready once somebody is chosen to join', async () => {
+    await flow.startFlow(LINK)
+    expect(flow.state.value).toMatchObject({
+      step: 'avatar_selection',
+      linkChatName: '50% off',
+      linkInviter: 'did:anna',
+      inviteData: invite,
+    })
+    expect(flow.canJoin.value).toBe(false)
+    await flow.selectAvatar(boris)
+    expect(flow.canJoin.value).toBe(true)
+    expect(calls.describeInvite).toHaveBeenCalledOnce()
+  })
+
+  it.each([
+    ['invite-expired', 'This invite has expired — ask for a new link'],
+    ['invite-foreign', 'This invite was issued to someone else'],
+    ['internal', 'This link could not be read'],
+  ] as const)('ends a link refused with %s in words', async (code, words) => {
+    calls.describeInvite.mockResolvedValue(refused(code))
+    await flow.startFlow(LINK)
+    expect(flow.state.value).toMatchObject({ step: 'error', error: words })
+  })
+
+  it('asks nobody about a link that opens nothing, and logs no value of any link', async () => {
+    const log = vi.spyOn(console, 'log')
+    for (const link of ['/join/tea?name=Tea', 'https://%', 'no link', `${LINK}#secret`])
+      await flow.startFlow(link)
+    expect(calls.describeInvite).toHaveBeenCalledOnce()
+    expect(log.mock.calls.flat().join()).not.toMatch(/Tea|anna|secret/)
+    await flow.startFlow('/join/tea?name=Tea')
+    expect(flow.state.value).toMatchObject({
+      step: 'error',
+      error: 'This link could not be read',
+      linkChatName: 'Tea',
+    })
+  })
+
+  it('reads a personal invite anew for each identity, and takes only the newest answer', async () => {
+    calls.describeInvite.mockResolvedValueOnce(answered({ ...invite, personal: true }))
+    await flow.startFlow(LINK)
+    let refuseLate: (refusal: Refusal) => void
+    calls.describeInvite.mockReturnValueOnce(new Promise((resolve) => (refuseLate = resolve)))
+    const anna = flow.selectAvatar({ ...boris, did: 'did:other' })
+    await flow.selectAvatar(boris)
+    refuseLate!(refused('invite-foreign'))
+    await anna
+    expect(calls.describeInvite).toHaveBeenLastCalledWith({ link: LINK, asAvatarDid: 'did:boris' })
+    expect(flow.canJoin.value).toBe(true)
+  })
+
+  it('comes back neither after it was left nor for another link', async () => {
+    await flow.selectAvatar(boris)
+    await flow.startFlow(LINK)
+    calls.describeInvite.mockResolvedValue(answered(sealed))
+    const next = flow.startFlow(SEALED)
+    expect(flow.state.value).toMatchObject({
+      inviteData: null,
+      linkChatName: null,
+      selectedAvatar: boris,
+    })
+    flow.cancelFlow()
+    await next
+    expect(flow.state.value.step).toBe('idle')
+  })
+})
+
+it('opens a sealed invite with its password, and keeps the field after a wrong one', async () => {
+  calls.describeInvite.mockResolvedValueOnce(answered(sealed))
+  await flow.selectAvatar(boris)
+  await flow.startFlow(SEALED)
+  await flow.decryptWithPassword()
+  expect(calls.describeInvite).toHaveBeenCalledOnce()
+
+  calls.describeInvite.mockResolvedValueOnce(refused('internal', 'Invalid password'))
+  flow.setPassword('coffee')
+  await flow.decryptWithPassword()
+  const wrong = { step: 'avatar_selection', error: 'Wrong password', needsPassword: true }
+  expect(flow.state.value).toMatchObject(wrong)
+
+  flow.setPassword('tea')
+  expect(flow.state.value.error).toBeNull()
+  await flow.decryptWithPassword()
+  await flow.completeJoin()
+  const params = { link: SEALED, avatarId: 'boris', password: 'tea' }
+  expect(calls.joinByInvite).toHaveBeenCalledWith(params)
+  expect(flow.state.value).toMatchObject({ step: 'completed', password: '' })
+})
+
+describe('joining', () => {
+  const joined = vi.fn()
+
+  beforeEach(async () => {
+    flow.setHooks({ onJoinCompleted: joined })
+    await flow.selectAvatar(boris)
+    await flow.startFlow(LINK)
+  })
+
+  it('goes on when the chat does not open yet and nobody can be told yet', async () => {
+    calls.connectToChat.mockRejectedValue(new Error('no relay'))
+    calls.ensureIntroduced.mockRejectedValue(new Error('locked'))
+    await flow.completeJoin()
+    expect(calls.ensureIntroduced).toHaveBeenCalledWith(boris, 'tea', { inviterDid: 'did:anna' })
+    expect(joined).toHaveBeenCalledWith('tea')
+  })
+
+  it.each([
+    ['the join', () => calls.joinByInvite.mockResolvedValue(refused('denied'))],
+    [
+      'the seat, for good',
+      () =>
+        calls.ensureIntroduced.mockRejectedValue(
+          Object.assign(new Error('отвергнуто'), { name: 'JoinRightDeniedError' }),
+        ),
+    ],
+  ])('tells why %s was refused, and can be tried again', async (_, refuse) => {
+    refuse()
+    await expect(flow.completeJoin()).rejects.toThrow()
+    const told = { step: 'error', error: 'The chat rules do not allow this' }
+    expect(flow.state.value).toMatchObject(told)
+    expect(joined).not.toHaveBeenCalled()
+    await flow.selectAvatar(boris)
+    expect(flow.canJoin.value).toBe(true)
+  })
+
+  it('leaves whoever has opened another invite meanwhile where they are', async () => {
+    const joining = flow.completeJoin()
+    await flow.selectAvatar({ ...boris, name: 'Other' })
+    expect(flow.state.value.selectedAvatar).toBe(boris)
+    await flow.startFlow(SEALED)
+    await joining
+    expect(joined).not.toHaveBeenCalled()
+    expect(flow.state.value).toMatchObject({ step: 'ready', inviteUrl: SEALED })
+  })
+})
