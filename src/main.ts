@@ -13,12 +13,15 @@ import { openNamedChats } from './shell/opening/install'
 import { fillPorts } from './shell/ports'
 import { createAppRouter } from './shell/router'
 import { runSteps } from './shell/steps'
+import { db } from './storage/database'
 
 const app = createApp(App)
 const router = createAppRouter()
 
 void runSteps('[Start]', {
   ports: fillPorts,
+  // Opens while the frame is drawn. Who needs it first tells of a failure.
+  database: () => void db.open().catch(() => {}),
   stores: () => app.use(createPinia()),
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),

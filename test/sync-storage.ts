@@ -89,10 +89,9 @@ export class MemorySyncStorage implements SyncStorage {
     return [...this.days.values()].filter((day) => day.chatId === chatId)
   }
 
-  async replaceChunkCache(read: ChunkCacheRow | undefined, next: ChunkCacheRow) {
-    const isSame = this.days.get(next.id)?.updatedAt === read?.updatedAt
-    if (isSame) this.days.set(next.id, next)
-    return isSame
+  async replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]) {
+    for (const day of next)
+      if (this.days.get(day.id) === read.find(({ id }) => id === day.id)) this.days.set(day.id, day)
   }
 
   getChatAccessState = async (chatId: string) => pinnedAccessState(this.chats.get(chatId) ?? {})

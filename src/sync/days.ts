@@ -119,7 +119,6 @@ export async function repairChunkCache(
   countWork('sync.chunkState.repair')
   console.warn(`[SyncCoordinator] Chunk cache out of step with the log in ${chatId}`)
   const first = firstWholeDay(cutoffOf(chatId))
-  const rows = new Map(stored.map((row) => [row.id, row]))
   const days = new Map<string, Awaited<ReturnType<SyncStorage['getEventMarks']>>>()
   for (const event of await storage.getEventMarks(chatId)) {
     const id = buildChunkId(chatId, event.streamType, getUTCDateString(new Date(event.at)), 0)
@@ -148,9 +147,7 @@ export async function repairChunkCache(
   const emptied = stored
     .filter(({ id, date, count }) => count && date >= first && !days.has(id))
     .map((row) => ({ ...row, count: 0, hash: '', hours: {}, dirty: false, updatedAt }))
-  await Promise.all(
-    [...rebuilt, ...emptied].map((row) => storage.replaceChunkCache(rows.get(row.id), row)),
-  )
+  await storage.replaceChunkCaches(stored, [...rebuilt, ...emptied])
   return [...stored.filter(({ date }) => date < first), ...rebuilt]
 }
 
@@ -179,12 +176,7 @@ async function digestDays(
     digested.set(row.id, next)
     if (isListed(next)) listedDays.set(next, logged[at]!)
   }
-  await Promise.all(
-    stale.map(async (row) => {
-      const next = digested.get(row.id)
-      if (next) await storage.replaceChunkCache(row, next)
-    }),
-  )
+  await storage.replaceChunkCaches(stale, [...digested.values()])
   const isStale = new Set(stale)
   return days.flatMap((row) => (isStale.has(row) ? (digested.get(row.id) ?? []) : row))
 }

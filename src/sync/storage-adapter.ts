@@ -107,10 +107,10 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
       from ? eventsIn({ ...ALWAYS, from }, chatId).count() : logOf(chatId).count(),
 
     async getRawEventsByIds(chatId, ids) {
-      if (!ids.length) return []
-      const rows = await rawEvents.where('id').anyOf(ids).toArray()
+      const rows = await rawEvents.bulkGet([...new Set(ids)])
       return rows
-        .filter((row) => row.chatId === chatId)
+        .filter((row) => row?.chatId === chatId)
+        .map((row) => row!)
         .sort((a, b) => Number(a.wallClockTime) - Number(b.wallClockTime))
     },
 
@@ -185,16 +185,14 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     getChunkCachesForChat: (chatId) => chunkCache.where({ chatId }).toArray(),
     getChunkCache: (id) => chunkCache.get(id),
 
-    replaceChunkCache: (read, next) =>
-      db.transaction('rw', chunkCache, async () => {
-        const stored = await chunkCache.get(next.id)
-        const isSame =
-          stored?.count === read?.count &&
-          stored?.lastEventId === read?.lastEventId &&
-          Number(stored?.updatedAt) === Number(read?.updatedAt)
-        if (isSame) await chunkCache.put(next)
-        return isSame
-      }),
+    async replaceChunkCaches(read, next) {
+      const before = new Map(read.map((row) => [row.id, row]))
+      await db.transaction('rw', chunkCache, async () => {
+        const stored = await chunkCache.bulkGet(next.map(({ id }) => id))
+        const same = next.filter(({ id }, at) => isSameDay(stored[at], before.get(id)))
+        await chunkCache.bulkPut(same)
+      })
+    },
 
     async putChunkCache(row) {
       await chunkCache.put(row)
@@ -224,6 +222,11 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     },
   }
 }
+
+const isSameDay = (one: ChunkCacheRow | undefined, other: ChunkCacheRow | undefined): boolean =>
+  one?.count === other?.count &&
+  one?.lastEventId === other?.lastEventId &&
+  Number(one?.updatedAt) === Number(other?.updatedAt)
 
 // ── Times ──
 

@@ -118,10 +118,10 @@ it('writes no digest over a day that has changed since', async () => {
   const [read] = await storage.getChunkCachesForChat(TEA)
   const clean = { ...read!, hash: 'digest', dirty: false, updatedAt: new Date() }
   await storage.saveRawEvent(event('b', '2024-05-01T00:00:01Z'))
-  expect(await storage.replaceChunkCache(read, clean)).toBe(false)
+  await storage.replaceChunkCaches([read!], [clean])
   const [again] = await storage.getChunkCachesForChat(TEA)
   expect(again).toMatchObject({ count: 2, dirty: true })
-  expect(await storage.replaceChunkCache(again, { ...clean, count: 2 })).toBe(true)
+  await storage.replaceChunkCaches([again!], [{ ...clean, count: 2 }])
   expect(await storage.getChunkCache(clean.id)).toMatchObject({ count: 2, dirty: false })
 })
 

@@ -76,8 +76,8 @@ export interface SyncStorage {
   getChunk(id: string): Promise<ChunkView | undefined>
   saveChunk(chunk: ChunkView): Promise<void>
   getChunkCachesForChat(chatId: string): Promise<ChunkCacheRow[]>
-  /** Writes a row that was computed from `read`, unless an event has changed the day since. */
-  replaceChunkCache(read: ChunkCacheRow | undefined, next: ChunkCacheRow): Promise<boolean>
+  /** Writes days that were computed from `read`, except where an event has changed one since. */
+  replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]): Promise<void>
 
   // ── The chat ──
   getChatAccessState(chatId: string): Promise<AccessState | undefined>

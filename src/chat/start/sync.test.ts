@@ -112,7 +112,7 @@ it('two identities of one device have the history of their chats, and nobody lea
 
   const heard: [string, string][] = []
   const { sync } = anna.service.ports
-  const { handleSyncEnvelope } = sync
+  const handleSyncEnvelope = sync.handleSyncEnvelope.bind(sync)
   sync.handleSyncEnvelope = (chatId: string, event: ProtocolEvent) => {
     if (event.S !== anna.did) heard.push([chatId, event.S])
     return handleSyncEnvelope(chatId, event)

@@ -36,11 +36,10 @@ async function timelineViewOf(
   params: ViewParams['timeline'],
 ): Promise<TimelineValue> {
   const { chat, win } = params
-  const [{ messages, hasOlder, hasNewer }, foundedAt] = await db.transaction(
-    'r',
-    db.messagesView,
-    () => Promise.all([rowsInWindow(db, params), foundingTime(db, chat)]),
-  )
+  const [{ messages, hasOlder, hasNewer }, foundedAt] = await Promise.all([
+    rowsInWindow(db, params),
+    foundingTime(db, chat),
+  ])
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   return {
     chatId: chat,

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createComposerDrafts } from './drafts'
+
+const kept = new Map<string, string>()
+const setItem = vi.fn((key: string, text: string) => void kept.set(key, text))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem,
+    removeItem: (key: string) => kept.delete(key),
+  })
+})
+afterEach(() => {
+  kept.clear()
+  setItem.mockReset().mockImplementation((key, text) => void kept.set(key, text))
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+it('keeps what is written, answered or corrected in each chat for the next page', () => {
+  const drafts = createComposerDrafts()
+  drafts.setDraft('tea', ' Hello ')
+  drafts.setReplyTo('tea', { id: 'm1', content: 'Tea?' })
+  drafts.setEditing('work', { messageId: 'm2', text: 'old', original: 'old' })
+  drafts.setEditingText('work', 'new')
+  drafts.setEditingText('tea', 'no edit here')
+
+  const next = createComposerDrafts()
+  expect(next.entry('tea')).toEqual({
+    draft: ' Hello ',
+    replyTo: { id: 'm1', content: 'Tea?' },
+    editing: null,
+  })
+  expect(next.editing('work')).toEqual({ messageId: 'm2', text: 'new', original: 'old' })
+
+  next.setReplyTo('work', { id: 'm3' })
+  expect([next.editing('work'), createComposerDrafts().editing('work')]).toEqual([null, null])
+  next.setDraft('tea', '  ')
+  next.setReplyTo('tea', null)
+  expect([next.draft('tea'), [...kept.keys()]]).toEqual(['  ', ['kiv-composer:work']])
+  next.clear('work')
+  expect(kept.size).toBe(0)
+})
+
+it('keeps a long text when the typing pauses', () => {
+  const drafts = createComposerDrafts()
+  const long = 'a'.repeat(20_000)
+  for (const end of ['b', 'c', 'd']) drafts.setDraft('tea', long + end)
+  expect(setItem).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(300)
+  expect(setItem.mock.calls).toEqual([['kiv-draft:tea', `${long}d`]])
+})
+
+it('bears storage that is refused or holds nonsense', () => {
+  kept.set('kiv-composer:tea', '{"replyTo":{"id":7},"editing":"x"}')
+  kept.set('kiv-composer:work', '{')
+  setItem.mockImplementation(() => {
+    throw new Error('QuotaExceededError')
+  })
+  const drafts = createComposerDrafts()
+  expect([drafts.replyTo('tea'), drafts.editing('tea'), drafts.replyTo('work')]).toEqual([
+    null,
+    null,
+    null,
+  ])
+  drafts.setDraft('tea', 'still here')
+  expect(drafts.draft('tea')).toBe('still here')
+})

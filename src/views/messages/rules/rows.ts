@@ -1,0 +1,102 @@
+import { isSame, type MessageRow } from '../../../chat/lists/list'
+import type { JoinedPerson, SpacingClass } from '../contracts'
+import { dayKey } from './days'
+import { isGroupable } from './kinds'
+
+type Neighbour = Pick<MessageRow, 'type' | 'isDeleted' | 'senderAvatarId' | 'createdAt'>
+
+/** The ids that own rows name as their sender: that of the identity, and its DID. */
+export type OwnIds = ReadonlySet<string | undefined>
+
+const MINUTE_MS = 60_000
+
+const getTimeDiffMinutes = (a: Neighbour, b: Neighbour): number =>
+  Math.abs(a.createdAt.getTime() - b.createdAt.getTime()) / MINUTE_MS
+
+export const startsNewDay = (row: Neighbour, previous: Neighbour | undefined): boolean =>
+  !previous || dayKey(row.createdAt) !== dayKey(previous.createdAt)
+
+/** How close a row stands to the one before it. */
+export function getMessageSpacing(row: Neighbour, previous: Neighbour | undefined): SpacingClass {
+  if (!isGroupable(row) || !previous || shouldShowUsername(row, previous)) return ''
+  return getTimeDiffMinutes(row, previous) < 3 ? 'msg-grouped-tight' : 'msg-grouped-medium'
+}
+
+/** Whether a row begins a group. */
+export const shouldShowUsername = (row: Neighbour, previous: Neighbour | undefined): boolean =>
+  !previous ||
+  !isGroupable(previous) ||
+  row.senderAvatarId !== previous.senderAvatarId ||
+  getTimeDiffMinutes(row, previous) >= 10 ||
+  startsNewDay(row, previous)
+
+const isJoin = (row: MessageRow | undefined): boolean => row?.type === 'avatar_introduction'
+
+/** The rows that are drawn: one for all who join one after the other, none for what is deleted. */
+export const displayRows = (rows: readonly MessageRow[], showDeleted = false): MessageRow[] =>
+  rows.filter(
+    (row, at) => !(isJoin(row) && isJoin(rows[at - 1])) && (showDeleted || !row.isDeleted),
+  )
+
+/** A row with all that depends on its place. */
+export interface TimelineSlot {
+  message: MessageRow
+  startsDay: boolean
+  showUsername: boolean
+  spacingClass: SpacingClass
+  senderName: string
+  senderImage?: string | undefined
+  joinGroup?: readonly JoinedPerson[] | undefined
+}
+
+export interface SlotOptions {
+  /** All rows of the list: joins that are not drawn are named by the row that is. */
+  list: readonly MessageRow[]
+  getUserName: (id: string, fallback?: string) => string
+  getUserImage: (id: string) => string | undefined
+  /** The slots of the last time. Those that did not change are used again, and not drawn again. */
+  before?: readonly TimelineSlot[] | undefined
+}
+
+export function timelineSlots(rows: readonly MessageRow[], options: SlotOptions): TimelineSlot[] {
+  const { list, getUserName, getUserImage, before = [] } = options
+  const known = new Map(before.map((slot) => [slot.message.id, slot]))
+  return rows.map((message, at) => {
+    const previous = rows[at - 1]
+    const { id, senderAvatarId, senderName } = message
+    const slot: TimelineSlot = {
+      message,
+      startsDay: startsNewDay(message, previous),
+      showUsername: shouldShowUsername(message, previous),
+      spacingClass: getMessageSpacing(message, previous),
+      senderName: getUserName(senderAvatarId, senderName),
+      senderImage: getUserImage(senderAvatarId),
+      joinGroup: isJoin(message) ? joinGroupAt(list, message, getUserName) : undefined,
+    }
+    const old = known.get(id)
+    return old && isSameSlot(old, slot) ? old : slot
+  })
+}
+
+function joinGroupAt(
+  list: readonly MessageRow[],
+  first: MessageRow,
+  getUserName: SlotOptions['getUserName'],
+): JoinedPerson[] {
+  const group: JoinedPerson[] = []
+  for (let at = list.indexOf(first); isJoin(list[at]); at++) {
+    const { senderAvatarId: avatarId, senderName, technicalData } = list[at]!
+    const avatarName = getUserName(avatarId, technicalData?.avatarName ?? senderName)
+    group.push({ avatarId, avatarName })
+  }
+  return group
+}
+
+const isSameSlot = (a: TimelineSlot, b: TimelineSlot): boolean =>
+  a.message === b.message &&
+  a.startsDay === b.startsDay &&
+  a.showUsername === b.showUsername &&
+  a.spacingClass === b.spacingClass &&
+  a.senderName === b.senderName &&
+  a.senderImage === b.senderImage &&
+  isSame(a.joinGroup, b.joinGroup)
