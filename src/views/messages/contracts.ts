@@ -50,7 +50,7 @@ export interface MessageListHandle {
   scrollToBottom(): void
 }
 
-/** One row. */
+/** One row. The list watches whether it is seen, and marks it while it is new or was jumped to. */
 export interface MessageItemInputs extends TimelineInputs {
   message: MessageRow
   /** Rises when the message changes. */
