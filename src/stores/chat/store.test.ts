@@ -1,0 +1,218 @@
+import { nextTick } from 'vue'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { fakeContract } from '../../../test/fake-contract'
+import { fakeEngine, fakeStores } from '../../../test/fake-stores'
+import { makeIdentity } from '../../../test/identity'
+import { setCurrentIdentity } from '../../account/current'
+import { chatState } from '../../chat/state'
+import type { ChatRow } from '../../client/contract/types'
+import { db } from '../../storage/database'
+
+const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
+const [TEA = '', WORK = ''] = CHATS
+
+const chatRow = (id: string, facts: Partial<ChatRow> = {}): ChatRow => ({
+  id,
+  chatId: id,
+  title: id.split(':')[1]!,
+  name: id.split(':')[1]!,
+  lastMessagePreview: '',
+  unreadCount: 0,
+  mutedUntil: 0,
+  isPinned: false,
+  isStickerPack: false,
+  type: 'group',
+  ...facts,
+})
+
+beforeEach(async () => {
+  for (const level of ['log', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  setCurrentIdentity(await makeIdentity(db, 'Anna'))
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  chatState().messageListRegistry.clear()
+  chatState().openingStatus.resetChatOpenStatus()
+  await db.chats.clear()
+})
+
+function openStore(rows: ChatRow[] = CHATS.map((id) => chatRow(id))) {
+  const contract = fakeContract()
+  if (rows.length) contract.push('chats', rows)
+  const stores = fakeStores(contract)
+  const { id, name } = stores.store.currentUser!
+  const { connectToChat } = stores.store
+  return {
+    ...stores,
+    open: (chat: string, ...more: [{ restart: true }?]) => connectToChat(id, chat, name, ...more),
+  }
+}
+
+const commandsOf = ({ asked }: ReturnType<typeof fakeContract>, name: string) =>
+  asked.filter((each) => each.name === name).map(({ params }) => params)
+
+describe('the list of chats', () => {
+  it('is awaited, and decides who has to join', async () => {
+    const { store, contract, engine } = openStore([])
+    const follow = vi.spyOn(engine, 'follow')
+    expect([store.joinDecisionFor(TEA), store.joinDecisionFor('')]).toEqual(['wait', 'join'])
+    contract.push('chats', [chatRow(TEA), chatRow(WORK, { leftAt: new Date() }), chatRow('odd')])
+    await store.chatsReady
+    expect([TEA, WORK, 'other'].map(store.joinDecisionFor)).toEqual(['open', 'join', 'join'])
+    contract.push('chats', [chatRow(TEA)])
+    await nextTick()
+    expect(follow.mock.calls).toEqual([[[TEA]]])
+  })
+
+  it('renews the open chat, and closes it only when it was there before', async () => {
+    const { store, contract, open } = openStore()
+    await open(TEA)
+    const opened = store.currentChat
+    contract.push('chats', [chatRow(TEA, { unreadCount: 7 })])
+    expect(store.currentChat).toBe(opened)
+    contract.push('chats', [chatRow(TEA, { title: 'Green tea' })])
+    expect(store.currentChat?.name).toBe('Green tea')
+
+    // Just joined: a list that was read before does not know it.
+    await db.chats.put({ ...(await storedChat(WORK)), name: 'Work' })
+    await open(WORK)
+    contract.push('chats', [chatRow(TEA)])
+    expect(store.currentChat).toMatchObject({ id: WORK, name: 'Work' })
+    contract.push('chats', [chatRow(TEA), chatRow(WORK)])
+    contract.push('chats', [chatRow(TEA)])
+    expect(store.currentChat).toBeNull()
+  })
+})
+
+const storedChat = async (id: string) => ({
+  id,
+  name: id,
+  createdAt: new Date(),
+  lastActivity: new Date(),
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+})
+
+describe('opening a chat', () => {
+  it('shows its newest rows, and knows how far it is read', async () => {
+    const { store, contract, participants, open } = openStore()
+    contract.push('timeline', ({ chat, win }) => ({
+      chatId: chat,
+      messages: [message(chat, 'm1')],
+      hasOlder: false,
+      hasNewer: false,
+      ...(win !== undefined && { win }),
+    }))
+    const opening = open(TEA)
+    await nextTick()
+    expect([store.currentChat?.id, store.messages.map(({ id }) => id)]).toEqual([TEA, ['m1']])
+    await opening
+    expect([store.visitSnapshotReady(TEA), participants.currentChatId]).toEqual([true, TEA])
+    store.reopenChat(TEA)
+    expect(store.visitSnapshotReady(TEA)).toBe(true)
+  })
+
+  it('is shared by all who ask for the chat, unless it starts anew', async () => {
+    const engine = fakeEngine()
+    const opened = vi.spyOn(engine, 'open')
+    const closed = vi.spyOn(engine, 'close')
+    const contract = fakeContract()
+    contract.push('chats', [chatRow(TEA)])
+    const { store } = fakeStores(contract, engine)
+    await Promise.all([store.connectToChat('me', TEA, ''), store.connectToChat('me', TEA, '')])
+    expect([opened.mock.calls.length, closed.mock.calls.length]).toEqual([1, 0])
+    await store.connectToChat('me', TEA, '', { restart: true })
+    expect([opened.mock.calls.length, closed.mock.calls.length]).toEqual([2, 1])
+    await store.selectChat(TEA)
+    expect(opened).toHaveBeenCalledTimes(2)
+  })
+
+  it('that is overtaken changes nothing more, not even by its failure', async () => {
+    const engine = fakeEngine()
+    let fail: (error: Error) => void = () => {}
+    vi.spyOn(engine, 'ready').mockReturnValueOnce(new Promise((_, reject) => (fail = reject)))
+    const contract = fakeContract()
+    contract.push(
+      'chats',
+      CHATS.map((id) => chatRow(id)),
+    )
+    const { store } = fakeStores(contract, engine)
+    const older = store.connectToChat('me', TEA, '')
+    await nextTick()
+    await store.selectChat(WORK)
+    fail(new Error('no relay'))
+    await older
+    expect(store.currentChat?.id).toBe(WORK)
+    expect(chatState().openingStatus.getChatOpenStatus().status).toBe('idle')
+  })
+
+  it('that fails says why, and a chat that is not here is refused in words', async () => {
+    const { engine, open } = openStore()
+    vi.spyOn(engine, 'open').mockRejectedValueOnce(new Error('no relay'))
+    await open(TEA)
+    const { chatId, error, status } = chatState().openingStatus.getChatOpenStatus()
+    expect([chatId, error, status]).toEqual([TEA, 'no relay', 'error'])
+    await expect(open('dev:nobody:0')).rejects.toThrow('Chat unavailable')
+  })
+})
+
+const message = (chatId: string, id: string) => ({
+  id,
+  chatId,
+  senderAvatarId: 'somebody',
+  type: 'text',
+  content: id,
+  createdAt: new Date(),
+  ts: Date.now() * 1000,
+  status: 'sent' as const,
+})
+
+describe('sending', () => {
+  it('goes in order within a chat, and not at all once the person has left a chat that is not ready', async () => {
+    const { store, contract, open } = openStore()
+    await open(TEA)
+    vi.useFakeTimers()
+    contract.refuse('send', 'not-ready', 2)
+    const sends = [
+      store.sendMessage('one', 'm0', undefined, 'quoted', TEA),
+      store.sendMessage('two', undefined, 'md', 'no reply, no quote', TEA),
+    ]
+    await vi.advanceTimersByTimeAsync(1400)
+    expect(await Promise.all(sends)).toMatchObject([{ ok: true }, { ok: true }])
+    const one = { chat: TEA, text: 'one', replyTo: 'm0', quote: 'quoted' }
+    const two = { chat: TEA, text: 'two', format: 'md' }
+    expect(commandsOf(contract, 'send')).toEqual([one, one, one, two])
+
+    contract.refuse('send', 'not-ready')
+    const late = store.sendMessage('three')
+    await vi.advanceTimersByTimeAsync(10_500)
+    await expect(late).resolves.toMatchObject({ ok: false, code: 'not-ready' })
+    const left = store.sendMessage('four')
+    await vi.advanceTimersByTimeAsync(0)
+    await store.selectChat(WORK)
+    await vi.advanceTimersByTimeAsync(700)
+    await expect(left).resolves.toMatchObject({ ok: false })
+  })
+
+  it('edits and deletes in the chat of the message, and throws the words of a refusal', async () => {
+    const { store, contract, open } = openStore()
+    await open(TEA)
+    chatState().messageListRegistry.insertMessage(message(WORK, 'm1'))
+    await store.editMessage('m1', 'new')
+    expect(commandsOf(contract, 'message.edit')).toEqual([
+      { chat: WORK, message: 'm1', text: 'new' },
+    ])
+    contract.refuse('message.delete', 'denied')
+    await expect(store.deleteMessage('m2')).rejects.toThrow('message.delete: denied')
+    expect(commandsOf(contract, 'message.delete')).toEqual([{ chat: TEA, message: 'm2' }])
+  })
+})
+
+it('bears a contract without some views', () => {
+  const contract = fakeContract()
+  for (const view of ['receipts', 'connection', 'pools'] as const) contract.leaveUnsupported(view)
+  expect(fakeStores(contract).store.isConnected).toBe(false)
+})
