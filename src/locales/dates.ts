@@ -1,0 +1,43 @@
+// Making a format takes longer than drawing what it is for.
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+/** One format for each language and set of options. */
+export function dateFormat(
+  locale: string,
+  options: Intl.DateTimeFormatOptions,
+): Intl.DateTimeFormat {
+  const key = `${locale} ${JSON.stringify(options)}`
+  const known = formats.get(key)
+  if (known) return known
+  const format = new Intl.DateTimeFormat(locale, options)
+  formats.set(key, format)
+  return format
+}
+
+const TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+const WEEKDAY = { weekday: 'short' } as const
+const DAY = { day: '2-digit', month: '2-digit' } as const
+const DAY_OF_YEAR = { ...DAY, year: '2-digit' } as const
+
+const DAY_MS = 86_400_000
+/** Earlier dates come from clocks that were never set. */
+const FIRST_YEAR = 2020
+
+/** When something was, in as few words as lists have room for. */
+export function shortDateLabel(
+  date: Date | number | null | undefined,
+  locale: string,
+  now = new Date(),
+): string {
+  if (date === null || date === undefined) return ''
+  const day = new Date(date)
+  if (!(day.getFullYear() >= FIRST_YEAR)) return ''
+  const time = dateFormat(locale, TIME).format(day)
+  if (day.toDateString() === now.toDateString()) return time
+  return `${dateFormat(locale, dayOptions(day, now)).format(day)} ${time}`
+}
+
+function dayOptions(day: Date, now: Date): Intl.DateTimeFormatOptions {
+  if (Math.floor((now.getTime() - day.getTime()) / DAY_MS) < 7) return WEEKDAY
+  return day.getFullYear() === now.getFullYear() ? DAY : DAY_OF_YEAR
+}
