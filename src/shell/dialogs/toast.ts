@@ -13,6 +13,10 @@ export async function createToast(options: ToastOptions): Promise<HTMLIonToastEl
   return toast
 }
 
+/** Tells how something went. */
+export const showToast = async (options: ToastOptions): Promise<void> =>
+  (await createToast(options)).present()
+
 /** The header of the page that is shown. */
 export function findVisibleHeader(): HTMLElement | undefined {
   const headers = globalThis.document?.querySelectorAll<HTMLElement>(
