@@ -88,8 +88,9 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
 
   await seen(host, 95)
   await until(async () => expect(await late.messages(chat)).toEqual(await host.messages(chat)))
-  expect(await late.members(chat)).toEqual(await host.members(chat))
-  expect(await late.db.pendingRawEvents(chat)).toEqual([])
+  // The own join waits until the batches have told who belongs to the chat.
+  await until(async () => expect(await late.members(chat)).toEqual(await host.members(chat)))
+  await until(async () => expect(await late.db.pendingRawEvents(chat)).toEqual([]))
   expect(await late.db.getReactionsForChat(chat)).toHaveLength(2)
   const ids = written.mock.calls.flatMap(([entries]) => entries.map(({ message }) => message.id))
   expect(ids).toHaveLength(new Set(ids).size)
@@ -151,7 +152,9 @@ it('leaves what fails a check, and goes on with the next event', async () => {
   expect((await messagesIn(boris.service, chatId)).map(({ text }) => text)).toEqual(['good'])
   const left = await boris.db.pendingRawEvents(chatId)
   expect(left.map(({ id }) => id).sort()).toEqual([...spoilt.keys(), foreign!.id].sort())
-  expect(vi.mocked(console.warn).mock.calls).toHaveLength(4)
+  const lines = vi.mocked(console.warn).mock.calls.map(([line]) => String(line))
+  // Clients of an earlier test may still tell that their database went.
+  expect(lines.filter((line) => line.startsWith('[ChatService]'))).toHaveLength(4)
 })
 
 it('sweeps once more for all who ask while a sweep runs', async () => {
