@@ -7,7 +7,7 @@ import { openChatRow } from './rows'
 import { watchView } from './views'
 
 /** Tells the next start of the page that a list is to be expected. */
-const CHATS_SEEN = 'kiv.node.chatsSeen'
+export const CHATS_SEEN = 'kiv.node.chatsSeen'
 
 export interface ChatListOptions {
   contract: ContractClient
@@ -21,7 +21,7 @@ export interface ChatListOptions {
 export function setUpChatList({ contract, onList, follow }: ChatListOptions) {
   const allChats = shallowRef<readonly ChatRow[]>([])
   const isSeen = shallowRef(false)
-  const known = new Set<string>()
+  let known: ReadonlySet<string> = new Set()
   let settle = (): void => {}
   const chatsReady = new Promise<void>((resolve) => (settle = resolve))
 
@@ -38,7 +38,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListOptions) {
 
   function followNew(rows: readonly ChatRow[]): void {
     const fresh = rows.filter(({ id, leftAt }) => !leftAt && !known.has(id)).map(({ id }) => id)
-    for (const { id } of rows) known.add(id)
+    known = new Set(rows.map(({ id }) => id))
     const served = fresh.filter(isGenesisChatId)
     if (served.length < fresh.length)
       console.warn('[ChatStore] Chats without a genesis id are not served:', fresh.length)

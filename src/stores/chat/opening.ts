@@ -3,6 +3,7 @@ import { currentIdentity } from '../../account/current'
 import type { ChatRow } from '../../client/contract/types'
 import { translate } from '../../locales'
 import { errorMessageOf } from '../../protocol/errors'
+import { isGenesisChatId } from '../../protocol/genesis'
 import { db } from '../../storage/database'
 import { markChatOpenPhase, startChatOpenTiming } from '../timing'
 import type { ChatStoreParts, CurrentUser, OpenChat } from './context'
@@ -53,14 +54,16 @@ export function setUpOpening(options: OpeningOptions) {
     // The list may be on its way still; the stored row has what it takes to draw the chat.
     const row = rowOf(chatId) ?? (await storedRow(chatId))
     if (!isLatest()) return
-    if (!row) throw new Error(translate('folders.chat_gone'))
+    if (!row || !isGenesisChatId(chatId)) throw new Error(translate('folders.chat_gone'))
     show(openChatOf(chatId, row))
     markChatOpenPhase(chatId, 'focus')
     try {
       await bringUp(speaker, chatId, { visit, restart, isLatest })
     } catch (error) {
       console.error(`[ChatStore] Chat ${chatId} did not open:`, error)
-      if (isLatest()) state.openingStatus.setChatOpenStatus(failureOf(chatId, speaker, error))
+      if (!isLatest()) return
+      state.openingStatus.setChatOpenStatus(failureOf(chatId, speaker, error))
+      state.openingStatus.setSyncProgress({ phase: 'idle', progress: 0, details: '' })
     } finally {
       chatStorePorts().noteOpeningStep(chatId, 'done')
     }
@@ -73,7 +76,7 @@ export function setUpOpening(options: OpeningOptions) {
   ): Promise<void> {
     loadParticipants(chatId)
     const engine = await loadEngine()
-    // A failed opening would be given back as it is.
+    // One that hangs would be given back as it is.
     if (restart) engine.close(chatId)
     await engine.ready(speaker.id)
     if (!isLatest()) return

@@ -40,6 +40,8 @@ export function engineFor(chats: ChatService): ChatEngine {
     },
 
     async open(chatId, { id, name }) {
+      // A failed opening would be given back as it is.
+      if (opening.getOpenChat(chatId)?.status === 'error') opening.closeChat(chatId)
       const avatar = await db.avatars.get(id)
       await opening.openChat(chatId, id, name, avatar?.did ?? null)
     },

@@ -2,6 +2,7 @@ import { watch } from 'vue'
 import { currentIdentity } from '../../account/current'
 import { createAvatar } from '../../account/identities'
 import type { ChatService } from '../../chat/service'
+import { Listeners } from '../../chat/signals/listeners'
 import type { ProfileSelf } from '../../client/contract/types'
 import { RefusedWork } from '../../client/local/deadline'
 import type { Changing, LocalClientDeps, ProfileSource } from '../../client/local/deps'
@@ -29,6 +30,7 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
   const database = { db }
   const myDid = () => reader.current()?.did
   const onRoster = (listener: () => void) => rosters.onChanged(() => listener())
+  const periodsBuilt = new Listeners<[]>('[ChatStore] Periods of a chat:')
   return {
     chats: {
       db,
@@ -64,8 +66,9 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       refresh: (chat) =>
         void periods
           .getPeriods(chat, db)
+          .then(() => periodsBuilt.tell())
           .catch((error: unknown) => console.warn('[ChatStore] Periods of a chat:', error)),
-      onChanged: onRoster,
+      onChanged: (listener) => both(onRoster(listener), periodsBuilt.add(listener)),
     },
     connection: { relays: router.getConnections, onChanged: router.onConnection },
     pools: { pools: () => db.getAllPools(), onChanged: router.onPoolsChanged },
