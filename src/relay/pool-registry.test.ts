@@ -180,11 +180,10 @@ describe('a pool at its relay', () => {
     const { router } = await connectedClient(relay, 'anna')
     router.subscribe(CHAT)
     next.rule({ type: 'pool_authorized' }, { delay: 200 })
-    const moving = router.updatePool(change(router.getPools()[0]!, { serverUrl: next.url }))
+    await router.updatePool(change(router.getPools()[0]!, { serverUrl: next.url }))
     await next.seen({ type: 'pool_proof' })
     await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
     expect(next.frames.some(({ type }) => type === 'envelope')).toBe(false)
-    await moving
     await expect.poll(() => router.getConnections().map(({ url }) => url)).toEqual([next.url])
     await expect.poll(() => router.servingForChat(CHAT)).toEqual([next.url])
     await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
@@ -200,6 +199,19 @@ describe('a pool at its relay', () => {
     await router.updatePool(change(pool!, { serverUrl: next.url }))
     expect(router.getConnections().map(({ url }) => url)).toEqual([next.url])
     await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+  })
+
+  it('is changed without waiting for a relay that is silent', async () => {
+    const relay = await testRelay()
+    relay.set({ stalled: true })
+    const { router, db } = testClient({ connectionTimeout: 60_000 })
+    const pool = await testPool('ws://127.0.0.1:9/ws')
+    await router.addPool(pool)
+    const moved = change(pool, { serverUrl: relay.url })
+    await router.updatePool(moved)
+    const renamed = await testPool(relay.url, { slug: 'tea', key: 'another' })
+    await router.updatePool(renamed, pool.id)
+    expect(await db.pools.toArray()).toEqual([renamed])
   })
 
   it('is connected when it is saved unchanged and no relay serves it', async () => {

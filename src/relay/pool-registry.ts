@@ -95,14 +95,10 @@ export class PoolRegistry {
     if (previousId !== pool.id) this.#unregister(previousId)
     this.registerPool(pool)
 
-    if (previousId !== pool.id) {
-      this.calls.moveEnvelopes(previousId, pool.id)
-      await this.#connect(pool)
-    } else if (movesAway) {
-      await this.#move(pool)
-    } else if (!connectionForPool(this.state, pool.id)) {
-      void this.#connect(pool)
-    }
+    if (previousId !== pool.id) this.calls.moveEnvelopes(previousId, pool.id)
+    // The change is stored: whoever made it does not wait for the relay.
+    if (previousId === pool.id && movesAway) void this.#move(pool)
+    else if (!connectionForPool(this.state, pool.id)) void this.#connect(pool)
     this.#tell('updated', pool)
   }
 
