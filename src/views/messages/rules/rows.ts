@@ -41,12 +41,13 @@ export const displayRows = (rows: readonly MessageRow[], showDeleted = false): M
 /** A row with all that depends on its place. */
 export interface TimelineSlot {
   message: MessageRow
+  previous: MessageRow | undefined
   startsDay: boolean
   showUsername: boolean
   spacingClass: SpacingClass
   senderName: string
-  senderImage?: string | undefined
-  joinGroup?: readonly JoinedPerson[] | undefined
+  senderImage: string | undefined
+  joinGroup: readonly JoinedPerson[] | undefined
 }
 
 export interface SlotOptions {
@@ -58,24 +59,41 @@ export interface SlotOptions {
   before?: readonly TimelineSlot[] | undefined
 }
 
-export function timelineSlots(rows: readonly MessageRow[], options: SlotOptions): TimelineSlot[] {
+export function timelineSlots(
+  rows: readonly MessageRow[],
+  options: SlotOptions,
+): readonly TimelineSlot[] {
   const { list, getUserName, getUserImage, before = [] } = options
   const known = new Map(before.map((slot) => [slot.message.id, slot]))
-  return rows.map((message, at) => {
+  const slots = rows.map((message, at) => {
     const previous = rows[at - 1]
-    const { id, senderAvatarId, senderName } = message
-    const slot: TimelineSlot = {
+    const { id, senderAvatarId } = message
+    const senderName = getUserName(senderAvatarId, message.senderName)
+    const senderImage = getUserImage(senderAvatarId)
+    const joinGroup = isJoin(message) ? joinGroupAt(list, message, getUserName) : undefined
+    const old = known.get(id)
+    if (
+      old?.message === message &&
+      old.previous === previous &&
+      old.senderName === senderName &&
+      old.senderImage === senderImage &&
+      isSame(old.joinGroup, joinGroup)
+    )
+      return old
+    return {
       message,
+      previous,
       startsDay: startsNewDay(message, previous),
       showUsername: shouldShowUsername(message, previous),
       spacingClass: getMessageSpacing(message, previous),
-      senderName: getUserName(senderAvatarId, senderName),
-      senderImage: getUserImage(senderAvatarId),
-      joinGroup: isJoin(message) ? joinGroupAt(list, message, getUserName) : undefined,
+      senderName,
+      senderImage,
+      joinGroup,
     }
-    const old = known.get(id)
-    return old && isSameSlot(old, slot) ? old : slot
   })
+  const isUnchanged =
+    slots.length === before.length && slots.every((slot, at) => slot === before[at])
+  return isUnchanged ? before : slots
 }
 
 function joinGroupAt(
@@ -91,12 +109,3 @@ function joinGroupAt(
   }
   return group
 }
-
-const isSameSlot = (a: TimelineSlot, b: TimelineSlot): boolean =>
-  a.message === b.message &&
-  a.startsDay === b.startsDay &&
-  a.showUsername === b.showUsername &&
-  a.spacingClass === b.spacingClass &&
-  a.senderName === b.senderName &&
-  a.senderImage === b.senderImage &&
-  isSame(a.joinGroup, b.joinGroup)

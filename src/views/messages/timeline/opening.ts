@@ -1,0 +1,129 @@
+import { nextTick, watch } from 'vue'
+import { chatState } from '../../../chat/state'
+import { loadScrollMemory } from '../rules/memory'
+import { openingVerdict, openSnapshotFromUnread } from '../rules/opening'
+import type { Timeline } from './context'
+import type { useJumps } from './jumps'
+import { offsetIn } from './places'
+
+/** The longest wait for what tells where a chat opens, and the time for which the line is held there. */
+const LIMIT_MS = 3000
+
+/**
+ * Opens a chat at the message it was opened for, else at its first unread row, else where the person
+ * left it, else at its newest row.
+ */
+export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps>) {
+  const { chatId, inputs, store, scroller, content, rows, ownIds, dividerIndex } = timeline
+  const { placementDone, personScrolled, waitUntil } = timeline
+  const { readCursors } = chatState()
+  /** The last message that the chat was to open at. */
+  let handled: string | undefined
+
+  async function open(): Promise<void> {
+    const startedAt = Date.now()
+    const facts = () => ({
+      messages: rows.value.length,
+      dividerIndex: dividerIndex.value,
+      expectedUnread: store.ownerUnread(chatId),
+      snapshotTaken: store.visitSnapshotReady(chatId),
+    })
+    const verdict = (waited: number) => openingVerdict({ ...facts(), waited, limit: LIMIT_MS })
+    await waitUntil(() => verdict(0) !== 'wait', LIMIT_MS)
+    const { messages, expectedUnread } = facts()
+    const waited = Date.now() - startedAt
+    const rule = waited < LIMIT_MS ? verdict(waited) : 'срок вышел'
+    console.info(
+      `[Lenta] правило открытия ${chatId}: ${rule}, строк ${messages}, разделитель ${dividerIndex.value}, непрочитанных ${expectedUnread ?? 'не названо'}, ждали ${waited} мс`,
+    )
+    // What comes as late as this moves nobody.
+    if (messages) await place()
+    else await waitUntil(() => rows.value.length > 0)
+    placementDone.value = true
+    jumps.settled()
+  }
+
+  async function place(): Promise<void> {
+    if (store.ownerUnread(chatId) !== undefined) fixSnapshot()
+    else void waitUntil(() => store.ownerUnread(chatId) !== undefined).then(fixSnapshot)
+    await nextTick()
+    const isPlaced = store.personPlaced(chatId)
+    handled = inputs.openAtMessageId
+    if (handled && (await jumps.jumpToMessage(handled, { smooth: false }))) {
+      jumps.returns.value = []
+      return
+    }
+    if (personScrolled.value || isPlaced) {
+      console.info(`[Lenta] расстановка открытия ${chatId} уступила поступку человека`)
+      return
+    }
+    if (dividerIndex.value >= 0) {
+      if (await toDivider()) holdDivider()
+    } else await toRememberedPlace()
+  }
+
+  /** Without a read position, the unread count tells where the line stands. */
+  function fixSnapshot(): void {
+    if (readCursors.getOpenSnapshot(chatId)) return
+    const unread = store.ownerUnread(chatId) ?? 0
+    const snapshot = openSnapshotFromUnread(rows.value, unread, ownIds.value)
+    console.info(
+      `[Lenta] снимок открытия ${chatId}: непрочитанных ${unread}, строк ${rows.value.length}, ${snapshot ?? 'нечего'}`,
+    )
+    if (snapshot) readCursors.moveOpenSnapshot(chatId, snapshot)
+  }
+
+  const divider = (): Element | undefined =>
+    content.value?.querySelector('[data-testid="new-messages-divider"]') ?? undefined
+
+  /** Brings the line "New messages" to the top. */
+  const toDivider = (): Promise<boolean> => jumps.place(divider, 0)
+
+  /** Rows that come while the chat opens may push the line out of sight. */
+  function holdDivider(): void {
+    let own = jumps.generation()
+    let isMoving = false
+    const isOut = () => {
+      const line = divider()
+      const offset = line && scroller.value ? offsetIn(scroller.value, line) : 0
+      return offset < 0 || offset > scroller.value!.clientHeight
+    }
+    const stop = watch(
+      [dividerIndex, rows],
+      async () => {
+        if (personScrolled.value || own !== jumps.generation()) return stop()
+        if (isMoving || dividerIndex.value < 0 || !isOut()) return
+        isMoving = true
+        await toDivider()
+        isMoving = false
+        own = jumps.generation()
+      },
+      { flush: 'post' },
+    )
+    void waitUntil(() => false, LIMIT_MS).then(stop)
+  }
+
+  async function toRememberedPlace(): Promise<void> {
+    const memory = loadScrollMemory(chatId)
+    if (!memory) return
+    const { messageId, offset } = memory
+    const isHere = await jumps.ensureRowLoaded(messageId)
+    console.info(
+      `[MessageList] память позиции ${chatId} при входе: ${messageId} смещение ${offset}${isHere ? '' : ', в окно не попала'}`,
+    )
+    if (!isHere || personScrolled.value) return
+    await jumps.ensureRowsBelow(messageId)
+    await jumps.placeRow(messageId, offset)
+  }
+
+  watch(
+    () => inputs.openAtMessageId,
+    (messageId) => {
+      if (!messageId || messageId === handled || !placementDone.value) return
+      handled = messageId
+      void jumps.jumpToMessage(messageId)
+    },
+  )
+
+  return { open, toDivider }
+}
