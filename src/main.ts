@@ -1,6 +1,7 @@
 import './storage/journal/install'
 import '@ionic/vue/css/core.css'
 import './styles/colours.css'
+import './styles/base.css'
 import { IonicVue } from '@ionic/vue'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'

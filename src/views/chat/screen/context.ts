@@ -21,10 +21,10 @@ export interface ScreenContext {
   routeState: ComputedRef<string>
   /** Why sending waits until the chat is open. */
   sendHold: ComputedRef<string | undefined>
-  rowOf(chatId: string | undefined): ChatRow | undefined
+  rowOf: (chatId: string | undefined) => ChatRow | undefined
 
   /** `id` is an avatar id or a DID. */
-  nameOf(chatId: string | undefined, id: string | undefined, fallback?: string): string
+  nameOf: (chatId: string | undefined, id: string | undefined, fallback?: string) => string
   /** Opens a chat, and closes the list that lies over it. */
-  chooseChat(chatId: string): Promise<void>
+  chooseChat: (chatId: string) => Promise<void>
 }

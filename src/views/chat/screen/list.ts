@@ -1,0 +1,76 @@
+import { computed, onScopeDispose, ref, watch } from 'vue'
+import { setOpenListHandler } from '../../../shell/navigation'
+import {
+  chatListKnown,
+  closeListWhenChosen,
+  closeOpenMenus,
+  isSideMenuOpen,
+  onAppMenuOpened,
+  openListOnceAtStart,
+  openSideMenu,
+  settleSideMenus,
+} from '../../../shell/menus'
+import { remembered } from '../../../shell/platform/memory'
+import { useAvatarStore } from '../../../stores/avatar'
+import { CHATS_SEEN } from '../../../stores/chat/list'
+import type { ScreenContext } from './context'
+
+/** A connection that is gone for less is no news. */
+const OFFLINE_AFTER_MS = 5000
+
+/** The list of chats beside the chat, or over it. */
+export function useListColumn({ store, routeChat }: ScreenContext) {
+  const avatars = useAvatarStore()
+
+  const isAwaited = computed(() => !store.chatsSnapshotSeen && remembered(CHATS_SEEN) === '1')
+  /** Before the first identity there is nothing to list. */
+  const isShown = computed(() => avatars.hasAvatars || (!avatars.isInitialized && isAwaited.value))
+
+  const isOffline = ref(false)
+  watch(
+    () => store.isConnected,
+    (isConnected, _, onCleanup) => {
+      isOffline.value = false
+      if (isConnected) return
+      const timer = setTimeout(() => (isOffline.value = true), OFFLINE_AFTER_MS)
+      onCleanup(() => clearTimeout(timer))
+    },
+    { immediate: true },
+  )
+
+  const open = () => openSideMenu('person')
+  setOpenListHandler(open)
+  const stops = [
+    () => setOpenListHandler(),
+    closeListWhenChosen({
+      chosen: () => routeChat.value ?? '',
+      close: closeOpenMenus,
+      isOpen: isSideMenuOpen,
+      settle: settleSideMenus,
+      onOpened: onAppMenuOpened,
+    }),
+  ]
+  if (!routeChat.value)
+    stops.push(
+      openListOnceAtStart({
+        known: () =>
+          chatListKnown({
+            snapshotSeen: store.chatsSnapshotSeen,
+            hasIdentity: avatars.hasAvatars,
+            chats: store.chats.length,
+          }),
+        chosen: () => Boolean(routeChat.value ?? store.currentChat),
+        open: () => openSideMenu('app'),
+      }),
+    )
+  onScopeDispose(() => {
+    for (const stop of stops) stop()
+  })
+
+  return {
+    isShown,
+    isAwaited,
+    showOfflineBanner: computed(() => isOffline.value && store.currentUser !== null),
+    open,
+  }
+}

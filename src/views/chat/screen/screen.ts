@@ -1,0 +1,54 @@
+import { computed } from 'vue'
+import { useRouter } from 'vue-router'
+import { closeOpenMenus } from '../../../shell/menus'
+import { openingState, routeChatOpenState } from '../../../shell/opening/opener'
+import { useInterfaceLanguage } from '../../../locales/choices'
+import { useChatStore } from '../../../stores/chat'
+import { useDisplayName } from '../../people/display-name'
+import { useChatRoute } from '../notices/chat-route'
+import { chatAddress, useChatAddress } from './address'
+import type { ScreenContext } from './context'
+
+/** Made once, by the main screen. */
+export function useScreen(): ScreenContext {
+  const store = useChatStore()
+  const router = useRouter()
+  const { t } = useInterfaceLanguage()
+  const { displayName } = useDisplayName()
+  const address = useChatAddress()
+  const { routeChat } = address
+
+  const currentChat = computed(() => store.currentChat?.id)
+  const openState = computed(() =>
+    routeChatOpenState({
+      routeChat: routeChat.value,
+      currentChat: currentChat.value,
+      failure: openingState.failure.value,
+    }),
+  )
+  const rowOf: ScreenContext['rowOf'] = (chatId) => store.allChats.find(({ id }) => id === chatId)
+
+  return {
+    store,
+    ...address,
+    openState,
+    composerChat: computed(() => routeChat.value ?? currentChat.value),
+    routeState: useChatRoute(currentChat, rowOf),
+    sendHold: computed(() => {
+      if (openState.value === 'failed') return t('chat.input.send_hold_failed')
+      return openState.value === 'opening' ? t('chat.input.send_hold_opening') : undefined
+    }),
+    rowOf,
+
+    nameOf(chatId, id, fallback) {
+      const stranger = id && `${t('chat_view.user_fallback')} ${id.slice(-4)}`
+      return displayName(id, chatId, fallback || stranger)
+    },
+
+    async chooseChat(chatId) {
+      store.reopenChat(chatId)
+      await router.push(chatAddress(chatId))
+      await closeOpenMenus()
+    },
+  }
+}
