@@ -84,6 +84,19 @@ test('each envelope is heard once, however often and on however many connections
   expect(last).toEqual(envelopes.map(({ id }) => id))
 })
 
+test('own sync frames that a relay gives back are not heard', async () => {
+  const relay = await testRelay()
+  const { router, heard } = await connectedClient(relay, 'anna')
+  router.subscribe(CHAT)
+  await relay.seen({ type: 'subscribed' })
+  const frames = (['a', 'q', 'r', undefined] as const).map((cl) =>
+    testEnvelope(CHAT, cl ? { cl } : {}),
+  )
+  for (const frame of frames) router.sendTransportEnvelope(frame)
+  for (const { id } of frames) await relay.seen({ client: 'anna', dir: 'out', id })
+  await expect.poll(() => heard).toEqual([frames[3]])
+})
+
 test('evicted envelopes are told by chat, each once', async () => {
   const relay = await testRelay()
   const anna = await connectedClient(relay, 'anna')

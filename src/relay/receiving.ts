@@ -1,3 +1,4 @@
+import { frameClass, isSyncFrameClass } from '../protocol/envelope'
 import type { TransportEnvelope } from '../protocol/types'
 import { countWork } from '../storage/counters'
 import { isEnvelope, readRelayMessage, type EvictedPayload, type ServerFrames } from './frames'
@@ -64,6 +65,11 @@ export class RelayReceiver {
     } catch (error) {
       console.error('[PoolRouter] Frame failed:', type, error)
     }
+  }
+
+  /** Own sync frames mean nothing to this client, and may be large: they are dropped unopened. */
+  noteSent(envelope: TransportEnvelope): void {
+    if (isSyncFrameClass(frameClass(envelope))) this.#isNew(envelope.id, Date.now())
   }
 
   noteTail(connection: RelayConnection, q = 0): void {

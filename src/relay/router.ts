@@ -104,6 +104,7 @@ export class PoolRouter {
       getPoolIdForChat,
       getConnectionForChat,
       dropLostSocket,
+      noteSent: (envelope) => this.#receiver.noteSent(envelope),
     })
     this.#questions = new RelayQuestions(state, {
       getConnectionForChat,

@@ -153,6 +153,7 @@ describe('on a slow line', () => {
       getPoolIdForChat: () => 'p',
       getConnectionForChat: () => state.connections.get('s'),
       dropLostSocket: () => {},
+      noteSent: () => {},
     })
     const ack = (eventId: string) =>
       sender.takeAck(state.connections.get('s')!, { eventId, chatId: CHAT })

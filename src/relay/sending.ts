@@ -16,6 +16,8 @@ export interface SendingCalls {
   getConnectionForChat(chatId: string): RelayConnection | undefined
   /** Closes a socket that no longer answers, and reconnects. */
   dropLostSocket(connection: RelayConnection): void
+  /** Relays give everybody their own envelopes back. */
+  noteSent(envelope: TransportEnvelope): void
 }
 
 /** An envelope that somebody wants to know about until it is acknowledged or given up. */
@@ -242,6 +244,7 @@ export class EnvelopeSender {
 
   #write(socket: WebSocket, envelope: TransportEnvelope): number {
     count('net.envelope.sent', envelope)
+    this.calls.noteSent(envelope)
     return this.#traffic.send(socket, JSON.stringify(envelope))
   }
 

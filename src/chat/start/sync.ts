@@ -11,7 +11,8 @@ import { setMissingHistory } from '../../sync/missing'
 import { participationOf } from '../../sync/participation'
 import { initSyncCoordinator } from '../../sync/wiring'
 import type { ChatContext } from '../context'
-import { BLOCKED, isPersonBlockedIn } from '../membership/blocks'
+import { isPersonBlockedIn } from '../membership/blocks'
+import { blockListOf } from '../membership/devices'
 import type { SyncPort } from '../ports'
 import { receiveQueueDepth } from '../receive/listeners'
 import { identityIn } from '../receive/opener'
@@ -97,18 +98,7 @@ async function isPersonBlocked(
 ): Promise<boolean> {
   if (!identity || !account.syncEnabled()) return false
   try {
-    const chat = await account.storageChat(identity)
-    if (!chat) throw new Error('хранилище учётки не готово')
-    const place = { chat, owner: identity.did, name: BLOCKED }
-    return await isPersonBlockedIn(
-      {
-        where: async () => place,
-        value: (_, __, key) => account.value(place, key),
-        write: async () => {},
-        nowMicros: nowMicroseconds,
-      },
-      did,
-    )
+    return await isPersonBlockedIn(blockListOf(account, identity), did)
   } catch (error) {
     console.warn('[SyncCoordinator] Чёрный список не прочитан:', error)
     return false
@@ -130,7 +120,7 @@ export function attachStateSync(context: ChatContext, coordinator: SyncCoordinat
 
 // ── Frames ──
 
-/** Sends a sync frame into a chat, now or never. */
+/** Sends a sync frame into a chat. Nobody follows where it ends. */
 export async function sendEnvelope(
   context: ChatContext,
   frame: SyncFrame,
