@@ -8,6 +8,7 @@ import { RefusedWork } from '../../client/local/deadline'
 import type { Changing, LocalClientDeps, ProfileSource } from '../../client/local/deps'
 import { rosterSource } from '../../client/local/watches/members'
 import { withoutGaps } from '../../protocol/encoding'
+import { liveQuery } from '../../storage/live-query'
 import type { AvatarRow } from '../../storage/schema'
 
 /** Whose chats these are. */
@@ -71,7 +72,14 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       onChanged: (listener) => both(onRoster(listener), periodsBuilt.add(listener)),
     },
     connection: { relays: router.getConnections, onChanged: router.onConnection },
-    pools: { pools: () => db.getAllPools(), onChanged: router.onPoolsChanged },
+    pools: {
+      pools: () => db.getAllPools(),
+      // The first pool is stored before there is a router, and others by other tabs.
+      onChanged(listener) {
+        const error = (failure: unknown) => console.error('[ChatStore] Pools:', failure)
+        return liveQuery(() => db.pools.toArray()).subscribe({ next: listener, error }).unsubscribe
+      },
+    },
     route: {
       serving: router.servingForChat,
       pending: router.pendingForChat,
