@@ -81,10 +81,10 @@ export type MessageItemEvents = MessageListEvents & {
 export interface MessageInputInputs {
   chatId?: string | undefined
   currentUser?: { id: string; name: string } | null
-  /** Sends a text; after a refusal the text is back in the draft of its chat. */
+  /** Sends a text. After a refusal the composer puts it back into the draft of its chat. */
   onSend: (text: string, format?: MessageFormat) => Promise<SendAnswer>
-  replyTo?: ReplyPreview | null
-  editing?: EditTarget | null
+  replyTo?: ReplyPreview | null | undefined
+  editing?: EditTarget | null | undefined
   /** Otherwise Shift+Enter sends. */
   enterToSend?: boolean
   /** Why nothing can be written here. */
