@@ -3,6 +3,7 @@ import { generateAvatarKeysV2 } from '../keys/did-crypto'
 import { getKeyStore } from '../keys/key-store'
 import { db } from '../storage/database'
 import type { AvatarRow } from '../storage/schema'
+import { until } from '../../test/until'
 
 type Page = Awaited<ReturnType<typeof openPage>>
 
@@ -130,7 +131,7 @@ it('follows what other tabs write', async () => {
   const shown = page.ownIdentities()
   await db.avatars.update(id, { lastUsedAt: new Date() })
   await db.avatars.update(id, { name: 'Anna K.' })
-  await vi.waitFor(() => expect(page.currentIdentity()?.name).toBe('Anna K.'))
+  await until(() => expect(page.currentIdentity()?.name).toBe('Anna K.'))
   expect(shown[0]?.name).toBe('Anna')
 })
 

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { EventStore } from './events'
+import { until } from '../../test/until'
 
 it('counts its events, and those of each chat by who made them', () => {
   const store = new EventStore()
@@ -29,7 +30,7 @@ it('runs every handler in the turn of the event, whichever of them fails', async
 
   store.emit('MESSAGE_SENT', 'chat', { messageId: 'm' })
   expect(heard).toEqual(['first', 'second', 'all', 'outbox', 'async', 'last'])
-  await vi.waitFor(() => expect(logged).toHaveBeenCalledTimes(4))
+  await until(() => expect(logged).toHaveBeenCalledTimes(4))
 
   heard.length = 0
   stop()

@@ -7,6 +7,7 @@ import { HotKeyLockedError } from './access'
 import { type DecryptedEnvelope, EpochKeyUnknownError } from './envelope-encryption'
 import { sealUnder } from './epoch-seals'
 import { HotKeyPendingError } from './hot-key-pending'
+import { until } from '../../test/until'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 
@@ -210,9 +211,7 @@ it('tells the key that opened last, once a batch', async () => {
   await boris.encryption.decryptBatch(transports, CHAT)
   const last = await boris.encryption.epochThatOpens(CHAT, transports.at(-1)!.e)
   expect(noted.mock.calls).toEqual([[CHAT, 'meta', last!.id]])
-  await vi.waitFor(async () =>
-    expect((await boris.chatKeys.getCurrentMetaKey(CHAT))?.id).toBe(last!.id),
-  )
+  await until(async () => expect((await boris.chatKeys.getCurrentMetaKey(CHAT))?.id).toBe(last!.id))
 })
 
 describe('what sealing needs', () => {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { LANGUAGE_CHOICES, languageOptions } from './choices'
 import { matchLocale } from '.'
+import { until } from '../../test/until'
 
 let stored: Map<string, string>
 
@@ -88,7 +89,7 @@ describe('loading a language', () => {
     expect(stored.get('kiv-locale')).toBeUndefined()
 
     russianArrives()
-    await vi.waitFor(() => expect(translate('common.cancel')).toBe('Отмена'))
+    await until(() => expect(translate('common.cancel')).toBe('Отмена'))
     expect(translate('common.close')).toBe('Close')
     expect(stored.get('kiv-locale')).toBe('ru')
     expect(document.documentElement.lang).toBe('ru')
@@ -99,7 +100,7 @@ describe('loading a language', () => {
     const { currentLocale, i18n, loadLocale } = await openPage('ru-RU')
     await loadLocale('en')
     russianArrives()
-    await vi.waitFor(() => expect(i18n.global.availableLocales).toContain('ru'))
+    await until(() => expect(i18n.global.availableLocales).toContain('ru'))
     await settled()
     expect(currentLocale()).toBe('en')
     expect(stored.get('kiv-locale')).toBe('en')

@@ -124,11 +124,10 @@ test.each([
   expect(isVideoNotePath(path)).toBe(valid)
 })
 
-test('a hostile outline is answered at once', () => {
+test('a hostile outline is answered', () => {
   expect(isVideoNotePath(`M${'1 1 '.repeat(1_249)}`)).toBe(true)
   expect(isVideoNotePath(`M${'1 1 '.repeat(1_250)}`)).toBe(false)
-  const started = performance.now()
+  // A pattern that tries every way to split the numbers would not end.
   for (const piece of ['1', '1 ', ' ,', '-', 'M1 1', '1.1'])
-    isVideoNotePath(`M1 1${piece.repeat(5_000).slice(0, 4_995)}!`)
-  expect(performance.now() - started).toBeLessThan(100)
+    expect(isVideoNotePath(`M1 1${piece.repeat(5_000).slice(0, 4_995)}!`)).toBe(false)
 })

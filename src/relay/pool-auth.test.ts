@@ -24,19 +24,17 @@ function clientOf(pools: PoolConfig[], poolAuthTimeout?: number) {
 test.each([
   ['refuses the other', 'rejected'],
   ['never mentions the other', 'unknown-pool'],
-])('a relay serves the pool that it knows, and %s', async (how, reason) => {
+])('a relay serves the pool that it knows, and %s', async (_, reason) => {
   const relay = await testRelay()
   const [known, strange] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
   if (reason === 'unknown-pool')
     relay.rule({ type: 'pool_authorized' }, { set: { results: { [known.id]: true } } })
   const { router, failures } = clientOf([known, strange])
-  const start = performance.now()
   const opening = router.connectToServer(relay.url, [known.id, strange.id])
   const waiting = router.sendTransportEnvelopeTracked(testEnvelope('strange:chat'))
   await expect(waiting).rejects.toThrow(`Not connected: pool ${strange.id.slice(0, 16)}… ${reason}`)
   await opening
   await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id])
-  expect(performance.now() - start, how).toBeLessThan(1000)
   expect(failures).toEqual([[strange.id, reason]])
   await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })

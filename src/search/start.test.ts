@@ -7,6 +7,7 @@ import {
   startMessageSearch,
   stopMessageSearch,
 } from './start'
+import { until } from '../../test/until'
 
 afterEach(() => {
   stopMessageSearch()
@@ -22,7 +23,7 @@ test('starts once, and sweeps when the page has time', async () => {
   expect(searchIndexBuilding.value).toBe(true)
   expect(sweep).not.toHaveBeenCalled()
   vi.advanceTimersByTime(1500)
-  await vi.waitFor(() => expect(searchIndexBuilding.value).toBe(false))
+  await until(() => expect(searchIndexBuilding.value).toBe(false))
   expect(sweep).toHaveBeenCalledOnce()
 })
 
@@ -36,7 +37,7 @@ test('a failed start shows, and can be tried again', async () => {
   await startMessageSearch()
   expect([searchIndexFailed.value, searchIndexBuilding.value]).toEqual([false, true])
   vi.advanceTimersByTime(1500)
-  await vi.waitFor(() => expect(searchIndexBuilding.value).toBe(false))
+  await until(() => expect(searchIndexBuilding.value).toBe(false))
 })
 
 test('leaves the search to a local node', async () => {

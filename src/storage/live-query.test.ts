@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { liveQuery, type LiveQuery } from './live-query'
 import { ChatTables } from './tables'
+import { until } from '../../test/until'
 
 let db: ChatTables
 const stops: (() => void)[] = []
@@ -27,7 +28,7 @@ function follow<T>(query: LiveQuery<T>) {
   return {
     heard,
     unsubscribe,
-    until: (value: unknown) => vi.waitFor(() => expect(heard.at(-1)).toEqual(value)),
+    until: (value: unknown) => until(() => expect(heard.at(-1)).toEqual(value)),
   }
 }
 
@@ -133,7 +134,7 @@ test('a closed database is no error', async () => {
       return value('a')
     }),
   )
-  await vi.waitFor(() =>
+  await until(() =>
     expect(closed.heard).toMatchObject([['silent', { name: 'DatabaseClosedError' }]]),
   )
 })

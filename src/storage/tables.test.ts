@@ -9,6 +9,7 @@ import {
   releaseAllDatabases,
   setDeletingHere,
 } from './tables'
+import { until } from '../../test/until'
 
 let db: ChatTables
 
@@ -46,7 +47,7 @@ test('rows of two tables with one id are not confused within a transaction', asy
 
 test('a connection that is lost opens again by itself', async () => {
   lose()
-  await vi.waitFor(() => expect(db.isOpen()).toBe(true))
+  await until(() => expect(db.isOpen()).toBe(true))
   expect(db.reopening).toBe(false)
   expect(await read()).toBe(0)
 })
@@ -60,7 +61,7 @@ test('a store that cannot be opened again is tried five times, and again on the 
   lose()
   await vi.advanceTimersByTimeAsync(3000)
   vi.useRealTimers()
-  await vi.waitFor(() => expect(db.reopening).toBe(false))
+  await until(() => expect(db.reopening).toBe(false))
   expect(opened).toHaveBeenCalledTimes(5)
   expect(logged.mock.lastCall).toMatchObject([
     '[ChatDatabase] Failed to reopen after close:',

@@ -5,6 +5,7 @@ import type { RawEventRow } from '../storage/schema'
 import type { StateSyncProvider } from './context'
 import type { ChunkRequest, ChunkResponse, PartitionLists, WireChunk } from './frames'
 import { sealChunk, wireEventOf } from './wire-chunks'
+import { until } from '../../test/until'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
 const DAY = '2024-05-01'
@@ -155,7 +156,7 @@ it.each([
   })
   await boris.log(...rows, event('today', '2024-05-10T11:00:00Z'))
   await anna.sync()
-  await vi.waitFor(async () => {
+  await until(async () => {
     await room.settle()
     expect(anna.ids).toEqual(boris.ids)
   })

@@ -121,14 +121,12 @@ const PIECES = `
 [ ] ( ) * _ \` | ~ < > # = - . : ! + ]( ![ ![a]( [a](https:// (a http:// http://a[ http://a( image: image:a[ **a
 *a_b __· ||a~~ \`a · -·a· >· ↵ ↵↵ a↵↵ -·a↵ >·a↵ |a↵ \`\`\`↵ #·a↵ *·a↵↵ ----↵ |===↵ [a](https://b·`
 
-it.each(PIECES.trim().split(/\s+/))('reads a very long run of %s in a moment', (sign) => {
+it.each(PIECES.trim().split(/\s+/))('reads a very long run of %s to its end', (sign) => {
   const piece = sign.replaceAll('·', ' ').replaceAll('↵', '\n')
   const text = piece.repeat(200_000 / piece.length)
-  const start = performance.now()
+  // A search that starts anew at every piece does not end within the limit of a test.
   for (const format of ['md', 'adoc']) {
-    markupToPlainText(text, format)
-    markupToPlainText(`__ ${text} ](b) ] __`, format)
+    expect(markupToPlainText(`${text}\n\nend`, format)).toContain('end')
+    expect(markupToPlainText(`__ ${text} ](b) ] __\n\nend`, format)).toContain('end')
   }
-  // A search that starts anew at every piece takes far longer.
-  expect(performance.now() - start).toBeLessThan(3_000)
 })

@@ -9,6 +9,7 @@ import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue
 import { confirmDialog, escapeMarkup } from '../../src/shell/dialogs/queue'
 import { createToast } from '../../src/shell/dialogs/toast'
 import { useNarrowScreen } from '../../src/shell/platform/screen'
+import { until } from '../until'
 
 const { present, confirm, confirmDestructive, prompt } = confirmDialog
 
@@ -37,7 +38,7 @@ const field = page.getByTestId('confirm-dialog-input-password')
 /** Open, with the focus where the person can type. */
 const opened = async (text: string) => {
   await expect.element(title).toHaveTextContent(text)
-  await vi.waitFor(() =>
+  await until(() =>
     expect(document.activeElement?.closest('[data-testid=confirm-dialog-container]')).toBeTruthy(),
   )
 }
@@ -135,7 +136,7 @@ it('copies from an open dialog although the browser refuses its clipboard', asyn
   const answer = present({ title: 'Link', inputs: [{ name: 'password', type: 'text' }], buttons })
   await opened('Link')
   await page.getByText('Copy').click()
-  await vi.waitFor(() => expect(copied).toHaveBeenCalledWith(true))
+  await until(() => expect(copied).toHaveBeenCalledWith(true))
   await field.click()
   await userEvent.paste()
   await expect.element(field).toHaveValue('the link')
@@ -159,5 +160,5 @@ it('knows a narrow screen', async () => {
   const isNarrow = app.runWithContext(useNarrowScreen)
   expect(isNarrow.value).toBe(false)
   await page.viewport(767, 600)
-  await vi.waitFor(() => expect(isNarrow.value).toBe(true))
+  await until(() => expect(isNarrow.value).toBe(true))
 })

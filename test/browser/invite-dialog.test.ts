@@ -9,6 +9,7 @@ import type { NodeClient } from '../../src/client/contract/types'
 import { holdNode } from '../../src/client/node/current'
 import { setKeySharingPolicy } from '../../src/keys/key-sharing'
 import InviteModal from '../../src/views/invites/InviteModal.vue'
+import { until } from '../until'
 
 /** As long as a real one. */
 const linkTo = (chat: string) =>
@@ -67,7 +68,7 @@ it('shows a link that can be scanned, on a phone too, and forgets it for the nex
     Object.assign(dialog, { isOpen: true, chatId: 'coffee' })
     await expect.element(generate).toBeVisible()
     await expect.element(link).not.toBeInTheDocument()
-    await vi.waitFor(async () => {
+    await until(async () => {
       await userEvent.keyboard('{Escape}')
       expect(dialog.isOpen).toBe(false)
     })

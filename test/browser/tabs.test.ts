@@ -4,6 +4,7 @@ import type { ChatRow } from '../../src/storage/schema'
 import { ChatTables, onDatabaseDeleted } from '../../src/storage/tables'
 import { watchTable } from '../../src/storage/watch-table'
 import { inSecondTab } from './tab'
+import { until } from '../until'
 
 const chat = (id: string, name: string): ChatRow => ({
   id,
@@ -31,16 +32,16 @@ test('what one tab commits, the other sees in lists, in single reads and in its 
     return rows.map((row) => row?.name)
   }).subscribe(names)
   const stop = watchTable('chats', heard)
-  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith(['Anna', 'Boris', undefined]))
+  await until(() => expect(names).toHaveBeenLastCalledWith(['Anna', 'Boris', undefined]))
 
   await there.chats.update('a', { name: 'Anja' })
-  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith(['Anja', 'Boris', undefined]))
+  await until(() => expect(names).toHaveBeenLastCalledWith(['Anja', 'Boris', undefined]))
   expect((await here.chats.get('a'))?.name).toBe('Anja')
   await there.chats.add(chat('c', 'Clara'))
-  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith(['Anja', 'Boris', 'Clara']))
+  await until(() => expect(names).toHaveBeenLastCalledWith(['Anja', 'Boris', 'Clara']))
   expect(heard.mock.calls).toEqual([[['a']], [['c']]])
   await there.chats.clear()
-  await vi.waitFor(() => expect(names).toHaveBeenLastCalledWith([undefined, undefined, undefined]))
+  await until(() => expect(names).toHaveBeenLastCalledWith([undefined, undefined, undefined]))
   expect(heard).toHaveBeenLastCalledWith(undefined)
 
   list.unsubscribe()
@@ -59,13 +60,13 @@ test('a page hears when another tab deletes the database, not when it does so it
 
   await Promise.all([here.open(), there.open()])
   await there.delete()
-  await vi.waitFor(() => expect(heardHere.mock.calls).toEqual([['deleted']]))
+  await until(() => expect(heardHere.mock.calls).toEqual([['deleted']]))
   expect(heardThere).not.toHaveBeenCalled()
   await expect(here.chats.count()).rejects.toMatchObject({ name: 'DatabaseClosedError' })
 
   await Promise.all([here.open(), there.open()])
   await here.delete()
-  await vi.waitFor(() => expect(heardThere.mock.calls).toEqual([['deleted']]))
+  await until(() => expect(heardThere.mock.calls).toEqual([['deleted']]))
   expect(heardHere).toHaveBeenCalledTimes(1)
   stop()
   vi.restoreAllMocks()

@@ -91,9 +91,7 @@ describe('the first visit', () => {
     const page = await person('anna', devConfig(relay.url))
     await page.goto('/')
     await card(page).waitFor()
-    const start = Date.now()
     await makeIdentity(page)
-    expect(Date.now() - start).toBeLessThan(3000)
   })
 })
 

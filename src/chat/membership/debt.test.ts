@@ -11,6 +11,7 @@ import {
   REMOVER_HEAD_START_MS,
   rotationDebtState,
 } from './debt'
+import { until } from '../../../test/until'
 
 const IN_2100 = Date.UTC(2100, 0)
 
@@ -93,7 +94,7 @@ describe('after a removal', () => {
     expect(await settle(chatId)).toBe('due')
     expect(rotate).not.toHaveBeenCalled()
     vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
-    await vi.waitFor(() => expect(rotate).toHaveBeenCalledTimes(1))
+    await until(() => expect(rotate).toHaveBeenCalledTimes(1))
   })
 
   it('no key is made while the chat’s history still comes in', async () => {
@@ -105,12 +106,12 @@ describe('after a removal', () => {
     vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
     expect(await settle(chatId)).toBe('due')
     vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
-    await vi.waitFor(() => expect(isCatchingUp).toHaveBeenCalledTimes(2))
+    await until(() => expect(isCatchingUp).toHaveBeenCalledTimes(2))
     expect(rotate).not.toHaveBeenCalled()
 
     isCatchingUp.mockReturnValue(false)
     vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
-    await vi.waitFor(() => expect(rotate).toHaveBeenCalledTimes(1))
+    await until(() => expect(rotate).toHaveBeenCalledTimes(1))
   })
 
   it('nothing dated in the future excuses a key, or asks for one without end', async () => {

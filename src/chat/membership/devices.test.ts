@@ -14,6 +14,7 @@ import {
 } from './blocks'
 import { parseChatMembershipRecord } from './chat-record'
 import { announceChatMembership, dropChatMembership } from './devices'
+import { until } from '../../../test/until'
 
 vi.mock('./assembly', () => ({ ensureChatAssembled: vi.fn(async () => {}) }))
 
@@ -112,7 +113,7 @@ it('sets up the chats of one device on the other, with all their keys', async ()
   // A new key of a chat that both have.
   await keys.commitEpoch(TEA, await keys.prepareEpoch(TEA))
   await announceChatMembership(phone.context, TEA)
-  await vi.waitFor(async () => expect(await held(laptop)).toHaveLength(6))
+  await until(async () => expect(await held(laptop)).toHaveLength(6))
   expect(await chatsOf(laptop)).toHaveLength(1)
 })
 
@@ -151,7 +152,7 @@ it('erases a chat that another device blocked, and does not take it in again', a
   await follow(laptop)
   const access = accessBy(phone.port)
   await setBlocked(access, TEA, true)
-  await vi.waitFor(async () => expect(await chatsOf(laptop)).toEqual([]))
+  await until(async () => expect(await chatsOf(laptop)).toEqual([]))
   const place = { chat: SharedAccount.storageOf(ANNA), owner: ANNA.did, name: 'blocked' }
   expect(blockedByChat(await phone.port.values(place))).toEqual(new Map([[TEA, 7]]))
 
@@ -182,7 +183,7 @@ it('knows whom the present identity blocked, and nobody whom another one did', a
 
   const place = { chat: SharedAccount.storageOf(WORK), owner: WORK.did, name: 'chats' }
   account.put(place, `chat:${TEA}`, { p: 'dev', jt: 5 })
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect(await chatsOf(laptop)).toMatchObject([{ id: TEA, participantAvatarId: WORK.id }]),
   )
 })
@@ -196,12 +197,12 @@ it('follows the account only while its switch is on', async () => {
   account.put(place, `chat:${TEA}`, state)
   expect(await chatsOf(laptop)).toEqual([])
   laptop.port.turn(true)
-  await vi.waitFor(async () => expect(await chatsOf(laptop)).toHaveLength(1))
+  await until(async () => expect(await chatsOf(laptop)).toHaveLength(1))
   await follow(laptop)
   laptop.port.turn(false)
   account.put(place, 'chat:dev:tea:2', state)
   laptop.port.turn(true)
-  await vi.waitFor(async () => expect(await chatsOf(laptop)).toHaveLength(2))
+  await until(async () => expect(await chatsOf(laptop)).toHaveLength(2))
   expect(laptop.subscribe).toHaveBeenCalledTimes(2)
 })
 

@@ -6,6 +6,7 @@ import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import { type KnocksPort, separatePorts } from '../ports'
 import { applyChatKeyRotation, holdUntilEpochKey, restoreKeyEpochs } from './epochs'
 import { chatKeyAsk } from './keyask'
+import { until } from '../../../test/until'
 
 let anna: Writer
 let boris: Writer
@@ -117,7 +118,7 @@ it('keeps what no key opens, gets the key from another member and tries again', 
   const ingest = vi.spyOn(boris.service.receiveIntake, 'admit').mockResolvedValue()
   await holdUntilEpochKey(boris.service, envelope)
   expect(boris.service.quarantine.has(envelope.id)).toBe(true)
-  await vi.waitFor(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
+  await until(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
   expect(await boris.opened(envelope)).toMatchObject({ m: 'new' })
 })
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AvatarPictures, type PictureForm, pictureFormRefusal } from './pictures'
+import { until } from '../../../test/until'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue())
 
@@ -37,7 +38,7 @@ test('a picture file is read once, and drawing code hears of it once', async () 
   const before = pictures.trackAvatarPictures()
   for (let time = 0; time < 3; time++)
     expect(pictures.avatarPicture('chat', 'file')).toBeUndefined()
-  await vi.waitFor(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
+  await until(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
   expect(pictures.trackAvatarPictures()).toBe(before + 1)
   expect(acquireForViewer).toHaveBeenCalledExactlyOnceWith('file', 'image', 'chat')
   expect(release).toHaveBeenCalledOnce()
@@ -55,7 +56,7 @@ test('a picture that could not be read is asked for again', async () => {
   const { pictures, acquireForViewer, release } = picturesWith()
   acquireForViewer.mockResolvedValueOnce({ url: 'nowhere:', release })
   pictures.avatarPicture('chat', 'file')
-  await vi.waitFor(() => expect(release).toHaveBeenCalledOnce())
-  await vi.waitFor(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
+  await until(() => expect(release).toHaveBeenCalledOnce())
+  await until(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
   expect(release).toHaveBeenCalledTimes(2)
 })

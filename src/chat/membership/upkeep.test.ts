@@ -13,6 +13,7 @@ import {
   rematerializeAllChats,
   returnCheck,
 } from './upkeep'
+import { until } from '../../../test/until'
 
 let anna: Author
 let boris: Author
@@ -121,7 +122,7 @@ describe('a chat that was left', () => {
     letPass(LEAVING_GRACE_MS)
     expect(await evaluate()).toBe('member')
     expect(await device.db.messagesView.get('tea')).toBeDefined()
-    await vi.waitFor(() => expect(requestSync).toHaveBeenCalledExactlyOnceWith(chatId))
+    await until(() => expect(requestSync).toHaveBeenCalledExactlyOnceWith(chatId))
   })
 
   it('knows again who was in it, when the own return is learned late', async () => {
@@ -131,7 +132,7 @@ describe('a chat that was left', () => {
     expect(await evaluate()).toBe('departed')
     await device.take(await boris.join(chatId, 20, { inviteToken: await anna.token(chatId) }))
     expect(await evaluate()).toBe('member')
-    await vi.waitFor(() => expect(requestSync).toHaveBeenCalled())
+    await until(() => expect(requestSync).toHaveBeenCalled())
     const at = borisJoined.ts + 1
     expect(await device.state.membershipPeriods.wasMemberAt(chatId, anna.did, at, device.db)).toBe(
       true,

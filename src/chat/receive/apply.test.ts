@@ -6,6 +6,7 @@ import { buildLeaveEnvelope, buildReactionEnvelope } from '../../protocol/builde
 import { opaqueId } from '../../protocol/encoding'
 import { clearStorageFull, storageFull } from '../../storage/quota'
 import { showNotificationForMessage } from '../signals/notices'
+import { until } from '../../../test/until'
 
 vi.mock(import('../membership/epochs'), async (original) => ({
   ...(await original()),
@@ -101,7 +102,7 @@ describe('messages', () => {
   it('that come back count as sent, but not by their id in another chat', async () => {
     const id = await anna.service.sendMessage('Hello', chatId)
     const [echo] = anna.relay.sent.splice(0)
-    await vi.waitFor(async () => expect(await anna.db.messagesView.get(id)).toBeDefined())
+    await until(async () => expect(await anna.db.messagesView.get(id)).toBeDefined())
     const other = await found(anna)
     const { service } = anna
     await anna.db.rawEvents.delete(id)

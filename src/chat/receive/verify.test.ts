@@ -13,6 +13,7 @@ import type { Arrival } from './outcomes'
 import { Quarantine } from './quarantine'
 import { verifyAndRouteEnvelope, verifyGenesis } from './verify'
 import { SeatWait } from './waits'
+import { until } from '../../../test/until'
 
 const neighbours = vi.hoisted(() => ({
   applyLiveLogged: vi.fn<(context: ChatContext, transport: TransportEnvelope) => Promise<void>>(),
@@ -110,7 +111,7 @@ describe('what arrives before its sender', () => {
       await hold(envelope)
     })
     expect(await take(message)).toBe('held-unknown-sender')
-    await vi.waitFor(() => expect(shown).toEqual([message.id]))
+    await until(() => expect(shown).toEqual([message.id]))
   })
 
   it('waits when it is older than the sender’s seat, and signals are dropped', async () => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { Writer } from '../../../test/writer'
 import type { FilesPort } from '../ports'
+import { until } from '../../../test/until'
 
 test('an edit or deletion of what has left follows it', async () => {
   const anna = await Writer.named('anna')
@@ -16,7 +17,7 @@ test('an edit or deletion of what has left follows it', async () => {
   const changes = await db.eventsOfTypes(chat, ['E', 'D'])
   const targets = changes.map(({ targetMessageId }) => targetMessageId)
   expect(new Set(targets)).toEqual(new Set([first, second]))
-  await vi.waitFor(async () => {
+  await until(async () => {
     expect(await db.messagesView.get(first)).toMatchObject({
       content: 'one',
       format: 'md',

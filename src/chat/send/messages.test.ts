@@ -4,6 +4,7 @@ import { putHotKey } from '../../keys/sealed-keys'
 import { generateHotKeyPair } from '../../keys/did-crypto'
 import { wrappedKeysOf } from '../../protocol/envelope'
 import { storageFull } from '../../storage/quota'
+import { until } from '../../../test/until'
 
 test('an own message is listed at once and leaves as one envelope, whoever builds it', async () => {
   const anna = await Writer.named('anna')
@@ -22,7 +23,7 @@ test('an own message is listed at once and leaves as one envelope, whoever build
   expect(row).toMatchObject({ id, envelopeType: 'M', streamType: 'messages', materialized: true })
   const texts = relay.sent.map((envelope) => JSON.stringify(envelope))
   expect(new Set(texts)).toEqual(new Set([row!.envelope]))
-  await vi.waitFor(async () =>
+  await until(async () =>
     expect(await db.messagesView.get(id)).toMatchObject({ encryptionLevel: 'basic' }),
   )
 })
@@ -104,7 +105,7 @@ test('a direct message waits for the other key; what is changed meanwhile leaves
 
   // The number of seats stays the same.
   await anna!.seat(chat, boris!)
-  await vi.waitFor(async () => expect(await anna!.sent()).toEqual(['M one', 'M TWO']))
+  await until(async () => expect(await anna!.sent()).toEqual(['M one', 'M TWO']))
   expect(anna!.relay.sent.map(({ id }) => id)).toEqual(ids.slice(0, 2))
   expect(service.blockedChats.size).toBe(0)
   expect(service.state.localOps.heldCount(chat)).toBe(0)
@@ -120,7 +121,7 @@ test('an end-to-end encrypted chat holds its messages until it is whole', async 
   await service.deleteMessage(waiting[1]!)
   expect(service.state.localOps.heldCount(chat)).toBe(1)
   await db.chats.update(chat, { assemblyMissing: undefined })
-  await vi.waitFor(async () => expect(await anna.sent()).toEqual(['M one']))
+  await until(async () => expect(await anna.sent()).toEqual(['M one']))
   expect(service.state.localOps.heldCount(chat)).toBe(0)
 })
 
@@ -139,7 +140,7 @@ test.each(['locked', 'not here yet'])(
     const { sealed } = (await anna.db.hotKeys.toCollection().first())!
     if (why === 'locked') await keyStore.unlock('secret', sealed)
     else hotKeyPending.replace([])
-    await vi.waitFor(async () => expect(await anna.sent()).toEqual(['M one', 'M two']))
+    await until(async () => expect(await anna.sent()).toEqual(['M one', 'M two']))
   },
 )
 
@@ -150,7 +151,7 @@ test('each record is signed by the identity that made it, whoever is on screen w
   await service.sendMessage('from Anna', chat)
   service.currentAvatarId = (await anna.also('work')).id
   await anna.db.chats.update(chat, { assemblyMissing: undefined })
-  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  await until(() => expect(relay.sent).toHaveLength(1))
   expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
 })
 
@@ -170,6 +171,6 @@ test('who may no longer write does not get rid of what waits; a full device is r
   expect(await service.trySendMessage(waiting!)).toBe(false)
   expect(relay.sent).toEqual([])
   await anna.seat(chat, anna)
-  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  await until(() => expect(relay.sent).toHaveLength(1))
   expect(storageFull.value).toBeNull()
 })

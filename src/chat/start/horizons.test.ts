@@ -1,7 +1,8 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { testClient } from '../../../test/relay-client'
 import type { ChatRow, RetentionRule } from '../../storage/schema'
 import { ChatHorizons } from './horizons'
+import { until } from '../../../test/until'
 
 const DAY = 86_400_000
 const NOW = Date.UTC(2024, 5, 1)
@@ -33,8 +34,8 @@ it('tells whether a rule is new, and follows the rows of the chats', async () =>
   expect([daysOf('tea'), daysOf('old')]).toEqual([0, 2])
   const stop = horizons.watchChatHorizons(db)
   await db.chats.update('tea', { retention: { horizonDays: 3 } })
-  await vi.waitFor(() => expect([daysOf('tea'), daysOf('old')]).toEqual([3, 2]))
+  await until(() => expect([daysOf('tea'), daysOf('old')]).toEqual([3, 2]))
   await db.chats.delete('old')
-  await vi.waitFor(() => expect(daysOf('old')).toBe(0))
+  await until(() => expect(daysOf('old')).toBe(0))
   stop()
 })

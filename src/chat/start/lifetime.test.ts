@@ -4,6 +4,7 @@ import { ChatClient } from '../../../test/chat-client'
 import { addressFor, testPool, testRelay } from '../../../test/relay-client'
 import { Listeners as RelayListeners } from '../../relay/listeners'
 import { Listeners } from '../signals/listeners'
+import { until } from '../../../test/until'
 
 it('starts without a relay, sends what waits once there is one, and never starts twice', async () => {
   const relay = await testRelay()
@@ -20,7 +21,7 @@ it('starts without a relay, sends what waits once there is one, and never starts
   await router.connectToServer(pool.serverUrl, [pool.id])
   await relay.seen({ client: 'anna', type: 'ack', id })
 
-  await vi.waitFor(() => expect(service.opening.isSyncReady).toBe(true))
+  await until(() => expect(service.opening.isSyncReady).toBe(true))
   const coordinator = service.syncCoordinator
   const listening = [
     vi.spyOn(RelayListeners.prototype, 'add'),

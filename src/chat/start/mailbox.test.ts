@@ -12,6 +12,7 @@ import {
 } from '../../../test/relay-client'
 import { BLOCKED, personBlockKey } from '../membership/blocks'
 import { type ChatPorts, separatePorts } from '../ports'
+import { until } from '../../../test/until'
 
 async function owner(
   relay?: Awaited<ReturnType<typeof testRelay>>,
@@ -40,7 +41,7 @@ it('hears knocks once the keys are open, and its private key stays sealed', asyn
 
   await keyStore.unlock('a password')
   await start()
-  await vi.waitFor(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
+  await until(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
   const heard: string[] = []
   service.onKnock(({ id }) => heard.push(id))
   const boris = await connectedClient(relay, 'boris')
@@ -48,11 +49,11 @@ it('hears knocks once the keys are open, and its private key stays sealed', asyn
     testEnvelope(chat, { route: 'knock' }),
   ) as [ReturnType<typeof testEnvelope>, ReturnType<typeof testEnvelope>]
   await boris.router.sendKnockAwaitingVerdict(first)
-  await vi.waitFor(() => expect(heard).toEqual([first.id]))
+  await until(() => expect(heard).toEqual([first.id]))
   expect(mailbox.answered).toEqual([first.id])
   takeIntroduction.mockRejectedValue(new Error('nobody is in'))
   await boris.router.sendKnockAwaitingVerdict(second)
-  await vi.waitFor(() => expect(heard).toEqual([first.id, second.id]))
+  await until(() => expect(heard).toEqual([first.id, second.id]))
 
   const proofs = () => relay.frames.filter(({ type }) => type === 'pool_auth_request').length
   const before = proofs()
@@ -77,7 +78,7 @@ it('without an address waits for an ordinary pool, for the latest identity', asy
   const pool = await testPool(addressFor(relay, 'anna'))
   await router.addPool(pool)
   await router.connectToServer(pool.serverUrl, [pool.id])
-  await vi.waitFor(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
+  await until(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
   expect(mailbox.rules).toMatchObject({
     hotPublicKey: service.keys.avatarKeys.getHotPublicKey(other.id),
   })

@@ -7,6 +7,7 @@ import { type ChatPorts, separatePorts } from '../ports'
 import { createChatState } from '../state'
 import { ChatLifecycleManager } from './opening'
 import { WATCH_LIST_DELAY_MS } from './watch-list'
+import { until } from '../../../test/until'
 
 const CHAT = 'dev:tea:1'
 const START = Date.UTC(2026, 4, 1)
@@ -73,13 +74,13 @@ it('shows the local rows at once, then connects, syncs and is ready', async () =
   expect(open()).toBe(opening)
   expect(views.statusKey.value).toBe('chat.sync.loading')
 
-  await vi.waitFor(() => expect(views.statusKey.value).toBe('chat.sync.connecting'))
+  await until(() => expect(views.statusKey.value).toBe('chat.sync.connecting'))
   expect(list()!.items.map(({ id }) => id)).toEqual(
     Array.from({ length: 20 }, (_, at) => `m${at + 10}`),
   )
   expect(sync.asked).toEqual([])
   connected.open()
-  await vi.waitFor(() => expect(sync.asked).toHaveLength(1))
+  await until(() => expect(sync.asked).toHaveLength(1))
   expect(sync.asked).toEqual([[CHAT, ['membership', 'messages', 'media'], { byHand: true }]])
   for (const chatId of ['dev:other', CHAT]) sync.report({ chatId, phase: 'request', progress: 60 })
   sync.report({ chatId: 'dev:other', phase: 'announce', progress: 10 })
@@ -185,7 +186,7 @@ it('does not wait for other chats that were to be synced before', async () => {
   for (let at = 0; at < 9; at++) await manager.requestSync(`dev:other:${at}`)
   isStarted = true
   await open()
-  await vi.waitFor(() => expect(sync.asked).toHaveLength(6))
+  await until(() => expect(sync.asked).toHaveLength(6))
 })
 
 it('speaks only of the chat in focus, and asks there for a call', async () => {
@@ -236,5 +237,5 @@ it('tells the relay once whom to watch, however many rosters change together', a
     ['did:boris', 'did:vera'],
     'did:anna',
   )
-  await vi.waitFor(() => expect(pings).toHaveBeenCalled())
+  await until(() => expect(pings).toHaveBeenCalled())
 })

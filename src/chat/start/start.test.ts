@@ -7,6 +7,7 @@ import { permissionCheckerFor } from '../membership/sources'
 import { createChatState } from '../state'
 import { setupOutbox } from './own-writes'
 import { setupEventStore } from './seats'
+import { until } from '../../../test/until'
 
 const CHAT = 'dev:tea:1'
 
@@ -68,7 +69,7 @@ test('what the database refused for a while is there after a reload, with its ed
   first.emit('MESSAGE_CREATED', CHAT, message('one'))
   const edit = { messageId: 'one', newContent: 'Tea!', editedAt: new Date() }
   first.emit('MESSAGE_EDITED', CHAT, edit)
-  await vi.waitFor(() => expect(storageFull.value?.site).toBe('own-persist'))
+  await until(() => expect(storageFull.value?.site).toBe('own-persist'))
   first.outbox.stop()
   broken.mockRestore()
 
@@ -87,7 +88,7 @@ test.each(['kept', 'refused'])(
     const { outbox, emit } = await page()
     emit('MESSAGE_CREATED', CHAT, message('one'))
     emit('MESSAGE_SENT', CHAT, { messageId: 'one' })
-    await vi.waitFor(async () => expect(await row('one')).toMatchObject({ status: 'sent' }))
+    await until(async () => expect(await row('one')).toMatchObject({ status: 'sent' }))
     expect(outbox.has('one')).toBe(false)
   },
 )
@@ -111,7 +112,7 @@ test('seats close with their member, but not those that were taken again since',
   for (const participantDid of ['boris', 'vera'])
     state.eventStore.emit('PARTICIPANT_REMOVED', CHAT, { participantDid, ...removal })
 
-  await vi.waitFor(() => expect(settleKeyRotationLater).toHaveBeenCalledTimes(2))
+  await until(() => expect(settleKeyRotationLater).toHaveBeenCalledTimes(2))
   expect(await db.chatIntroductions.get('boris')).toMatchObject({
     isActive: false,
     leftReason: 'removed',

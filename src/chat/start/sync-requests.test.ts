@@ -3,6 +3,7 @@ import { AnsweringSync } from '../../../test/answering-sync'
 import { addressFor, testClient, testPool, testRelay } from '../../../test/relay-client'
 import type { ChatRow } from '../../storage/schema'
 import { ROUTER_SYNC_SLOTS, SyncRequests } from './sync-requests'
+import { until } from '../../../test/until'
 
 const chats = Array.from({ length: 40 }, (_, at) => `dev:chat:${at}`)
 
@@ -54,7 +55,7 @@ it('syncs the chats of a ready pool, the open and the latest first, none twice',
   await ready
   // Somebody opens the chat that would be the last.
   await requests.initiateSync(chats[0]!, undefined, { byHand: true })
-  await vi.waitFor(() => expect(sync.asked).toHaveLength(chats.length))
+  await until(() => expect(sync.asked).toHaveLength(chats.length))
   await pause()
   expect(sync.asked.filter(([chatId]) => chatId === chats[0])).toHaveLength(1)
   expect(sync.asked.filter(([chatId]) => chatId !== chats[0]).slice(0, 3)).toEqual(
@@ -70,7 +71,7 @@ it('syncs the chats of a ready pool, the open and the latest first, none twice',
     type: 'evicted',
     payload: { frames: 3, lost, folded: { [vague]: 9 }, chats: chatsTold },
   })
-  await vi.waitFor(() => expect(sync.asked).toHaveLength(3))
+  await until(() => expect(sync.asked).toHaveLength(3))
   expect(sync.lost).toEqual([
     [lossy, [{ id: 'gone', ts: 7 }], 0],
     [vague, [], 9],
@@ -84,5 +85,5 @@ it('also syncs the chats of pools that were ready before', async () => {
   vi.spyOn(router, 'readyPoolChats').mockReturnValue([{ poolId: 'dev', chatIds: [chats[1]!] }])
   const later = new SyncRequests(deps)
   onTestFinished(() => later.cleanup())
-  await vi.waitFor(() => expect(sync.asked).toEqual([[chats[1], undefined, { byHand: true }]]))
+  await until(() => expect(sync.asked).toEqual([[chats[1], undefined, { byHand: true }]]))
 })

@@ -6,6 +6,7 @@ import { testClient } from '../../../test/relay-client'
 import { LocalClient } from './client'
 import type { CommandBackends } from './deps'
 import { editedPoolRecord, poolBackends } from './pools'
+import { until } from '../../../test/until'
 
 const pool: PoolConfig = {
   id: 'old',
@@ -75,7 +76,7 @@ test('pools are added while their relay is down, and refused in words', async ()
   expect(await db.getAllPools()).toEqual(before)
 
   await client.command('pool.add', { ...fields, slug: 'far' })
-  await vi.waitFor(() =>
+  await until(() =>
     expect(failed).toHaveBeenCalledWith('[pools] Новый пул не подключился:', expect.any(Error)),
   )
   expect(await client.command('pool.remove', { pool: id })).toEqual({

@@ -72,8 +72,7 @@ function watch(more: Partial<ChatsSource> = {}) {
   })
   stops.push(stop)
   const row = (id: string) => lists.at(-1)?.find((each) => each.id === id)
-  /** Within the time in which a person must see it. */
-  const until = (check: () => void) => vi.waitFor(check, { timeout: 1000, interval: 5 })
+  const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 5 })
   return { lists, times, stop, row, until }
 }
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { ChatDatabase } from '../../../storage/database'
 import { LocalClient } from '../client'
 import type { CollectionChange, CollectionFacts, CollectionsSource, StoredValue } from '../deps'
+import { until } from '../../../../test/until'
 
 const db = new ChatDatabase()
 const DESCRIPTION = { r: 'l', h: 0, p: 30, w: 'm', ot: ['file'], sk: 'order' }
@@ -78,7 +79,7 @@ test('collections of a chat and the values of one', async () => {
   collections.isReady = true
   collections.tell()
   const facts = { exists: true, title: 'Songs', description: DESCRIPTION }
-  await vi.waitFor(() =>
+  await until(() =>
     expect(last(all)).toEqual({
       chatId: 'c',
       collections: [
@@ -87,7 +88,7 @@ test('collections of a chat and the values of one', async () => {
       ],
     }),
   )
-  await vi.waitFor(() =>
+  await until(() =>
     expect(last(one)).toMatchObject({
       owner: 'anna',
       values: [
@@ -99,12 +100,12 @@ test('collections of a chat and the values of one', async () => {
 
   collections.put('d anna pins')
   collections.put('c anna x.pl.2')
-  await vi.waitFor(() => expect(last(all)).toMatchObject({ collections: { length: 3 } }))
+  await until(() => expect(last(all)).toMatchObject({ collections: { length: 3 } }))
   expect(one).toHaveBeenCalledTimes(1)
   stopAll()
   collections.put('c anna x.pl.3')
   collections.put('c anna pins')
-  await vi.waitFor(() => expect(one).toHaveBeenCalledTimes(2))
+  await until(() => expect(one).toHaveBeenCalledTimes(2))
   expect(last(all)).toMatchObject({ collections: { length: 3 } })
 })
 
@@ -136,7 +137,7 @@ test('playlists of all chats follow the lists, the names of chats and who leaves
     cover: 'cover',
   }
   const second = { chat: 'd', chatTitle: 'd', name: 'x.pl.2', personal: true, updatedAt: 0 }
-  await vi.waitFor(() => expect(heard).toHaveBeenCalled())
+  await until(() => expect(heard).toHaveBeenCalled())
   expect(last(heard)).toMatchObject({ playlists: [first, second] })
   expect(last(heard)).toHaveProperty('playlists.0', first)
 
@@ -145,12 +146,10 @@ test('playlists of all chats follow the lists, the names of chats and who leaves
   collections.put('c anna x.sel.1')
   await db.chats.update('c', { lastMessageId: 'm' })
   await db.chats.update('d', { participation: { state: 'leaving' } })
-  await vi.waitFor(() => expect(last(heard)).toMatchObject({ playlists: [first] }))
+  await until(() => expect(last(heard)).toMatchObject({ playlists: [first] }))
   expect(heard).toHaveBeenCalledTimes(calls + 1)
   await db.chats.update('c', { name: 'Coffee' })
-  await vi.waitFor(() =>
-    expect(last(heard)).toMatchObject({ playlists: [{ chatTitle: 'Coffee' }] }),
-  )
+  await until(() => expect(last(heard)).toMatchObject({ playlists: [{ chatTitle: 'Coffee' }] }))
   stop()
   expect(collections.listeners.size).toBe(0)
 })

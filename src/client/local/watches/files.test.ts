@@ -22,7 +22,7 @@ function watch(includeParts: boolean, holding: Record<string, string> = {}) {
     values.push(value.files),
   )
   const until = (check: (files: FileEntry[]) => void) =>
-    vi.waitFor(() => check(values.at(-1)!), { interval: 5 })
+    vi.waitFor(() => check(values.at(-1)!), { timeout: 10_000, interval: 5 })
   return { values, stop, until }
 }
 

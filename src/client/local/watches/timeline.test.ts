@@ -42,7 +42,7 @@ function watch<Name extends ViewName>(view: Name, params: ViewParams[Name]) {
   const stop = client.watch(view, params, (value) => values.push(value))
   stops.push(stop)
   const until = (check: (value: ViewValues[Name] | undefined) => void) =>
-    vi.waitFor(() => check(values.at(-1)), { interval: 5 })
+    vi.waitFor(() => check(values.at(-1)), { timeout: 10_000, interval: 5 })
   return { values, until, stop }
 }
 

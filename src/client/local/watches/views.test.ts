@@ -8,6 +8,7 @@ import { LocalClient } from '../client'
 import type { LocalClientDeps, StoredValue } from '../deps'
 import { callViewOf } from './call'
 import { rosterSource } from './members'
+import { until } from '../../../../test/until'
 
 const db = new ChatDatabase()
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] }))
@@ -58,7 +59,7 @@ test('members end with all who joined, in few steps, and only for their own chat
   const membership = rosterSource(() => 'anna', rosters)
   const { values, stop } = watch({ membership }, 'members', { chat: 'c' })
   expect(values).toMatchObject([{ chatId: 'c', active: [{ did: 'anna' }], loaded: false }])
-  await vi.waitFor(() => expect(rosters.isLoaded('c')).toBe(true))
+  await until(() => expect(rosters.isLoaded('c')).toBe(true))
   await pass()
 
   const before = values.length
