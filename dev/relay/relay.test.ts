@@ -276,11 +276,11 @@ describe('switches', () => {
     [true, 1006],
   ])('a cut client is refused for a time (abrupt: %s)', async (abrupt, code) => {
     const anna = await connect('anna')
-    relay.client('anna').cut({ abrupt, outMs: 300 })
+    relay.client('anna').cut({ abrupt, outMs: 1000 })
     expect(await anna.closed()).toBe(code)
     await expect(connect('anna')).rejects.toThrow('1006')
     await connect('boris')
-    await new Promise((later) => setTimeout(later, 300))
+    await new Promise((later) => setTimeout(later, 1000))
     await connect('anna')
   })
 
