@@ -15,18 +15,19 @@ export function hasLinkScheme(address: string): boolean {
 }
 
 /** Cuts a plain text into its links and what stands between them. */
-export function splitLinks(text: string): LinkPart[] {
-  if (text && !text.includes('://')) return [{ type: 'text', value: text }]
-  const parts: LinkPart[] = []
+export const splitLinks = (text: string): LinkPart[] => [...linkParts(text)]
+
+/** The same one after the other, for those who need only the first ones of a long text. */
+export function* linkParts(text: string): Generator<LinkPart> {
+  if (text && !text.includes('://')) return yield { type: 'text', value: text }
   let at = 0
   for (const { 0: match, index } of text.matchAll(LINK)) {
     const link = withoutTrailingMarks(match)
-    if (index > at) parts.push({ type: 'text', value: text.slice(at, index) })
-    parts.push({ type: 'url', value: link, displayUrl: linkDisplayText(link) })
+    if (index > at) yield { type: 'text', value: text.slice(at, index) }
+    yield { type: 'url', value: link, displayUrl: linkDisplayText(link) }
     at = index + link.length
   }
-  if (at < text.length) parts.push({ type: 'text', value: text.slice(at) })
-  return parts
+  if (at < text.length) yield { type: 'text', value: text.slice(at) }
 }
 
 /** The end of a sentence is no part of its link; a ")" is, when the link holds its "(". */

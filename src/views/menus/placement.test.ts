@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { placeMenu } from './placement'
+
+const menu = { width: 180, height: 200 }
+const phone = { width: 390, height: 844 }
+
+it.each([
+  ['in the middle', { x: 100, y: 100 }, { left: 100, top: 100 }],
+  ['near the right edge', { x: 340, y: 100 }, { left: 202, top: 100 }],
+  ['near the bottom', { x: 100, y: 800 }, { left: 100, top: 636 }],
+  ['in the corner', { x: 0, y: 0 }, { left: 8, top: 8 }],
+])('keeps a menu opened %s inside the window', (_, point, expected) => {
+  expect(placeMenu(point, menu, phone)).toEqual(expected)
+})
+
+it('shows the top of a menu that is higher than the window', () => {
+  expect(placeMenu({ x: 10, y: 50 }, menu, { width: 390, height: 150 }).top).toBe(8)
+})

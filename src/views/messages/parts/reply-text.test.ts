@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { i18n } from '../../../locales'
+import { type ReplyTarget, replyText } from './reply-text'
+
+const said = (content: string, more: Partial<ReplyTarget> = {}) => ({
+  content,
+  type: 'text',
+  ...more,
+})
+
+it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
+  [said('one two'), undefined, 'one two'],
+  [said('one two'), ' two\n', 'two'],
+  [said('one'), 'two', 'two', 'The quote does not match the message'],
+  [said('', { isDeleted: true }), 'two', 'two', 'The author deleted the message'],
+  [said('', { isDeleted: true }), ' ', 'Deleted message'],
+  [said('', { type: 'sticker' }), undefined, 'Sticker'],
+  [said('', { type: 'forward' }), undefined, 'Forwarded message'],
+  [said('', { fileRefs: ['f'] }), undefined, 'File'],
+  [undefined, 'two', 'two'],
+  [undefined, undefined, 'Message unavailable'],
+])('shows of %j, quoted %j, %j', (target, quote, text, note) => {
+  expect(replyText(target, quote, i18n.global.t)).toEqual({ text, ...(note && { note }) })
+})

@@ -1,0 +1,165 @@
+import '@ionic/vue/css/core.css'
+import '../../src/styles/colours.css'
+import { IonApp, IonicVue } from '@ionic/vue'
+import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import type { MessageRow } from '../../src/chat/lists/list'
+import { chatState } from '../../src/chat/state'
+import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
+import MessageItem from '../../src/views/messages/MessageItem.vue'
+import { fakeStores } from '../fake-stores'
+
+const row = (id: string, content: string, more: Partial<MessageRow> = {}): MessageRow => ({
+  id,
+  chatId: 'tea',
+  senderAvatarId: 'boris',
+  type: 'text',
+  content,
+  createdAt: new Date(2026, 4, 5, 14),
+  ts: 1,
+  status: 'sent',
+  ...more,
+})
+
+const rows = shallowReactive<MessageRow[]>([])
+const told = vi.fn()
+const router = createRouter({
+  history: createMemoryHistory(),
+  routes: [{ path: '/:rest(.*)', component: { render: () => null } }],
+})
+let app: App
+
+beforeEach(async () => {
+  await page.viewport(390, 844)
+  const { pinia } = fakeStores()
+  const item = (message: MessageRow) =>
+    h(MessageItem, {
+      key: message.id,
+      message,
+      messageVersion: 0,
+      chatId: 'tea',
+      currentUserId: 'anna',
+      senderName: 'Boris',
+      spacingClass: '',
+      getUserName: (id, fallback) => fallback ?? id ?? '',
+      getUserImage: () => undefined,
+      onReply: ({ id }) => told('reply', id),
+      onRequestEdit: (id: string, text: string) => told('edit', id, text),
+      onDeleteMessage: (id: string) => told('delete', id),
+    })
+  const timeline = () =>
+    h('div', { class: 'virtual-scroll-container', style: 'height: 100%; overflow: auto' }, [
+      rows.map(item),
+    ])
+  app = createApp(() => h(IonApp, () => [h(ConfirmDialogGlobal), timeline()]))
+  app.use(IonicVue, { mode: 'ios' }).use(pinia).use(router)
+  app.mount(document.body.appendChild(document.createElement('main')))
+})
+
+afterEach(() => {
+  rows.length = 0
+  app.unmount()
+  document.body.replaceChildren()
+  chatState().messageListRegistry.clear()
+  vi.restoreAllMocks()
+  told.mockClear()
+})
+
+const show = (...more: MessageRow[]) => {
+  rows.push(...more)
+  return nextTick()
+}
+const message = (id: string) => page.getByTestId(`message-${id}`)
+const menu = page.getByTestId('context-menu')
+const entry = (name: string) => page.getByTestId(`context-menu-${name}`)
+
+it('offers in the menu what the person may do, and does it', async () => {
+  await show(row('his', 'Tea?'), row('mine', 'Yes', { senderAvatarId: 'anna' }))
+  await message('his').click({ button: 'right' })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopy$/)
+  // Right clicks elsewhere go to what lies there.
+  const { x, y } = message('mine').element().getBoundingClientRect()
+  await userEvent.click(document.body, { button: 'right', position: { x: x + 20, y: y + 30 } })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyEditDelete$/)
+  await entry('edit').click()
+  await expect.element(menu).not.toBeInTheDocument()
+
+  await message('mine').click({ button: 'right' })
+  await entry('delete').click()
+  await page.getByTestId('message-delete-confirm').getByText('Delete', { exact: true }).click()
+  await vi.waitFor(() =>
+    expect(told.mock.calls).toEqual([
+      ['edit', 'mine', 'Yes'],
+      ['delete', 'mine'],
+    ]),
+  )
+})
+
+it('can be used by keys alone, and gives the focus back', async () => {
+  await show(row('his', 'Tea?'))
+  message('his').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(entry('reply')).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(entry('copy')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(message('his')).toHaveFocus()
+  await userEvent.keyboard('{Enter}{Enter}')
+  expect(told).toHaveBeenCalledWith('reply', 'his')
+})
+
+it('opens the menu for a finger that rests, not for one that moves or a message that has gone', async () => {
+  vi.spyOn(navigator, 'vibrate').mockReturnValue(true)
+  await show(row('his', 'Tea?'), row('next', 'Now?'))
+  const touch = (type: string, id = 'next') => {
+    const target = message(id).element()
+    const touches = [new Touch({ identifier: 1, target, clientX: 50, clientY: 60 })]
+    const event = new TouchEvent(type, { touches, bubbles: true, cancelable: true })
+    target.dispatchEvent(event)
+    return event
+  }
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 600))
+
+  touch('touchstart')
+  touch('touchmove')
+  await pause()
+  touch('touchstart', 'his')
+  rows.shift()
+  await nextTick()
+  await pause()
+  expect(menu.query()).toBeNull()
+
+  touch('touchstart')
+  await pause()
+  await expect.element(menu).toBeVisible()
+  // The finger that lets go does not press what lies under it now.
+  expect(touch('touchend').defaultPrevented).toBe(true)
+})
+
+it('draws of a very long text no more than is asked for', async () => {
+  const letter = 'All the words of a very long letter.\n'.repeat(85_000)
+  await show(row('long', letter))
+  const text = message('long').getByTestId('msg-text')
+  await expect.element(text).toBeVisible()
+  expect(text.element().textContent!.length).toBeLessThan(2101)
+  await message('long').getByText('Expand').click()
+  await expect.poll(() => text.element().textContent === letter).toBe(true)
+})
+
+it('keeps odd texts inside their bubble, and harmless', async () => {
+  const markup =
+    '<img src=x onerror="alert(1)"> javascript:alert(1) https://kiv.example/join/tea?it=1'
+  await show(
+    row('word', 'a'.repeat(10_000).slice(0, 2000)),
+    row('markup', markup),
+    row('rtl', 'שלום'),
+  )
+  await expect.element(message('markup')).toHaveTextContent('<img src=x onerror="alert(1)">')
+  const timeline = document.querySelector('.virtual-scroll-container')!
+  expect(timeline.scrollWidth).toBe(timeline.clientWidth)
+  expect(document.querySelectorAll('.virtual-scroll-container :is(img, a)')).toHaveLength(1)
+  await message('markup').getByRole('link').click()
+  await expect.poll(() => router.currentRoute.value.fullPath).toBe('/join/tea?it=1')
+})
