@@ -1,0 +1,173 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright'
+import { expect, inject, test as base } from 'vitest'
+import { type Relay, startRelay } from '../../dev/relay/relay'
+import { configScript, devConfig } from '../../scripts/config-script.mjs'
+import { chromiumOptions } from '../../scripts/setup.mjs'
+import { until } from '../until'
+
+export const PHONE: BrowserContextOptions = {
+  viewport: { width: 390, height: 844 },
+  hasTouch: true,
+  isMobile: true,
+}
+export const DESKTOP: BrowserContextOptions = { viewport: { width: 1280, height: 800 } }
+
+/** Others see a change within a second, on a machine that is not as busy as one that runs tests (ms). */
+export const SOON = 4000
+
+/** Somebody who does what the screens offer, in a browser profile of their own. */
+export class Visitor {
+  /** Errors that their pages told of, but for a relay that is away. */
+  readonly complaints: string[] = []
+
+  constructor(
+    readonly name: string,
+    readonly page: Page,
+    readonly context: BrowserContext,
+  ) {
+    this.watch(page)
+  }
+
+  watch(page: Page): void {
+    page.on('pageerror', (error) => this.complaints.push(String(error)))
+    page.on('console', (line) => {
+      const isExpected = /WebSocket connection|No relay can be reached/.test(line.text())
+      if (line.type() === 'error' && !isExpected) this.complaints.push(line.text())
+    })
+  }
+
+  see = (testId: string) => this.page.getByTestId(testId)
+
+  // ── Into a chat ──
+
+  async introduceThemselves(): Promise<void> {
+    await this.see('avatar-name-input').fill(this.name)
+    await this.see('join-chat-button').click()
+  }
+
+  async createChat(title: string): Promise<void> {
+    const ways = this.page.locator(
+      '[data-testid=pool-welcome-create]:visible, [data-testid=sidebar-create-chat]:visible',
+    )
+    await ways.first().click()
+    await this.see('chat-name-input').locator('input').fill(title)
+    await this.see('create-chat-submit').click()
+    await this.isIn(title)
+  }
+
+  isIn = (title: string) => this.see('chat-title').getByText(title, { exact: true }).waitFor()
+
+  async copyLink(): Promise<string> {
+    await this.see('chat-invite').click()
+    await this.see('generate-invite-button').click()
+    await this.see('invite-modal').getByRole('button', { name: 'Copy' }).click()
+    const link = await this.page.evaluate(() => navigator.clipboard.readText())
+    await this.see('invite-modal-close').click()
+    await this.see('invite-modal').waitFor({ state: 'hidden' })
+    return link
+  }
+
+  /** Chooses a chat in the list, which a phone has to open first. */
+  async choose(title: string): Promise<void> {
+    const row = this.page.locator('[data-testid^=chat-row-]').filter({ hasText: title })
+    if (!(await row.isVisible())) await this.see('chat-back').click()
+    await row.click()
+    await this.isIn(title)
+  }
+
+  // ── Messages ──
+
+  /** The row of a message with just this text. */
+  message = (text: string) =>
+    this.page
+      .locator('[data-testid^=message-]')
+      .filter({ has: this.page.getByTestId('msg-text').getByText(text, { exact: true }) })
+
+  /** What the timeline shows, from the oldest row. */
+  texts = () => this.see('msg-text').allInnerTexts()
+
+  async say(text: string): Promise<void> {
+    await this.see('message-input').fill(text)
+    await this.see('send-button').click()
+  }
+
+  /** Chooses in the menu of a message. */
+  async act(text: string, action: 'reply' | 'copy' | 'edit' | 'delete'): Promise<void> {
+    const bubble = this.message(text).getByTestId('msg-text')
+    if (this.page.viewportSize()!.width > 500) await bubble.click({ button: 'right' })
+    else await this.press(bubble)
+    await this.see(`context-menu-${action}`).click()
+    if (action === 'delete')
+      await this.see('message-delete-confirm').getByRole('button', { name: 'Delete' }).click()
+  }
+
+  /** Holds a finger on something until its menu opens. */
+  private async press(target: ReturnType<Page['locator']>): Promise<void> {
+    const box = (await target.boundingBox())!
+    const point = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+    const session = await this.context.newCDPSession(this.page)
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [point] })
+    await this.page.waitForTimeout(600)
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await session.detach()
+  }
+}
+
+interface Screens {
+  /** A relay of this test alone, with all its switches. */
+  relay: Relay
+  visitor: (name: string, device: BrowserContextOptions) => Promise<Visitor>
+}
+
+/** A test in which people use the screens on devices of their own, over a relay of their own. */
+export const test = base.extend<Screens>({
+  // oxlint-disable-next-line no-empty-pattern -- the runner reads here which fixtures are asked for
+  relay: async ({}, use) => {
+    const relay = await startRelay()
+    await use(relay)
+    await relay.stop()
+  },
+  visitor: async ({ relay }, use) => {
+    const ends: (() => Promise<void>)[] = []
+    await use(async (name, device) => {
+      const profile = await mkdtemp(join(tmpdir(), 'kiv-profile-'))
+      const context = await chromium.launchPersistentContext(profile, {
+        ...chromiumOptions(),
+        ...device,
+        baseURL: inject('page'),
+        locale: 'en',
+        userAgent: name,
+        permissions: ['clipboard-read', 'clipboard-write'],
+      })
+      ends.push(async () => {
+        await context.close()
+        await rm(profile, { recursive: true, force: true })
+      })
+      const config = configScript(devConfig(relay.url))
+      await context.route('/config.js', (route) =>
+        route.fulfill({ contentType: 'text/javascript', body: config }),
+      )
+      // Below the runner's own limit, whose message would not tell what was missing.
+      context.setDefaultTimeout(10_000)
+      const [page = await context.newPage()] = context.pages()
+      await keepFocused(context, page)
+      return new Visitor(name, page, context)
+    })
+    await Promise.all(ends.map((end) => end()))
+  },
+})
+
+/** Two windows cannot have the focus of one screen, and what has none counts as not seen. */
+export async function keepFocused(context: BrowserContext, page: Page, enabled = true) {
+  const session = await context.newCDPSession(page)
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled })
+}
+
+/** Waits until all of them see the same texts. */
+export const agree = (people: readonly Visitor[], texts: readonly string[], withinMs?: number) =>
+  until(async () => {
+    for (const person of people) expect(await person.texts()).toEqual(texts)
+  }, withinMs)
