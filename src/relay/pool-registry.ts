@@ -69,8 +69,6 @@ export class PoolRegistry {
     this.#routes.clear()
     this.#initialized.value = true
     console.log(`[PoolRouter] ${pools.length} pools known`)
-    // The first start has just stored the one that the configuration names.
-    this.state.listeners.poolsChanged.tell()
   }
 
   /** Stores a new pool. Callers connect it. */

@@ -126,6 +126,7 @@ export function routeChatOpenState({
   shownChats?: readonly string[]
 }): RouteOpenState {
   if (!routeChat) return 'none'
-  if (routeChat === currentChat || shownChats.includes(routeChat)) return 'open'
-  return failure?.chat === routeChat ? 'failed' : 'opening'
+  // The store shows a chat before it has come all the way.
+  if (failure?.chat === routeChat) return 'failed'
+  return routeChat === currentChat || shownChats.includes(routeChat) ? 'open' : 'opening'
 }

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
 import { setOpenListHandler } from '../../../shell/navigation'
 import {
   chatListKnown,
@@ -39,6 +39,10 @@ export function useListColumn({ store, routeChat }: ScreenContext) {
   )
 
   const open = () => openSideMenu('person')
+  async function openUnasked(): Promise<void> {
+    await nextTick() // the list may only just have become known
+    await openSideMenu('app')
+  }
   setOpenListHandler(open)
   const stops = [
     () => setOpenListHandler(),
@@ -60,9 +64,13 @@ export function useListColumn({ store, routeChat }: ScreenContext) {
             chats: store.chats.length,
           }),
         chosen: () => Boolean(routeChat.value ?? store.currentChat),
-        open: () => openSideMenu('app'),
+        open: openUnasked,
       }),
     )
+  // Whoever goes back from a chat wants to see the others.
+  watch(routeChat, (chatId) => {
+    if (!chatId && store.chats.length) void openUnasked()
+  })
   onScopeDispose(() => {
     for (const stop of stops) stop()
   })
