@@ -1,0 +1,168 @@
+import '@ionic/vue/css/core.css'
+import '../../src/styles/colours.css'
+import '../../src/styles/base.css'
+import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
+import { type App, createApp, h, shallowReactive } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { setCurrentIdentity } from '../../src/account/current'
+import { chatState } from '../../src/chat/state'
+import type { ChatRow, NodeClient } from '../../src/client/contract/types'
+import { holdNode } from '../../src/client/node/current'
+import { openSideMenu } from '../../src/shell/menus'
+import type { AvatarRow } from '../../src/storage/schema'
+import CreateChatModal from '../../src/views/chat/create/CreateChatModal.vue'
+import ChatSidebar from '../../src/views/chat/list/ChatSidebar.vue'
+import { fakeStores } from '../fake-stores'
+
+const { activityService, chatViewLanes } = chatState()
+
+const row = (at: number, more: Partial<ChatRow> = {}): ChatRow => ({
+  id: `dev:${at}:x`,
+  chatId: `dev:${at}:x`,
+  title: `Chat ${at}`,
+  name: `Chat ${at}`,
+  type: 'group',
+  lastMessagePreview: 'Tea is ready, and the rain has stopped. '.repeat(5),
+  lastMessageSenderName: at % 2 ? 'Anna' : undefined,
+  unreadCount: 0,
+  mutedUntil: 0,
+  isPinned: false,
+  isStickerPack: false,
+  ...more,
+})
+
+const list = shallowReactive({
+  chats: [] as ChatRow[],
+  currentChatId: undefined as string | undefined,
+  onSelectChat: vi.fn<(chat: ChatRow) => void>(),
+  onCreateChat: () => void (dialog.isOpen = true),
+})
+const dialog = shallowReactive({
+  isOpen: false,
+  onDismiss: () => void (dialog.isOpen = false),
+  onCreated: vi.fn<(chatId: string) => void>(),
+})
+let app: App
+let contract: ReturnType<typeof fakeStores>['contract']
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  const stores = fakeStores()
+  contract = stores.contract
+  holdNode(contract.client as NodeClient, null)
+  setCurrentIdentity({ id: 'anna', did: 'did:anna', name: 'Anna' } as AvatarRow)
+  Object.assign(list, { chats: [0, 1, 2].map((at) => row(at)), currentChatId: undefined })
+  app = createApp(() =>
+    h(IonApp, () => [
+      h('div', { class: 'ion-page' }, [
+        h(IonSplitPane, { contentId: 'main-content' }, () => [
+          h(ChatSidebar, list),
+          h('div', { id: 'main-content', class: 'ion-page' }),
+        ]),
+      ]),
+      h(CreateChatModal, dialog),
+    ]),
+  )
+  app.use(stores.pinia).use(IonicVue, { mode: 'ios' })
+  app.mount(document.body.appendChild(document.createElement('main')))
+})
+
+afterEach(() => {
+  app.unmount()
+  document.body.replaceChildren()
+  holdNode(null, null)
+  setCurrentIdentity(null)
+})
+
+const rowOf = (at: number) => page.getByTestId(`chat-row-dev:${at}:x`)
+
+it('covers the chat while it lies over it', async () => {
+  await page.viewport(390, 844)
+  await vi.waitFor(() => expect(document.querySelector('ion-menu.menu-enabled')).toBeTruthy())
+  expect(chatViewLanes.isCovered()).toBe(false)
+  await openSideMenu()
+  expect(chatViewLanes.isCovered()).toBe(true)
+  await rowOf(1).click()
+  expect(list.onSelectChat.mock.calls).toEqual([[list.chats[1]]])
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(chatViewLanes.isCovered()).toBe(false))
+  await page.viewport(1280, 800)
+  await expect.element(rowOf(1)).toBeVisible()
+  expect(chatViewLanes.isCovered()).toBe(false)
+})
+
+it('draws only the row that changed, and moves none', async () => {
+  await page.viewport(1280, 800)
+  await expect.element(rowOf(2)).toBeVisible()
+  const drawn: string[] = []
+  /** Only a row itself asks whether it is pinned. */
+  const watched = (chat: ChatRow): ChatRow =>
+    Object.defineProperty({ ...chat }, 'isPinned', { get: () => void drawn.push(chat.id) })
+  const tops = () => [0, 1, 2].map((at) => rowOf(at).element().getBoundingClientRect().top)
+  const before = tops()
+  list.chats = list.chats.map(watched)
+  await vi.waitFor(() => expect(drawn).toHaveLength(3))
+
+  const [first, second, third] = list.chats as [ChatRow, ChatRow, ChatRow]
+  const news = { lastMessagePreview: 'Tea', lastMessageSenderName: undefined, unreadCount: 1 }
+  const changed = watched({ ...second, ...news })
+  drawn.length = 0
+  list.chats = [first, changed, third]
+  await expect.element(page.getByTestId('chat-unread-dev:1:x')).toHaveTextContent('1')
+  list.currentChatId = first.id
+  await expect.element(rowOf(0)).toHaveAttribute('aria-current', 'true')
+  activityService.init({ getCurrentDid: () => 'did:anna' })
+  activityService.handleIncoming(third.id, 'did:boris', 'Boris', 'typing', true)
+  await expect.element(rowOf(2)).toHaveTextContent('Boris typing…')
+  expect(drawn).toEqual([second.id, first.id, third.id])
+  expect(tops()).toEqual(before)
+})
+
+it('filters by title, and gives the field back when it is cleared', async () => {
+  await page.viewport(1280, 800)
+  const field = page.getByTestId('search-bar-input')
+  await field.fill(' CHAT 2')
+  await expect.element(rowOf(1)).not.toBeInTheDocument()
+  await expect.element(rowOf(2)).toBeVisible()
+  await field.fill('coffee')
+  await expect.element(page.getByText('Nothing found')).toBeVisible()
+  await page.getByLabelText('Clear search').click()
+  await expect.element(rowOf(1)).toBeVisible()
+  await expect.element(field).toHaveFocus()
+})
+
+it('creates a chat by keyboard alone; a refusal keeps the form', async () => {
+  const pool = {
+    id: 'p',
+    slug: 'dev',
+    name: 'Dev',
+    serverUrl: 'ws://relay',
+    kind: 'regular',
+  } as const
+  contract.push('pools', { pools: [pool] })
+  contract.answer('chat.create', () => ({ chatId: 'dev:tea:x' }))
+  contract.refuse('chat.create', 'timeout', 1)
+  for (const width of [390, 1280]) {
+    await page.viewport(width, 800)
+    dialog.isOpen = true
+    const name = page.getByTestId('chat-name-input').getByRole('textbox')
+    const slug = page.getByTestId('chat-slug-input').getByRole('textbox')
+    await expect.element(name).toHaveFocus()
+    await expect.element(page.getByTestId('create-chat-why')).toHaveTextContent('Name the chat')
+    await userEvent.keyboard('Tea{Tab}')
+    await slug.fill('')
+    await userEvent.keyboard('My_Tea!{Enter}')
+    if (width === 390) {
+      await expect.element(page.getByTestId('create-chat-error')).toHaveTextContent('No answer')
+      await expect.element(name).toHaveValue('Tea')
+      await userEvent.keyboard('{Enter}')
+    }
+    await vi.waitFor(() => expect(dialog.onCreated).toHaveBeenCalledWith('dev:tea:x'))
+    await expect.element(name).not.toBeInTheDocument()
+  }
+  const asked = contract.asked.filter(({ name }) => name === 'chat.create')
+  expect(asked.map(({ params }) => params)).toEqual(
+    Array(3).fill(expect.objectContaining({ name: 'Tea', slug: 'mytea', poolSlug: 'dev' })),
+  )
+})
