@@ -37,3 +37,47 @@ test('two people talk', { timeout: 120_000 }, async ({ visitor }) => {
   await agree(both, ['Hello!', 'With mint'])
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
+
+/** Where the rows stand that are in view, in whole pixels, and how far each has got. */
+const rowsInView = ({ page }: Visitor) =>
+  page.evaluate(() =>
+    [
+      ...document.querySelectorAll<HTMLElement>(
+        '[data-testid^=message-]:has([data-testid=msg-text])',
+      ),
+    ]
+      .map((row) => ({ row, top: Math.round(row.getBoundingClientRect().top) }))
+      .filter(({ top }) => top > 60 && top < innerHeight - 80)
+      .map(({ row, top }) => [row.innerText.split('\n')[0], row.dataset.status, top]),
+  )
+
+test('a reload leaves everything where it was', { timeout: 120_000 }, async ({ visitor }) => {
+  const { anna, boris, both } = await inOneChat(visitor)
+  await anna.count(1, 60)
+  await boris.message('60').waitFor()
+  await boris.act('60', 'reply')
+  await boris.see('message-input').fill('Not sent yet')
+  await anna.message('59').waitFor()
+  for (const { page } of both) {
+    await page.getByTestId('messages-scroll-wrapper').hover()
+    await page.mouse.wheel(0, -700)
+  }
+  await anna.page.waitForTimeout(2500)
+
+  for (const person of both) {
+    const { page } = person
+    const before = await rowsInView(person)
+    await page.addInitScript(() => {
+      const shown = { cards: 0 }
+      Object.assign(globalThis, { shown })
+      new MutationObserver(() => {
+        if (document.querySelector('[data-testid=welcome-card]')) shown.cards++
+      }).observe(document, { childList: true, subtree: true })
+    })
+    await page.reload()
+    await until(async () => expect(await rowsInView(person)).toEqual(before))
+    expect(await page.evaluate('shown.cards')).toBe(0)
+  }
+  expect(await boris.see('message-input').inputValue()).toBe('Not sent yet')
+  await boris.see('reply-preview').getByText('60').waitFor()
+})

@@ -94,6 +94,23 @@ export class Visitor {
     await this.see('send-button').click()
   }
 
+  /** Writes numbered messages faster than any hand, in a tab that has no screens. */
+  async count(from: number, to: number): Promise<void> {
+    const chat = new URL(this.page.url()).searchParams.get('chatId')!
+    const tab = await this.context.newPage()
+    await tab.goto(inject('engine'))
+    await tab.waitForFunction(() => 'engine' in globalThis)
+    await tab.evaluate(
+      async ([name, chatId, first, last]) => {
+        await engine.start(name)
+        for (let number = first; number <= last; number++)
+          await engine.service.sendMessage(`${number}`, chatId)
+      },
+      [this.name, chat, from, to] as const,
+    )
+    await tab.close()
+  }
+
   /** Chooses in the menu of a message. */
   async act(text: string, action: 'reply' | 'copy' | 'edit' | 'delete'): Promise<void> {
     const bubble = this.message(text).getByTestId('msg-text')
