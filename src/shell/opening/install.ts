@@ -22,7 +22,11 @@ export function openNamedChats(): void {
       await switchToAvatar(id, chatId)
       await bindAvatarToChat(id, chatId)
     },
-    connect: ({ id, name }, chatId) => useChatStore().connectToChat(id, chatId, name),
+    async connect({ id, name }, chatId) {
+      const store = useChatStore()
+      // A join has opened its chat already.
+      if (store.currentChat?.id !== chatId) await store.connectToChat(id, chatId, name)
+    },
     select: ({ id, name }, chatId) => useChatStore().selectChat(chatId, id, name),
     assignPane: ChatPanes.assign,
     noteReading: (chatId) => noteChatOpeningStep(chatId, 'store'),
