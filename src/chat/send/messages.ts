@@ -52,9 +52,9 @@ export async function sendMessageWithFiles(
   return message.id
 }
 
-/** What the identity on screen says now. */
+/** What the identity on screen says now, also before its services are up. */
 export function newMessage(
-  { currentAvatarId, chatEncryptionMode }: ChatContext,
+  { currentAvatarId, chatEncryptionMode, ports }: ChatContext,
   chatId: string,
   said: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
 ): MessageView {
@@ -62,7 +62,7 @@ export function newMessage(
   return {
     id: opaqueId(),
     chatId,
-    senderAvatarId: currentAvatarId,
+    senderAvatarId: currentAvatarId || (ports.identity.current()?.id ?? ''),
     createdAt: new Date(Math.floor(ts / 1000)),
     ts,
     status: 'pending',
