@@ -37,12 +37,13 @@ export function useSeenRows(
   const timers = new Set<ReturnType<typeof setTimeout>>()
   let observer: IntersectionObserver | undefined
 
+  // Nobody tells of the last one: whoever watches this has to have asked for all others by then.
   const canSee = (): boolean =>
     placementDone.value &&
     !jumps.jumpsInProgress.value &&
     isOnScreen.value &&
-    personIsLooking() &&
-    !chatViewLanes.isCovered()
+    !chatViewLanes.isCovered() &&
+    personIsLooking()
 
   const isOwn = ({ senderAvatarId }: MessageRow): boolean => ownIds.value.has(senderAvatarId)
   const wantsReceipt = (row: MessageRow): boolean =>
