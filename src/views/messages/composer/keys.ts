@@ -1,4 +1,4 @@
-type PressedKey = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
+type PressedKey = Pick<KeyboardEvent, 'shiftKey' | 'ctrlKey' | 'metaKey'>
 
 /** What Enter does in the field. Alt changes nothing. */
 export function enterKeyAction(

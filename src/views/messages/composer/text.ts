@@ -1,11 +1,9 @@
 import { computed } from 'vue'
-import { ComposerDrafts, type EditTarget } from '../../../stores/drafts'
+import { ComposerDrafts } from '../../../stores/drafts'
+import type { MessageInputInputs } from '../contracts'
 
 /** What stands in the field: the draft of a chat, or the text of an edit. */
-export function useComposerText(inputs: {
-  readonly chatId?: string | undefined
-  readonly editing?: EditTarget | null | undefined
-}) {
+export function useComposerText(inputs: Pick<MessageInputInputs, 'chatId' | 'editing'>) {
   // Computed, so that no text ever meets another chat than its own. Between two chats the last stays.
   const chat = computed<string>((last) => inputs.chatId || last || '')
 

@@ -1,0 +1,206 @@
+import '@ionic/vue/css/core.css'
+import '../../src/styles/colours.css'
+import { IonApp, IonicVue } from '@ionic/vue'
+import { type App, createApp, h, shallowRef, toHandlers } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { setCurrentIdentity } from '../../src/account/current'
+import type { MessageRow } from '../../src/chat/lists/list'
+import { chatState } from '../../src/chat/state'
+import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
+import type { AvatarRow } from '../../src/storage/schema'
+import { ComposerDrafts } from '../../src/stores/drafts'
+import { type Composer, useComposer } from '../../src/views/chat/screen/composer'
+import type { ScreenContext } from '../../src/views/chat/screen/context'
+import MessageInput from '../../src/views/messages/composer/MessageInput.vue'
+import { fakeStores } from '../fake-stores'
+
+let app: App
+let composer: Composer
+let contract: ReturnType<typeof fakeStores>['contract']
+const chat = shallowRef<string>()
+const sendHold = shallowRef<string>()
+const { activityService, messageListRegistry: lists } = chatState()
+
+const message = (id: string, senderAvatarId: string, content: string, more = {}): MessageRow => ({
+  ...({ chatId: 'tea', type: 'text', status: 'sent', createdAt: new Date(1000) } as MessageRow),
+  ...{ id, senderAvatarId, content, ...more },
+})
+
+function open(): void {
+  const { store, pinia, contract: fake } = fakeStores()
+  contract = fake
+  const screen = {
+    ...{ store, composerChat: chat, sendHold, onJoinRoute: shallowRef(false) },
+    ...{ openState: shallowRef('open'), routeState: shallowRef('ok'), rowOf: () => undefined },
+    nameOf: (_: unknown, id: string) => id,
+  } as unknown as ScreenContext
+  app = createApp({
+    setup() {
+      composer = useComposer(screen)
+      const { inputs, events } = composer
+      return () =>
+        h(IonApp, () => [
+          h(ConfirmDialogGlobal),
+          h(MessageInput, { ...inputs.value, ...toHandlers(events) }),
+        ])
+    },
+  })
+  app.use(pinia).use(IonicVue, { mode: 'ios' })
+  app.mount(document.body.appendChild(document.createElement('main')))
+}
+
+beforeEach(() => {
+  setCurrentIdentity({ id: 'anna', did: 'did:anna', name: 'Anna' } as AvatarRow)
+  chat.value = 'tea'
+  sendHold.value = undefined
+  open()
+})
+
+afterEach(() => {
+  app.unmount()
+  document.body.replaceChildren()
+  for (const known of ['tea', 'work']) ComposerDrafts.clear(known)
+  lists.delete('tea')
+  vi.restoreAllMocks()
+})
+
+const field = page.getByTestId('message-input')
+const sendButton = page.getByTestId('send-button')
+const toast = () => [...document.querySelectorAll('ion-toast')].at(-1)?.message
+const sent = () => contract.asked.map(({ params }) => params)
+
+it('sends with Enter, breaks the line with Shift, and leaves the Enter of an input method alone', async () => {
+  await field.click()
+  await userEvent.keyboard('Tea,{Shift>}{Enter}{/Shift}')
+  const { send } = cdp()
+  await send('Input.imeSetComposition', { text: 'おちゃ', selectionStart: 3, selectionEnd: 3 })
+  await send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', code: 'Enter' })
+  await send('Input.insertText', { text: 'お茶 ' })
+  await expect.element(field).toHaveValue('Tea,\nお茶 ')
+  expect(sent()).toEqual([])
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field).toHaveValue('')
+  await userEvent.keyboard(' {Enter}')
+  expect(sent()).toEqual([{ chat: 'tea', text: 'Tea,\nお茶 ' }])
+})
+
+it('gives a refused text and its reply back to their own chat', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  contract.refuse('send', 'denied')
+  contract.delay('send', 300)
+  composer.listEvents('tea').reply(message('m1', 'boris', 'Tea?'))
+  await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisTea?')
+  // The field has the focus already.
+  await userEvent.keyboard('Yes{Enter}Black{Enter}And milk')
+  expect(sent()).toEqual([{ chat: 'tea', text: 'Yes', replyTo: 'm1' }])
+  await expect.element(page.getByTestId('reply-preview')).not.toBeInTheDocument()
+
+  chat.value = 'work'
+  composer.listEvents('work')['request-edit']('m2', 'Old')
+  await expect.element(field).toHaveValue('Old')
+  await vi.waitFor(() => expect(ComposerDrafts.draft('tea')).toBe('Yes\nBlack\nAnd milk'))
+  expect(ComposerDrafts.replyTo('tea')).toMatchObject({ id: 'm1' })
+  expect(ComposerDrafts.entry('work')).toMatchObject({ replyTo: null, editing: { text: 'Old' } })
+  await expect.element(field).toHaveValue('Old')
+  expect(toast()).toMatch(/^Message was not sent: .* back in the input$/)
+
+  chat.value = 'tea'
+  await expect.element(field).toHaveValue('Yes\nBlack\nAnd milk')
+  expect(ComposerDrafts.editing('work')).toBeTruthy()
+})
+
+it('corrects the last own message, and stays open with what was typed when that is refused', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const list = lists.getOrCreate('tea')
+  list.insert(message('m1', 'anna', 'Tea'))
+  list.insert(message('m2', 'did:anna', 'Is read', { createdAt: new Date(2000) }))
+  list.insert(message('m3', 'boris', 'Yes', { createdAt: new Date(3000) }))
+  list.insert(message('m4', 'anna', 'Waits', { createdAt: new Date(4000), status: 'pending' }))
+  ComposerDrafts.setDraft('tea', 'Draft')
+  await field.click()
+  await userEvent.keyboard('{ArrowUp}')
+  expect(ComposerDrafts.editing('tea')).toBe(null)
+  await field.clear()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(field).toHaveValue('Is read')
+
+  contract.refuse('message.edit', 'denied', 1)
+  await userEvent.keyboard('y{Enter}')
+  await vi.waitFor(() => expect(toast()).toContain('edit'))
+  await expect.element(field).toHaveValue('Is ready')
+  await expect.element(page.getByTestId('edit-preview')).toHaveTextContent('Is read')
+
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
+  expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
+})
+
+it('deletes a message whose text was taken away, after asking', async () => {
+  lists.getOrCreate('tea').insert(message('m1', 'anna', 'Tea'))
+  composer.listEvents('tea')['request-edit']('m1', 'Tea')
+  await expect.element(field).toHaveValue('Tea')
+  for (const answer of ['cancel', 'destructive']) {
+    await field.clear()
+    await userEvent.keyboard('{Enter}')
+    await page.getByTestId(new RegExp(`confirm-dialog-button-${answer}`)).click()
+    if (answer === 'cancel') await expect.element(page.getByTestId('edit-preview')).toBeVisible()
+  }
+  await vi.waitFor(() => expect(sent()).toEqual([{ chat: 'tea', message: 'm1' }]))
+})
+
+it('keeps a text that is too long, and says so', async () => {
+  const text = `${'茶'.repeat(1023)}\n`.repeat(1026)
+  ComposerDrafts.setDraft('tea', text)
+  await sendButton.click()
+  await vi.waitFor(() => expect(toast()).toBe('The text is too long. The limit is 3 MB.'))
+  expect([ComposerDrafts.draft('tea') === text, sent()]).toEqual([true, []])
+})
+
+it('holds what is sent too early, until the chat is open', async () => {
+  const notice = page.getByTestId('send-hold-notice')
+  sendHold.value = 'Still opening'
+  await field.fill('Tea')
+  await expect.element(notice).not.toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(notice).toHaveTextContent('Still opening')
+  sendHold.value = 'It failed'
+  await expect.element(notice).toHaveTextContent('It failed')
+  sendHold.value = undefined
+  await expect.element(notice).not.toBeInTheDocument()
+  await expect.element(field).toHaveValue('Tea')
+})
+
+it('tells others of typing, not of a draft that is found', async () => {
+  const told = vi.spyOn(activityService, 'sendActivity')
+  const ended = vi.spyOn(activityService, 'sendStop')
+  ComposerDrafts.setDraft('work', 'Draft')
+  chat.value = 'work'
+  await expect.element(field).toHaveValue('Draft')
+  expect(told).not.toHaveBeenCalled()
+  await field.click()
+  await userEvent.keyboard('s')
+  expect(told.mock.calls).toEqual([['work', 'typing']])
+  await field.clear()
+  expect(ended).toHaveBeenLastCalledWith('work', 'typing')
+})
+
+it('neither opens nor closes the keyboard of a phone', async () => {
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+  const isFocused = () => document.activeElement === field.element()
+  ComposerDrafts.setEditing('work', { messageId: 'm1', text: 'Old' })
+  ComposerDrafts.setDraft('tea', 'Tea')
+  chat.value = 'work'
+  await expect.element(field).toHaveValue('Old')
+  chat.value = 'tea'
+  await expect.element(field).toHaveValue('Tea')
+  await sendButton.click()
+  await expect.element(field).toHaveValue('')
+  expect(isFocused()).toBe(false)
+
+  await field.fill('Coffee')
+  await sendButton.click()
+  await expect.element(field).toHaveValue('')
+  await sendButton.click({ force: true })
+  expect(isFocused()).toBe(true)
+})
