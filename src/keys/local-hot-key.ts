@@ -211,11 +211,15 @@ export class LocalHotKey implements HotKeyAccess {
     return { ...stored, sealed: stored.sealed }
   }
 
-  async #row(avatarId: string): Promise<HotKeyRow | undefined> {
-    const db = this.database()
-    const avatar = await db.avatars.get(avatarId)
-    return avatar?.currentHotKeyId ? db.hotKeys.get(avatar.currentHotKeyId) : undefined
-  }
+  /** The identity's current key. Each event is signed, and most ask first whether it can be. */
+  readonly #row = keyPorts().untilTablesChange(
+    ['avatars', 'hotKeys'],
+    async (avatarId: string): Promise<HotKeyRow | undefined> => {
+      const db = this.database()
+      const avatar = await db.avatars.get(avatarId)
+      return avatar?.currentHotKeyId ? db.hotKeys.get(avatar.currentHotKeyId) : undefined
+    },
+  )
 
   #sealed(row: HotKeyRow): Promise<HotKeyRow | undefined> {
     const db = this.database()

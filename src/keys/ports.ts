@@ -219,6 +219,11 @@ export interface Lockhold {
 export interface KeyPorts {
   /** The page's database, for calls that are given none. */
   database(): KeyDatabase
+  /** Gives a reader that asks the database again only after one of the tables has changed. */
+  untilTablesChange<Key, Answer>(
+    tables: readonly string[],
+    read: (key: Key) => Promise<Answer>,
+  ): (key: Key) => Promise<Answer>
   /** The hot keys that may stand under a member's event of that time (µs), likeliest first. */
   keysAt(chatId: string, did: string, ts: number): Promise<string[]>
   lockhold(): Lockhold | null
@@ -230,6 +235,7 @@ const unfilled: KeyPorts = {
   database() {
     throw new Error('[Keys] No database was handed in')
   },
+  untilTablesChange: (_, read) => read,
   async keysAt(chatId, did) {
     const seats = await ports.database().chatIntroductions.where({ avatarDid: did }).toArray()
     const seat = seats.find((each) => each.chatId === chatId && each.isActive)

@@ -4,6 +4,7 @@ import { decodePayload, mergeEnvelope, readEvent } from '../protocol/envelope'
 import { DEFAULT_MEMBER_ROLE } from '../protocol/roles'
 import { resolveDeleteRight } from '../protocol/rules'
 import type { MessageView } from '../protocol/types'
+import { ownPeople, type OwnPeople } from './own-people'
 import { storagePorts } from './ports'
 import type { ParkedChange, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
@@ -40,10 +41,7 @@ export async function changesAmong(
   const changes = [...edits, ...deletions].filter(({ targetMessageId }) => targetMessageId)
   if (!changes.length) return []
 
-  const didOf = await didsOf(
-    db,
-    changes.map(({ senderAvatarId }) => senderAvatarId),
-  )
+  const didOf = didsOf(await ownPeople(db))
   return Promise.all(
     changes.map(async (message) => ({
       id: message.id,
@@ -82,12 +80,11 @@ async function mayDeleteAny(
   return resolveDeleteRight({ actorDid: did, actorRoles, authorDid: '' }).allowed
 }
 
-/** Gives the DID of each of these people: own rows name their sender by the identity's id. */
-export async function didsOf(db: ChatTables, people: readonly string[]): Promise<DidOf> {
-  const avatars = await db.avatars.bulkGet([...new Set(people)])
-  const dids = new Map(avatars.flatMap((avatar) => (avatar ? [[avatar.id, avatar.did]] : [])))
-  return (person) => dids.get(person) ?? person
-}
+/** Gives anybody's DID: own rows name their sender by the identity's id. */
+export const didsOf =
+  (people: OwnPeople): DidOf =>
+  (person) =>
+    people.get(person)?.did ?? person
 
 export type DidOf = (person: string) => string
 

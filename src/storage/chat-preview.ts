@@ -1,5 +1,6 @@
 import { callState, type CallRecord } from '../protocol/calls'
 import type { MessageView } from '../protocol/types'
+import { ownPeople, type OwnPeople } from './own-people'
 import { rowOrderKey } from './row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from './schema'
 import type { ChatTables } from './tables'
@@ -29,22 +30,27 @@ export const previewTables = (db: ChatTables) => [
   db.messagesView,
   db.fileMetadata,
   db.chatIntroductions,
-  db.avatars,
 ]
 
 /** Shows the newest message that is left, or none. */
-export const refreshChatPreview = (db: ChatTables, chatId: string): Promise<void> =>
-  db.transaction('rw', previewTables(db), async () => {
+export async function refreshChatPreview(db: ChatTables, chatId: string): Promise<void> {
+  const people = await ownPeople(db)
+  await db.transaction('rw', previewTables(db), async () => {
     const chat = await db.chats.get(chatId)
-    if (chat) await db.chats.put(await withNewestPreview(db, chat))
+    if (chat) await db.chats.put(await withNewestPreview(db, people, chat))
   })
+}
 
-export async function withNewestPreview(db: ChatTables, chat: ChatRow): Promise<ChatRow> {
+export async function withNewestPreview(
+  db: ChatTables,
+  people: OwnPeople,
+  chat: ChatRow,
+): Promise<ChatRow> {
   for (let below = Infinity; ;) {
     const [newest] = await newestRows(db, chat.id, 1, mayStandForChat, below)
     if (!newest) return withoutPreview(chat)
     if (!(await isRevoked(db, newest)))
-      return { ...withoutPreview(chat), ...(await previewOf(db, newest)) }
+      return { ...withoutPreview(chat), ...(await previewOf(db, people, newest)) }
     below = rowOrderKey(newest)
   }
 }
@@ -60,6 +66,7 @@ export type Candidates = ReadonlyMap<string, Candidate>
 /** Readies for each chat the newest of the rows that came, where the chat has no newer one. */
 export async function newestArrivals(
   db: ChatTables,
+  people: OwnPeople,
   arrived: readonly MessageView[],
 ): Promise<Candidates> {
   const newest = new Map<string, MessageView>()
@@ -71,7 +78,7 @@ export async function newestArrivals(
     const [newestStored, revoked, preview] = await Promise.all([
       newestOrderKey(db, row.chatId),
       isRevoked(db, row),
-      previewOf(db, row),
+      previewOf(db, people, row),
     ])
     if (!revoked && rowOrderKey(row) >= newestStored) candidates.set(row.chatId, { row, preview })
   }
@@ -82,6 +89,7 @@ export async function newestArrivals(
 /** Shows the newest of the rows that came, unless the chat shows a newer one. */
 export async function withArrivals(
   db: ChatTables,
+  people: OwnPeople,
   chat: ChatRow,
   arrived: readonly MessageView[],
   candidate?: Candidate,
@@ -97,7 +105,7 @@ export async function withArrivals(
   )
   for (const row of newestFirst(newer))
     if (!(await isRevoked(db, row)))
-      return { ...withoutPreview(chat), ...(await previewOf(db, row)) }
+      return { ...withoutPreview(chat), ...(await previewOf(db, people, row)) }
   return chat
 }
 
@@ -116,13 +124,18 @@ export function withoutPreview(chat: ChatRow): ChatRow {
   return bare
 }
 
-async function previewOf(db: ChatTables, row: MessageView): Promise<Partial<ChatRow>> {
-  const senderName = await nameInChat(db, row.chatId, row.senderAvatarId)
+async function previewOf(
+  db: ChatTables,
+  people: OwnPeople,
+  row: MessageView,
+): Promise<Partial<ChatRow>> {
+  const nameOf = (person: string | undefined) => nameInChat(db, people, row.chatId, person)
+  const senderName = await nameOf(row.senderAvatarId)
   return {
     lastMessageId: row.id,
     lastActivity: row.createdAt,
     lastMessageAt: row.createdAt,
-    lastMessage: await extractLastMessage(db, row, senderName),
+    lastMessage: await extractLastMessage(db, row, senderName, nameOf),
     lastMessageType: row.type,
     lastMessageSenderId: row.senderAvatarId,
     ...(senderName && { lastMessageSenderName: senderName }),
@@ -133,13 +146,14 @@ async function extractLastMessage(
   db: ChatTables,
   row: MessageView,
   author: string | undefined,
+  nameOf: (person: string | undefined) => Promise<string | undefined>,
 ): Promise<LastMessagePreview> {
   const { type, content, format, fileRefs = [], technicalData, undecrypted } = row
   const by = author ? { author } : {}
   if (type === 'call' || type === 'call_participation') return { kind: 'call', ...callOf(row.call) }
   if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
   if (type === 'participant_removed') {
-    const target = await nameInChat(db, row.chatId, technicalData?.participantDid)
+    const target = await nameOf(technicalData?.participantDid)
     return { kind: 'system', system: 'removed', ...by, ...(target && { targetName: target }) }
   }
   return {
@@ -191,14 +205,17 @@ async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boo
 /** What a person is called in the chat; an own identity that has no seat there, by its own name. */
 async function nameInChat(
   db: ChatTables,
+  people: OwnPeople,
   chatId: string,
   person: string | undefined,
 ): Promise<string | undefined> {
   if (!person) return undefined
   const seat = await db.chatIntroductions.where({ chatId, avatarId: person }).first()
   if (seat?.avatarName) return seat.avatarName
+  // No seat has the id of an own identity as its DID.
+  const own = people.get(person)
+  if (own) return own.name
   const seats = await db.chatIntroductions.where({ avatarDid: person }).toArray()
   const here = seats.filter((each) => each.chatId === chatId && each.avatarName)
-  const named = here.find((each) => each.isActive) ?? here[0]
-  return named?.avatarName ?? (await db.avatars.get(person))?.name
+  return (here.find((each) => each.isActive) ?? here[0])?.avatarName
 }

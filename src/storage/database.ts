@@ -8,6 +8,7 @@ import * as events from './events'
 import * as folders from './folders'
 import * as identities from './identities'
 import * as localUser from './local-user'
+import { ownPeople } from './own-people'
 import * as pools from './pools'
 import { type ChunkEraser, setStoragePorts, type StoragePorts } from './ports'
 import * as reactions from './reactions'
@@ -17,6 +18,7 @@ import type { CachedPeerRow, PoolConfig, PoolSettingsRow, VectorClockRow } from 
 import { ChatTables } from './tables'
 import * as timeline from './timeline'
 import { countUnread } from './unread'
+import { untilTablesChange } from './watch-table'
 import * as windows from './windows'
 
 export { computeChunkId } from '../protocol/time'
@@ -60,6 +62,7 @@ export class ChatDatabase extends ChatTables {
   // The event log
   readonly saveRawEvent = method(events.saveRawEvent)
   readonly saveRawEventsTracked = method(events.saveRawEventsTracked)
+  readonly addRawEvent = method(events.addRawEvent)
   readonly logRawEventIfAbsent = method(events.logRawEventIfAbsent)
   readonly logRawEventsIfAbsent = method(events.logRawEventsIfAbsent)
   readonly deleteRawEventsTracked = method(events.deleteRawEventsTracked)
@@ -132,6 +135,7 @@ export class ChatDatabase extends ChatTables {
   readonly updateLocalUserSettings = method(localUser.updateLocalUserSettings)
 
   // Identities, seats and keys
+  readonly ownPeople = method(ownPeople)
   readonly getAvatarsForUser = method(identities.getAvatarsForUser)
   readonly updateAvatarLastUsed = method(identities.updateAvatarLastUsed)
   readonly updateAvatarDetails = method(identities.updateAvatarDetails)
@@ -182,4 +186,4 @@ export class ChatDatabase extends ChatTables {
 /** The page's own. */
 export const db = new ChatDatabase()
 
-setKeyPorts({ database: () => db })
+setKeyPorts({ database: () => db, untilTablesChange })

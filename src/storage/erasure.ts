@@ -4,6 +4,7 @@ import { STREAM_TYPES } from '../protocol/codes'
 import type { StreamType } from '../protocol/types'
 import { previewTables, withNewestPreview, withoutPreview } from './chat-preview'
 import { deleteRawEventsTracked } from './events'
+import { ownPeople, type OwnPeople } from './own-people'
 import { storagePorts, type ChunkEraser } from './ports'
 import { tellRecount } from './read-marks'
 import type { FileMetadataRow } from './schema'
@@ -180,6 +181,7 @@ export async function eraseChatBefore(
     db.reactionsView,
     db.readReceiptsView,
   ]
+  const people = await ownPeople(db)
   const unused = await db.transaction('rw', tables, async () => {
     counts.messages += await old(db.messagesView).delete()
     for (const stream of CONTENT_STREAMS) {
@@ -198,7 +200,7 @@ export async function eraseChatBefore(
     const files = await old(db.fileMetadata).toArray()
     await db.fileMetadata.bulkDelete(files.map(({ id }) => id))
     counts.files = files.length
-    await updateErasedChat(db, chatId, counts.messages > 0)
+    await updateErasedChat(db, people, chatId, counts.messages > 0)
     return unusedChunks(db, files)
   })
   if (counts.messages) tellRecount([chatId])
@@ -224,11 +226,16 @@ async function inRounds<Row>(
   }
 }
 
-async function updateErasedChat(db: ChatTables, chatId: string, isStale: boolean): Promise<void> {
+async function updateErasedChat(
+  db: ChatTables,
+  people: OwnPeople,
+  chatId: string,
+  isStale: boolean,
+): Promise<void> {
   const chat = await db.chats.get(chatId)
   if (!chat) return
   const isShown = !chat.lastMessageId || (await db.messagesView.get(chat.lastMessageId))
-  const next = isShown ? chat : await withNewestPreview(db, chat)
+  const next = isShown ? chat : await withNewestPreview(db, people, chat)
   if (isStale) await db.chats.put({ ...next, unreadStaleAt: Date.now() })
   else if (!isShown) await db.chats.put(next)
 }

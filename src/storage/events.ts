@@ -56,24 +56,28 @@ const sameTime = (row: RawEventRow, before: RawEventRow | undefined): boolean =>
 const warnOfTakenId = (row: RawEventRow): void =>
   console.warn('[Database] Event left out, its id belongs to another chat:', row.id, row.chatId)
 
+/** Logs an event unless one with its id is there, and answers that one. */
+export const addRawEvent = (db: ChatTables, row: RawEventRow): Promise<RawEventRow | undefined> =>
+  db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
+    const [stored, days] = await Promise.all([db.rawEvents.get(row.id), daysOf(db, [row])])
+    if (!stored && keptByRetention(db, [row]).length)
+      await Promise.all([db.rawEvents.add(row), bulkUpdateChunkCache(db, [row], days)])
+    return stored
+  })
+
 /**
  * Logs an event that is still to be applied, unless it is there already. "terminal": there is
  * nothing left to do for it.
  */
-export function logRawEventIfAbsent(
+export async function logRawEventIfAbsent(
   db: ChatTables,
   row: RawEventRow,
 ): Promise<'new' | 'pending' | 'terminal'> {
-  return db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
-    const stored = await db.rawEvents.get(row.id)
-    if (!stored) {
-      await saveRawEvent(db, { ...row, materialized: false })
-      return 'new'
-    }
-    if (stored.chatId === row.chatId) return stored.materialized ? 'terminal' : 'pending'
-    warnOfTakenId(row)
-    return 'terminal'
-  })
+  const stored = await addRawEvent(db, { ...row, materialized: false })
+  if (!stored) return 'new'
+  if (stored.chatId === row.chatId) return stored.materialized ? 'terminal' : 'pending'
+  warnOfTakenId(row)
+  return 'terminal'
 }
 
 /**

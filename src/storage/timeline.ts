@@ -23,6 +23,7 @@ import {
   type Candidates,
 } from './chat-preview'
 import { keptByRetention, prepareLog } from './events'
+import { ownPeople, type OwnPeople } from './own-people'
 import { tellRecount } from './read-marks'
 import type { ChatRow, RawEventRow } from './schema'
 import type { ChatTables } from './tables'
@@ -94,15 +95,15 @@ export async function persistMessages(
   const log = entries.flatMap(logRowOf)
   const messages = entries.map(({ message }) => message)
   const arrived = messages.filter(({ type }) => !NO_ROW_TYPES.has(type)).map(messageToView)
-  const changes = await changesAmong(db, messages)
+  const [people, changes] = await Promise.all([ownPeople(db), changesAmong(db, messages)])
 
   const tables = [db.rawEvents, db.chunkCache, ...previewTables(db)]
   const { written, recount } = await db.transaction('rw', tables, async () => {
     // Asked all at once, since each turn to the store costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
-      stateBefore(db, arrived, changes),
+      stateBefore(db, people, arrived, changes),
       prepareLog(db, keptByRetention(db, log)),
-      skipChatUpdate ? null : newestArrivals(db, arrived),
+      skipChatUpdate ? null : newestArrivals(db, people, arrived),
     ])
     const timeline = new Map(before.rows)
     const settled = takeArrivals(before, arrived, timeline)
@@ -117,7 +118,7 @@ export async function persistMessages(
       ...Array.from(before.chats.values(), (chat) => {
         const here = written.filter(({ chatId }) => chatId === chat.id)
         const isStale = stale.has(chat.id)
-        return updateChat(db, chat, here, { candidates, isStale })
+        return updateChat(db, people, chat, here, { candidates, isStale })
       }),
       writeLog().then(() => parkChanges(db, early)),
       unparkChanges(db, settled),
@@ -139,6 +140,7 @@ interface Before {
 
 async function stateBefore(
   db: ChatTables,
+  people: OwnPeople,
   arrived: readonly MessageView[],
   changes: readonly MessageChange[],
 ): Promise<Before> {
@@ -151,9 +153,10 @@ async function stateBefore(
     earlyChanges(db, ids),
   ])
   const chats = byId(chatRows)
-  const authors = [...arrived, ...rows].flatMap((row) => row?.senderAvatarId ?? [])
-  const didOf = changes.length || early.length ? await didsOf(db, authors) : (did: string) => did
-  const judgeOf = (chatId: string) => ({ didOf, creatorDid: chats.get(chatId)?.creatorDid })
+  const judgeOf = (chatId: string) => ({
+    didOf: didsOf(people),
+    creatorDid: chats.get(chatId)?.creatorDid,
+  })
   return { chats, rows: byId(rows), early, judgeOf }
 }
 
@@ -209,13 +212,15 @@ function applyChanges(
 /** Lets the chat's row follow the timeline rows that were written; without candidates, only changes. */
 async function updateChat(
   db: ChatTables,
+  people: OwnPeople,
   chat: ChatRow,
   written: readonly MessageView[],
   { candidates, isStale }: { candidates: Candidates | null; isStale: boolean },
 ): Promise<void> {
   let next = chat
-  if (written.some(({ id }) => id === chat.lastMessageId)) next = await withNewestPreview(db, chat)
-  else if (candidates) next = await withArrivals(db, chat, written, candidates.get(chat.id))
+  if (written.some(({ id }) => id === chat.lastMessageId))
+    next = await withNewestPreview(db, people, chat)
+  else if (candidates) next = await withArrivals(db, people, chat, written, candidates.get(chat.id))
   if (isStale) next = { ...next, unreadStaleAt: Date.now() }
   if (next !== chat) await db.chats.put(next)
 }

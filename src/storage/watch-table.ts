@@ -14,6 +14,29 @@ export function watchTable(table: string, listener: TableListener): () => void {
   return () => void heard.delete(listener)
 }
 
+/**
+ * Reads the same thing again only after one of the tables has changed. Whoever awaited a write gets
+ * what it wrote.
+ */
+export function untilTablesChange<Key, Answer>(
+  tables: readonly string[],
+  read: (key: Key) => Promise<Answer>,
+): (key: Key) => Promise<Answer> {
+  // Without announcements, changes of other tabs would stay unknown.
+  if (!hasBroadcastChannel()) return read
+  const known = new Map<Key, Promise<Answer>>()
+  for (const table of tables) watchTable(table, () => known.clear())
+  return (key) => {
+    let answer = known.get(key)
+    if (!answer) {
+      answer = read(key)
+      known.set(key, answer)
+      answer.catch(() => known.delete(key))
+    }
+    return answer
+  }
+}
+
 function listen(): void {
   if (listening) return
   listening = true

@@ -1,32 +1,30 @@
 import type { AvatarRow } from '../../keys/ports'
+import type { OwnPeople } from '../../storage/own-people'
 import type { ChatContext } from '../context'
 
 /** The own identity that a record speaks for: by avatar id, else by DID, else the current one. */
-export async function senderOf(
-  { db, currentAvatarId }: ChatContext,
+export const senderOf = async (
+  context: ChatContext,
   senderAvatarId?: string,
-): Promise<AvatarRow | undefined> {
-  const isDid = senderAvatarId?.startsWith('did:')
-  const named = isDid
-    ? await db.avatars.where({ did: senderAvatarId }).first()
-    : senderAvatarId && (await db.avatars.get(senderAvatarId))
-  return named || (currentAvatarId ? db.avatars.get(currentAvatarId) : undefined)
-}
+): Promise<AvatarRow | undefined> =>
+  senderAmong(await context.db.ownPeople(), context, senderAvatarId)
+
+export const senderAmong = (
+  people: OwnPeople,
+  { currentAvatarId }: ChatContext,
+  senderAvatarId = '',
+): AvatarRow | undefined =>
+  people.get(senderAvatarId) ??
+  [...people.values()].find(({ did }) => did && did === senderAvatarId) ??
+  people.get(currentAvatarId)
 
 /** The same, while its hot key is here to sign. */
 export async function signerOf(
   context: ChatContext,
   senderAvatarId = context.currentAvatarId,
 ): Promise<AvatarRow | undefined> {
-  const { hotKeys } = context.keys
-  // Most records name the identity by its id, so both can be asked for at once.
-  const [sender, status] = await Promise.all([
-    senderOf(context, senderAvatarId),
-    hotKeys.status(senderAvatarId),
-  ])
-  if (!sender) return undefined
-  const isNamed = sender.id === senderAvatarId
-  return (isNamed ? status : await hotKeys.status(sender.id)) === 'present' ? sender : undefined
+  const sender = await senderOf(context, senderAvatarId)
+  return sender && (await context.keys.hotKeys.status(sender.id)) === 'present' ? sender : undefined
 }
 
 /** As whom an identity signs. */

@@ -160,7 +160,7 @@ test('who may no longer write does not get rid of what waits; a full device is r
   const { service, db, relay } = anna
   const chat = await anna.chat('basic')
   const quota = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
-  const full = vi.spyOn(db, 'saveRawEvent').mockRejectedValue(quota)
+  const full = vi.spyOn(db, 'addRawEvent').mockRejectedValue(quota)
   await service.sendMessage('one', chat)
   expect(storageFull.value?.site).toBe('own-log')
   full.mockRestore()

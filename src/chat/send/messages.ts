@@ -11,6 +11,7 @@ import type {
 } from '../../protocol/types'
 import { clearStorageFull, noteStorageFull } from '../../storage/quota'
 import { clockOffsets } from '../../storage/relay-clock'
+import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
 import { rawEventOf } from '../receive/log'
 import { didOf, senderOf, signerOf } from './identity'
@@ -164,9 +165,14 @@ async function build(context: ChatContext, message: MessageView): Promise<OwnLog
 
 async function loggedBefore({ db }: ChatContext, id: string): Promise<OwnLogged | undefined> {
   const rawEvent = await db.rawEvents.get(id)
-  // This device wrote the text itself.
-  return rawEvent && { rawEvent, transport: JSON.parse(rawEvent.envelope) as TransportEnvelope }
+  return rawEvent && ownLogged(rawEvent)
 }
+
+const ownLogged = (rawEvent: RawEventRow): OwnLogged => ({
+  rawEvent,
+  // This device wrote the text itself.
+  transport: JSON.parse(rawEvent.envelope) as TransportEnvelope,
+})
 
 /** Membership goes out before the class is known: the chat's keys tell that it is encrypted. */
 async function modeWithoutClass(
@@ -222,9 +228,8 @@ async function logBuilt(
     if (!present) return undefined
     const { content, format } = present
     if (content !== message.content || format !== message.format) return 'changed'
-    const earlier = await loggedBefore(context, message.id)
-    if (!earlier) await db.saveRawEvent(rawEvent)
-    return earlier ?? { rawEvent, transport }
+    const earlier = await db.addRawEvent(rawEvent)
+    return earlier ? ownLogged(earlier) : { rawEvent, transport }
   })
   if (typeof own !== 'object' || own.rawEvent !== rawEvent) return own
   clearStorageFull('own-log')

@@ -1,8 +1,9 @@
 import type { MessageView } from '../../protocol/types'
 import { countWork } from '../../storage/counters'
 import { liveQuery } from '../../storage/live-query'
+import { readOwnPeople } from '../../storage/own-people'
 import type { ChatContext } from '../context'
-import { didOf, senderOf } from './identity'
+import { didOf, senderAmong } from './identity'
 
 // A chat whose messages cannot be sent yet is parked with a text of all that may have to change
 // first. Nothing is tried again before that text changes: no timer runs.
@@ -54,7 +55,8 @@ export function followOwnKeys(context: ChatContext): () => void {
 async function chatSendability(context: ChatContext, chatId: string): Promise<string> {
   const { db } = context
   const chat = await db.chats.get(chatId)
-  const sender = await senderOf(context, chat?.participantAvatarId)
+  // Read anew, so that the watch follows the own identities.
+  const sender = senderAmong(await readOwnPeople(db), context, chat?.participantAvatarId)
   // A message needs the seat of its sender, and in a direct chat the other one's key.
   const needed = [sender && didOf(sender), chat?.targetDid].filter((did) => did !== undefined)
   const seatsWithKey = db.chatIntroductions
