@@ -7,6 +7,7 @@ import { cdp, page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity } from '../../src/account/current'
 import type { MessageRow } from '../../src/chat/lists/list'
 import { chatState } from '../../src/chat/state'
+import type { CommandAnswer } from '../../src/client/contract/types'
 import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
 import type { AvatarRow } from '../../src/storage/schema'
 import { ComposerDrafts } from '../../src/stores/drafts'
@@ -22,17 +23,28 @@ const chat = shallowRef<string>()
 const sendHold = shallowRef<string>()
 const { activityService, messageListRegistry: lists } = chatState()
 
-const message = (id: string, senderAvatarId: string, content: string, more = {}): MessageRow => ({
-  ...({ chatId: 'tea', type: 'text', status: 'sent', createdAt: new Date(1000) } as MessageRow),
-  ...{ id, senderAvatarId, content, ...more },
-})
+const message = (id: string, senderAvatarId: string, content: string, ms = 0): MessageRow =>
+  ({
+    id,
+    chatId: 'tea',
+    senderAvatarId,
+    content,
+    type: 'text',
+    status: 'sent',
+    createdAt: new Date(ms),
+  }) as MessageRow
 
 function open(): void {
   const { store, pinia, contract: fake } = fakeStores()
   contract = fake
   const screen = {
-    ...{ store, composerChat: chat, sendHold, onJoinRoute: shallowRef(false) },
-    ...{ openState: shallowRef('open'), routeState: shallowRef('ok'), rowOf: () => undefined },
+    store,
+    composerChat: chat,
+    sendHold,
+    onJoinRoute: shallowRef(false),
+    openState: shallowRef('open'),
+    routeState: shallowRef('ok'),
+    rowOf: () => undefined,
     nameOf: (_: unknown, id: string) => id,
   } as unknown as ScreenContext
   app = createApp({
@@ -87,18 +99,22 @@ it('sends with Enter, breaks the line with Shift, and leaves the Enter of an inp
 
 it('gives a refused text and its reply back to their own chat', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  contract.refuse('send', 'denied')
-  contract.delay('send', 300)
+  let refuse = (): void => {}
+  const refusal = new Promise<CommandAnswer<never>>((resolve) => {
+    refuse = () => resolve({ ok: false, code: 'denied', message: '' })
+  })
+  const command = vi.spyOn(contract.client, 'command').mockReturnValue(refusal)
   composer.listEvents('tea').reply(message('m1', 'boris', 'Tea?'))
   await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisTea?')
   // The field has the focus already.
   await userEvent.keyboard('Yes{Enter}Black{Enter}And milk')
-  expect(sent()).toEqual([{ chat: 'tea', text: 'Yes', replyTo: 'm1' }])
+  expect(command.mock.calls).toEqual([['send', { chat: 'tea', text: 'Yes', replyTo: 'm1' }]])
   await expect.element(page.getByTestId('reply-preview')).not.toBeInTheDocument()
 
   chat.value = 'work'
   composer.listEvents('work')['request-edit']('m2', 'Old')
   await expect.element(field).toHaveValue('Old')
+  refuse()
   await vi.waitFor(() => expect(ComposerDrafts.draft('tea')).toBe('Yes\nBlack\nAnd milk'))
   expect(ComposerDrafts.replyTo('tea')).toMatchObject({ id: 'm1' })
   expect(ComposerDrafts.entry('work')).toMatchObject({ replyTo: null, editing: { text: 'Old' } })
@@ -114,9 +130,9 @@ it('corrects the last own message, and stays open with what was typed when that 
   vi.spyOn(console, 'warn').mockReturnValue()
   const list = lists.getOrCreate('tea')
   list.insert(message('m1', 'anna', 'Tea'))
-  list.insert(message('m2', 'did:anna', 'Is read', { createdAt: new Date(2000) }))
-  list.insert(message('m3', 'boris', 'Yes', { createdAt: new Date(3000) }))
-  list.insert(message('m4', 'anna', 'Waits', { createdAt: new Date(4000), status: 'pending' }))
+  list.insert(message('m2', 'did:anna', 'Is read', 2000))
+  list.insert(message('m3', 'boris', 'Yes', 3000))
+  list.insert({ ...message('m4', 'anna', 'Waits', 4000), status: 'pending' })
   ComposerDrafts.setDraft('tea', 'Draft')
   await field.click()
   await userEvent.keyboard('{ArrowUp}')

@@ -5,7 +5,7 @@ import { caughtWords } from '../../../locales/refusal-words'
 import type { MessageFormat } from '../../../protocol/types'
 import { useConfirmDialog } from '../../../shell/dialogs/queue'
 import { showToast } from '../../../shell/dialogs/toast'
-import { ComposerDrafts as drafts, type ReplyTarget } from '../../../stores/drafts'
+import { ComposerDrafts as drafts } from '../../../stores/drafts'
 import { cutText } from '../../../text/cut'
 import { sendFailedText } from '../../messages/composer/answers'
 import type {
@@ -14,6 +14,7 @@ import type {
   MessageListEvents,
   SendAnswer,
 } from '../../messages/contracts'
+import { replyText } from '../../messages/parts/reply-text'
 import type { ScreenContext } from './context'
 import { disabledReasonOf } from './disabled-reason'
 
@@ -47,15 +48,10 @@ export function useComposer(screen: ScreenContext): Composer {
   const replyPreview = computed(() => {
     const reply = drafts.replyTo(writingIn())
     if (!reply) return null
-    const senderName = screen.nameOf(composerChat.value, reply.senderAvatarId)
-    return { messageId: reply.id, senderName, text: replyText(reply) }
+    const { id, senderAvatarId, content = '', type = 'text', quote } = reply
+    const { text } = replyText({ content, type, isDeleted: false }, quote, t)
+    return { messageId: id, senderName: screen.nameOf(composerChat.value, senderAvatarId), text }
   })
-
-  function replyText({ quote, content = '', type }: ReplyTarget): string {
-    if (quote) return quote
-    if (type === 'sticker') return t('message.preview.sticker')
-    return type === 'forward' ? content || t('message.preview.forwarded') : content
-  }
 
   const disabledReason = computed(() => {
     const { currentChat: chat, currentUserDid } = store
