@@ -1,5 +1,5 @@
 import { useResizeObserver } from '@vueuse/core'
-import { shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { rowsInView } from './places'
 import type { Timeline } from './context'
 
@@ -17,9 +17,11 @@ interface Anchor {
 }
 
 /** Keeps what is in view where it is, whatever comes, goes or changes its size around it. */
-export function useAnchor({ scroller, content }: Timeline) {
-  /** The person reads the newest rows: the view stays with them. */
+export function useAnchor({ scroller, content, hasNewer }: Timeline) {
+  /** The view stands at the end of the rows, and stays there. */
   const isNearBottom = shallowRef(true)
+  /** The person reads the chat's newest messages. */
+  const isAtNewest = computed(() => isNearBottom.value && !hasNewer.value)
   let anchor: Anchor | undefined
   /** The offset that was last set here. */
   let ownOffset = 0
@@ -40,15 +42,12 @@ export function useAnchor({ scroller, content }: Timeline) {
     anchor = { rows, offset: offset(), height: scroller.value.scrollHeight }
   }
 
-  /**
-   * Undoes every movement of the noted rows that was not a scroll. Rows that lose the name or the date
-   * above them stand by their bottom edge.
-   */
-  function restore(edge: Edge = 'top'): void {
+  /** Undoes every movement of the noted rows that was not a scroll. */
+  function restore(edge: Edge = 'top', hasScrolled = true): void {
     const place = anchor?.rows.find(({ row }) => row.isConnected)
     if (!place || !anchor || !scroller.value || movements) return
-    if (isCut(scroller.value, anchor)) return capture()
-    const scrolled = offset() - anchor.offset
+    if (hasScrolled && isCut(scroller.value, anchor)) return capture()
+    const scrolled = hasScrolled ? offset() - anchor.offset : 0
     const shift = place.row.getBoundingClientRect()[edge] - place[edge] + scrolled
     if (Math.abs(shift) >= 0.5) scrollBy(shift)
     // Offsets are whole device pixels. What is left over must not add up.
@@ -82,14 +81,25 @@ export function useAnchor({ scroller, content }: Timeline) {
 
   return {
     isNearBottom,
+    isAtNewest,
     isAtBottom: () => offset() >= -AT_BOTTOM,
     offset,
-    /** From now on even the newest rows are kept in place. */
+    /** Before the rows change: notes where even the newest ones stand. */
     hold(): void {
-      if (!anchor) capture({ evenNearBottom: true })
+      if (anchor) restore()
+      else capture({ evenNearBottom: true })
     },
+    /**
+     * After they changed, in the same turn. Nobody can have scrolled, but the view may have been cut.
+     * Rows that lost the name or the date above them stand by their bottom edge.
+     */
+    holdOn: () => restore('bottom', false),
     drop: () => void (anchor = undefined),
-    restore,
+    /** A pressed row may change its size, and then finds its place itself. */
+    yieldToPress(): void {
+      anchor = undefined
+      setTimeout(settle)
+    },
     scrollBy,
     settle,
     onScroll,

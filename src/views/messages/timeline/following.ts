@@ -44,7 +44,7 @@ export function useFollowing(
   watch(
     [slots, dividerIndex, rows],
     () => {
-      anchor.restore('bottom')
+      anchor.holdOn()
       if (toBottom && !jumps.goingToBottom.value) anchor.scrollBy(-anchor.offset())
     },
     { flush: 'post' },

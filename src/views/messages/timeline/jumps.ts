@@ -42,7 +42,7 @@ export function useJumps(
 
   /** Where the person reads; nothing at the newest rows. */
   const positionToRemember = (): RowPosition | undefined =>
-    anchor.isNearBottom.value ? undefined : topPosition(scroller.value, content.value)
+    anchor.isAtNewest.value ? undefined : topPosition(scroller.value, content.value)
 
   function settled(): void {
     anchor.settle()

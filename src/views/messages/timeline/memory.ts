@@ -11,8 +11,8 @@ const REST_MS = 150
 
 /** Remembers where the person leaves the chat. */
 export function useScrollMemory(
-  { chatId, scroller, rows, hasNewer, placementDone }: Timeline,
-  { isNearBottom }: ReturnType<typeof useAnchor>,
+  { chatId, scroller, rows, placementDone }: Timeline,
+  { isAtNewest }: ReturnType<typeof useAnchor>,
   { positionToRemember }: ReturnType<typeof useJumps>,
   { isOnScreen }: ReturnType<typeof useReading>,
 ) {
@@ -49,7 +49,7 @@ export function useScrollMemory(
   watch(
     rows,
     () => {
-      if (placementDone.value && !hasNewer.value && isNearBottom.value) schedule()
+      if (placementDone.value && isAtNewest.value) schedule()
     },
     { flush: 'post' },
   )

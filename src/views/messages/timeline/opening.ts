@@ -23,7 +23,8 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
   async function open(): Promise<void> {
     const startedAt = Date.now()
     const facts = () => ({
-      messages: rows.value.length,
+      // Until the window of this opening is there, the rows are those of the last one.
+      messages: store.timelineAnswer?.chatId === chatId ? rows.value.length : 0,
       dividerIndex: dividerIndex.value,
       expectedUnread: store.ownerUnread(chatId),
       snapshotTaken: store.visitSnapshotReady(chatId),

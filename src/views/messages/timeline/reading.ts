@@ -32,11 +32,8 @@ export function useReading(
   let rest: ReturnType<typeof setTimeout> | undefined
 
   watch(
-    [isNearBottom, hasNewer, isOnScreen],
-    () => {
-      const nearBottom = isNearBottom.value && !hasNewer.value
-      chatViewLanes.setLane(lane, chatId, { nearBottom, onScreen: isOnScreen.value })
-    },
+    [anchor.isAtNewest, isOnScreen],
+    ([nearBottom, onScreen]) => chatViewLanes.setLane(lane, chatId, { nearBottom, onScreen }),
     { immediate: true, flush: 'sync' },
   )
   onScopeDispose(() => {
@@ -105,6 +102,7 @@ export function useReading(
     () =>
       [
         isOnScreen.value && !chatViewLanes.isCovered(),
+        placementDone.value,
         isNearBottom.value,
         rows.value.length,
         readCursors.getOpenedAt(chatId),

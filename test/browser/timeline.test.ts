@@ -1,0 +1,240 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { openTimelinePage } from './timeline-page'
+
+const hasFocus = vi.spyOn(document, 'hasFocus')
+beforeEach(async () => {
+  localStorage.clear()
+  await page.viewport(390, 700)
+  hasFocus.mockReturnValue(true)
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+})
+
+const latest = page.getByTestId('back-to-latest')
+const divider = page.getByTestId('new-messages-divider')
+
+type Chat = Awaited<ReturnType<typeof openTimelinePage>>
+
+const range = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, at) => from + at)
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** All rows follow each other, and each is there once. */
+function expectNoGap(chat: Chat): void {
+  const numbers = chat.numbers()
+  expect(numbers).toEqual(range(numbers[0]!, numbers.at(-1)!))
+}
+
+/** Scrolls until a row is reached. What is in view moves with the wheel and nothing else. */
+async function readTo(chat: Chat, target: number, step: number): Promise<void> {
+  const seen = new Set(chat.touched())
+  let largest = 0
+  const end = Date.now() + 20_000
+  while (!chat.inView().includes(target) && Date.now() < end) {
+    const [number = 0] = chat.inView()
+    const before = chat.topOf(number)
+    const moved = await chat.wheel(step)
+    const off = chat.topOf(number) - before + moved
+    if (Math.abs(off) > 2)
+      console.log(
+        'JUMP',
+        off,
+        number,
+        moved,
+        chat.scroller().scrollTop,
+        chat.numbers().length,
+        chat.numbers()[0],
+        chat.numbers().at(-1),
+        chat.inView(),
+        JSON.stringify(chat.store.timelineWindow),
+      )
+    largest = Math.max(largest, Math.abs(chat.topOf(number) - before + moved))
+    expectNoGap(chat)
+    for (const each of chat.touched()) seen.add(each)
+  }
+  expect(largest).toBeLessThanOrEqual(2)
+  const numbers = [...seen].toSorted((a, b) => a - b)
+  expect(numbers).toContain(target)
+  expect(numbers).toEqual(range(numbers[0]!, numbers.at(-1)!))
+}
+
+/** All that is read becomes known within two seconds. */
+const settled = { timeout: 4000 }
+
+describe('a long history', () => {
+  it('opens at the newest row, and is read back without a gap or a jump', async () => {
+    await page.viewport(390, 1300)
+    const chat = await openTimelinePage({ messages: 1000, height: 1200 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(1000))
+    await readTo(chat, 300, -900)
+    await readTo(chat, 1000, 900)
+  }, 60_000)
+
+  it('opens at a message, leads back to where one was, and then follows again', async () => {
+    const chat = await openTimelinePage({ messages: 1000 })
+    await chat.open({ openAtMessageId: 'm200' })
+    await vi.waitFor(() => expect(chat.inView()).toContain(200))
+    expectNoGap(chat)
+    expect(await chat.list().jumpToMessage('m700')).toBe(true)
+    expect(chat.inView()).toContain(700)
+    await expect.element(latest).toBeVisible()
+    await latest.click()
+    await vi.waitFor(() => expect(chat.inView()).toContain(200))
+    await latest.click()
+    await vi.waitFor(() => expect(chat.inView()).toContain(1000))
+    expectNoGap(chat)
+    expect(await chat.list().jumpToMessage('gone')).toBe(false)
+    expect(chat.inView()).toContain(1000)
+    await expect.element(latest).not.toBeInTheDocument()
+    await pause(1100)
+    await chat.arrive(1)
+    await vi.waitFor(() => expect(chat.inView()).toContain(1001))
+  })
+})
+
+/** Others wrote the rest. */
+const foreign = (from: number, to: number) => range(from, to).filter((number) => number % 7)
+
+describe('what is unread', () => {
+  it('begins at the top under its line, and is read only as far as it was seen', async () => {
+    const chat = await openTimelinePage({ messages: 400, read: 304 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()[0]).toBe(305))
+    await expect.element(divider).toBeVisible()
+    const next = chat.inView().at(-1)! + 2
+    await vi.waitFor(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(305)), settled)
+    await pause(1700)
+    expect(chat.position()).toBeLessThan(chat.keyOf(next))
+    expect(chat.seen.mock.calls.flat(2)).not.toContain(`m${next}`)
+
+    await readTo(chat, 400, 300)
+    await vi.waitFor(() => expect(chat.store.ownerUnread(chat.CHAT)).toBe(0), settled)
+    const told = () => chat.seen.mock.calls.flat(2).map((id) => Number(id.slice(1)))
+    await vi.waitFor(() => expect(told()).toEqual(foreign(305, 400)), settled)
+  }, 20_000)
+
+  it('waits while nobody looks, and is shown when somebody is back', async () => {
+    const chat = await openTimelinePage({ messages: 100 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(100))
+    const cover = chat.state.chatViewLanes.claimOverlay('dialog')
+    chat.state.chatViewLanes.setOverlay(cover, true)
+    await chat.arrive(1)
+    await vi.waitFor(() => expect(chat.inView()).toContain(101))
+    await pause(1000)
+    hasFocus.mockReturnValue(false)
+    chat.state.chatViewLanes.setOverlay(cover, false)
+    for (let turn = 0; turn < 3; turn++) {
+      await pause(1050)
+      await chat.arrive(1, { content: 'tea '.repeat(200) })
+    }
+    await vi.waitFor(() => expect(chat.touched().at(-1)).toBe(104))
+    expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(100))
+    expect(chat.seen.mock.calls.flat(2)).not.toContain('m101')
+
+    hasFocus.mockReturnValue(true)
+    window.dispatchEvent(new Event('focus'))
+    await vi.waitFor(() => expect(chat.inView()[0]).toBe(101))
+    await expect.element(divider).toBeVisible()
+    await vi.waitFor(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(101)), settled)
+  }, 30_000)
+})
+
+describe('while somebody reads', () => {
+  it('nothing moves, whatever comes, and nothing new counts as read', async () => {
+    const chat = await openTimelinePage({ messages: 200 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(200))
+    await vi.waitFor(() => expect(chat.store.ownerUnread(chat.CHAT)).toBe(0), settled)
+    await chat.wheel(-700)
+    const [first = 0] = chat.inView()
+    const before = chat.topOf(first)
+    for (let turn = 0; turn < 30; turn++) {
+      await chat.arrive(10)
+      await pause(10)
+      expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
+    }
+    await pause(1000)
+    expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
+    expectNoGap(chat)
+    expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(200))
+    expect(chat.store.ownerUnread(chat.CHAT)).toBe(foreign(201, 500).length)
+    await expect.element(latest).toHaveTextContent('99+')
+    await readTo(chat, 300, 500)
+  }, 40_000)
+
+  it('rows and the room for them may change their size', async () => {
+    const chat = await openTimelinePage({ messages: 200 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(200))
+    // The keyboard opens: the newest row stays in sight.
+    chat.room.height = 350
+    await pause(50)
+    expect(chat.inView()).toContain(200)
+    await chat.wheel(-900)
+    const [first = 0] = chat.inView()
+    const before = chat.topOf(first)
+    const isStill = () => expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
+    chat.room.height = 600
+    await pause(50)
+    isStill()
+    await chat.db.messagesView.update(`m${first - 1}`, { content: 'tea '.repeat(100) })
+    await chat.db.messagesView.update(`m${first + 2}`, { content: 'tea '.repeat(100) })
+    await vi.waitFor(() => expect(chat.textOf(first + 2)).toContain('tea tea'))
+    isStill()
+    chat.slot(first - 1).style.paddingTop = '77px'
+    chat.slot(first + 1).style.paddingTop = '99px'
+    await pause(50)
+    isStill()
+  })
+
+  it('the newest row is followed by a single one and by own ones, not by a burst', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(99))
+    await chat.arrive(1)
+    await vi.waitFor(() => expect(chat.inView()).toContain(100))
+    await expect.element(latest).not.toBeInTheDocument()
+    await pause(1100)
+    const before = chat.topOf(100)
+    await chat.arrive(4)
+    await vi.waitFor(() => expect(chat.numbers().at(-1)).toBe(104))
+    expect(Math.abs(chat.topOf(100) - before)).toBeLessThanOrEqual(2)
+    await expect.element(latest).toHaveTextContent('4')
+    await latest.click()
+    await vi.waitFor(() => expect(chat.inView()).toContain(104))
+    await chat.arrive(3, { senderAvatarId: chat.me.id })
+    await vi.waitFor(() => expect(chat.inView()).toContain(107))
+  })
+
+  it('a chat opens where it was left, and at the newest row when it was left there', async () => {
+    const chat = await openTimelinePage({ messages: 600 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(600))
+    await readTo(chat, 400, -500)
+    const [first = 0] = chat.inView()
+    const before = chat.topOf(first)
+    await chat.leave()
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(first))
+    await pause(300)
+    expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
+    expectNoGap(chat)
+    await readTo(chat, 600, 500)
+    await chat.leave()
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(600))
+  }, 30_000)
+
+  it('what comes late to a new chat ends its opening where the view stands', async () => {
+    const chat = await openTimelinePage({ messages: 0 })
+    await chat.open()
+    await pause(3200)
+    await chat.arrive(60)
+    await vi.waitFor(() => expect(chat.numbers().length).toBeGreaterThan(0))
+    await vi.waitFor(() => expect(chat.position()).toBeGreaterThan(0), settled)
+    expectNoGap(chat)
+  })
+})
