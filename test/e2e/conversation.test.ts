@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { until } from '../until'
+import { rowsOf } from './people'
 import { agree, DESKTOP, PHONE, SOON, test, type Visitor } from './screens'
 
 type Arrival = (name: string, device: object) => Promise<Visitor>
@@ -80,4 +81,58 @@ test('a reload leaves everything where it was', { timeout: 120_000 }, async ({ v
   }
   expect(await boris.see('message-input').inputValue()).toBe('Not sent yet')
   await boris.see('reply-preview').getByText('60').waitFor()
+})
+
+test('only what somebody really saw counts as read', { timeout: 120_000 }, async ({ visitor }) => {
+  const { anna, boris, both } = await inOneChat(visitor)
+  const chat = new URL(anna.page.url()).searchParams.get('chatId')!
+  const unread = boris.see(`chat-unread-${chat}`)
+  const isSent = async (...texts: string[]) => {
+    await boris.page.waitForTimeout(2500)
+    for (const text of texts)
+      expect(await anna.message(text).getAttribute('data-status')).toBe('sent')
+  }
+  const isRead = (text: string) =>
+    anna.message(text).and(anna.page.locator('[data-status=read]')).waitFor()
+
+  // Another chat, then another program.
+  await boris.createChat('Work')
+  await anna.say('one')
+  await anna.say('two')
+  await unread.getByText('2').waitFor()
+  await boris.focus(false)
+  await boris.choose('Tea')
+  await boris.see('new-messages-divider').waitFor()
+  await isSent('one', 'two')
+  await unread.getByText('2').waitFor()
+  await boris.focus(true)
+  await Promise.all([isRead('one'), isRead('two')])
+  await unread.waitFor({ state: 'detached' })
+
+  await boris.see('chat-invite').click()
+  await boris.see('generate-invite-button').waitFor()
+  await anna.say('three')
+  await isSent('three')
+  await boris.see('invite-modal-close').click()
+  await isRead('three')
+
+  // What is read in one tab is read in the other.
+  await boris.choose('Work')
+  const other = await boris.context.newPage()
+  await other.goto(boris.page.url())
+  await anna.say('four')
+  const elsewhere = other.getByTestId(`chat-unread-${chat}`)
+  await Promise.all([unread.waitFor(), elsewhere.waitFor()])
+  await boris.choose('Tea')
+  await isRead('four')
+  await elsewhere.waitFor({ state: 'detached' })
+
+  // What was told once is not told again.
+  await boris.page.waitForTimeout(2000)
+  const events = (await rowsOf(boris.page, 'rawEvents')).length
+  await boris.page.reload()
+  await boris.message('four').waitFor()
+  await boris.page.waitForTimeout(3000)
+  expect(await rowsOf(boris.page, 'rawEvents')).toHaveLength(events)
+  for (const { complaints } of both) expect(complaints).toEqual([])
 })

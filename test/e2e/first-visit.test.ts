@@ -2,7 +2,7 @@ import type { BrowserContextOptions, Page } from 'playwright'
 import { describe, expect, inject, onTestFinished } from 'vitest'
 import { startRelay } from '../../dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
-import { test as people } from './people'
+import { rowsOf, test as people } from './people'
 
 /** People whose browsers differ in more than their name. */
 const test = people.extend<{ visitor: (options: BrowserContextOptions) => Promise<Page> }>({
@@ -22,24 +22,6 @@ async function makeIdentity(page: Page, name = 'Anna') {
   await page.getByTestId('join-chat-button').click()
   await card(page).waitFor({ state: 'detached' })
 }
-
-/** The rows of a table, as the page's own database has them. */
-const rowsOf = (page: Page, table: string) =>
-  page.evaluate(
-    (name) =>
-      new Promise<unknown[]>((done, failed) => {
-        const opening = indexedDB.open('ChatDB')
-        opening.onerror = () => failed(opening.error)
-        opening.onsuccess = () => {
-          const reading = opening.result.transaction(name).objectStore(name).getAll()
-          reading.onsuccess = () => {
-            opening.result.close()
-            done(reading.result)
-          }
-        }
-      }),
-    table,
-  )
 
 describe('the first visit', () => {
   test.for([

@@ -38,3 +38,21 @@ export const test = base.extend<People>({
     await Promise.all(contexts.map((context) => context.close()))
   },
 })
+
+/** The rows of a table, as the page's own database has them. */
+export const rowsOf = (page: Page, table: string) =>
+  page.evaluate(
+    (name) =>
+      new Promise<unknown[]>((done, failed) => {
+        const opening = indexedDB.open('ChatDB')
+        opening.onerror = () => failed(opening.error)
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction(name).objectStore(name).getAll()
+          reading.onsuccess = () => {
+            opening.result.close()
+            done(reading.result)
+          }
+        }
+      }),
+    table,
+  )

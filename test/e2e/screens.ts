@@ -39,6 +39,14 @@ export class Visitor {
     })
   }
 
+  /** Turns to this window, or to another program. */
+  focus = (hasFocus: boolean): Promise<void> =>
+    this.page.evaluate((has) => {
+      // A browser without a screen never loses the focus.
+      document.hasFocus = () => has
+      dispatchEvent(new Event(has ? 'focus' : 'blur'))
+    }, hasFocus)
+
   see = (testId: string) => this.page.getByTestId(testId)
 
   // ── Into a chat ──
@@ -170,18 +178,14 @@ export const test = base.extend<Screens>({
       // Below the runner's own limit, whose message would not tell what was missing.
       context.setDefaultTimeout(10_000)
       const [page = await context.newPage()] = context.pages()
-      await keepFocused(context, page)
+      // Two windows cannot both have the focus of one screen, and without it nothing is seen.
+      const session = await context.newCDPSession(page)
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
       return new Visitor(name, page, context)
     })
     await Promise.all(ends.map((end) => end()))
   },
 })
-
-/** Two windows cannot have the focus of one screen, and what has none counts as not seen. */
-export async function keepFocused(context: BrowserContext, page: Page, enabled = true) {
-  const session = await context.newCDPSession(page)
-  await session.send('Emulation.setFocusEmulationEnabled', { enabled })
-}
 
 /** Waits until all of them see the same texts. */
 export const agree = (people: readonly Visitor[], texts: readonly string[], withinMs?: number) =>
