@@ -19,12 +19,16 @@ import type { ScreenContext } from './context'
 const OFFLINE_AFTER_MS = 5000
 
 /** The list of chats beside the chat, or over it. */
-export function useListColumn({ store, routeChat }: ScreenContext) {
+export function useListColumn({ store, routeChat }: ScreenContext, isJoinCardShown: () => boolean) {
   const avatars = useAvatarStore()
 
   const isAwaited = computed(() => !store.chatsSnapshotSeen && remembered(CHATS_SEEN) === '1')
-  /** Before the first identity there is nothing to list. */
-  const isShown = computed(() => avatars.hasAvatars || (!avatars.isInitialized && isAwaited.value))
+  /** Before the first identity there is nothing to list. It does not push a card aside later. */
+  const isShown = computed<boolean>((before) =>
+    before === false && isJoinCardShown()
+      ? false
+      : avatars.hasAvatars || (!avatars.isInitialized && isAwaited.value),
+  )
 
   const isOffline = ref(false)
   watch(

@@ -1,0 +1,125 @@
+import { expect, inject } from 'vitest'
+import { DESKTOP, PHONE, test, type Visitor } from './screens'
+
+const TITLE = 'Чай 100% + "co" & more'
+
+/** Makes a link without a dialog: sealed with a password, or already out of date. */
+async function linkBy({ page, context, name }: Visitor, password?: string): Promise<string> {
+  const chat = new URL(page.url()).searchParams.get('chatId')!
+  const tab = await context.newPage()
+  await tab.goto(inject('engine'))
+  await tab.waitForFunction(() => 'engine' in globalThis)
+  const link = await tab.evaluate(
+    async ([person, chatId, seal]) => {
+      await engine.start(person)
+      const params = { chat: chatId, confirmed: true, ...(seal && { password: seal }) }
+      const answer = await engine.client.command('invite.create', params)
+      return answer.ok ? answer.value.url : answer.message
+    },
+    [name, chat, password] as const,
+  )
+  await tab.close()
+  return link
+}
+
+/** Follows a link without loading the page anew, as one inside the app does. */
+const follow = ({ page }: Visitor, link: string) =>
+  page.evaluate((url) => {
+    history.pushState({}, '', url)
+    dispatchEvent(new PopStateEvent('popstate', { state: {} }))
+  }, link)
+
+test('a link leads from a bare browser into its chat', { timeout: 90_000 }, async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const boris = await visitor('Boris', PHONE)
+  await boris.context.route('/config.js', (route) => route.fulfill({ body: '' }))
+  await anna.page.goto('/')
+  await anna.introduceThemselves()
+  await anna.createChat(TITLE)
+  const link = await anna.copyLink()
+
+  await boris.page.goto(link)
+  await boris.see('invite-chat-title').getByText(`Join ${TITLE}`, { exact: true }).waitFor()
+  await boris.see('avatar-name-input').fill('Boris')
+  await boris.see('join-chat-button').dblclick()
+  await boris.isIn(TITLE)
+  expect([...new URL(boris.page.url()).searchParams.keys()]).toEqual(['chatId'])
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+
+  // Who is in the chat is asked nothing.
+  await boris.page.goto(link)
+  await boris.isIn(TITLE)
+  expect(await boris.see('welcome-card').count()).toBe(0)
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('sealed links ask for their passwords', { timeout: 90_000 }, async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const boris = await visitor('Boris', PHONE)
+  await anna.page.goto('/')
+  await anna.introduceThemselves()
+  await anna.createChat('Tea')
+  const tea = await linkBy(anna, 'lemon')
+  await anna.createChat('Coffee')
+  const coffee = await linkBy(anna, 'sugar')
+
+  await boris.page.goto(tea)
+  await boris.introduceThemselves()
+  const field = boris.see('invite-password-field')
+  await field.fill('sugar')
+  await field.press('Enter')
+  await boris.see('invite-password-error').getByText('Wrong password').waitFor()
+
+  await follow(boris, coffee)
+  await boris.see('invite-password-error').waitFor({ state: 'detached' })
+  expect(await field.inputValue()).toBe('')
+  expect(await boris.see('welcome-card').innerText()).not.toContain('Tea')
+  await field.fill('sugar')
+  await field.press('Enter')
+  await boris.see('join-chat-button').click()
+  await boris.isIn('Coffee')
+})
+
+test('a bad link ends in words, and in a way out', { timeout: 90_000 }, async ({ visitor }) => {
+  const boris = await visitor('Boris', PHONE)
+  await boris.page.goto('/')
+  await boris.introduceThemselves()
+  await boris.see('pool-welcome').waitFor()
+  const unreadable = 'This link could not be read'
+  for (const [address, words] of [
+    ['/join/dev:tea:abc?key=%7B%22id%22%3A%22dev', unreadable], // cut short
+    ['/join/dev:tea:abc?name=Tea', unreadable],
+    ['/join/dev:tea:abc?key=%E0%A4%A&name=%E0', unreadable], // a malformed escape
+    [`/join/${'x'.repeat(300)}?key=x`, unreadable],
+    ['/invite/dev:tea:abc', unreadable],
+    ['/join/dev:tea:abc?code=x&key=none&exp=2020-01-01T00:00:00.000Z', 'has expired'],
+  ] as const) {
+    await boris.page.goto(address)
+    await boris.see('invite-error').getByText(words).waitFor()
+    await boris.see('invite-error').getByRole('button').click()
+    await boris.see('pool-welcome').waitFor()
+  }
+})
+
+test(
+  'a tab closed while it joins completes the join at the next start',
+  { timeout: 90_000 },
+  async ({ visitor, relay }) => {
+    const anna = await visitor('Anna', DESKTOP)
+    const boris = await visitor('Boris', PHONE)
+    await anna.page.goto('/')
+    await anna.introduceThemselves()
+    await anna.createChat('Tea')
+    const link = await anna.copyLink()
+    await boris.page.goto(link)
+    await boris.see('invite-details').waitFor()
+    relay.set({ stalled: true })
+    const opening = boris.page.waitForEvent('console', (line) => /Открытие/.test(line.text()))
+    await boris.introduceThemselves()
+    await opening
+    relay.set({ stalled: false })
+    await boris.page.goto('/')
+    await boris.page.locator('[data-testid^=chat-row-]').click()
+    await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+  },
+)
