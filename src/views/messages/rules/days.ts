@@ -1,3 +1,8 @@
+import { dateFormat } from '../../../locales/dates'
+
+const DAY = { day: 'numeric', month: 'long' } as const
+const DAY_OF_YEAR = { ...DAY, year: 'numeric' } as const
+
 /** The calendar day here, as "2026-01-31". */
 export function dayKey(date: Date): string {
   const padded = (part: number, length = 2) => String(part).padStart(length, '0')
@@ -15,21 +20,6 @@ export function dayLabel(
   if (day === dayKey(now)) return today
   const dayBefore = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
   if (day === dayKey(dayBefore)) return yesterday
-  return formatOf(locale, date.getFullYear() !== now.getFullYear()).format(date)
-}
-
-// Making one takes longer than drawing a row.
-const formats = new Map<string, Intl.DateTimeFormat>()
-
-function formatOf(locale: string, withYear: boolean): Intl.DateTimeFormat {
-  const key = `${locale}:${withYear}`
-  const known = formats.get(key)
-  if (known) return known
-  const format = new Intl.DateTimeFormat(locale, {
-    day: 'numeric',
-    month: 'long',
-    ...(withYear && { year: 'numeric' }),
-  })
-  formats.set(key, format)
-  return format
+  const isThisYear = date.getFullYear() === now.getFullYear()
+  return dateFormat(locale, isThisYear ? DAY : DAY_OF_YEAR).format(date)
 }
