@@ -79,6 +79,10 @@ async function judgeJoin(
   return { seat, right: await joinRightOf(context, chatId, founding, candidate, known) }
 }
 
+/** A join may come after the exit that ended its stay. It does not open the seat again. */
+const wasSeatedAt = ({ isActive, leftAt }: Seat, atMs: number): boolean =>
+  isActive || atMs <= Number(leftAt ?? -Infinity)
+
 interface JoinSurroundings {
   seat: Seat | undefined
   /** The seat of whoever signed the token. */
@@ -121,7 +125,7 @@ async function joinRightOf(
       inviteMode: declaration.invite,
     },
     inviteState: mode && changedAtMs ? { mode, changedAtMs } : undefined,
-    activeSeat: seat?.isActive ? { inviterDid: seat.inviterDid } : undefined,
+    activeSeat: seat && wasSeatedAt(seat, atMs) ? { inviterDid: seat.inviterDid } : undefined,
   }
   return rightByToken(facts, known, inviter)
 }

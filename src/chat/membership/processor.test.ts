@@ -132,6 +132,13 @@ describe('the life of a chat', () => {
     await device.take(await boris.changeKey(chatId, 5))
     await device.take(await anna.invite(chatId, 3, clara))
     expect(await device.take(claras)).toMatchObject({ accepted: true })
+    // Somebody's exit may come before their join.
+    await device.takeAll([await anna.invite(chatId, 4, dan), await anna.remove(chatId, 6, dan)])
+    const inviteToken = await anna.token(chatId)
+    const [dans, again] = [5, 7].map((at) => dan.join(chatId, at, { inviteToken }))
+    expect(await device.take(await dans!)).toMatchObject({ accepted: true })
+    expect(await device.take(await again!)).toMatchObject({ reason: 'seat_not_announced' })
+    expect(await device.seat(chatId, dan)).toMatchObject({ isActive: false, leftAt: dateAt(6) })
     const late = await dan.join(chatId, 6, { inviteToken: token })
     expect(await device.take(late)).toEqual({
       handled: true,
