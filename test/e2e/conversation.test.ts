@@ -136,3 +136,41 @@ test('only what somebody really saw counts as read', { timeout: 120_000 }, async
   expect(await rowsOf(boris.page, 'rawEvents')).toHaveLength(events)
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
+
+test(
+  'what is written without a connection arrives once and in order',
+  { timeout: 120_000 },
+  async ({ relay, visitor }) => {
+    const { anna, boris, both } = await inOneChat(visitor)
+    const isPending = (...texts: string[]) =>
+      until(async () => {
+        for (const text of texts)
+          expect(await anna.message(text).getAttribute('data-status')).toBe('pending')
+      })
+
+    // A short gap is no news.
+    relay.client('Anna').cut({ abrupt: true, outMs: 1500 })
+    await boris.say('Are you there?')
+    await anna.message('Are you there?').waitFor()
+    expect(await anna.see('offline-banner').count()).toBe(0)
+
+    await relay.stop()
+    const gone = Date.now()
+    await anna.say('one')
+    await anna.say('two')
+    await anna.see('offline-banner').waitFor({ state: 'attached' })
+    expect(Date.now() - gone).toBeGreaterThan(4500)
+    await isPending('one', 'two')
+    await anna.page.reload()
+    await isPending('one', 'two')
+    await anna.say('three')
+    await isPending('three')
+
+    await relay.start()
+    await agree(both, ['Are you there?', 'one', 'two', 'three'], 30_000)
+    await until(async () =>
+      expect(await anna.page.locator('[data-status=pending]').count()).toBe(0),
+    )
+    for (const { complaints } of both) expect(complaints).toEqual([])
+  },
+)
