@@ -41,7 +41,7 @@ function open(): void {
     store,
     composerChat: chat,
     sendHold,
-    onJoinRoute: shallowRef(false),
+
     openState: shallowRef('open'),
     routeState: shallowRef('ok'),
     rowOf: () => undefined,

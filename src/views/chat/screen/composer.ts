@@ -23,8 +23,6 @@ type Handlers<Events extends Record<string, unknown[]>> = {
 }
 
 export interface Composer {
-  /** Somebody writes, and there is a chat to write in. */
-  isShown: ComputedRef<boolean>
   /** For `v-bind` and `v-on` of the composer. */
   inputs: ComputedRef<MessageInputInputs>
   events: Handlers<MessageInputEvents>
@@ -138,9 +136,6 @@ export function useComposer(screen: ScreenContext): Composer {
   }
 
   return {
-    isShown: computed(
-      () => Boolean(store.currentUser && composerChat.value) && !screen.onJoinRoute.value,
-    ),
     inputs: computed(() => ({
       chatId: composerChat.value,
       currentUser: store.currentUser,

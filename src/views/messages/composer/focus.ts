@@ -6,7 +6,7 @@ interface FocusedField {
   focusEnd: () => void
 }
 
-/** The focus would open an on-screen keyboard, which only the person does. */
+/** The focus opens a keyboard on the screen. Only the person does that. */
 const opensKeyboard = (): boolean => matchMedia('(pointer: coarse)').matches
 
 /** Leads the focus to the field when a person begins to answer or to correct a message. */
@@ -29,8 +29,8 @@ export function useComposerFocus(
   })
 
   return {
-    /** After a press on something that may vanish with it. */
-    refocus(): void {
+    /** Unless it would open a keyboard on the screen. */
+    focus(): void {
       if (!opensKeyboard()) field.value?.focus()
     },
   }
