@@ -51,8 +51,11 @@ async function openInChromium(relay) {
       rolldownOptions: { input: ['index.html', entry], preserveEntrySignatures: 'strict' },
     },
   })
-  const { file, css = [] } = JSON.parse(await readFile(join(built, '.vite/manifest.json')))[entry]
-  const styles = css.map((sheet) => `<link rel="stylesheet" href="/${sheet}">`)
+  const manifest = JSON.parse(await readFile(join(built, '.vite/manifest.json')))
+  const { file } = manifest[entry]
+  const styles = stylesOf(manifest, entry).map(
+    (sheet) => `<link rel="stylesheet" href="/${sheet}">`,
+  )
   const head = ['<!doctype html><link rel="icon" href="data:,">', ...styles].join('')
   await writeFile(join(built, 'bench.html'), `${head}<body></body>`)
 
@@ -79,6 +82,14 @@ async function openInChromium(relay) {
       await rm(folder, { recursive: true })
     },
   }
+}
+
+/** Also those of what the module shares with the app. */
+function stylesOf(manifest, entry, seen = new Set()) {
+  if (seen.has(entry)) return []
+  seen.add(entry)
+  const { css = [], imports = [] } = manifest[entry]
+  return [...imports.flatMap((name) => stylesOf(manifest, name, seen)), ...css]
 }
 
 /** The median of both sides, which take turns after one run to warm up. */

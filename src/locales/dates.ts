@@ -1,16 +1,15 @@
 // Making a format takes longer than drawing what it is for.
-const formats = new Map<string, Intl.DateTimeFormat>()
+const formats = new WeakMap<Intl.DateTimeFormatOptions, Map<string, Intl.DateTimeFormat>>()
 
-/** One format for each language and set of options. */
+/** One format for each language. `options` is a constant: the format is kept for that object. */
 export function dateFormat(
   locale: string,
   options: Intl.DateTimeFormatOptions,
 ): Intl.DateTimeFormat {
-  const key = `${locale} ${JSON.stringify(options)}`
-  const known = formats.get(key)
-  if (known) return known
-  const format = new Intl.DateTimeFormat(locale, options)
-  formats.set(key, format)
+  let byLocale = formats.get(options)
+  if (!byLocale) formats.set(options, (byLocale = new Map()))
+  let format = byLocale.get(locale)
+  if (!format) byLocale.set(locale, (format = new Intl.DateTimeFormat(locale, options)))
   return format
 }
 
@@ -33,7 +32,7 @@ export function shortDateLabel(
   const day = new Date(date)
   if (!(day.getFullYear() >= FIRST_YEAR)) return ''
   const time = dateFormat(locale, TIME).format(day)
-  if (day.toDateString() === now.toDateString()) return time
+  if (isSameDay(day, now)) return time
   return `${dateFormat(locale, dayOptions(day, now)).format(day)} ${time}`
 }
 
@@ -41,3 +40,8 @@ function dayOptions(day: Date, now: Date): Intl.DateTimeFormatOptions {
   if (Math.floor((now.getTime() - day.getTime()) / DAY_MS) < 7) return WEEKDAY
   return day.getFullYear() === now.getFullYear() ? DAY : DAY_OF_YEAR
 }
+
+const isSameDay = (one: Date, other: Date): boolean =>
+  one.getDate() === other.getDate() &&
+  one.getMonth() === other.getMonth() &&
+  one.getFullYear() === other.getFullYear()
