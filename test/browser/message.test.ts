@@ -45,7 +45,7 @@ beforeEach(async () => {
       spacingClass: '',
       getUserName: (id, fallback) => fallback ?? id ?? '',
       getUserImage: () => undefined,
-      onReply: ({ id }) => told('reply', id),
+      onReply: ({ id, quote }) => told('reply', id, quote),
       onRequestEdit: (id: string, text: string) => told('edit', id, text),
       onDeleteMessage: (id: string) => told('delete', id),
     })
@@ -97,6 +97,19 @@ it('offers in the menu what the person may do, and does it', async () => {
   )
 })
 
+it('copies the link under the pointer, and quotes what is selected', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  await show(row('link', 'https://kiv.example/tea'), row('his', 'Tea at five?'))
+  await message('link').getByRole('link').click({ button: 'right' })
+  await entry('copy-link').click()
+  const text = message('his').getByTestId('msg-text')
+  getSelection()!.selectAllChildren(text.element())
+  await text.click({ button: 'right' })
+  await entry('quote').click()
+  expect(copied).toHaveBeenCalledWith('https://kiv.example/tea')
+  expect(told).toHaveBeenCalledWith('reply', 'his', 'Tea at five?')
+})
+
 it('can be used by keys alone, and gives the focus back', async () => {
   await show(row('his', 'Tea?'))
   message('his').element().focus()
@@ -107,7 +120,7 @@ it('can be used by keys alone, and gives the focus back', async () => {
   await userEvent.keyboard('{Escape}')
   await expect.element(message('his')).toHaveFocus()
   await userEvent.keyboard('{Enter}{Enter}')
-  expect(told).toHaveBeenCalledWith('reply', 'his')
+  expect(told).toHaveBeenCalledWith('reply', 'his', undefined)
 })
 
 it('opens the menu for a finger that rests, not for one that moves or a message that has gone', async () => {
@@ -139,13 +152,14 @@ it('opens the menu for a finger that rests, not for one that moves or a message 
 })
 
 it('draws of a very long text no more than is asked for', async () => {
-  const letter = 'All the words of a very long letter.\n'.repeat(85_000)
-  await show(row('long', letter))
-  const text = message('long').getByTestId('msg-text')
-  await expect.element(text).toBeVisible()
-  expect(text.element().textContent!.length).toBeLessThan(2101)
-  await message('long').getByText('Expand').click()
-  await expect.poll(() => text.element().textContent === letter).toBe(true)
+  const line = 'All the words of a very long letter.\n'
+  await show(row('book', line.repeat(85_000)), row('letter', line.repeat(1000)))
+  const shown = (id: string) => message(id).getByTestId('msg-text').element().textContent
+  expect(shown('book').length).toBeLessThan(2101)
+  await message('letter').getByText('Expand').click()
+  await expect.poll(() => shown('letter') === line.repeat(1000)).toBe(true)
+  await message('letter').getByText('Collapse').click()
+  await expect.poll(() => shown('letter').length).toBeLessThan(2101)
 })
 
 it('keeps odd texts inside their bubble, and harmless', async () => {

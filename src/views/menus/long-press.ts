@@ -9,14 +9,14 @@ const VIBRATION_MS = 50
  * with the scope that asked: nothing opens for what has gone.
  */
 export function useLongPress(onHold: (at: Point) => void): (start: TouchEvent) => void {
-  let touch = new AbortController()
-  onScopeDispose(() => touch.abort())
+  let touch: AbortController | undefined
+  onScopeDispose(() => touch?.abort())
 
   return ({ touches: [finger, second] }) => {
-    touch.abort()
+    touch?.abort()
     if (!finger || second) return
-    touch = new AbortController()
-    const { signal } = touch
+    const current = (touch = new AbortController())
+    const { signal } = current
     const at = { x: finger.clientX, y: finger.clientY }
     let isHeld = false
 
@@ -30,10 +30,10 @@ export function useLongPress(onHold: (at: Point) => void): (start: TouchEvent) =
     const end = (event: Event): void => {
       // Otherwise it counts as a tap on what has opened under the finger.
       if (isHeld && event.type === 'touchend') event.preventDefault()
-      touch.abort()
+      current.abort()
     }
     const moved = (): void => {
-      if (!isHeld) touch.abort()
+      if (!isHeld) current.abort()
     }
     window.addEventListener('touchmove', moved, { signal, passive: true })
     window.addEventListener('touchend', end, { signal, passive: false })

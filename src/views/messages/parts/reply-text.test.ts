@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { i18n } from '../../../locales'
-import { type ReplyTarget, replyText } from './reply-text'
+import { quoteFromSelection, type ReplyTarget, replyText } from './reply-text'
 
 const said = (content: string, more: Partial<ReplyTarget> = {}) => ({
   content,
@@ -21,4 +21,12 @@ it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   [undefined, undefined, 'Message unavailable'],
 ])('shows of %j, quoted %j, %j', (target, quote, text, note) => {
   expect(replyText(target, quote, i18n.global.t)).toEqual({ text, ...(note && { note }) })
+})
+
+it.each([
+  ['two  three\n\n four ', 'two  three\n\n four'],
+  ['four five', undefined],
+  [' \n', undefined],
+])('takes %j as the quote %j', (selection, quote) => {
+  expect(quoteFromSelection(selection, 'one two three\nfour')).toBe(quote)
 })

@@ -39,3 +39,13 @@ function targetText({ content, type, isDeleted, fileRefs }: ReplyTarget, t: Tran
   if (type === 'forward') return content || t('message.preview.forwarded')
   return content || (fileRefs?.length ? t('message.reply.file') : '')
 }
+
+/** The selected text, when all of it stands in the message. */
+export function quoteFromSelection(selection: string, content: string): string | undefined {
+  const quote = selection.trim()
+  const text = inOneLine(content)
+  const isWithin = quote.split('\n').every((line) => text.includes(inOneLine(line)))
+  return quote && isWithin ? quote : undefined
+}
+
+const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
