@@ -9,6 +9,7 @@ import { KeyStore } from '../src/keys/key-store'
 import type { AvatarRow } from '../src/keys/ports'
 import { WebSocketAdapter } from '../src/relay/adapter'
 import type { ChatDatabase } from '../src/storage/database'
+import { createDefaultLocalUser } from '../src/storage/local-user'
 import { Outbox } from '../src/storage/outbox'
 import { setStoragePorts } from '../src/storage/ports'
 import { keysOf } from './client-keys'
@@ -33,7 +34,24 @@ export class ChatClient {
   ): Promise<ChatClient> {
     const client = relay ? await connectedClient(relay, name) : testClient()
     const store = new KeyStore()
-    const avatar = await makeIdentity(client.db, name, store)
+    return ChatClient.#start(client, store, await makeIdentity(client.db, name, store), ports)
+  }
+
+  /** A new device of the same person. It has the identity's keys, and nothing else. */
+  async device(name: string, relay: Relay, ports: Partial<ChatPorts> = {}): Promise<ChatClient> {
+    const client = await connectedClient(relay, name)
+    for (const table of ['avatars', 'coldKeys', 'hotKeys'] as const)
+      await client.db.table(table).bulkPut(await this.db.table(table).toArray())
+    await createDefaultLocalUser(client.db)
+    return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, ports)
+  }
+
+  static async #start(
+    client: TestClient,
+    store: KeyStore,
+    avatar: AvatarRow,
+    ports: Partial<ChatPorts>,
+  ): Promise<ChatClient> {
     const service = serviceOf(client, keysOf(client.db, store), {
       identity: { current: () => avatar, settings: () => ({}) },
       ...ports,

@@ -148,30 +148,33 @@ describe('an answer', () => {
 it.each([
   ['a day', '2024-05-01T00:00:00Z', 7000],
   ['a single hour', '2024-05-01T10:00:00Z', 3500],
-])('brings a new member %s with more events than one answer carries', async (_, start, count) => {
-  const horizon = 24 * 3600
-  const rows = talk(count, start).map((row, at) => {
-    const gap = count === 7000 ? Math.floor(horizon / count) : 1
-    return event(row.id, Date.parse(start) + at * gap * 1000)
-  })
-  await boris.log(...rows, event('today', '2024-05-10T11:00:00Z'))
-  await anna.sync()
-  await until(async () => {
-    await room.settle()
-    expect(anna.ids).toEqual(boris.ids)
-  })
-  expect(new Set(anna.applied).size).toBe(anna.applied.length)
-  for (const { chunks = [], events = [], dd = [] } of room.frames.map(
-    ({ frame }) => frame as never as Partial<ChunkResponse>,
-  )) {
-    const carried = [
-      events,
-      ...chunks.map((each) => each.events),
-      ...dd.map((each) => each.events ?? []),
-    ]
-    expect(carried.flat().length).toBeLessThanOrEqual(3000)
-  }
-})
+])(
+  'brings a new member and a new device %s with more events than one answer carries',
+  async (_, start, count) => {
+    const horizon = 24 * 3600
+    const rows = talk(count, start).map((row, at) => {
+      const gap = count === 7000 ? Math.floor(horizon / count) : 1
+      return event(row.id, Date.parse(start) + at * gap * 1000)
+    })
+    await boris.log(...rows, event('today', '2024-05-10T11:00:00Z'))
+    await anna.sync()
+    await until(async () => {
+      await room.settle()
+      expect(anna.ids).toEqual(boris.ids)
+    })
+    expect(new Set(anna.applied).size).toBe(anna.applied.length)
+    for (const { chunks = [], events = [], dd = [] } of room.frames.map(
+      ({ frame }) => frame as never as Partial<ChunkResponse>,
+    )) {
+      const carried = [
+        events,
+        ...chunks.map((each) => each.events),
+        ...dd.map((each) => each.events ?? []),
+      ]
+      expect(carried.flat().length).toBeLessThanOrEqual(3000)
+    }
+  },
+)
 
 it('fetches events that a relay threw away, and gives up what nobody has', async () => {
   await anna.log(event('newest', '2024-05-09'))

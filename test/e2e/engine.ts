@@ -1,17 +1,17 @@
 import { chatPorts, setChatPorts } from '../../src/chat/ports'
 import { sharedChatService as service } from '../../src/chat/shared'
 import { LocalClient } from '../../src/client/local/client'
-import { rawEventOf } from '../../src/chat/receive/log'
 import { avatarKeyCache } from '../../src/keys/avatar-key-cache'
 import type { AvatarRow } from '../../src/keys/ports'
-import { buildMessageEnvelope } from '../../src/protocol/builders'
-import { opaqueId } from '../../src/protocol/encoding'
-import { nowMicroseconds } from '../../src/protocol/time'
 import { getConnectionManager } from '../../src/relay/connection-manager'
+import type { TransportEnvelope } from '../../src/protocol/types'
 import { db } from '../../src/storage/database'
+import type { ChunkResponse } from '../../src/sync/frames'
+import { eventsIn } from '../../src/sync/serving'
 import { contractDeps } from '../contract'
 import { makeIdentity } from '../identity'
 import { type Invitation, invite, join, membersOf, messagesIn } from '../joining'
+import { writeUnsent } from '../long-talk'
 
 // This page offers the engine to tests, without any screen. They call it from outside.
 
@@ -67,16 +67,12 @@ const offered = {
     return chatId
   },
 
-  /** Logs and shows own messages that no relay has seen. */
-  async write(chatId: string, count: number): Promise<void> {
-    const rows = await Promise.all(
-      Array.from({ length: count }, async (_, at) => {
-        const event = buildMessageEnvelope(current!.did, `message ${at}`)
-        const ts = nowMicroseconds()
-        return rawEventOf(await service.sealOwnTransport(event, chatId, opaqueId(), ts), event)
-      }),
-    )
-    await service.handleSyncedEvents(chatId, await db.logRawEventsIfAbsent(rows))
+  write: (chatId: string, count: number) => writeUnsent(service, chatId, count),
+  /** What an answer of the history sync carries. */
+  async measure(sealed: string): Promise<{ events: number; size: number }> {
+    const transport = JSON.parse(sealed) as TransportEnvelope
+    const { metadata } = await service.keys.envelopes.decryptEnvelope(transport, transport.c)
+    return { events: eventsIn(metadata as ChunkResponse), size: JSON.stringify(metadata).length }
   },
 
   invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),

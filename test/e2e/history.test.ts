@@ -30,9 +30,15 @@ test('a new member gets a long history', { timeout: 120_000 }, async ({ relay, c
     90_000,
   )
   expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
-  // An answer of 3 MiB, sealed.
-  const sizes = syncFrames(relay, 'r').map(({ text }) => text.length)
-  expect(Math.max(...sizes)).toBeLessThan(4.5 * 1024 * 1024)
+  const answers = await anna.do(
+    (texts) => Promise.all(texts.map((text) => engine.measure(text))),
+    syncFrames(relay, 'r').map(({ text }) => text),
+  )
+  expect(answers.length).toBeGreaterThan(1)
+  for (const { events, size } of answers) {
+    expect(events).toBeLessThanOrEqual(3000)
+    expect(size).toBeLessThanOrEqual(3 * 1024 * 1024)
+  }
 })
 
 test(

@@ -1,0 +1,102 @@
+import { expect, it, vi } from 'vitest'
+import { SharedAccount } from '../../../test/account'
+import { ChatClient } from '../../../test/chat-client'
+import { writeUnsent } from '../../../test/long-talk'
+import { testRelay } from '../../../test/relay-client'
+import { until } from '../../../test/until'
+import { rotateOwnHotKey } from '../../keys/hot-key-rotation'
+import { genesisBuilder } from '../../protocol/genesis'
+import type { ProtocolEvent } from '../../protocol/types'
+
+const soon = (check: () => Promise<void> | void) => until(check, 30_000)
+
+/** Gives somebody a new hot key, and tells the chats. */
+async function changeHotKey({ service, avatar, db }: ChatClient): Promise<void> {
+  const { coldKeys: cold, hotKeys: hot, avatarKeys, hotKeyPending, keyStore: store } = service.keys
+  const personalState = () => ({ publishHotKey: async () => true })
+  const surroundings = { db, cold, hot, store, personalState }
+  await rotateOwnHotKey(avatar, service.publishHotKeyRotation, undefined, {
+    ...surroundings,
+    publicKeys: avatarKeys,
+    pending: hotKeyPending,
+  })
+}
+
+type Sign = (event: ProtocolEvent) => Promise<string>
+
+/** A chat like the first ones, whose genesis says nothing of invites. */
+async function foundOldChat(founder: ChatClient): Promise<string> {
+  const create = genesisBuilder.create.bind(genesisBuilder)
+  const openly = vi.spyOn(genesisBuilder, 'create')
+  openly.mockImplementation(async (parameters, sign) => {
+    const { im: _, sig: __, ...unsigned } = (await create(parameters, sign)).genesis
+    const sig = await (sign as Sign)(unsigned as ProtocolEvent)
+    const cryptoSuffix = await genesisBuilder.computeCryptoSuffix(sig)
+    return { genesis: { ...unsigned, sig }, cryptoSuffix, chatId: `dev:tea:${cryptoSuffix}` }
+  })
+  const chat = await founder.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  openly.mockRestore()
+  return chat
+}
+
+it('a new device and a new member get the whole life of a chat', { timeout: 90_000 }, async () => {
+  const relay = await testRelay()
+  const account = new SharedAccount()
+  const anna = await ChatClient.named('anna', relay, { account: account.device() })
+  const names = ['boris', 'vera', 'gleb', 'dora']
+  const others = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
+  const [boris, vera, gleb, dora] = others as [ChatClient, ChatClient, ChatClient, ChatClient]
+  const chat = await foundOldChat(anna)
+  await anna.service.sendClassDeclaration(chat, { im: 'closed' }, [])
+  await soon(async () => expect(await anna.members(chat)).toHaveLength(1))
+  await changeHotKey(anna)
+
+  const hear = (text: string) =>
+    soon(async () =>
+      expect(await anna.messages(chat)).toContainEqual(expect.objectContaining({ text })),
+    )
+  for (const guest of [boris, vera, gleb]) {
+    await anna.admit(guest, chat)
+    await guest.say(chat, `I am ${guest.avatar.name}`)
+    await hear(`I am ${guest.avatar.name}`)
+  }
+  await soon(async () => expect(await boris.members(chat)).toHaveLength(4))
+  await changeHotKey(boris)
+  const second = await boris.say(chat, 'with my new key')
+  await hear('with my new key')
+  await vera.service.leaveChat(chat)
+  await soon(async () => expect(await anna.members(chat)).toHaveLength(3))
+  await anna.service.removeParticipant(chat, gleb.did)
+  const unheard = await gleb.say(chat, 'I am still here')
+  await boris.service.reactionService.addReaction(chat, second, '🦊')
+  const [first] = await boris.messages(chat)
+  await boris.service.readReceiptService.sendSeen([first!.id], chat)
+  await anna.service.editMessage(await anna.say(chat, 'draft'), 'final')
+  await anna.service.deleteMessage(await anna.say(chat, 'secret'))
+  await writeUnsent(anna.service, chat, 250)
+
+  await anna.admit(dora, chat)
+  const tablet = await anna.device('tablet', relay, { account: account.device() })
+  const rotate = vi.spyOn(tablet.service, 'rotateChatKey')
+  await boris.say(chat, 'live')
+  const all = [anna, boris, dora, tablet]
+  const seenBy = async ({ db, messages, members }: ChatClient) => ({
+    messages: await messages(chat),
+    members: await members(chat),
+    reactions: (await db.getReactionsForChat(chat)).map(({ messageId }) => messageId),
+    receipts: (await db.readReceiptsView.toArray()).map(({ messageId }) => messageId),
+    left: (await db.pendingRawEvents(chat)).filter(({ id }) => id !== unheard),
+  })
+  await soon(async () => {
+    const expected = {
+      ...(await seenBy(anna)),
+      reactions: [second],
+      receipts: [first!.id],
+      left: [],
+    }
+    expect(expected.messages).toHaveLength(256)
+    for (const client of all) expect(await seenBy(client)).toEqual(expected)
+  })
+  expect(await tablet.service.settleKeyRotation(chat)).toBe('rotated')
+  expect(rotate).not.toHaveBeenCalled()
+})
