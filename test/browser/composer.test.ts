@@ -1,4 +1,5 @@
 import '@ionic/vue/css/core.css'
+import '../../src/styles/base.css'
 import '../../src/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, h, shallowRef, toHandlers } from 'vue'
@@ -219,4 +220,20 @@ it('neither opens nor closes the keyboard of a phone', async () => {
   await expect.element(field).toHaveValue('')
   await sendButton.click({ force: true })
   expect(isFocused()).toBe(true)
+})
+
+it.each([true, false])('grows with its text, which a browser does by itself: %s', async (does) => {
+  vi.spyOn(CSS, 'supports').mockReturnValue(does)
+  const shown = field.element() as HTMLTextAreaElement
+  const height = () => shown.parentElement!.offsetHeight
+  const heights = [height()]
+  for (const lines of [3, 30]) {
+    await field.fill('Tea\n'.repeat(lines))
+    heights.push(height())
+  }
+  expect(heights).toEqual([44, 110, 176])
+  shown.scrollTo(0, 9999)
+  expect(shown.scrollTop).toBeGreaterThan(400)
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(height()).toBe(44))
 })
