@@ -107,12 +107,11 @@ describe('what is unread', () => {
     await vi.waitFor(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(305)), settled)
     await pause(1700)
     expect(chat.position()).toBeLessThan(chat.keyOf(next))
-    expect(chat.seen.mock.calls.flat(2)).not.toContain(`m${next}`)
+    expect(chat.seen()).not.toContain(next)
 
     await readTo(chat, 400, 300)
-    await vi.waitFor(() => expect(chat.store.ownerUnread(chat.CHAT)).toBe(0), settled)
-    const told = () => chat.seen.mock.calls.flat(2).map((id) => Number(id.slice(1)))
-    await vi.waitFor(() => expect(told()).toEqual(foreign(305, 400)), settled)
+    await vi.waitFor(() => expect(chat.unread()).toBe(0), settled)
+    await vi.waitFor(() => expect(chat.seen()).toEqual(foreign(305, 400)), settled)
   }, 20_000)
 
   it('waits while nobody looks, and is shown when somebody is back', async () => {
@@ -132,7 +131,7 @@ describe('what is unread', () => {
     }
     await vi.waitFor(() => expect(chat.touched().at(-1)).toBe(104))
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(100))
-    expect(chat.seen.mock.calls.flat(2)).not.toContain('m101')
+    expect(chat.seen()).not.toContain(101)
 
     hasFocus.mockReturnValue(true)
     window.dispatchEvent(new Event('focus'))
@@ -147,7 +146,7 @@ describe('while somebody reads', () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()
     await vi.waitFor(() => expect(chat.inView()).toContain(200))
-    await vi.waitFor(() => expect(chat.store.ownerUnread(chat.CHAT)).toBe(0), settled)
+    await vi.waitFor(() => expect(chat.unread()).toBe(0), settled)
     await chat.wheel(-700)
     const [first = 0] = chat.inView()
     const before = chat.topOf(first)
@@ -160,7 +159,7 @@ describe('while somebody reads', () => {
     expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
     expectNoGap(chat)
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(200))
-    expect(chat.store.ownerUnread(chat.CHAT)).toBe(foreign(201, 500).length)
+    expect(chat.unread()).toBe(foreign(201, 500).length)
     await expect.element(latest).toHaveTextContent('99+')
     await readTo(chat, 300, 500)
   }, 40_000)

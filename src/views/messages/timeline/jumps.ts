@@ -93,6 +93,9 @@ export function useJumps(
     return true
   }
 
+  /** From rows that are gone to others, no way is to be shown. */
+  const wasHere = (): boolean => loader.lastRequestWin() === undefined
+
   function log(intent: FeedIntent, outcome: FeedOutcome): void {
     const win = loader.lastRequestWin()
     if (win !== undefined) logFeedIntent(win, intent, outcome)
@@ -113,7 +116,7 @@ export function useJumps(
         return false
       }
       returns.value = [...before, origin]
-      if (!(await placeRow(messageId, intent.offset, smooth))) {
+      if (!(await placeRow(messageId, intent.offset, smooth && wasHere()))) {
         returns.value = before
         log(intent, { kind: 'missed', reason: 'not-rendered' })
         return false
@@ -167,7 +170,7 @@ export function useJumps(
     jumpsInProgress.value++
     try {
       if (last && last !== 'bottom') {
-        if (await ensureRowLoaded(last.messageId)) await placeRow(last.messageId, last.offset, true)
+        if (await ensureRowLoaded(last.messageId)) await placeRow(last.messageId, last.offset, wasHere())
         return
       }
       const own = ++generation

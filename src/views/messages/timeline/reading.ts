@@ -27,6 +27,7 @@ export function useReading(
   const { chatViewLanes, readCursors } = chatState()
   const isOnScreen = useOnScreen(timeline)
   const lane = chatViewLanes.claimLane()
+  chatViewLanes.setPlace(lane, () => topPosition(scroller.value, content.value)?.messageId)
   /** What was said already of why nothing is marked. */
   const told = new Set<string>()
   let rest: ReturnType<typeof setTimeout> | undefined
