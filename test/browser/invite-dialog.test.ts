@@ -56,14 +56,20 @@ async function scanned(): Promise<string> {
 
 it('shows a link that can be scanned, on a phone too, and forgets it for the next chat', async () => {
   const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
-  for (const width of [390, 1280]) {
+  const ways: [width: number, close: () => Promise<void>][] = [
+    [390, () => page.getByTestId('invite-modal-close').click()],
+    // Although the message about the copied link still shows.
+    [1280, () => userEvent.keyboard('{Escape}')],
+  ]
+  for (const [width, close] of ways) {
     await page.viewport(width, 900)
     dialog.isOpen = true
     await generate.click()
     await expect.element(link).toHaveValue(linkTo('tea'))
     expect(await scanned()).toBe(linkTo('tea'))
     expect(copied).toHaveBeenLastCalledWith(linkTo('tea'))
-    await page.getByTestId('invite-modal-close').click()
+    await close()
+    await expect.poll(() => dialog.isOpen).toBe(false)
     // At once, while the dialog still closes.
     Object.assign(dialog, { isOpen: true, chatId: 'coffee' })
     await expect.element(generate).toBeVisible()

@@ -8,9 +8,20 @@ export async function createToast(options: ToastOptions): Promise<HTMLIonToastEl
   toast.present = () => {
     const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
     if (header) toast.positionAnchor = header
+    letEscapePass(toast)
     return present()
   }
   return toast
+}
+
+/** The kit takes a message for the topmost dialog, and Escape would never reach the one below. */
+function letEscapePass(toast: HTMLIonToastElement): void {
+  const over = new AbortController()
+  const stepAside = ({ key }: KeyboardEvent): void => {
+    if (key === 'Escape') toast.classList.add('overlay-hidden')
+  }
+  document.addEventListener('keydown', stepAside, { capture: true, signal: over.signal })
+  void toast.onDidDismiss().then(() => over.abort())
 }
 
 /** Tells how something went. */

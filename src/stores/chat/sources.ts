@@ -27,6 +27,8 @@ export const readerOfPage: Reader = {
 export function engineSources(chats: ChatService, reader: Reader): LocalClientDeps {
   const { db, state, wsAdapter } = chats
   const { membershipCache: rosters, membershipPeriods: periods, presence } = state
+  // Views may ask for members before the services are up.
+  rosters.setDatabase(db)
   const router = wsAdapter.getPoolRouter()
   const database = { db }
   const myDid = () => reader.current()?.did
