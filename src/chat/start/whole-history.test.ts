@@ -6,7 +6,7 @@ import { testRelay } from '../../../test/relay-client'
 import { until } from '../../../test/until'
 import { rotateOwnHotKey } from '../../keys/hot-key-rotation'
 import { genesisBuilder } from '../../protocol/genesis'
-import type { ProtocolEvent } from '../../protocol/types'
+import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 
 const soon = (check: () => Promise<void> | void) => until(check, 30_000)
 
@@ -99,4 +99,44 @@ it('a new device and a new member get the whole life of a chat', { timeout: 90_0
   })
   expect(await tablet.service.settleKeyRotation(chat)).toBe('rotated')
   expect(rotate).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['an open channel', 'channel', 'none'],
+  ['a basic group', 'group', 'basic'],
+  ['an end-to-end encrypted group', 'group', 'enhanced'],
+] as const)('in %s, changes may come before their message', async (_, chatType, encryptionMode) => {
+  const relay = await testRelay()
+  const names = ['anna', 'boris', 'vera']
+  const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const chat = await anna.create({ chatType, encryptionMode, inviteMode: 'open' })
+  for (const guest of [boris, vera]) await anna.admit(guest, chat)
+  for (const each of all) await soon(async () => expect(await each.members(chat)).toHaveLength(3))
+
+  const { service, db } = anna
+  for (const client of ['boris', 'vera']) relay.rule({ client, type: 'envelope' }, 'drop')
+  const start = await db.rawEvents.count()
+  const [edited, deleted, liked] = [
+    await anna.say(chat, 'before'),
+    await anna.say(chat, 'secret'),
+    await anna.say(chat, 'tea'),
+  ]
+  await service.editMessage(edited, 'after')
+  await service.deleteMessage(deleted)
+  await service.reactionService.addReaction(chat, liked, '🫖')
+  await soon(async () => expect(await db.rawEvents.count()).toBe(start + 6))
+
+  const rows = (await db.rawEvents.where({ chatId: chat }).sortBy('timestamp')).slice(-6)
+  for (const row of rows.reverse()) {
+    await boris.service.ingestTransport(JSON.parse(row.envelope) as TransportEnvelope, 'live')
+    const copy = { ...row, materialized: false }
+    await vera.service.handleSyncedEvents(chat, await vera.db.logRawEventsIfAbsent([copy]))
+  }
+  const expected = await anna.messages(chat)
+  expect(expected.map(({ text }) => text)).toEqual(['after', 'tea'])
+  for (const each of [boris, vera]) {
+    expect(await each.messages(chat)).toEqual(expected)
+    expect(await each.db.getReactionsForChat(chat)).toMatchObject([{ messageId: liked }])
+  }
 })
