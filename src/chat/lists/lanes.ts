@@ -14,6 +14,7 @@ export class ChatViewLanes {
   /** Dialogs and panels that cover the chats. */
   readonly #overlays = shallowReactive(new Set<string>())
   readonly #settled = shallowReactive(new Map<string, number>())
+  readonly #places = new Map<string, () => string | undefined>()
   #lastLane = 0
   #lastOverlay = 0
 
@@ -34,6 +35,20 @@ export class ChatViewLanes {
 
   releaseLane(lane: string): void {
     this.#lanes.delete(lane)
+    this.#places.delete(lane)
+  }
+
+  /** The view can tell the id of the first message in it. It is asked only when that matters. */
+  setPlace(lane: string, place: () => string | undefined): void {
+    this.#places.set(lane, place)
+  }
+
+  placeIn(chat: string): string | undefined {
+    for (const [lane, shown] of this.#lanes) {
+      const place = shown.chat === chat && this.#places.get(lane)?.()
+      if (place) return place
+    }
+    return undefined
   }
 
   setNearBottom(chat: string, flag: boolean): void {

@@ -112,11 +112,15 @@ function dice(seed: number): (sides: number) => number {
 
 it.each(numbers(1, 8))('shows every message once to whoever reads on: history %i', async (seed) => {
   const roll = dice(seed * 7919)
-  const page = await shownChat(numbers(1, 1 + roll(900)))
+  // Somebody who has just joined gets the middle of the history last.
+  const late = numbers(501, 501 + roll(2) * roll(900))
+  const page = await shownChat([...numbers(1, 1 + roll(500)), ...numbers(2000, 2000 + roll(400))])
   const { chat, list, state } = page
   chat.mark = chat.history.at(-1)!
   /** The row that the reader looks at. */
   let at = chat.mark
+
+  state.chatViewLanes.setPlace(`sole:${CHAT}`, () => idOf(at))
 
   const bounds = () => list.bounds!
   const look = (place: number) => {
@@ -148,8 +152,13 @@ it.each(numbers(1, 8))('shows every message once to whoever reads on: history %i
     await page.tell()
   }
 
+  const fill = async () => {
+    chat.history = [...chat.history, ...late.splice(-100)].sort((a, b) => a - b)
+    await page.tell()
+  }
+
   for (let step = 0; step < 60; step++) {
-    await [receive, readUp, readOn, readOn][roll(4)]!()
+    await [receive, fill, readUp, readOn, readOn][roll(5)]!()
     const keys = page.keys()
     const from = chat.history.indexOf(keys[0]!)
     expect(keys).toEqual(chat.history.slice(from, from + keys.length))
@@ -157,6 +166,17 @@ it.each(numbers(1, 8))('shows every message once to whoever reads on: history %i
   }
   while (at !== chat.history.at(-1)) await readOn()
   expect(bounds().newerBeyond).toBe(false)
+})
+
+it('keeps what is in view while history arrives below and above it', async () => {
+  const page = await shownChat([...numbers(1, 300), ...numbers(1000, 1100)])
+  page.state.chatViewLanes.setNearBottom(CHAT, false)
+  page.state.chatViewLanes.setPlace(`sole:${CHAT}`, () => idOf(1050))
+  page.requestWindow({ limit: 420 })
+  await page.settle()
+  page.chat.history = numbers(1, 1100)
+  await page.tell()
+  expect(page.keys()).toContain(1050)
 })
 
 describe('a chat that is opened', () => {

@@ -213,7 +213,8 @@ export function setUpTimeline(options: TimelineOptions) {
     // A chat that opens stands at its first unread row, wherever the view is by now.
     if (kind === 'opening')
       return judgeValue(value, window, { shown: [], view: { nearBottom: true, mark } })
-    const view = { nearBottom: chatViewLanes.isNearBottom(chatId), mark }
+    const place = () => chatViewLanes.placeIn(chatId)
+    const view = { nearBottom: chatViewLanes.isNearBottom(chatId), mark, place }
     return judgeValue(value, window, { shown: shown?.rows ?? [], view })
   }
 

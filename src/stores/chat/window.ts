@@ -11,6 +11,8 @@ export interface FeedView {
   nearBottom: boolean
   /** All up to this order key is read; 0 when nobody knows. */
   mark: number
+  /** Id of the first message in view. */
+  place?: () => string | undefined
 }
 
 /** Whether a value is shown, and which window is asked for next. */
@@ -45,7 +47,12 @@ export function judgeValue(
   const from = neededFrom(shown, view)
   if (!oldest || !value.hasOlder || orderKeyOf(oldest) <= from) return { show: true }
   if (limit < WINDOW_MAX) return { show: false, next: grown(window) }
-  return { show: false, next: { limit, ...anchorAt(shown, from) } }
+  // No window holds all of it. At the bottom, one goes on from the last read row.
+  if (view.nearBottom && view.mark >= from) return { show: false, next: { limit, aroundTs: from } }
+  // What is in view has to stay. Rows above it come back when somebody scrolls there.
+  const place = view.place?.() ?? shown[Math.floor(shown.length / 2)]!.id
+  if (value.messages.some(({ id }) => id === place)) return { show: true }
+  return { show: false, next: { limit, around: place } }
 }
 
 /** The order key that a window has to reach back to. */
@@ -54,13 +61,6 @@ function neededFrom(shown: readonly TimelineRow[], { nearBottom, mark }: FeedVie
   // Whoever reads higher up must not lose a row; at the bottom, only what is unread counts.
   if (!nearBottom) return oldest ?? Infinity
   return mark > 0 ? Math.max(mark, oldest ?? 0) : Infinity
-}
-
-/** So much came at once that no window holds all of it: this one holds what was shown. */
-function anchorAt(shown: readonly TimelineRow[], from: number): Omit<TimelineWindow, 'limit'> {
-  const [oldest] = shown
-  if (!oldest || from > orderKeyOf(oldest)) return { aroundTs: from }
-  return { around: shown[Math.floor(shown.length / 2)]!.id }
 }
 
 export const grown = (window: TimelineWindow, step = WINDOW_STEP): TimelineWindow => ({
