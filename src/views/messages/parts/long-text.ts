@@ -24,8 +24,6 @@ export function longTextHead(text: string): number | undefined {
   return undefined
 }
 
-export const isLongText = (text: string): boolean => longTextHead(text) !== undefined
-
 /** Where a text exceeds one of the two. */
 function endWithin(text: string, chars: number, lines: number): number {
   let end = -1
