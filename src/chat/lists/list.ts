@@ -8,6 +8,8 @@ export const LIST_DEFAULT_MAX = 500
 /** A message as lists hold it. */
 export interface MessageRow extends MessageView {
   orderKey?: number
+  /** Its author's clock says that it is older than the chat. */
+  tsUntrusted?: true
   /** Rises each time the list replaces the row. */
   _v?: number
 }
