@@ -44,6 +44,8 @@ export interface PersistOptions {
   source?: 'local' | 'remote' | 'sync'
   /** New rows do not show in the chat list. */
   skipChatUpdate?: boolean
+  /** Own messages that never left this device: no change of them can wait in the log. */
+  isUnsent?: boolean
 }
 
 const LOG_PLACES: ReadonlyMap<string, [stream: StreamType, code: string]> = new Map([
@@ -89,7 +91,7 @@ export const saveMessage = (
 export async function persistMessages(
   db: ChatTables,
   entries: readonly TimelineEntry[],
-  { source, skipChatUpdate = false }: PersistOptions = {},
+  { source, skipChatUpdate = false, isUnsent = false }: PersistOptions = {},
 ): Promise<void> {
   if (!entries.length) return
   const log = entries.flatMap(logRowOf)
@@ -97,11 +99,13 @@ export async function persistMessages(
   const arrived = messages.filter(({ type }) => !NO_ROW_TYPES.has(type)).map(messageToView)
   const [people, changes] = await Promise.all([ownPeople(db), changesAmong(db, messages)])
 
-  const tables = [db.rawEvents, db.chunkCache, ...previewTables(db)]
+  // What is sent meanwhile is logged, and need not wait for this.
+  const logTables = isUnsent ? [] : [db.rawEvents, db.chunkCache]
+  const tables = [...logTables, ...previewTables(db)]
   const { written, recount } = await db.transaction('rw', tables, async () => {
     // Asked all at once, since each turn to the store costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
-      stateBefore(db, people, arrived, changes),
+      stateBefore(db, people, arrived, changes, isUnsent),
       prepareLog(db, keptByRetention(db, log)),
       skipChatUpdate ? null : newestArrivals(db, people, arrived),
     ])
@@ -143,6 +147,7 @@ async function stateBefore(
   people: OwnPeople,
   arrived: readonly MessageView[],
   changes: readonly MessageChange[],
+  isUnsent: boolean,
 ): Promise<Before> {
   const ids = arrived.map(({ id }) => id)
   const targets = changes.map(({ targetId }) => targetId)
@@ -150,7 +155,7 @@ async function stateBefore(
   const [chatRows, rows, early] = await Promise.all([
     db.chats.bulkGet([...chatIds]),
     db.messagesView.bulkGet([...new Set([...ids, ...targets])]),
-    earlyChanges(db, ids),
+    isUnsent ? [] : earlyChanges(db, ids),
   ])
   const chats = byId(chatRows)
   const judgeOf = (chatId: string) => ({

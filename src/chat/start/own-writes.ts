@@ -25,11 +25,13 @@ export async function setupOutbox(context: WritingContext): Promise<void> {
   await outbox.start()
 }
 
-async function persist({ db, outbox }: WritingContext, item: OutboxItem): Promise<void> {
+async function persist({ db, outbox, state }: WritingContext, item: OutboxItem): Promise<void> {
   if (item.type === 'raw_event') return db.saveRawEvent(item.payload)
   const { targetMessageId: target } = item.payload
   if (target && outbox.has(target)) throw new Error(`Message ${target} is not stored yet`)
-  await db.persistMessage(item.payload, { source: 'local' })
+  const { localOps } = state
+  const isUnsent = localOps.isPending(item.id) && !localOps.getEnvelopeState(item.id)
+  await db.persistMessage(item.payload, { source: 'local', isUnsent })
 }
 
 /** The browser keeps nothing for us, so there is this one chance. */
