@@ -99,6 +99,16 @@ it('stays closed without a hot key', async () => {
   expect(subscribe).not.toHaveBeenCalled()
 })
 
+it('that fails is told of, and stops nothing', async () => {
+  const broken = () => {
+    throw new Error('broken')
+  }
+  const knocks = { ...separatePorts({}).knocks, ensureMailboxPool: broken, configure: broken }
+  const { service } = await ChatClient.named('anna', undefined, { knocks })
+  expect(service.servicesUp).toBe(true)
+  expect(console.warn).toHaveBeenCalledWith('[ChatService] Ящик не поднят:', new Error('broken'))
+})
+
 it('judges strangers by the block list and the settings', async () => {
   const account = new SharedAccount().device()
   const settings: Record<string, unknown> = {}

@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Relay } from '../../../dev/relay/relay'
 import { ChatClient } from '../../../test/chat-client'
 import { makeIdentity } from '../../../test/identity'
@@ -19,6 +19,7 @@ const agree = (chat: string, clients: readonly ChatClient[], count: number) =>
     for (const list of others) expect(list).toEqual(first)
   })
 
+const DAY = 24 * 3600 * 1000
 const pause = (ms: number) => new Promise((later) => setTimeout(later, ms))
 
 /** People in a closed chat of the first one, on a relay that keeps nothing. */
@@ -65,10 +66,12 @@ describe('a gap in a quiet chat closes by itself', () => {
 })
 
 describe('the history of a closed chat', () => {
-  /** How many answers a client gave since then. */
-  const answers = (relay: Relay, start: number) =>
-    relay.frames.slice(start).filter(({ dir, text }) => dir === 'in' && text.includes('"cl":"r"'))
-      .length
+  /** Who sent frames of a class since then. */
+  const senders = (relay: Relay, cl: 'q' | 'r', start: number) =>
+    relay.frames
+      .slice(start)
+      .filter(({ dir, text }) => dir === 'in' && text.includes(`"cl":"${cl}"`))
+      .map(({ client }) => client)
 
   it('is for members, and for those who left by themselves', async () => {
     const relay = await testRelay()
@@ -89,13 +92,14 @@ describe('the history of a closed chat', () => {
     stranger.service.subscribeAndSyncChats([chat])
     await vera.service.opening.requestSync(chat, { byHand: true })
     await pause(3000)
-    expect(answers(relay, start)).toBe(0)
+    expect(senders(relay, 'q', start)).toEqual(expect.arrayContaining(['stranger', 'vera']))
+    expect(senders(relay, 'r', start)).toEqual([])
 
     await boris.service.leaveChat(chat)
     await soon(async () => expect(await anna.members(chat)).toHaveLength(1))
     const later = relay.frames.length
     await boris.service.opening.requestSync(chat, { byHand: true })
-    await soon(() => expect(answers(relay, later)).toBeGreaterThan(0))
+    await soon(() => expect(senders(relay, 'r', later)).toContain('anna'))
   })
 })
 
@@ -147,4 +151,33 @@ it('what a relay threw away comes from the members', async () => {
   await soon(async () => expect(await boris.messages(chat)).toHaveLength(2))
   relay.client('boris').tellEvicted(3)
   await agree(chat, all, 8)
+})
+
+it('a chat with a limited history keeps nothing older, whatever the members offer', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await people(relay, 'anna', 'boris')
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  await boris.say(chat, 'a hundred days ago')
+  await agree(chat, all, 2)
+  const now = Date.now() + 100 * DAY
+  onTestFinished(() => void vi.useRealTimers())
+  vi.setSystemTime(now)
+  await anna.say(chat, 'today')
+  await agree(chat, all, 3)
+  vi.setSystemTime(now + 60_000)
+
+  const vera = await ChatClient.named('vera', relay)
+  const stop = relay.rule({ client: 'vera', type: 'envelope' }, 'drop')
+  await anna.admit(vera, chat)
+  await vera.db.chats.update(chat, { retention: { horizonDays: 30 } })
+  await soon(() => expect(vera.db.horizonMsOfChat(chat)).toBeGreaterThan(0))
+  stop()
+  for (const client of [vera, ...all]) {
+    await client.service.opening.requestSync(chat, { byHand: true })
+    await pause(1000)
+  }
+  await soon(async () => expect(await vera.members(chat)).toEqual(await anna.members(chat)))
+  expect((await vera.messages(chat)).map(({ text }) => text)).toEqual(['today'])
+  const log = await vera.db.rawEvents.where({ chatId: chat }).toArray()
+  expect(log.filter(({ streamType }) => streamType === 'messages')).toHaveLength(1)
 })
