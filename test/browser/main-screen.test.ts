@@ -1,0 +1,149 @@
+import '@ionic/vue/css/core.css'
+import '../../src/styles/colours.css'
+import '../../src/styles/base.css'
+import { IonApp, IonicVue } from '@ionic/vue'
+import { type App, createApp, effectScope, type EffectScope, h } from 'vue'
+import { createMemoryHistory, type Router } from 'vue-router'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createAvatar, initialize } from '../../src/account/identities'
+import { currentIdentity } from '../../src/account/current'
+import type { ChatRow } from '../../src/client/contract/types'
+import { i18n } from '../../src/locales'
+import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '../../src/shell/menus'
+import { followRouter } from '../../src/shell/navigation'
+import NavHost from '../../src/shell/NavHost.vue'
+import { openNamedChats } from '../../src/shell/opening/install'
+import { createAppRouter } from '../../src/shell/router'
+import { visibleChats } from '../../src/stores/panes'
+import { fakeStores } from '../fake-stores'
+
+const row = (id: string, title: string, fields: Partial<ChatRow> = {}) =>
+  ({ id, chatId: id, title, name: title, type: 'group', unreadCount: 0, ...fields }) as ChatRow
+const TEA = 'dev:tea:7W1tdVYjrHZc'
+const chats = [row(TEA, 'Tea'), row('dev:work:7W1tdVYjrHZc', 'Work')]
+
+let app: App
+let router: Router
+let scope: EffectScope
+let stores: ReturnType<typeof fakeStores>
+
+async function open(address: string, width: number): Promise<void> {
+  await page.viewport(width, 800)
+  router = createAppRouter(createMemoryHistory())
+  await router.push(address)
+  followRouter(router)
+  app = createApp(() => h(IonApp, () => h(NavHost)))
+  app.use(stores.pinia).use(IonicVue, { mode: 'ios' }).use(router).use(i18n)
+  app.mount(document.body.appendChild(document.createElement('main')))
+  scope = effectScope()
+  scope.run(openNamedChats)
+}
+
+beforeEach(async () => {
+  await initialize()
+  if (!currentIdentity()) await createAvatar('Anna')
+  stores = fakeStores()
+  stores.contract.push('connection', { online: true, relays: [] })
+  stores.contract.push('chats', chats)
+})
+
+afterEach(() => {
+  scope.stop()
+  app.unmount()
+  document.body.replaceChildren()
+  localStorage.clear()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const seen = (testId: string) => page.getByTestId(testId)
+const title = seen('chat-title')
+const chatRow = (id: string) => seen(`chat-row-${id}`)
+
+it('tells why a chat did not open, and tries again from the start', async () => {
+  const close = vi.spyOn(stores.engine, 'close')
+  vi.spyOn(stores.engine, 'open').mockRejectedValueOnce(new Error('The disk is broken'))
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('chat-open-failed-reason')).toHaveTextContent('The disk is broken')
+  expect(visibleChats.list).toEqual([])
+  await seen('chat-open-retry').click()
+  await expect.element(seen('chat-open-failed')).not.toBeInTheDocument()
+  expect(close).toHaveBeenCalledWith(TEA)
+  expect(visibleChats.list).toEqual([TEA])
+})
+
+it('says that there is no such chat, and opens others', async () => {
+  await open('/?chatId=dev:nothing:7W1tdVYjrHZc', 1280)
+  await expect.element(seen('chat-open-failed-reason')).toHaveTextContent('Chat unavailable')
+  await chatRow(TEA).click()
+  await expect.element(title).toHaveTextContent('Tea')
+  await expect.element(seen('chat-open-failed')).not.toBeInTheDocument()
+})
+
+it('lets the list come and go on a phone', async () => {
+  await open('/', 390)
+  await expect.poll(isSideMenuOpen).toBe(true)
+  await chatRow(TEA).click()
+  await expect.poll(isSideMenuOpen).toBe(false)
+  await expect.element(title).toHaveTextContent('Tea')
+
+  await seen('chat-back').click()
+  await expect.poll(isSideMenuOpen).toBe(true)
+  // The address stays the same.
+  await chatRow(TEA).click()
+  await expect.poll(isSideMenuOpen).toBe(false)
+
+  await openSideMenu('app')
+  await expect.poll(isSideMenuOpen).toBe(false)
+  router.back()
+  await expect.poll(isSideMenuOpen).toBe(true)
+})
+
+it('closes a list that is still on its way in', async () => {
+  await open(`/?chatId=${TEA}`, 390)
+  await expect.element(title).toHaveTextContent('Tea')
+  void openSideMenu()
+  await closeOpenMenus()
+  expect(await isSideMenuOpen()).toBe(false)
+})
+
+it('tells of a missing connection after five seconds', async () => {
+  await open('/', 1280)
+  await expect.element(chatRow(TEA)).toBeVisible()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const pause = async (ms: number) => {
+    await Promise.resolve()
+    await vi.advanceTimersByTimeAsync(ms)
+  }
+  stores.contract.push('connection', { online: false, relays: [] })
+  await pause(4999)
+  expect(seen('offline-banner').query()).toBeNull()
+  stores.contract.push('connection', { online: true, relays: [] })
+  await pause(4999)
+  stores.contract.push('connection', { online: false, relays: [] })
+  await pause(4999)
+  expect(seen('offline-banner').query()).toBeNull()
+  await pause(1)
+  expect(seen('offline-banner').query()).not.toBeNull()
+})
+
+it('tells why nothing reaches a chat, until that is hidden', async () => {
+  const { contract } = stores
+  contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))
+  await open(`/?chatId=${TEA}`, 1280)
+  const notice = seen('pool-notice')
+  await expect.element(notice).toHaveTextContent('Pool server is offline')
+  await seen('pool-notice-hide').click()
+  await expect.element(notice).not.toBeInTheDocument()
+  // The list comes after the route, and this is news again.
+  contract.push('chats', [row(TEA, 'Tea', { exchange: 'pool_missing' })])
+  await expect.element(notice).toHaveTextContent('not set up on this device')
+})
+
+it('creates a chat by the keyboard', async () => {
+  await open('/', 1280)
+  await expect.element(chatRow(TEA)).toBeVisible()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await expect.element(seen('create-chat-modal')).toBeVisible()
+})
