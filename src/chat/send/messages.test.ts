@@ -5,6 +5,7 @@ import { generateHotKeyPair } from '../../keys/did-crypto'
 import { wrappedKeysOf } from '../../protocol/envelope'
 import { storageFull } from '../../storage/quota'
 import { until } from '../../../test/until'
+import type { OwnIdentity } from '../ports'
 
 test('an own message is listed at once and leaves as one envelope, whoever builds it', async () => {
   const anna = await Writer.named('anna')
@@ -152,6 +153,19 @@ test('each record is signed by the identity that made it, whoever is on screen w
   service.currentAvatarId = (await anna.also('work')).id
   await anna.db.chats.update(chat, { assemblyMissing: undefined })
   await until(() => expect(relay.sent).toHaveLength(1))
+  expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
+})
+
+test('a message written before the services are up is its author’s', async () => {
+  let onScreen: OwnIdentity | null = null
+  const identity = { current: () => onScreen, settings: () => ({}) }
+  const anna = await Writer.named('anna', { ports: { identity } })
+  const { service, avatar, relay } = anna
+  const chat = await anna.chat('basic')
+  onScreen = avatar
+  service.currentAvatarId = ''
+  const id = await service.sendMessage('Tea?', chat)
+  expect(service.state.messageListRegistry.findMessage(id)?.senderAvatarId).toBe(avatar.id)
   expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
 })
 
