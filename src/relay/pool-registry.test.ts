@@ -26,6 +26,16 @@ async function reload({ db }: TestClient): Promise<PoolRouter> {
   return router
 }
 
+it('tells that the stored pools are known, though no relay answers', async () => {
+  const { db, router } = testClient()
+  const pool = await testPool('dev')
+  await db.pools.put(pool)
+  const routes: unknown[] = []
+  router.onPoolsChanged(() => routes.push(router.getPoolIdForChat(CHAT)))
+  await router.initialize()
+  expect(routes).toEqual([pool.id])
+})
+
 describe('the pool of the configuration', () => {
   const configure = (defaultPool: object) => vi.stubGlobal('__KIV_CONFIG__', { defaultPool })
   const offer = { name: 'Dev', slug: 'dev', key: 'first', serverUrl: URL }

@@ -69,6 +69,8 @@ export class PoolRegistry {
     this.#routes.clear()
     this.#initialized.value = true
     console.log(`[PoolRouter] ${pools.length} pools known`)
+    // Without a relay nothing else would tell that chats have a pool after all.
+    this.state.listeners.poolsChanged.tell()
   }
 
   /** Stores a new pool. Callers connect it. */
