@@ -36,6 +36,7 @@ export class SyncCoordinator implements SyncContext {
   readonly chunkHashCache
 
   readonly listedDays = new ListedDays()
+  readonly comparedAt = new Map<string, number>()
   readonly askGuard = new AskGuard()
   readonly serveGuard = new ServeGuard()
   readonly refusals = new RefusalMemory()
@@ -212,6 +213,7 @@ export class SyncCoordinator implements SyncContext {
     for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear(chatId)
     for (const state of [
       this.deferredAsks,
+      this.comparedAt,
       this.peers,
       this.cycles,
       this.gateRefusals,

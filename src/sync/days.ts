@@ -19,9 +19,14 @@ export interface DaysContext {
   readonly storage: SyncStorage
   readonly chunkHashCache: ChunkHashCache
   readonly listedDays: ListedDays
+  /** When (ms) the days of a chat were last compared with its log. */
+  readonly comparedAt: Map<string, number>
   /** Up to when (ms) a chat's history is no longer kept; 0 keeps all. */
   readonly cutoffOf: (chatId: string) => number
 }
+
+/** To count a long log takes time, and hardly ever tells anything new. */
+export const COMPARE_AGAIN_MS = 300_000
 
 /** The chat's days that have events, with digests that fit the log. */
 export async function readDays(context: DaysContext, chatId: string): Promise<ChunkCacheRow[]> {
@@ -93,10 +98,13 @@ export const spanOfHourIn = ({ st: streamType, d }: StreamDay, hour: string) => 
  * the day of the cutoff goes on telling what every member held then.
  */
 async function isInStep(
-  { storage, cutoffOf }: DaysContext,
+  { storage, comparedAt, cutoffOf }: DaysContext,
   chatId: string,
   days: readonly ChunkCacheRow[],
 ): Promise<boolean> {
+  const now = Date.now()
+  if (now - (comparedAt.get(chatId) ?? -Infinity) < COMPARE_AGAIN_MS) return true
+  comparedAt.set(chatId, now)
   const first = firstWholeDay(cutoffOf(chatId))
   const counted = days
     .filter(({ date }) => date >= first)

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/sync-room'
 import type { SeatRow } from '../storage/schema'
-import { drillDownOf, readDays } from './days'
+import { COMPARE_AGAIN_MS, drillDownOf, readDays } from './days'
 import type { ChunkRequest, ChunkResponse, SyncFrame } from './frames'
 import { flawIn } from './wire-chunks'
 
@@ -202,6 +202,7 @@ describe('what is announced', () => {
     const before = await days()
     const { storage } = anna
     for (const id of ['a00001', 'b']) storage.events.delete(id)
+    vi.advanceTimersByTime(COMPARE_AGAIN_MS)
     const [day, ...others] = await days()
     expect(others).toEqual([])
     expect(day).toMatchObject({ count: 2, dirty: false, hours: { 10: { n: 2 } } })
@@ -215,6 +216,7 @@ describe('what is announced', () => {
     await anna.log(...talk(3, '2024-05-01T10:00:00Z', 'a'), event('b', '2024-05-02'))
     const before = await days()
     anna.storage.events.delete('a00000')
+    vi.advanceTimersByTime(COMPARE_AGAIN_MS)
     expect(await days()).toEqual(before)
   })
 })

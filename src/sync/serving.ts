@@ -19,7 +19,6 @@ import {
   type StreamDay,
   type SyncEvent,
   type SyncFrame,
-  type WireChunk,
 } from './frames'
 import { peerKey, requestPrint } from './guards'
 import { chunkPlaceOf, getChunkData, wireEventOf } from './wire-chunks'
@@ -135,17 +134,19 @@ async function gather(
     return taken
   }
 
-  const chunks: WireChunk[] = []
+  const places = []
   for (const key of new Set([...need, ...conf])) {
     const place = chunkPlaceOf(chatId, key)
     const day = place && buildChunkId(chatId, place.streamType, place.date, 0)
     const count = day ? (counts.get(day) ?? 0) : 0
     if (count > left) isCut = true
-    const chunk = place && count && count <= left ? await getChunkData(storage, place) : null
-    if (!chunk) continue
-    chunks.push(chunk)
-    left -= chunk.events.length
+    else if (place && count) {
+      places.push(place)
+      left -= count
+    }
   }
+  const read = await Promise.all(places.map((place) => getChunkData(storage, place)))
+  const chunks = read.filter((chunk) => chunk !== null)
 
   // What is asked for is later, not as late.
   const events =
