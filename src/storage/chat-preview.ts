@@ -4,7 +4,7 @@ import { ownPeople, type OwnPeople } from './own-people'
 import { rowOrderKey } from './row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from './schema'
 import type { ChatTables } from './tables'
-import { newestOrderKey, newestRows } from './windows'
+import { newestRows } from './windows'
 
 /** Rows of these kinds never stand for their chat. */
 export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
@@ -63,7 +63,7 @@ interface Candidate {
 
 export type Candidates = ReadonlyMap<string, Candidate>
 
-/** Readies for each chat the newest of the rows that came, where the chat has no newer one. */
+/** Readies for each chat the newest of the rows that came. */
 export async function newestArrivals(
   db: ChatTables,
   people: OwnPeople,
@@ -75,12 +75,8 @@ export async function newestArrivals(
 
   const candidates = new Map<string, Candidate>()
   const add = async (row: MessageView) => {
-    const [newestStored, revoked, preview] = await Promise.all([
-      newestOrderKey(db, row.chatId),
-      isRevoked(db, row),
-      previewOf(db, people, row),
-    ])
-    if (!revoked && rowOrderKey(row) >= newestStored) candidates.set(row.chatId, { row, preview })
+    const [revoked, preview] = await Promise.all([isRevoked(db, row), previewOf(db, people, row)])
+    if (!revoked) candidates.set(row.chatId, { row, preview })
   }
   await Promise.all(Array.from(newest.values(), add))
   return candidates
@@ -94,19 +90,23 @@ export async function withArrivals(
   arrived: readonly MessageView[],
   candidate?: Candidate,
 ): Promise<ChatRow> {
-  const shownAt = (chat.lastMessageAt?.getTime() ?? 0) * 1000
-  // An early edit or deletion has made another row of it.
-  if (candidate && arrived.includes(candidate.row) && rowOrderKey(candidate.row) >= shownAt)
+  const shown = chat.lastMessagePos ?? (await orderKeyOfShown(db, chat))
+  const newer = arrived.filter((row) => mayStandForChat(row) && rowOrderKey(row) >= shown)
+  // An early edit or deletion may have made another row of it.
+  if (candidate && newer.includes(candidate.row))
     return { ...withoutPreview(chat), ...candidate.preview }
-
-  const shown = chat.lastMessageId && (await db.messagesView.get(chat.lastMessageId))
-  const newer = arrived.filter(
-    (row) => mayStandForChat(row) && rowOrderKey(row) >= (shown ? rowOrderKey(shown) : shownAt),
-  )
   for (const row of newestFirst(newer))
     if (!(await isRevoked(db, row)))
       return { ...withoutPreview(chat), ...(await previewOf(db, people, row)) }
   return chat
+}
+
+async function orderKeyOfShown(
+  db: ChatTables,
+  { lastMessageId, lastMessageAt }: ChatRow,
+): Promise<number> {
+  const shown = lastMessageId && (await db.messagesView.get(lastMessageId))
+  return shown ? rowOrderKey(shown) : (lastMessageAt?.getTime() ?? 0) * 1000
 }
 
 const newestFirst = (rows: MessageView[]): MessageView[] =>
@@ -115,6 +115,7 @@ const newestFirst = (rows: MessageView[]): MessageView[] =>
 export function withoutPreview(chat: ChatRow): ChatRow {
   const bare = { ...chat }
   delete bare.lastMessageId
+  delete bare.lastMessagePos
   // Without it, history that arrives later may show again.
   delete bare.lastMessageAt
   delete bare.lastMessage
@@ -133,6 +134,7 @@ async function previewOf(
   const senderName = await nameOf(row.senderAvatarId)
   return {
     lastMessageId: row.id,
+    lastMessagePos: rowOrderKey(row),
     lastActivity: row.createdAt,
     lastMessageAt: row.createdAt,
     lastMessage: await extractLastMessage(db, row, senderName, nameOf),

@@ -216,6 +216,8 @@ export interface ChatRow extends KeyChatRow {
   retentionErasedUntilMs?: number
 
   lastMessageId?: string
+  /** Order key of that message; rows of older versions lack it. */
+  lastMessagePos?: number
   lastMessageAt?: Date
   lastMessage?: LastMessagePreview
   lastMessageType?: string

@@ -131,11 +131,5 @@ export async function newestRows(
   return found
 }
 
-/** The order key of a chat's newest row; -Infinity for an empty chat. */
-export async function newestOrderKey(db: ChatTables, chatId: string): Promise<number> {
-  const key = await rowsBelow(db, chatId, Infinity).lastKey()
-  return key ? (key as [string, number])[1] : -Infinity
-}
-
 const rowsBelow = (db: ChatTables, chatId: string, pos: number) =>
   db.messagesView.where('[chatId+pos]').between([chatId, Dexie.minKey], [chatId, pos])
