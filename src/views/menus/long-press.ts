@@ -8,7 +8,9 @@ const VIBRATION_MS = 50
  * Calls back when a finger rests somewhere. Gives what is to be told of each touch that starts. Ends
  * with the scope that asked: nothing opens for what has gone.
  */
-export function useLongPress(onHold: (at: Point) => void): (start: TouchEvent) => void {
+export function useLongPress(
+  onHold: (at: Point, target: EventTarget) => void,
+): (start: TouchEvent) => void {
   let touch: AbortController | undefined
   onScopeDispose(() => touch?.abort())
 
@@ -23,7 +25,7 @@ export function useLongPress(onHold: (at: Point) => void): (start: TouchEvent) =
     const timer = setTimeout(() => {
       isHeld = true
       navigator.vibrate?.(VIBRATION_MS)
-      onHold(at)
+      onHold(at, finger.target)
     }, HOLD_MS)
     signal.addEventListener('abort', () => clearTimeout(timer))
 
