@@ -81,8 +81,8 @@ export function createChatOpener(deps: OpenerDeps, state = createOpeningState())
     hasConnected = true
     try {
       if (!isFirst) return await deps.select(avatar, chatId)
-      if (isBound) await deps.adoptBound(avatar, chatId)
-      await deps.connect(avatar, chatId)
+      // It is adopted at once, and only then remembered: the chat does not wait for that.
+      await Promise.all([isBound && deps.adoptBound(avatar, chatId), deps.connect(avatar, chatId)])
     } catch (error) {
       console.error(`[Навигация] Разговор ${chatId} не открылся:`, error)
       noteFailure(chatId, error)

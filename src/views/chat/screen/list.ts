@@ -22,12 +22,13 @@ const OFFLINE_AFTER_MS = 5000
 export function useListColumn({ store, routeChat }: ScreenContext, isJoinCardShown: () => boolean) {
   const avatars = useAvatarStore()
 
-  const isAwaited = computed(() => !store.chatsSnapshotSeen && remembered(CHATS_SEEN) === '1')
+  /** The last start of the page had chats. */
+  const isExpected = remembered(CHATS_SEEN) === '1'
   /** Before the first identity there is nothing to list. It does not push a card aside later. */
   const isShown = computed<boolean>((before) =>
     before === false && isJoinCardShown()
       ? false
-      : avatars.hasAvatars || (!avatars.isInitialized && isAwaited.value),
+      : avatars.hasAvatars || (!avatars.isInitialized && isExpected),
   )
 
   const isOffline = ref(false)
@@ -81,7 +82,7 @@ export function useListColumn({ store, routeChat }: ScreenContext, isJoinCardSho
 
   return {
     isShown,
-    isAwaited,
+    isAwaited: computed(() => isExpected && !store.chatsSnapshotSeen),
     showOfflineBanner: computed(() => isOffline.value && store.currentUser !== null),
     open,
   }
