@@ -6,6 +6,7 @@ import type { ChunkCacheRow, ChunkRow, RawEventRow, SeatRow } from '../storage/s
 import { getUTCDateString } from './chunks'
 import { participationOf } from './participation'
 import { type ChunkView, spanOfDays, type SyncStorage, type TimeSpan } from './storage'
+import { type OthersStorage, othersStorage } from './storage-others'
 
 export interface RawEventQuery {
   streamType?: StreamType
@@ -19,7 +20,7 @@ export interface RawEventQuery {
 }
 
 /** What can be asked beyond what history sync needs. */
-export interface SyncStorageAdapter extends SyncStorage {
+export interface SyncStorageAdapter extends SyncStorage, OthersStorage {
   /** The digests of days are kept with every write. */
   readonly chunkCacheMaintained: true
   initialize(): Promise<void>
@@ -74,6 +75,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     (await chunks.where('[chatId+streamType]').equals([chatId, streamType]).toArray()).map(viewOf)
 
   return {
+    ...othersStorage(db),
     chunkCacheMaintained: true,
     initialize: async () => {},
     close: async () => {},

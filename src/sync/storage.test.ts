@@ -175,3 +175,24 @@ it('knows the seat that counts, and the access to a chat', async () => {
   expect(await storage.getChatAccessState(TEA)).toEqual({ cls: 'shared-key', invite: 'closed' })
   expect(await storage.getChatParticipation(TEA)).toBe('leaving')
 })
+
+it('reads what others write, and refuses to write it', async () => {
+  const pool = { id: 'pool', slug: 'dev', name: 'Dev', serverUrl: 'ws://relay/ws' }
+  await db.pools.add({ ...pool, poolKey: 'secret', createdAt: new Date() })
+  expect(await storage.getPools()).toEqual([{ ...pool, key: 'secret' }])
+  await expect(storage.savePool(pool)).rejects.toThrow('пул dev из ядра не записан')
+  await expect(storage.saveChatIntroduction({ avatarDid: 'did:boris' })).rejects.toThrow(
+    'место did:boris из ядра не записано',
+  )
+  await storage.deletePool('pool')
+  expect(await storage.getPools()).toEqual([])
+
+  const place = { chatId: TEA, streamType: 'messages' as const, date: '2024-05-01', hash: 'hash' }
+  const events = { eventIds: ['a', 'b'], eventsCount: 2, merkleRoot: 'root' }
+  await db.saveChunk({ id: 'chunk', ...place, seq: 0, ...events, status: 'closed' } as never)
+  expect(await storage.getChunkHashes(TEA, 'messages')).toMatchObject([
+    { id: 'chunk', ...place, count: 2, lastEventId: 'b' },
+  ])
+  await storage.deleteChunkHashes(TEA)
+  expect(await storage.getChunksForChat(TEA)).toEqual([])
+})
