@@ -102,22 +102,32 @@ export class Visitor {
     await this.see('send-button').click()
   }
 
-  /** Writes numbered messages faster than any hand, in a tab that has no screens. */
-  async count(from: number, to: number): Promise<void> {
+  /** Does something as this person in a tab that has `engine` in place of screens. */
+  async withoutScreens<Answer, Input>(
+    work: (input: Input & { chat: string }) => Promise<Answer>,
+    input: Input,
+  ): Promise<Answer> {
     const chat = new URL(this.page.url()).searchParams.get('chatId')!
     const tab = await this.context.newPage()
     await tab.goto(inject('engine'))
     await tab.waitForFunction(() => 'engine' in globalThis)
-    await tab.evaluate(
-      async ([name, chatId, first, last]) => {
-        await engine.start(name)
-        for (let number = first; number <= last; number++)
-          await engine.service.sendMessage(`${number}`, chatId)
-      },
-      [this.name, chat, from, to] as const,
-    )
+    await tab.evaluate((name) => engine.start(name), this.name)
+    const answer = await tab.evaluate(work as never, { ...input, chat })
     await tab.close()
+    return answer as Answer
   }
+
+  /** Writes numbered messages faster than any hand. */
+  count = (from: number, to: number): Promise<void> =>
+    this.withoutScreens(
+      async ({ chat, first, last }) => {
+        const sending: Promise<unknown>[] = []
+        for (let number = first; number <= last; number++)
+          sending.push(engine.service.sendMessage(`${number}`, chat))
+        await Promise.all(sending)
+      },
+      { first: from, last: to },
+    )
 
   /** Chooses in the menu of a message. */
   async act(text: string, action: 'reply' | 'copy' | 'edit' | 'delete'): Promise<void> {
