@@ -158,6 +158,7 @@ export function useJumps(
   function scrollToBottom(): void {
     generation++
     goingToBottom.value = false
+    if (!hasNewer.value) returns.value = []
     anchor.scrollBy(-anchor.offset())
     settled()
   }
@@ -170,7 +171,8 @@ export function useJumps(
     jumpsInProgress.value++
     try {
       if (last && last !== 'bottom') {
-        if (await ensureRowLoaded(last.messageId)) await placeRow(last.messageId, last.offset, wasHere())
+        if (await ensureRowLoaded(last.messageId))
+          await placeRow(last.messageId, last.offset, wasHere())
         return
       }
       const own = ++generation
