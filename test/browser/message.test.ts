@@ -9,6 +9,7 @@ import type { MessageRow } from '../../src/chat/lists/list'
 import { chatState } from '../../src/chat/state'
 import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
 import MessageItem from '../../src/views/messages/MessageItem.vue'
+import type { FakeContract } from '../fake-contract'
 import { fakeStores } from '../fake-stores'
 
 const row = (id: string, content: string, more: Partial<MessageRow> = {}): MessageRow => ({
@@ -30,10 +31,12 @@ const router = createRouter({
   routes: [{ path: '/:rest(.*)', component: { render: () => null } }],
 })
 let app: App
+let contract: FakeContract
 
 beforeEach(async () => {
   await page.viewport(390, 844)
-  const { pinia } = fakeStores()
+  const stores = fakeStores()
+  contract = stores.contract
   const item = (message: MessageRow) =>
     h(MessageItem, {
       key: message.id,
@@ -45,6 +48,7 @@ beforeEach(async () => {
       spacingClass: '',
       getUserName: (id, fallback) => fallback ?? id ?? '',
       getUserImage: () => undefined,
+      onScrollToMessage: (id: string) => told('jump', id),
       onReply: ({ id, quote }) => told('reply', id, quote),
       onRequestEdit: (id: string, text: string) => told('edit', id, text),
       onDeleteMessage: (id: string) => told('delete', id),
@@ -54,7 +58,7 @@ beforeEach(async () => {
       rows.map(item),
     ])
   app = createApp(() => h(IonApp, () => [h(ConfirmDialogGlobal), timeline()]))
-  app.use(IonicVue, { mode: 'ios' }).use(pinia).use(router)
+  app.use(IonicVue, { mode: 'ios' }).use(stores.pinia).use(router)
   app.mount(document.body.appendChild(document.createElement('main')))
 })
 
@@ -149,6 +153,20 @@ it('opens the menu for a finger that rests, not for one that moves or a message 
   await expect.element(menu).toBeVisible()
   // The finger that lets go does not press what lies under it now.
   expect(touch('touchend').defaultPrevented).toBe(true)
+})
+
+it('shows what an answer is about, although the list does not hold it', async () => {
+  contract.push('timeline', ({ chat, around }) => ({
+    chatId: chat,
+    messages: around === 'old' ? [row('old', 'Tea?')] : [row('newest', 'Bye')],
+    hasOlder: false,
+    hasNewer: false,
+  }))
+  await show(row('yes', 'Yes', { replyToId: 'old' }), row('no', 'No', { replyToId: 'lost' }))
+  await expect.element(message('yes')).toHaveTextContent('Tea?')
+  await expect.element(message('no')).toHaveTextContent('Message unavailable')
+  await page.getByTestId('reply-quote-jump').click()
+  expect(told).toHaveBeenCalledWith('jump', 'old')
 })
 
 it('draws of a very long text no more than is asked for', async () => {
