@@ -57,11 +57,13 @@ describe('a gap in a quiet chat closes by itself', () => {
     const [anna, boris] = all as [ChatClient, ChatClient]
     for (const { service } of all) service.wsAdapter.getPoolRouter().requestPeersFromAll()
     await soon(async () => expect(await boris.db.getCachedPeers()).toHaveLength(1))
+    await boris.service.markChatAsRead(chat)
     relay.client('boris').cut({ abrupt: true, outMs: 60_000 })
     await anna.say(chat, 'one')
     await relay.stop()
     await anna.say(chat, 'two')
     await agree(chat, all, 3)
+    await soon(async () => expect(await boris.db.chats.get(chat)).toMatchObject({ unreadCount: 2 }))
   })
 })
 
@@ -170,7 +172,7 @@ it('a chat with a limited history keeps nothing older, whatever the members offe
   const stop = relay.rule({ client: 'vera', type: 'envelope' }, 'drop')
   await anna.admit(vera, chat)
   await vera.db.chats.update(chat, { retention: { horizonDays: 30 } })
-  await soon(() => expect(vera.db.horizonMsOfChat(chat)).toBeGreaterThan(0))
+  await soon(() => expect(vera.db.horizonMsOfChat?.(chat)).toBeGreaterThan(0))
   stop()
   for (const client of [vera, ...all]) {
     await client.service.opening.requestSync(chat, { byHand: true })
