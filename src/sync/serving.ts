@@ -1,6 +1,6 @@
 import { requiresMemberGate } from '../protocol/genesis'
 import { envelopeSigner } from '../protocol/signatures'
-import { buildChunkId } from '../protocol/time'
+import { buildChunkId, type ChunkPlace } from '../protocol/time'
 import { countWork } from '../storage/counters'
 import type { RawEventRow } from '../storage/schema'
 import type { SyncContext } from './context'
@@ -134,18 +134,21 @@ async function gather(
     return taken
   }
 
-  const places = []
-  for (const key of new Set([...need, ...conf])) {
+  const places = new Map<string, ChunkPlace>()
+  for (const key of [...need, ...conf]) {
     const place = chunkPlaceOf(chatId, key)
-    const day = place && buildChunkId(chatId, place.streamType, place.date, 0)
-    const count = day ? (counts.get(day) ?? 0) : 0
-    if (count > left) isCut = true
-    else if (place && count) {
-      places.push(place)
-      left -= count
+    if (!place) continue
+    const day = buildChunkId(chatId, place.streamType, place.date, 0)
+    const count = counts.get(day) ?? 0
+    if (!count || places.has(day)) continue
+    if (count > left) {
+      isCut = true
+      continue
     }
+    places.set(day, place)
+    left -= count
   }
-  const read = await Promise.all(places.map((place) => getChunkData(storage, place)))
+  const read = await Promise.all([...places.values()].map((place) => getChunkData(storage, place)))
   const chunks = read.filter((chunk) => chunk !== null)
 
   // What is asked for is later, not as late.
