@@ -61,6 +61,7 @@ describe('while a derivation runs', () => {
     const store = new KeyStore()
     await Promise.all([store.unlock('tulip', record), store.unlock('other', record)])
     expect(derive).toHaveBeenCalledOnce()
+    expect(derive.mock.lastCall?.[0]).toMatchObject({ hash: 'SHA-256', iterations: 600_000 })
   })
 
   it('lets a waiting unlock try its own password after a wrong one', async () => {
