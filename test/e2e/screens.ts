@@ -125,6 +125,10 @@ export class Visitor {
         for (let number = first; number <= last; number++)
           sending.push(engine.service.sendMessage(`${number}`, chat))
         await Promise.all(sending)
+        // The relay's answers come to this tab alone.
+        const isWaiting = ({ status }: { status: string }) => status === 'pending'
+        while (await engine.db.messagesView.filter(isWaiting).count())
+          await new Promise((resolve) => setTimeout(resolve, 50))
       },
       { first: from, last: to },
     )
