@@ -22,6 +22,10 @@ const DAY_MS = 86_400_000
 /** Earlier dates come from clocks that were never set. */
 const FIRST_YEAR = 2020
 
+/** As 09:05, in every language. */
+export const timeOfDay = (date: Date, locale: string): string =>
+  dateFormat(locale, TIME).format(date)
+
 /** When something was, in as few words as lists have room for. */
 export function shortDateLabel(
   date: Date | number | null | undefined,
@@ -31,7 +35,7 @@ export function shortDateLabel(
   if (date === null || date === undefined) return ''
   const day = new Date(date)
   if (!(day.getFullYear() >= FIRST_YEAR)) return ''
-  const time = dateFormat(locale, TIME).format(day)
+  const time = timeOfDay(day, locale)
   if (isSameDay(day, now)) return time
   return `${dateFormat(locale, dayOptions(day, now)).format(day)} ${time}`
 }
