@@ -11,6 +11,8 @@ import { WebSocketAdapter } from '../src/relay/adapter'
 import { PoolRouter } from '../src/relay/router'
 import { ChatDatabase } from '../src/storage/database'
 import { Outbox } from '../src/storage/outbox'
+import { getUTCDateString } from '../src/sync/chunks'
+import { sealChunk, wireEventOf } from '../src/sync/wire-chunks'
 import { keysOf } from '../test/client-keys'
 import { makeIdentity } from '../test/identity'
 import { bench } from './bench'
@@ -52,6 +54,17 @@ const log = await Promise.all(
   ),
 )
 const ids = log.map(({ id }) => id)
+
+/** What another member's device sends. */
+const answers = await Promise.all(
+  inPieces(log, ANSWER).map(async (rows) => {
+    const { streamType, wallClockTime, chunkId: id } = rows[0]!
+    const place = { id, streamType, date: getUTCDateString(wallClockTime), seq: 0 }
+    const events = rows.map(wireEventOf)
+    const chunk = await sealChunk({ ...place, events, previousChunkHash: null })
+    return { T: 'CRS', S: 'did:boris', D: 'phone', chunks: [chunk] }
+  }),
+)
 
 async function forgotten(): Promise<number> {
   await db.rawEvents.bulkDelete(ids)
@@ -120,8 +133,7 @@ export default bench({
       },
       async ours() {
         const start = await forgotten()
-        for (const answer of inPieces(log, ANSWER))
-          await service.handleSyncedEvents(chatId, await db.logRawEventsIfAbsent(answer))
+        for (const answer of answers) await service.ports.sync.handleSyncEnvelope(chatId, answer)
         const taken = performance.now() - start
         const stored = await db.messagesView.bulkGet(ids)
         if (stored.some((row) => !row?.content)) throw new Error('A message is missing')

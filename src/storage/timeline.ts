@@ -79,21 +79,25 @@ export const persistMessage = (
   message: MessageView,
   options?: PersistOptions,
   envelope?: string,
-): Promise<void> => persistMessages(db, [{ message, ...(envelope && { envelope }) }], options)
+): Promise<MessageView[]> =>
+  persistMessages(db, [{ message, ...(envelope && { envelope }) }], options)
 
 export const saveMessage = (
   db: ChatTables,
   message: MessageView,
   extra?: Omit<TimelineEntry, 'message'>,
-): Promise<void> => persistMessages(db, [{ ...extra, message }], { source: 'local' })
+): Promise<MessageView[]> => persistMessages(db, [{ ...extra, message }], { source: 'local' })
 
-/** Writes messages to the timeline and applies the edits and deletions among them, all or nothing. */
+/**
+ * Writes messages to the timeline and applies the edits and deletions among them, all or nothing.
+ * Answers the rows of all that these are about as they now stand.
+ */
 export async function persistMessages(
   db: ChatTables,
   entries: readonly TimelineEntry[],
   { source, skipChatUpdate = false, isUnsent = false }: PersistOptions = {},
-): Promise<void> {
-  if (!entries.length) return
+): Promise<MessageView[]> {
+  if (!entries.length) return []
   const log = entries.flatMap(logRowOf)
   const messages = entries.map(({ message }) => message)
   const arrived = messages.filter(({ type }) => !NO_ROW_TYPES.has(type)).map(messageToView)
@@ -102,7 +106,7 @@ export async function persistMessages(
   // What is sent meanwhile is logged, and need not wait for this.
   const logTables = isUnsent ? [] : [db.rawEvents, db.chunkCache]
   const tables = [...logTables, ...previewTables(db)]
-  const { written, recount } = await db.transaction('rw', tables, async () => {
+  const { rows, written, recount } = await db.transaction('rw', tables, async () => {
     // Asked all at once, since each turn to the store costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
       stateBefore(db, people, arrived, changes, isUnsent),
@@ -118,7 +122,7 @@ export async function persistMessages(
     const stale = new Set((source === 'sync' ? written : deleted).map(({ chatId }) => chatId))
     // The store works in the order of asking, so the chats' rows already see the new timeline.
     await Promise.all([
-      db.messagesView.bulkPut(written),
+      putRows(db, written),
       ...Array.from(before.chats.values(), (chat) => {
         const here = written.filter(({ chatId }) => chatId === chat.id)
         const isStale = stale.has(chat.id)
@@ -127,10 +131,21 @@ export async function persistMessages(
       writeLog().then(() => parkChanges(db, early)),
       unparkChanges(db, settled),
     ])
-    return { written, recount: [...stale] }
+    return { rows: [...timeline.values()], written, recount: [...stale] }
   })
   rememberWritten(db, written)
   tellRecount(recount)
+  return rows
+}
+
+/** From 50 rows in one call on, the library tells its listeners that any row may have changed. */
+const NAMED_ROWS = 49
+
+async function putRows(db: ChatTables, rows: readonly MessageView[]): Promise<void> {
+  const writes: Promise<unknown>[] = []
+  for (let at = 0; at < rows.length; at += NAMED_ROWS)
+    writes.push(db.messagesView.bulkPut(rows.slice(at, at + NAMED_ROWS)))
+  await Promise.all(writes)
 }
 
 /** What is stored of all that a batch may touch. */

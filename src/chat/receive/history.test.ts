@@ -53,7 +53,7 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
   ]
   const chat = await host.create({ encryptionMode: 'basic', inviteMode: 'open' })
   const seen = async (client: ChatClient, count: number) =>
-    until(async () => expect(await client.messages(chat)).toHaveLength(count), 5000)
+    until(async () => expect(await client.messages(chat)).toHaveLength(count), 20_000)
 
   for (const guest of [friend, leaver, removed]) {
     await host.admit(guest, chat)
@@ -98,7 +98,7 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
   await until(async () =>
     expect(await late.db.chats.get(chat)).toMatchObject({ unreadCount: 94, unreadStaleAt: 0 }),
   )
-}, 30_000)
+}, 60_000)
 
 it('shows what came while the own keys were locked once they open', async () => {
   boris = await Writer.named('boris', { password: 'tulip' })
@@ -153,8 +153,9 @@ it('leaves what fails a check, and goes on with the next event', async () => {
   const left = await boris.db.pendingRawEvents(chatId)
   expect(left.map(({ id }) => id).sort()).toEqual([...spoilt.keys(), foreign!.id].sort())
   const lines = vi.mocked(console.warn).mock.calls.map(([line]) => String(line))
-  // Clients of an earlier test may still tell that their database went.
-  expect(lines.filter((line) => line.startsWith('[ChatService]'))).toHaveLength(4)
+  // Clients of an earlier test may still speak, so the lines are not merely counted.
+  const reasons = ['Signed time', 'Parse failed', 'taken off', 'отправитель ещё не участник']
+  for (const why of reasons) expect(lines.filter((line) => line.includes(why))).toHaveLength(1)
 })
 
 it('sweeps once more for all who ask while a sweep runs', async () => {

@@ -21,7 +21,6 @@ import { type LoggedEvent, openLogged, refusalOf, type WaitingEvent } from './lo
 import {
   catchUpWithMembership,
   hasLine,
-  isChange,
   isIntroduction,
   isMembershipMessage,
   judgeMembership,
@@ -304,16 +303,17 @@ async function writeSide(
 ): Promise<string[]> {
   const { db, readReceiptService, state } = context
   const lines = await linesAmong(context, chatId, side)
-  const write = (some: typeof lines) =>
-    writingReceived(() => db.persistMessages(some, { source: 'sync' }))
+  const rows: MessageView[] = []
+  const write = async (some: typeof lines) =>
+    rows.push(...(await writingReceived(() => db.persistMessages(some, { source: 'sync' }))))
   const lost = await writeAll(lines, write)
   const lostReactions = await writeAll(side.reactions, (some) => db.persistReactions(some))
   await readReceiptService.handleIncomingBatch(side.receiptItems)
   await db.markEventsMaterialized(side.done)
 
-  const messages = lines.map(({ message }) => message)
-  if (messages.some(isMembershipMessage)) state.membershipPeriods.invalidate(chatId)
-  await listStored(context, chatId, messages)
+  if (lines.some(({ message }) => isMembershipMessage(message)))
+    state.membershipPeriods.invalidate(chatId)
+  listStored(context, chatId, lines, rows)
   return [...lost.map(({ logged }) => logged.id), ...lostReactions.map(({ eventId }) => eventId)]
 }
 
@@ -356,17 +356,17 @@ async function writeAll<Item>(
 }
 
 /** Lets the chat's list show what the timeline now says. */
-async function listStored(
-  { db, state }: ChatContext,
+function listStored(
+  { state }: ChatContext,
   chatId: string,
-  messages: readonly MessageView[],
-): Promise<void> {
+  lines: readonly TimelineEntry[],
+  rows: readonly MessageView[],
+): void {
   const list = state.messageListRegistry.get(chatId)
-  if (!list || !messages.length) return
-  const ids = messages.map((each) => (isChange(each) ? (each.targetMessageId ?? '') : each.id))
-  const changed = new Set(ids.filter((id, at) => !isChange(messages[at]!) || list.has(id)))
-  const rows = await db.messagesView.bulkGet([...changed])
-  list.merge(rows.flatMap((row) => (row?.chatId === chatId ? row : [])))
+  if (!list || !rows.length) return
+  const said = new Set(lines.map(({ message }) => message.id))
+  // Of older messages that were changed, only those show that are listed already.
+  list.merge(rows.filter((row) => row.chatId === chatId && (said.has(row.id) || list.has(row.id))))
   // Nobody looks at a list without bounds, so the newest rows are enough for it.
   if (!list.bounds) list.trimStart(Math.max(0, list.length - LIST_DEFAULT_MAX))
 }

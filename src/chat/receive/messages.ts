@@ -53,8 +53,7 @@ async function applyNews(
   row: RawEventRow,
   arrival: Arrival,
 ): Promise<Outcome> {
-  await save(context, message, row)
-  const shown = await showStored(context, message)
+  const shown = await saveAndShow(context, message, row)
   if (shown && !shown.isDeleted && arrival === 'live') await tellPerson(context, shown)
   return 'applied'
 }
@@ -65,30 +64,33 @@ async function applyChange(
   message: MessageView,
   row: RawEventRow,
 ): Promise<Outcome> {
-  await save(context, message, row)
-  const { chatId, targetMessageId: id = '' } = message
-  const list = context.state.messageListRegistry.get(chatId)
-  if (!list?.has(id)) return 'applied'
-  const stored = await context.db.messagesView.get(id)
-  if (!stored) return 'applied'
-  const { content, format, undecrypted, isEdited, editCount, lastEditedAt } = stored
+  const stored = await save(context, message, row)
+  const list = context.state.messageListRegistry.get(message.chatId)
+  if (!stored || !list?.has(stored.id)) return 'applied'
+  const { id, content, format, undecrypted, isEdited, editCount, lastEditedAt } = stored
   const { isDeleted, deletedAt, deletedBy } = stored
   const edit = { content, format, undecrypted, isEdited, editCount, lastEditedAt }
   list.update(id, { ...edit, isDeleted, deletedAt, deletedBy })
   return 'applied'
 }
 
-const save = ({ db }: ChatContext, message: MessageView, logged: RawEventRow): Promise<void> =>
-  writingReceived(() => db.saveMessage(message, { logged }))
-
-/** The stored row may say more than the message: an edit can have come before it. */
-async function showStored(
-  context: ChatContext,
-  { id, chatId }: MessageView,
+/** Answers the timeline's row, which may say more than the message: an edit can have come before it. */
+async function save(
+  { db }: ChatContext,
+  message: MessageView,
+  logged: RawEventRow,
 ): Promise<MessageView | undefined> {
-  const row = await context.db.messagesView.get(id)
-  if (row?.chatId !== chatId) return undefined
-  insertMaterializedToCache(context, row)
+  const rows = await writingReceived(() => db.saveMessage(message, { logged }))
+  return rows.find(({ chatId }) => chatId === message.chatId)
+}
+
+async function saveAndShow(
+  context: ChatContext,
+  message: MessageView,
+  logged: RawEventRow,
+): Promise<MessageView | undefined> {
+  const row = await save(context, message, logged)
+  if (row) insertMaterializedToCache(context, row)
   return row
 }
 
@@ -134,9 +136,8 @@ async function applyMembership(
   if (!verdict.accepted) return settle(context, id, verdict)
   const stays = isIntroduction(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
   if (!hasLine(message, stays)) return settle(context, id, verdict)
-  await save(context, message, row)
+  await saveAndShow(context, message, row)
   state.membershipPeriods.invalidate(chatId)
-  await showStored(context, message)
   return 'applied'
 }
 
