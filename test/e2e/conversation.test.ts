@@ -284,3 +284,19 @@ test(
     for (const { complaints } of both) expect(complaints).toEqual([])
   },
 )
+
+test('an address that leads nowhere says so, and others still work', async ({ visitor }) => {
+  const boris = await visitor('Boris', DESKTOP)
+  await boris.page.goto('/')
+  await boris.introduceThemselves()
+  await boris.createChat('Work')
+  for (const chat of ['dev:nobody:111111111111', 'nonsense']) {
+    await boris.page.goto(`/?chatId=${chat}`)
+    await boris.see('chat-open-failed-reason').getByText('Chat unavailable').waitFor()
+    await boris.see('chat-open-retry').click()
+    await boris.see('chat-open-failed-reason').waitFor()
+    await boris.choose('Work')
+    await boris.say(`Not ${chat}`)
+    await boris.message(`Not ${chat}`).waitFor()
+  }
+})
