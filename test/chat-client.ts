@@ -8,7 +8,7 @@ import { createChatState } from '../src/chat/state'
 import { KeyStore } from '../src/keys/key-store'
 import type { AvatarRow } from '../src/keys/ports'
 import { WebSocketAdapter } from '../src/relay/adapter'
-import type { ChatDatabase } from '../src/storage/database'
+import { ChatDatabase } from '../src/storage/database'
 import { createDefaultLocalUser } from '../src/storage/local-user'
 import { Outbox } from '../src/storage/outbox'
 import { setStoragePorts } from '../src/storage/ports'
@@ -44,6 +44,12 @@ export class ChatClient {
       await client.db.table(table).bulkPut(await this.db.table(table).toArray())
     await createDefaultLocalUser(client.db)
     return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, ports)
+  }
+
+  /** The app in one more tab of the same browser. */
+  async tab(name: string, relay: Relay): Promise<ChatClient> {
+    const client = await connectedClient(relay, name, {}, new ChatDatabase(this.db.name))
+    return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, {})
   }
 
   static async #start(

@@ -27,10 +27,11 @@ export interface TestClient {
 export function testClient(
   config: Partial<PoolRouterConfig> = {},
   ports: Partial<RelayPorts> = {},
+  shared?: ChatDatabase,
 ): TestClient {
   for (const level of ['debug', 'log', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
-  const db = new ChatDatabase(`client-${Math.random()}`)
+  const db = shared ?? new ChatDatabase(`client-${Math.random()}`)
   const router = new PoolRouter(
     { reconnectDelay: 20, ackTimeout: 150, ...config },
     { db, ports: { ...relayPorts(), ...ports } },
@@ -39,7 +40,8 @@ export function testClient(
   router.onV3Envelope((envelope) => heard.push(envelope))
   onTestFinished(async () => {
     router.halt()
-    await db.delete()
+    if (shared) shared.close()
+    else await db.delete()
     vi.restoreAllMocks()
   })
   return { router, db, heard }
@@ -63,8 +65,9 @@ export async function connectedClient(
   relay: Relay,
   name: string,
   config?: Partial<PoolRouterConfig>,
+  shared?: ChatDatabase,
 ): Promise<TestClient> {
-  const client = testClient(config)
+  const client = testClient(config, {}, shared)
   await client.router.initialize()
   const pool = await testPool(addressFor(relay, name))
   await client.router.addPool(pool)

@@ -110,6 +110,11 @@ export class ChatKeyManager {
     else for (const keyring of this.keyrings.values()) keyring.forgetChain()
   }
 
+  /** For keys that another tab may have stored. Without ids, that can be any. */
+  noteStored(keyIds?: readonly string[]): void {
+    for (const keyring of this.keyrings.values()) keyring.noteStored(keyIds)
+  }
+
   invalidateAll(): void {
     const { cacheSize } = this.getCacheStats()
     this.forgetAll()

@@ -79,6 +79,12 @@ export class ChatKeyring {
     this.change()
   }
 
+  /** Reads the chain anew if one of these keys belongs to the chat and is not known yet. */
+  noteStored(keyIds?: readonly string[]): void {
+    const isNews = (id: string) => id.startsWith(`${this.chatId}-`) && !this.handles.has(id)
+    if (!keyIds || keyIds.some(isNews)) this.change()
+  }
+
   forget(): void {
     this.handles = new Map()
     this.noted.clear()

@@ -48,6 +48,22 @@ describe('reading rosters', () => {
     expect(await cache.warmAll(db)).toBe(0)
   })
 
+  it('takes in what was written elsewhere, and reads a doubted roster again', async () => {
+    const db = await databaseWith(seat('tea', 'anna'))
+    const cache = newCache()
+    await cache.loadFromDB('tea', db)
+    const boris = seat('tea', 'boris')
+    expect([cache.takeSeats('tea', [boris]), cache.takeSeats('tea', [boris])]).toEqual([
+      true,
+      false,
+    ])
+
+    await db.chatIntroductions.bulkAdd([boris, seat('tea', 'vera')])
+    expect((await cache.ensureLoaded('tea', db)).activeCount()).toBe(2)
+    cache.doubt()
+    expect((await cache.ensureLoaded('tea', db)).activeCount()).toBe(3)
+  })
+
   it('tries again after a failed load', async () => {
     const db = await databaseWith(seat('tea', 'anna'))
     const cache = newCache()

@@ -1,5 +1,6 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import type { ChatDatabase } from '../../storage/database'
+import type { SeatRow } from '../../storage/schema'
 import type { EventStore, ParticipantInvited } from '../events'
 import { type AvatarPictures, avatarPictures } from './pictures'
 import { ChatRoster, type RosterExit, type RosterMember } from './roster'
@@ -14,7 +15,9 @@ export type RosterListener = (chatId?: string) => void
 /** The rosters of all chats. Drawing code that asks for a version draws again when it moves. */
 export class MembershipCache {
   readonly #rosters = new Map<string, ChatRoster>()
-  readonly #loaded = new Set<string>()
+  /** How often the rosters had been doubted when each was read. */
+  readonly #loaded = new Map<string, number>()
+  #doubts = 0
   readonly #loads = new Map<string, Promise<ChatRoster>>()
   readonly #listeners = new Set<RosterListener>()
   /** A person's picture is one text, in however many chats they are. By DID. */
@@ -70,10 +73,26 @@ export class MembershipCache {
   }
 
   async ensureLoaded(chatId: string, database = this.#database): Promise<ChatRoster> {
-    if (this.#loaded.has(chatId)) return this.getOrCreate(chatId)
+    if (this.#loaded.get(chatId) === this.#doubts) return this.getOrCreate(chatId)
     if (database) return this.loadFromDB(chatId, database)
     console.warn('[MembershipCache] ensureLoaded called without database reference')
     return this.getOrCreate(chatId)
+  }
+
+  /** Any seat may have changed elsewhere: the next who needs a roster reads it anew. */
+  doubt(): void {
+    this.#doubts++
+  }
+
+  /** Takes in seats of a loaded chat, and says whether they tell anything new. */
+  takeSeats(chatId: string, seats: readonly SeatRow[]): boolean {
+    if (!this.#loaded.has(chatId)) return false
+    const roster = this.getOrCreate(chatId)
+    const before = [roster.getActive(), roster.getFormer()]
+    this.#take(chatId, seats)
+    const isSame = before[0] === roster.getActive() && before[1] === roster.getFormer()
+    if (!isSame) this.touch(chatId)
+    return !isSame
   }
 
   /** Loads every chat that is not loaded yet, a few at a time, and says how many. */
@@ -169,12 +188,17 @@ export class MembershipCache {
 
   /** Takes the seats over in the same turn in which they arrive, so no later write is undone. */
   async #read(chatId: string, database: ChatDatabase): Promise<number> {
+    const doubts = this.#doubts
     const seats = await database.chatIntroductions.where({ chatId }).toArray()
+    this.#take(chatId, seats)
+    this.#loaded.set(chatId, doubts)
+    return seats.length
+  }
+
+  #take(chatId: string, seats: readonly SeatRow[]): void {
     const records = seats.map(introductionRecord)
     for (const seat of records) this.#sharePicture(seat.avatarDid, seat)
     this.getOrCreate(chatId).loadFromIntroductions(records)
-    this.#loaded.add(chatId)
-    return seats.length
   }
 
   #sharePicture(did: string, holder: { avatarImage?: string }): void {

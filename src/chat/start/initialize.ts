@@ -1,6 +1,7 @@
 import { watchWindowVisibility } from '../../shell/platform/attention'
 import type { ChatContext } from '../context'
 import { evaluateAllParticipation } from '../membership/upkeep'
+import { followOtherTabs } from './other-tabs'
 import { setupOutbox } from './own-writes'
 import { setupEventStore } from './seats'
 
@@ -11,6 +12,7 @@ export async function initialize(context: ChatContext): Promise<void> {
   await db.open()
   state.membershipCache.setDatabase(db)
   setupEventStore(context)
+  followOtherTabs(context)
   const evaluated = evaluateAllParticipation(context).catch((error: unknown) => {
     console.error('[ChatService] Шаг участия при старте не удался:', error)
   })

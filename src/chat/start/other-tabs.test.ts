@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { ChatClient } from '../../../test/chat-client'
+import { testRelay } from '../../../test/relay-client'
+import { until } from '../../../test/until'
+
+it('tells every tab of the members and keys, whichever of them took the event in', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const tabs = [anna, await anna.tab('anna, once more', relay)] as const
+  const chat = await boris.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const agreeOn = async (members: number) => {
+    for (const tab of tabs)
+      await until(async () => expect(await tab.members(chat)).toHaveLength(members))
+  }
+  await boris.admit(anna, chat)
+  tabs[1].service.subscribeAndSyncChats([chat])
+  await agreeOn(2)
+  await boris.admit(vera, chat)
+  await agreeOn(3)
+  await boris.service.removeParticipant(chat, vera.did)
+  await agreeOn(2)
+
+  const version = async ({ service }: ChatClient) =>
+    (await service.keys.chatKeys.getCurrentMetaKey(chat))?.version
+  for (const tab of tabs)
+    await until(async () => expect(await version(tab)).toBe(await version(boris)))
+  await vera.say(chat, 'I am still here')
+  await boris.say(chat, 'Among us')
+  await until(async () => {
+    const texts = (await anna.messages(chat)).map(({ text }) => text)
+    expect(texts).toEqual(['Among us'])
+  })
+})
