@@ -12,7 +12,7 @@ import { db } from '../storage/database'
 import type { AvatarRow } from '../storage/schema'
 import { settingOrDefault } from '../storage/settings/defaults'
 import { confirmDialog } from './dialogs/queue'
-import { createToast } from './dialogs/toast'
+import { showToast } from './dialogs/toast'
 import { type UnlockScreen, unlockKeysIfNeeded, unlockPoolIfNeeded } from './key-unlock'
 import { watchOnce } from './watch-once'
 
@@ -53,7 +53,7 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
 const screen: UnlockScreen = {
   t: translate,
   present: confirmDialog.present,
-  toast: async (options) => (await createToast(options)).present(),
+  toast: showToast,
 }
 
 export { startMessageSearch } from '../search/start'

@@ -4,7 +4,7 @@ import { switchToAvatar } from '../../account/speakers'
 import { currentLocale, translate } from '../../locales'
 import { caughtWords } from '../../locales/refusal-words'
 import type { AvatarRow } from '../../storage/schema'
-import { createToast } from '../dialogs/toast'
+import { showToast } from '../dialogs/toast'
 
 const TOLD_MS = 4000
 
@@ -24,8 +24,7 @@ export function useFirstIdentity() {
       return identity
     } catch (error) {
       const message = caughtWords(error, translate, 'profile.avatar.create_failed')
-      const toast = await createToast({ message, duration: TOLD_MS, color: 'danger' })
-      await toast.present()
+      await showToast({ message, duration: TOLD_MS, color: 'danger' })
       return undefined
     } finally {
       busy.value = false

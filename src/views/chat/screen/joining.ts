@@ -2,19 +2,20 @@ import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { translate } from '../../../locales'
 import { caughtWords } from '../../../locales/refusal-words'
-import { createToast } from '../../../shell/dialogs/toast'
+import { showToast } from '../../../shell/dialogs/toast'
 import { useFirstIdentity } from '../../../shell/joining/first-identity'
 import { InviteContext, setInviteFlowHooks } from '../../../shell/joining/invite-flow'
 import { joinCardState } from '../../../shell/joining/join-card-state'
 import { openingState } from '../../../shell/opening/opener'
 import { errorMessageOf } from '../../../protocol/errors'
+import type { AvatarRow } from '../../../storage/schema'
 import { useAvatarStore } from '../../../stores/avatar'
 import { ChatPanes } from '../../../stores/panes'
 import { chatAddress } from './address'
 import type { ScreenContext } from './context'
 
-const tell = async (message: string, color: string, duration = 3000) =>
-  (await createToast({ message, color, duration })).present()
+const tell = (message: string, color: string, duration = 3000): Promise<void> =>
+  showToast({ message, color, duration })
 
 /** The first identity, and the way from an invite's address into its chat. */
 export function useJoining({ store, routeChat, onJoinRoute }: ScreenContext) {
@@ -51,6 +52,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: ScreenContext) {
   async function readInvite(address: string): Promise<void> {
     const isShown = () => inviteAddress.value === address
     const chatId = routeChat.value!
+    const link = location.href
     try {
       await avatars.initialize()
       if (avatars.hasAvatars) {
@@ -63,14 +65,18 @@ export function useJoining({ store, routeChat, onJoinRoute }: ScreenContext) {
         }
       }
       if (!isShown()) return
-      const { currentAvatar } = avatars
-      if (currentAvatar) await flow.selectAvatar(currentAvatar)
-      await flow.startFlow(location.href)
+      if (avatars.currentAvatar) await choose(avatars.currentAvatar)
+      if (isShown()) await flow.startFlow(link)
     } catch (error) {
       console.error('[ChatView] The invite was not read:', error)
       const reason = errorMessageOf(error) ?? String(error)
       openingState.failure.value = { chat: chatId, reason }
     }
+  }
+
+  /** A personal invite is read anew for each identity that is chosen. */
+  async function choose(identity: AvatarRow): Promise<void> {
+    if (flow.state.value.selectedAvatar?.id !== identity.id) await flow.selectAvatar(identity)
   }
 
   // ── "Join" ──
@@ -84,7 +90,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: ScreenContext) {
       if (routeChat.value) await tell(translate('welcome.join_needs_invite'), 'danger')
       return
     }
-    if (flow.state.value.selectedAvatar?.id !== identity.id) await flow.selectAvatar(identity)
+    await choose(identity)
     if (flow.canJoin.value) return completeJoin()
     const { needsPassword, error } = flow.state.value
     const words = (!needsPassword && error) || translate('welcome.btn_enter_password')
@@ -95,6 +101,8 @@ export function useJoining({ store, routeChat, onJoinRoute }: ScreenContext) {
     isJoining.value = true
     try {
       await flow.completeJoin()
+      // Who has opened another invite meanwhile stays there.
+      if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
       isJoining.value = false
       await tell(caughtWords(error, translate, 'chat_view.join_failed'), 'danger')
