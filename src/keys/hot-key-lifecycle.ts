@@ -4,28 +4,20 @@ import { type HotKeyPending, hotKeyPending } from './hot-key-pending'
 import type { KeyStore } from './key-store'
 import type { HotKeyRow, KeyDatabase, SeatRow } from './ports'
 import { putHotKey } from './sealed-keys'
+import { UnderWay } from './under-way'
 
 type Identity = { id: string; did: string }
 
 // ── A usable key at start ──
 
-/** Work under way, so that callers share it. */
-const ensuring = new WeakMap<KeyDatabase, Map<string, Promise<HotKeyRow>>>()
+const ensuring = new UnderWay<KeyDatabase, HotKeyRow>()
 
 /** The identity's current hot key. Mends a lost reference; makes a key only for who never had one. */
-export function ensureHotKey(
+export const ensureHotKey = (
   db: KeyDatabase,
   avatarId: string,
   store?: KeyStore,
-): Promise<HotKeyRow> {
-  const running = ensuring.get(db) ?? new Map<string, Promise<HotKeyRow>>()
-  ensuring.set(db, running)
-  const known = running.get(avatarId)
-  if (known) return known
-  const key = usableHotKey(db, avatarId, store).finally(() => running.delete(avatarId))
-  running.set(avatarId, key)
-  return key
-}
+): Promise<HotKeyRow> => ensuring.share(db, avatarId, () => usableHotKey(db, avatarId, store))
 
 async function usableHotKey(
   db: KeyDatabase,

@@ -135,6 +135,18 @@ it('takes the new key up when the announcement broke off after some chats had he
   await say('tea')
 })
 
+it('changes the key once for all who ask meanwhile', async () => {
+  const announce = vi.fn(async (announcement: HotKeyAnnouncement) => {
+    await takeNewKey('tea', announcement)
+    return { published: ['tea'], refused: [] }
+  })
+  const [one, other] = await Promise.all([rotate(announce), rotate(announce)])
+  expect(other).toBe(one)
+  expect(announce).toHaveBeenCalledOnce()
+  await rotate(announce)
+  expect(await anna.db.hotKeys.count()).toBe(3)
+})
+
 it('changes the key of somebody without chats', async () => {
   await anna.db.chatIntroductions.clear()
   const previous = await anna.hotPublicKey()

@@ -14,6 +14,7 @@ import {
   type PublishedHotKey,
 } from './ports'
 import { putHotKey } from './sealed-keys'
+import { UnderWay } from './under-way'
 
 /** What the chats are told of a new hot key. */
 export interface HotKeyAnnouncement {
@@ -57,15 +58,30 @@ const thisPage = (): RotationSurroundings => ({
   personalState: () => keyPorts().personalState(),
 })
 
+type Announce = (announcement: HotKeyAnnouncement) => Promise<RotationResult>
+
+const rotating = new UnderWay<HotKeyPending, RotationResult>()
+
 /**
  * Replaces an identity's hot key. The own devices get the new one first, then the chats hear of it,
- * and only then does it sign.
+ * and only then does it sign. Asked for once more meanwhile, it is still one change: of two, some
+ * chats would take the first key and some the second.
  */
-export async function rotateOwnHotKey(
+export const rotateOwnHotKey = (
   avatar: AvatarRow,
-  announce: (announcement: HotKeyAnnouncement) => Promise<RotationResult>,
+  announce: Announce,
   afterSwitch: () => unknown = () => {},
   surroundings: RotationSurroundings = thisPage(),
+): Promise<RotationResult> =>
+  rotating.share(surroundings.pending, avatar.id, () =>
+    rotate(avatar, announce, afterSwitch, surroundings),
+  )
+
+async function rotate(
+  avatar: AvatarRow,
+  announce: Announce,
+  afterSwitch: () => unknown,
+  surroundings: RotationSurroundings,
 ): Promise<RotationResult> {
   const { id, did } = avatar
   const { db, cold, pending, publicKeys, store } = surroundings
