@@ -63,6 +63,18 @@ export class LocalOps {
     return [...this.#pending.keys()].flatMap((id) => this.getUnsent(id) ?? [])
   }
 
+  /** Takes over what another tab has made of an unsent message. */
+  takeStored(stored: MessageView): void {
+    const { id, isDeleted, deletedAt, deletedBy, content, format, lastEditedAt } = stored
+    const unsent = this.getUnsent(id)
+    if (!unsent) return
+    if (isDeleted) {
+      this.#change(id, { isDeleted, deletedAt, deletedBy })
+      this.confirmMessage(id)
+    } else if (Number(lastEditedAt ?? 0) > Number(unsent.lastEditedAt ?? 0))
+      this.#change(id, { content, format, isEdited: true, lastEditedAt })
+  }
+
   setEnvelopeState(id: string, state: EnvelopeState): void {
     const send = this.#pending.get(id)
     if (send) send.envelope = state

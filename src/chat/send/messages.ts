@@ -101,7 +101,11 @@ export async function trySendMessage(
     const sender = await senderOf(context, senderAvatarId)
     const did = sender ? didOf(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
-    if (right.allowed) return await sendUnsent(context, id, await loggedBefore(context, id))
+    if (right.allowed) {
+      const stored = await context.db.messagesView.get(id)
+      if (stored) context.state.localOps.takeStored(stored)
+      return await sendUnsent(context, id, await loggedBefore(context, id))
+    }
     console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
   } catch (error) {
     console.error('[ChatService] Failed to send message:', error)

@@ -33,6 +33,34 @@ test('what was written before the other person came is theirs once they join', a
   expect(await db.eventsOfTypes(chat, ['D'])).toEqual([])
 })
 
+test('what waits in two tabs leaves as either of them has changed it', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  const [draft, oops] = [await anna.say(chat, 'draft'), await anna.say(chat, 'oops')]
+  await until(async () => expect(await anna.db.pendingSends()).toHaveLength(2))
+  const tab = await anna.tab('anna, once more', relay)
+  tab.service.subscribeAndSyncChats([chat])
+  const pool = tab.service.wsAdapter.getPoolRouter().getPoolIdForChat(chat)!
+  await tab.service.resendPendingForPool(pool)
+  await anna.service.editMessage(draft, 'final')
+  await anna.service.deleteMessage(oops)
+  await until(async () => {
+    expect(await anna.db.messagesView.get(draft)).toMatchObject({ content: 'final' })
+    expect(await anna.db.messagesView.get(oops)).toMatchObject({ isDeleted: true })
+  })
+
+  // The first tab is closed.
+  anna.service.disconnect()
+  anna.service.state.localOps.destroy()
+  await tab.admit(boris, chat)
+  await until(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'final' }]))
+  expect(await anna.db.eventsOfTypes(chat, ['M', 'E', 'D'])).toHaveLength(1)
+})
+
 test('a pool that is ready gets the envelopes that an earlier run of the page left', async () => {
   const anna = await Writer.named('anna')
   const { service, relay, db } = anna
