@@ -1,5 +1,9 @@
 import { deriveAvatarDid, hashPublicKey } from '../protocol/did'
-import { signingKeyOf as importPrivateKey, verifyKeyOf as importPublicKey } from '../protocol/ecdsa'
+import {
+  SCHEME,
+  signingKeyOf as importPrivateKey,
+  verifyKeyOf as importPublicKey,
+} from '../protocol/ecdsa'
 import {
   base64ToUint8Array,
   type Bytes,
@@ -34,7 +38,6 @@ export interface PasswordTextBox {
 
 const ECDSA = { name: 'ECDSA', namedCurve: 'P-256' }
 const ECDH = { name: 'ECDH', namedCurve: 'P-256' }
-const ECDSA_SHA256 = { name: 'ECDSA', hash: 'SHA-256' }
 const AES = { name: 'AES-GCM', length: 256 }
 const AGREEMENT: KeyUsage[] = ['deriveKey', 'deriveBits']
 
@@ -130,7 +133,7 @@ export async function sharedSecretOf(
 /** Signs a text as it is, and any other value as its plain JSON. */
 export async function signData(data: unknown, privateKey: string | CryptoKey): Promise<string> {
   const key = typeof privateKey === 'string' ? await importPrivateKey(privateKey) : privateKey
-  const signature = await getCrypto().subtle.sign(ECDSA_SHA256, key, signedBytes(data))
+  const signature = await getCrypto().subtle.sign(SCHEME, key, signedBytes(data))
   return uint8ArrayToBase64(new Uint8Array(signature))
 }
 
@@ -142,7 +145,7 @@ export async function verifySignature(
   try {
     const key = typeof publicKey === 'string' ? await importPublicKey(publicKey) : publicKey
     const bytes = base64ToUint8Array(signature)
-    return await getCrypto().subtle.verify(ECDSA_SHA256, key, bytes, signedBytes(data))
+    return await getCrypto().subtle.verify(SCHEME, key, bytes, signedBytes(data))
   } catch (error) {
     console.error('Signature verification failed:', error)
     return false

@@ -9,6 +9,7 @@ import {
 import {
   base64ToUint8Array,
   bytesToHex,
+  isFilledText,
   isRecord,
   sha256Hex,
   textOfUtf8,
@@ -37,7 +38,6 @@ export interface EnvelopeBinding {
 // ── Reading what comes from outside ──
 
 const isText = (value: unknown): value is string => typeof value === 'string'
-const isFilledText = (value: unknown): value is string => isText(value) && value !== ''
 const isFrameClass = (value: unknown): value is FrameClass =>
   value === 'a' || value === 'q' || value === 'r' || value === 'b'
 const isProofOfWork = (value: unknown): value is ProofOfWork =>

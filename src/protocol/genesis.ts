@@ -2,7 +2,7 @@ import { buildGenesisEnvelope } from './builders'
 import type { ChatFeatures, GenesisOptions } from './builders'
 import { GENESIS_BINDING_VERSION, isValidChatType } from './codes'
 import { proveDidOwnership, verifyDidOwnership } from './did'
-import { base58Encode, base64ToUint8Array, getCrypto, isRecord } from './encoding'
+import { base58Encode, base64ToUint8Array, getCrypto, isFilledText, isRecord } from './encoding'
 import { isEncryptionMode, isInviteMode, parseGenesisClass, securityClass } from './rules'
 import type { SecurityClass } from './rules'
 import { envelopeSigner } from './signatures'
@@ -74,9 +74,9 @@ export class GenesisBuilder {
 
   async verify(genesis: ProtocolEvent, chatId: string): Promise<GenesisCheck> {
     const { sig, S: creatorDid, cn, bv, pk } = genesis
-    if (!isText(sig)) return invalid('Genesis has no signature')
+    if (!isFilledText(sig)) return invalid('Genesis has no signature')
     if (!creatorDid) return invalid('Genesis has no sender (creator) DID')
-    if (!isText(cn)) return invalid('Genesis has no chat name')
+    if (!isFilledText(cn)) return invalid('Genesis has no chat name')
 
     const refuse = (error: string) => ({ ...invalid(error), creatorDid })
     if (bv !== undefined && bv !== GENESIS_BINDING_VERSION)
@@ -90,7 +90,7 @@ export class GenesisBuilder {
     if (suffix !== expected)
       return refuse(`Crypto suffix mismatch: expected ${expected}, got ${suffix}`)
 
-    const isKeyNamed = isText(pk)
+    const isKeyNamed = isFilledText(pk)
     if (isKeyNamed && !(await this.signer.verify(genesis, pk)).valid)
       return refuse('Genesis signature does not match its pk')
 
@@ -194,9 +194,9 @@ export async function verifyKeyProofs(
 function areKeyProofs(value: unknown): value is KeyProof[] {
   if (!Array.isArray(value) || !value.length || value.length > KEY_PROOFS_LIMIT) return false
   const keys = new Set(
-    value.map((entry: unknown) => isRecord(entry) && isText(entry.cps) && entry.pk),
+    value.map((entry: unknown) => isRecord(entry) && isFilledText(entry.cps) && entry.pk),
   )
-  return keys.size === value.length && [...keys].every(isText)
+  return keys.size === value.length && [...keys].every(isFilledText)
 }
 
 export interface ProvenKey {
@@ -209,7 +209,8 @@ export interface ProvenKey {
 export async function provenKeysIn(event: ProtocolEvent): Promise<ProvenKey[]> {
   const { S: did, cpk: coldPublicKey, kp } = event
   const [hotPublicKey, signature] = provenKeyOf(event)
-  if (!isText(hotPublicKey) || !isText(signature) || !isText(coldPublicKey)) return []
+  if (!isFilledText(hotPublicKey) || !isFilledText(signature) || !isFilledText(coldPublicKey))
+    return []
   if (!(await verifyDidOwnership(did, hotPublicKey, { coldPublicKey, signature }))) return []
 
   const others = areKeyProofs(kp) && (await verifyKeyProofs(did, coldPublicKey, kp)) ? kp : []
@@ -221,8 +222,6 @@ function provenKeyOf({ T, pk, cps, npk, rs }: ProtocolEvent): unknown[] {
   if (T === 'K') return [npk, rs]
   return T === 'J' || T === 'CM' ? [pk, cps] : []
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 // ── What a genesis promises ──
 
