@@ -13,11 +13,12 @@ export function longTextHead(text: string): number | undefined {
   let end = 0
   let charsLeft = LONG_TEXT_CHARS
   let linesLeft = LONG_TEXT_LINES
-  for (const { type, value, ...link } of linkParts(text)) {
-    const shown = 'displayUrl' in link ? link.displayUrl : value
+  for (const part of linkParts(text)) {
+    const isLink = part.type === 'url'
+    const shown = isLink ? part.displayUrl : part.value
     const fits = endWithin(shown, charsLeft, linesLeft)
-    if (fits < shown.length) return end + (type === 'text' ? fits : 0)
-    end += value.length
+    if (fits < shown.length) return end + (isLink ? 0 : fits)
+    end += part.value.length
     charsLeft -= shown.length
     linesLeft -= shown.split('\n').length - 1
   }
