@@ -180,6 +180,18 @@ test('a key from a clock that runs ahead can be sealed with at once', async () =
   expect(await keys.getSendingPair(CHAT)).not.toBeNull()
 })
 
+test('a clock that is set back leaves the newest keys in use', async () => {
+  const { keys } = newPerson()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+  await keys.generateDualKeys(CHAT)
+  await rotate(keys)
+  const pair = await keys.getSendingPair(CHAT)
+  vi.useRealTimers()
+  expect(pair).not.toBeNull()
+  expect(await keys.getSendingPair(CHAT)).toEqual(pair)
+  expect(await keys.getCurrentMetaKey(CHAT)).toEqual(pair?.meta)
+})
+
 test('no import takes a key that names another chat or no epoch', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const { db, keys } = newPerson()

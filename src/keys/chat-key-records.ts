@@ -279,6 +279,10 @@ const lastProven = (keys: readonly ChatKeyRecord[]): ChatKeyRecord | undefined =
 
 export const provenTime = ({ provenAt }: ChatKeyRecord): number => Number(provenAt ?? 0)
 
-/** A start that cannot be read counts as past. */
-const isValid = ({ validFrom, validTo }: ChatKeyRecord): boolean =>
-  !(Number(validFrom) > Date.now()) && (!validTo || Number(validTo) > Date.now())
+/**
+ * A start that cannot be read counts as past. So does one that was past when the key was stored: the
+ * clock may have been set back since.
+ */
+const isValid = ({ createdAt, validFrom, validTo }: ChatKeyRecord): boolean =>
+  !(Number(validFrom) > Math.max(Date.now(), Number(createdAt))) &&
+  (!validTo || Number(validTo) > Date.now())
