@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import { ChatClient } from '../../../test/chat-client'
+import { testRelay } from '../../../test/relay-client'
+import { until } from '../../../test/until'
+import type { TransportEnvelope } from '../../protocol/types'
+
+it('shows messages that came before their key, their sender and whoever invited them', async () => {
+  const relay = await testRelay()
+  const names = ['anna', 'boris', 'vera', 'gleb']
+  const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
+  const [anna, boris, vera, gleb] = all as [ChatClient, ChatClient, ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(gleb, chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  const known = new Set(await anna.db.rawEvents.toCollection().primaryKeys())
+
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  await anna.admit(boris, chat)
+  await boris.admit(vera, chat)
+  await vera.say(chat, 'one')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
+  await anna.service.rotateChatKey(chat, 'test')
+  const version = async ({ service }: ChatClient) =>
+    (await service.keys.chatKeys.getCurrentMetaKey(chat))?.version
+  await until(async () => expect(await version(vera)).toBe(await version(anna)))
+  await vera.say(chat, 'two')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+
+  const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const missed = rows.reverse().filter(({ id }) => !known.has(id))
+  expect(missed.map(({ envelopeType }) => envelopeType)).toEqual(['M', 'CK', 'M', 'J', 'J'])
+  for (const { envelope } of missed)
+    await gleb.service.ingestTransport(JSON.parse(envelope) as TransportEnvelope, 'live')
+  await until(async () => expect(await gleb.messages(chat)).toEqual(await anna.messages(chat)))
+  expect(await gleb.members(chat)).toEqual(await anna.members(chat))
+  expect(await gleb.service.quarantine.size()).toBe(0)
+})
