@@ -155,6 +155,20 @@ test('a rival that arrives later gives way to the next frame under the old key',
   expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(id)
 })
 
+test('so does a rival that another tab has stored', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const { db, keys } = newPerson()
+  const { id } = await keys.importChatKey(CHAT, await madeUp())
+  await keys.noteOpenedEpoch(CHAT, 'meta', id)
+  const otherTab = new ChatKeyManager(db)
+  while ((await keys.getCurrentMetaKey(CHAT))?.id === id) {
+    const rival = await otherTab.importChatKey(CHAT, await madeUp())
+    keys.noteStored([rival.id])
+  }
+  await keys.noteOpenedEpoch(CHAT, 'meta', id)
+  expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(id)
+})
+
 test('a key of an older epoch is never proven, and closed keys serve when there is no other', async () => {
   const { db, keys } = newPerson()
   const old = await keys.generateDualKeys(CHAT)

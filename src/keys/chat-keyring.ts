@@ -63,8 +63,6 @@ export class ChatKeyring {
     const replaced = new Set(saved.map(({ id }) => id))
     const others = this.chain?.filter(({ id }) => !replaced.has(id))
     this.change(others && inChainOrder([...others, ...saved]))
-    // Another key may be the current one now: the next frame has to speak again.
-    this.noted.clear()
   }
 
   async prove({ id, keyType }: ChatKeyRecord, provenAt: Date): Promise<void> {
@@ -87,7 +85,6 @@ export class ChatKeyring {
 
   forget(): void {
     this.handles = new Map()
-    this.noted.clear()
     this.usedLinks = new Set()
     this.change()
   }
@@ -95,6 +92,8 @@ export class ChatKeyring {
   private change(chain?: readonly ChatKeyRecord[]): void {
     this.revision++
     this.chain = chain
+    // Another key may be the current one now: the next frame has to speak again.
+    this.noted.clear()
   }
 
   private async load(): Promise<void> {
