@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { generateAvatarKeysV2 } from '../keys/did-crypto'
+import { generateAvatarKeysV2, generateHotKeyPair } from '../keys/did-crypto'
 import { getKeyStore } from '../keys/key-store'
 import { db } from '../storage/database'
 import type { AvatarRow } from '../storage/schema'
@@ -17,6 +17,7 @@ async function openPage() {
     ...(await import('./speakers')),
     ...(await import('./vault-pool')),
     ...(await import('../knocks/mailbox-pool')),
+    ...(await import('../keys/avatar-key-cache')),
   }
   await page.initialize()
   return page
@@ -133,6 +134,11 @@ it('follows what other tabs write', async () => {
   await db.avatars.update(id, { name: 'Anna K.' })
   await until(() => expect(page.currentIdentity()?.name).toBe('Anna K.'))
   expect(shown[0]?.name).toBe('Anna')
+
+  const key = await generateHotKeyPair(id)
+  await db.saveHotKey(key)
+  await db.avatars.update(id, { currentHotKeyId: key.id })
+  await until(() => expect(page.avatarKeyCache.getHotPublicKey(id)).toBe(key.publicKey))
 })
 
 it('remembers who speaks in a chat', async () => {

@@ -107,6 +107,7 @@ function isSameList(known: readonly AvatarRow[], rows: readonly AvatarRow[]): bo
     const old = byId.get(row.id)
     return (
       old?.name === row.name &&
+      old.currentHotKeyId === row.currentHotKeyId &&
       Boolean(old.isDefault) === Boolean(row.isDefault) &&
       old.language === row.language &&
       old.image === row.image
