@@ -85,9 +85,10 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
     let own = jumps.generation()
     let isMoving = false
     const isOut = () => {
-      const line = divider()
-      const offset = line && scroller.value ? offsetIn(scroller.value, line) : 0
-      return offset < 0 || offset > scroller.value!.clientHeight
+      const [line, room] = [divider(), scroller.value]
+      if (!line || !room) return false
+      const offset = offsetIn(room, line)
+      return offset < 0 || offset > room.clientHeight
     }
     const stop = watch(
       [dividerIndex, rows],
