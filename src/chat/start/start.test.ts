@@ -4,6 +4,7 @@ import { ChatDatabase } from '../../storage/database'
 import { Outbox } from '../../storage/outbox'
 import { storageFull } from '../../storage/quota'
 import { permissionCheckerFor } from '../membership/sources'
+import type { SeatWait } from '../receive/waits'
 import { createChatState } from '../state'
 import { setupOutbox } from './own-writes'
 import { setupEventStore } from './seats'
@@ -97,7 +98,9 @@ test('seats close with their member, but not those that were taken again since',
   const state = createChatState()
   const settleKeyRotationLater = vi.fn()
   const permissions = permissionCheckerFor(db)
-  setupEventStore({ db, state, permissions, settleKeyRotationLater, currentAvatarId: 'anna' })
+  const seatWaits = { noteLogWaiting: vi.fn(), wake: vi.fn() } as unknown as SeatWait
+  const context = { db, state, permissions, settleKeyRotationLater, seatWaits }
+  setupEventStore({ ...context, currentAvatarId: 'anna' })
   const seat = (id: string, introducedAt: Date) => ({
     id,
     chatId: CHAT,

@@ -67,6 +67,32 @@ describe('a gap in a quiet chat closes by itself', () => {
   })
 })
 
+it('somebody who came back is a member, also for those who hear of their leave last', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, chat)
+  for (const each of all) await soon(async () => expect(await each.members(chat)).toHaveLength(2))
+  const stop = relay.rule({ client: 'anna', type: 'envelope' }, 'drop')
+  await boris.service.leaveChat(chat)
+  const leave = await boris.db.firstEventOfType(chat, 'L')
+  await relay.seen({ client: 'boris', type: 'ack', id: leave!.id })
+  stop()
+
+  const { inviteToken, inviterDid } = await invite(anna.service, anna.avatar, chat)
+  await boris.db.reviveChat(chat, { participantAvatarId: boris.avatar.id })
+  await boris.db.chats.update(chat, { inviteToken, inviterDid })
+  await boris.service.ensureIntroduced(boris.avatar, chat)
+  await boris.say(chat, 'here I am again')
+  await agree(chat, all, 1)
+  await boris.service.opening.requestSync(chat, { byHand: true })
+  await soon(async () => expect(await anna.db.rawEvents.get(leave!.id)).toBeDefined())
+  await boris.say(chat, 'did you miss me?')
+  await agree(chat, all, 2)
+  for (const each of all) await soon(async () => expect(await each.members(chat)).toHaveLength(2))
+})
+
 describe('the history of a closed chat', () => {
   /** Who sent frames of a class since then. */
   const senders = (relay: Relay, cl: 'q' | 'r', start: number) =>
