@@ -82,6 +82,8 @@ it('without an address waits for an ordinary pool, for the latest identity', asy
   expect(mailbox.rules).toMatchObject({
     hotPublicKey: service.keys.avatarKeys.getHotPublicKey(other.id),
   })
+  service.keys.avatarKeys.set(other.id, { hotPublicKey: 'the next key' })
+  expect(mailbox.rules).toMatchObject({ hotPublicKey: 'the next key' })
   const stored = await db.pools.get(mailbox.poolId)
   expect(stored).toMatchObject({ serverUrl: pool.serverUrl, sealed: {} })
   expect(JSON.stringify(stored)).not.toContain(mailbox.keys.privateKey)

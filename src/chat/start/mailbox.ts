@@ -91,7 +91,10 @@ const rulesOf = (
   hotPublicKey: string,
 ): MailboxRules => ({
   mailboxPublicKey,
-  hotPublicKey,
+  /** It may change while the mailbox is open. */
+  get hotPublicKey() {
+    return context.keys.avatarKeys.getHotPublicKey(avatarId) ?? hotPublicKey
+  },
   decrypt: (sealed) => context.keys.hotKeys.openSealed(avatarId, sealed),
   strangersMayKnock: () => settingOrDefault(context.ports.identity.settings(), 'strangersMayKnock'),
   isPersonBlocked: (did) => isPersonBlocked(context, did),
