@@ -324,7 +324,8 @@ function refusalOfRole(
 function newSeat({ chatId, createdAt, technicalData }: MessageView, did: string, role: string) {
   const { avatarName = '', coldPublicKeyHash, signature } = technicalData ?? {}
   return {
-    id: `intro-${chatId}-${did}-${Date.now()}`,
+    // The same for the same event, which two tabs may apply at once.
+    id: `intro-${chatId}-${did}-${createdAt.getTime()}`,
     chatId,
     avatarId: did,
     avatarDid: did,

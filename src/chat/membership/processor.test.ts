@@ -91,6 +91,14 @@ describe('the life of a chat', () => {
     expect(seatOf(eve)).toMatchObject({ leftReason: 'removed', removedBy: boris.did })
   })
 
+  it('gives one seat for one join, also when two tabs apply it at once', async () => {
+    const { chatId, device } = await annasChat()
+    const join = await boris.join(chatId, 2, { inviteToken: await anna.token(chatId) })
+    const results = await Promise.all([device.take(join), device.take(join)])
+    expect(results.map(({ accepted }) => accepted)).toEqual([true, true])
+    expect(await seatsOf(device, chatId)).toHaveLength(2)
+  })
+
   it('begins only with the genesis that its creator has signed', async () => {
     const { chatId, genesis } = await anna.found()
     const true_ = eventIn(genesis)

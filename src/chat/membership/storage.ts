@@ -38,7 +38,10 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
     },
 
     async addIntroduction(seat) {
-      await db.chatIntroductions.add(introductionRecord(seat))
+      await db.transaction('rw', db.chatIntroductions, async () => {
+        const isHere = await db.chatIntroductions.where({ id: seat.id }).count()
+        if (!isHere) await db.chatIntroductions.add(introductionRecord(seat))
+      })
     },
 
     async updateIntroduction(id, patch) {
