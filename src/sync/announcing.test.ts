@@ -43,6 +43,16 @@ describe('a gap in a quiet chat', () => {
     expect(room.sentSince(before)).toEqual(['boris CSA', 'boris CRQ', 'anna CRS'])
   })
 
+  it('is filled by somebody who comes later', async () => {
+    boris.isAway = true
+    await anna.log(event('missed', '2024-05-10T11:00:00Z'))
+    ;[anna.isAway, boris.isAway] = [true, false]
+    for (let times = 0; times < 3; times++) await boris.sync({ byHand: true })
+    anna.isAway = false
+    await anna.sync({ byHand: true })
+    expect(boris.applied).toEqual(['missed'])
+  })
+
   it('is filled again after an answer was lost', async () => {
     await anna.log(event('missed', '2024-05-02T11:00:00Z'))
     await anna.log(event('known', '2024-05-03T11:00:00Z'))
