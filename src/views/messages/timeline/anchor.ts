@@ -44,9 +44,9 @@ export function useAnchor({ scroller, content, hasNewer }: Timeline) {
 
   /** Undoes every movement of the noted rows that was not a scroll. */
   function restore(edge: Edge = 'top', hasScrolled = true): void {
-    const place = anchor?.rows.find(({ row }) => row.isConnected)
-    if (!place || !anchor || !scroller.value || movements) return
-    if (hasScrolled && isCut(scroller.value, anchor)) return capture()
+    if (!anchor || !scroller.value || movements) return
+    const place = anchor.rows.find(({ row }) => row.isConnected)
+    if (!place || (hasScrolled && isCut(scroller.value, anchor))) return capture()
     const scrolled = hasScrolled ? offset() - anchor.offset : 0
     const shift = place.row.getBoundingClientRect()[edge] - place[edge] + scrolled
     if (Math.abs(shift) >= 0.5) scrollBy(shift)
@@ -86,8 +86,8 @@ export function useAnchor({ scroller, content, hasNewer }: Timeline) {
     offset,
     /** Before the rows change: notes where even the newest ones stand. */
     hold(): void {
-      if (anchor) restore()
-      else capture({ evenNearBottom: true })
+      restore()
+      if (!anchor) capture({ evenNearBottom: true })
     },
     /**
      * After they changed, in the same turn. Nobody can have scrolled, but the view may have been cut.

@@ -1,4 +1,12 @@
-import { computed, type ComputedRef, getCurrentScope, type Ref, shallowRef, watch } from 'vue'
+import {
+  computed,
+  type ComputedRef,
+  getCurrentScope,
+  onScopeDispose,
+  type Ref,
+  shallowRef,
+  watch,
+} from 'vue'
 import { chatState } from '../../../chat/state'
 import type { MessageRow } from '../../../chat/lists/list'
 import { useChatStore } from '../../../stores/chat'
@@ -30,7 +38,7 @@ export interface Timeline {
   placementDone: Ref<boolean>
   /** The person has moved the view. */
   personScrolled: Ref<boolean>
-  /** Settles when something holds, or after so long (ms). */
+  /** Settles when something holds, or after so long (ms); never once the timeline is gone. */
   waitUntil: (holds: () => boolean, limit?: number) => Promise<void>
 }
 
@@ -69,7 +77,6 @@ export function useTimeline(
   }
 }
 
-/** Waits of a component end with it, unanswered. */
 function useWaits(): Timeline['waitUntil'] {
   const scope = getCurrentScope()!
   return (holds, limit) =>
@@ -83,6 +90,7 @@ function useWaits(): Timeline['waitUntil'] {
         }
         const timer = limit === undefined ? undefined : setTimeout(end, limit)
         const stop = watch(holds, (now) => now && end(), { flush: 'post' })
+        onScopeDispose(() => clearTimeout(timer))
         if (holds()) end()
       })
     })

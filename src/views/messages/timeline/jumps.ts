@@ -178,9 +178,9 @@ export function useJumps(
       const own = ++generation
       goingToBottom.value = true
       if (hasNewer.value) {
-        await loader.jumpToLatest()
+        const isThere = await loader.jumpToLatest()
         await nextTick()
-        log({ kind: 'bottom' }, { kind: 'done' })
+        if (isThere) log({ kind: 'bottom' }, { kind: 'done' })
       } else await glide(-anchor.offset(), own)
       if (own === generation) scrollToBottom()
     } finally {

@@ -22,6 +22,9 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   const isMissing = () => edge() === 'not-materialized' || edge() === 'not-fetched'
   const state = () => `${lists.getListVersion(chatId)} ${edge()}`
 
+  /** The store moves the window of the open chat, whichever that is by now. */
+  const isOpen = () => store.currentChat?.id === chatId
+
   const answered = async (win: number, ms: number, keep?: (window: TimelineWindow) => boolean) =>
     (await store.waitForWindowAnswer(win, ms, keep)) === 'answered'
 
@@ -30,12 +33,13 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     answered(store.requestWindow(store.timelineWindow), GROWTH_MS, () => true)
 
   async function loadOlder(placer: Placer = 'автоматика'): Promise<void> {
-    if (loadingOlder.value || !(hasOlder.value || isMissing())) return
+    if (!isOpen() || loadingOlder.value || !(hasOlder.value || isMissing())) return
     loadingOlder.value = true
     const before = list.value[0]?.id ?? ''
     try {
       if (edge() === 'not-materialized') await store.materializeOlder(chatId, before, MATERIALIZED)
       else if (edge() === 'not-fetched') await store.fetchHistory(chatId)
+      if (!isOpen()) return
       if (!store.shiftTimelineWindowOlder(before, placer))
         store.growTimelineWindow(undefined, placer)
       await presentWindow()
@@ -46,7 +50,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   }
 
   async function loadNewer(placer: Placer = 'автоматика'): Promise<void> {
-    if (loadingNewer.value || !hasNewer.value) return
+    if (!isOpen() || loadingNewer.value || !hasNewer.value) return
     loadingNewer.value = true
     const before = list.value.at(-1)?.id ?? ''
     try {
@@ -65,18 +69,21 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   async function jumpToMessage(messageId: string): Promise<boolean> {
     lastWin = undefined
     if (isHeld(messageId)) return true
+    if (!isOpen()) return false
     lastWin = store.anchorTimelineWindow(messageId)
     const isHere = await answered(lastWin, ANSWER_MS, ({ around }) => around === messageId)
     return isHere && isHeld(messageId)
   }
 
   async function jumpToLatest(): Promise<boolean> {
+    if (!isOpen()) return false
     lastWin = store.resetTimelineWindow()
     return answered(lastWin, ANSWER_MS, ({ around, aroundTs }) => !around && aroundTs === undefined)
   }
 
   /** Widens the window; false when that brought nothing. */
   async function grow(ms: number): Promise<boolean> {
+    if (!isOpen()) return false
     const before = lists.getListVersion(chatId)
     const win = store.growTimelineWindow()
     return (await answered(win, ms)) && before !== lists.getListVersion(chatId)

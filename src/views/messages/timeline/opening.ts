@@ -19,6 +19,10 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
   const { readCursors } = chatState()
   /** The last message that the chat was to open at. */
   let handled: string | undefined
+  /** Until then (ms), rows that come may not push the line "New messages" out of sight. */
+  let heldUntil = 0
+  /** The movement that brought it there. Any other ends the hold. */
+  let heldBy = 0
 
   async function open(): Promise<void> {
     const startedAt = Date.now()
@@ -37,9 +41,13 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
     console.info(
       `[Lenta] правило открытия ${chatId}: ${rule}, строк ${messages}, разделитель ${dividerIndex.value}, непрочитанных ${expectedUnread ?? 'не названо'}, ждали ${waited} мс`,
     )
-    // What comes as late as this moves nobody.
-    if (messages) await place()
-    else await waitUntil(() => rows.value.length > 0)
+    try {
+      // What comes as late as this moves nobody.
+      if (messages) await place()
+      else await waitUntil(() => rows.value.length > 0)
+    } catch (error) {
+      console.error(`[Lenta] ${chatId} открыт там, где стоит:`, error)
+    }
     placementDone.value = true
     jumps.settled()
   }
@@ -59,7 +67,8 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
       return
     }
     if (dividerIndex.value >= 0) {
-      if (await toDivider()) holdDivider()
+      heldUntil = Date.now() + LIMIT_MS
+      await holdDivider()
     } else await toRememberedPlace()
   }
 
@@ -80,30 +89,25 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
   /** Brings the line "New messages" to the top. */
   const toDivider = (): Promise<boolean> => jumps.place(divider, 0)
 
-  /** Rows that come while the chat opens may push the line out of sight. */
-  function holdDivider(): void {
-    let own = jumps.generation()
-    let isMoving = false
-    const isOut = () => {
-      const [line, room] = [divider(), scroller.value]
-      if (!line || !room) return false
-      const offset = offsetIn(room, line)
-      return offset < 0 || offset > room.clientHeight
-    }
-    const stop = watch(
-      [dividerIndex, rows],
-      async () => {
-        if (personScrolled.value || own !== jumps.generation()) return stop()
-        if (isMoving || dividerIndex.value < 0 || !isOut()) return
-        isMoving = true
-        await toDivider()
-        isMoving = false
-        own = jumps.generation()
-      },
-      { flush: 'post' },
-    )
-    void waitUntil(() => false, LIMIT_MS).then(stop)
+  async function holdDivider(): Promise<void> {
+    if (await toDivider()) heldBy = jumps.generation()
   }
+
+  function isDividerOut(): boolean {
+    const [line, room] = [divider(), scroller.value]
+    if (!line || !room) return false
+    const offset = offsetIn(room, line)
+    return offset < 0 || offset > room.clientHeight
+  }
+
+  watch(
+    [dividerIndex, rows],
+    () => {
+      const isHeld = Date.now() < heldUntil && heldBy === jumps.generation()
+      if (isHeld && !personScrolled.value && isDividerOut()) void holdDivider()
+    },
+    { flush: 'post' },
+  )
 
   async function toRememberedPlace(): Promise<void> {
     const memory = loadScrollMemory(chatId)
