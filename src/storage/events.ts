@@ -254,8 +254,8 @@ export function getUnmaterializedEventCounts(db: ChatTables): Promise<Map<string
 }
 
 /** The chats to follow at the relays. */
-export const getRelayChats = (db: ChatTables): Promise<ChatRow[]> =>
-  db.chats.filter((chat) => !chat.isArchived).toArray()
+export const getRelayChats = async (db: ChatTables): Promise<ChatRow[]> =>
+  (await db.chats.toArray()).filter((chat) => !chat.isArchived)
 
 interface Walk {
   /** Field or fields of the index. */

@@ -58,8 +58,9 @@ export const getLastUsedAvatarForChat = async (
 const bindingOf = (db: ChatTables, chatId: string, localUserId: string) =>
   db.chatAvatarBindings.where('[chatId+localUserId]').equals([chatId, localUserId]).first()
 
-export const getActiveIntroductions = (db: ChatTables, chatId: string): Promise<SeatRow[]> =>
-  activeSeats(db, chatId).toArray()
+/** A filter in the query would fetch the rows one by one. */
+export const getActiveIntroductions = async (db: ChatTables, chatId: string): Promise<SeatRow[]> =>
+  (await db.chatIntroductions.where({ chatId }).toArray()).filter((seat) => seat.isActive)
 
 /** The seat with this avatar id, else the one of this DID. */
 export async function getIntroductionByAvatarId(
@@ -73,26 +74,25 @@ export async function getIntroductionByAvatarId(
   return seat ?? (did ? seatOfDid(db, chatId, did) : undefined)
 }
 
-const seatOfDid = (db: ChatTables, chatId: string, avatarDid: string) =>
-  db.chatIntroductions
-    .where({ avatarDid })
-    .filter((seat) => seat.chatId === chatId && seat.isActive)
-    .first()
+async function seatOfDid(
+  db: ChatTables,
+  chatId: string,
+  avatarDid: string,
+): Promise<SeatRow | undefined> {
+  const seats = await db.chatIntroductions.where({ avatarDid }).toArray()
+  return seats.find((seat) => seat.chatId === chatId && seat.isActive)
+}
 
 /** The seat of somebody whose keys are known in the chat. */
-export const getJoinedIntroduction = (
+export const getJoinedIntroduction = async (
   db: ChatTables,
   chatId: string,
   avatarId: string,
   did?: string,
 ): Promise<SeatRow | undefined> =>
-  activeSeats(db, chatId)
+  (await getActiveIntroductions(db, chatId))
     .filter((seat) => !!seat.hotPublicKey)
-    .filter((seat) => seat.avatarId === avatarId || (!!did && seat.avatarDid === did))
-    .first()
-
-const activeSeats = (db: ChatTables, chatId: string) =>
-  db.chatIntroductions.where({ chatId }).filter((seat) => seat.isActive)
+    .find((seat) => seat.avatarId === avatarId || (!!did && seat.avatarDid === did))
 
 /** Stores a new key, its private part sealed. Fails when the id is taken or sealing fails. */
 export async function saveColdKey(db: ChatTables, key: ColdKeyRow): Promise<void> {

@@ -11,7 +11,7 @@ import type {
 } from '../../protocol/types'
 import { clearStorageFull, noteStorageFull } from '../../storage/quota'
 import { clockOffsets } from '../../storage/relay-clock'
-import type { RawEventRow } from '../../storage/schema'
+import type { ChatRow, RawEventRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
 import { rawEventOf } from '../receive/log'
 import { didOf, senderOf, signerOf } from './identity'
@@ -135,9 +135,13 @@ export async function buildTransportAndRawEvent(
 
 async function build(context: ChatContext, message: MessageView): Promise<OwnLogged | undefined> {
   const { id, chatId } = message
-  const [sender, knownMode] = await Promise.all([
+  const isForAll =
+    context.chatEncryptionMode.get(chatId) === 'basic' && message.type !== 'chat_key_rotation'
+  const [sender, knownMode, chat] = await Promise.all([
     signerOf(context, message.senderAvatarId),
     sendEncryptionMode(context, chatId),
+    // At once: later, readers of the chat wait until this message is stored.
+    isForAll ? undefined : context.db.chats.get(chatId),
   ])
   if (!sender) {
     console.error('[ChatService] Cannot build rawEvent: no hot key for signing')
@@ -146,11 +150,11 @@ async function build(context: ChatContext, message: MessageView): Promise<OwnLog
 
   const event = ProtocolV3Adapter.messageToEnvelope(message, didOf(sender))
   const mode = knownMode ?? (await modeWithoutClass(context, message, event))
-  if (!mode || (await waitsForChat(context, message, event, mode))) return undefined
+  if (!mode || waitsForChat(context, message, event, mode, chat)) return undefined
   const recipients = isWrapped(event, mode)
     ? await enhancedRecipients(context, chatId, sender)
     : undefined
-  const peer = recipients && (await directPeerWithoutWrapKey(context, chatId, recipients))
+  const peer = recipients && directPeerWithoutWrapKey(chat, recipients)
   if (peer) {
     console.log(
       `[ChatService] Отправка ждёт состава: у второй стороны ${peer} ещё нет ключа заворота`,
@@ -192,14 +196,14 @@ async function modeWithoutClass(
 const isMembership = (code: string): boolean => classifyStream(code) === 'membership'
 
 /** End-to-end encryption needs all members, so the chat has to be whole first. */
-async function waitsForChat(
-  { db, state }: ChatContext,
+function waitsForChat(
+  { state }: ChatContext,
   { id, chatId }: MessageView,
   { T }: ProtocolEvent,
   mode: EncryptionMode,
-): Promise<boolean> {
+  { assemblyMissing }: Partial<ChatRow> = {},
+): boolean {
   if (mode !== 'enhanced' || isMembership(T)) return false
-  const { assemblyMissing } = (await db.chats.get(chatId)) ?? {}
   if (!assemblyMissing) {
     state.localOps.releaseHeld(id)
     return false

@@ -1,5 +1,6 @@
 import type { AvatarRow } from '../../keys/ports'
 import type { RecipientSeat } from '../../keys/recipient-keys'
+import type { ChatRow, SeatRow } from '../../storage/schema'
 import { watchTable } from '../../storage/watch-table'
 import type { ChatContext } from '../context'
 import { senderOf } from './identity'
@@ -23,45 +24,70 @@ export async function enhancedRecipients(
 }
 
 /** The other person of a direct chat, while nothing can be sealed for them. */
-export async function directPeerWithoutWrapKey(
-  context: ChatContext,
-  chatId: string,
+export const directPeerWithoutWrapKey = (
+  { targetDid }: Partial<ChatRow> = {},
   recipients: readonly string[],
-): Promise<string | undefined> {
-  const { targetDid } = (await context.db.chats.get(chatId)) ?? {}
-  return targetDid && !recipients.includes(targetDid) ? targetDid : undefined
-}
+): string | undefined => (targetDid && !recipients.includes(targetDid) ? targetDid : undefined)
+
+type Seats = Map<string, RecipientSeat>
 
 interface KnownSeats {
-  /** The roster's, when the seats were read. */
-  version: number
-  seats: Promise<RecipientSeat[]>
+  /** The active seats' keys, by the seats' ids. */
+  seats: Promise<Seats>
+  /** Seats of any chat that have changed since. */
+  changed: Set<string>
 }
 
 const seatsByChat = new WeakMap<ChatContext, Map<string, KnownSeats>>()
 
-/** The active seats' keys. Their rows hold pictures, so they are read once for each change. */
-function seatsOf(context: ChatContext, chatId: string): Promise<RecipientSeat[]> {
-  const chats = seatsByChat.get(context) ?? new Map<string, KnownSeats>()
-  if (!seatsByChat.has(context)) {
-    seatsByChat.set(context, chats)
-    // The roster does not hear of members whom another tab has seated.
-    watchTable('chatIntroductions', () => chats.clear())
+/** Their rows hold pictures, so each is read once, and again when it has changed. */
+async function seatsOf(context: ChatContext, chatId: string): Promise<RecipientSeat[]> {
+  const chats = seatsByChat.get(context) ?? followSeats(context)
+  const known = chats.get(chatId) ?? { seats: readSeats(context, chatId), changed: new Set() }
+  chats.set(chatId, known)
+  if (known.changed.size) {
+    const ids = [...known.changed]
+    known.changed.clear()
+    known.seats = known.seats.then((seats) => readAgain(context, chatId, seats, ids))
   }
-  const version = context.state.membershipCache.versionOf(chatId)
-  const known = chats.get(chatId)
-  if (known?.version === version) return known.seats
-  const seats = readSeats(context, chatId)
-  chats.set(chatId, { version, seats })
-  seats.catch(() => chats.delete(chatId))
+  try {
+    return [...(await known.seats).values()]
+  } catch (error) {
+    chats.delete(chatId)
+    throw error
+  }
+}
+
+function followSeats(context: ChatContext): Map<string, KnownSeats> {
+  const chats = new Map<string, KnownSeats>()
+  seatsByChat.set(context, chats)
+  watchTable('chatIntroductions', (ids) => {
+    if (!ids) return chats.clear()
+    for (const { changed } of chats.values()) for (const id of ids) changed.add(id)
+  })
+  return chats
+}
+
+const readSeats = async ({ db }: ChatContext, chatId: string): Promise<Seats> =>
+  new Map((await db.getActiveIntroductions(chatId)).map((seat) => [seat.id, keysOf(seat)]))
+
+async function readAgain(
+  { db }: ChatContext,
+  chatId: string,
+  seats: Seats,
+  ids: readonly string[],
+): Promise<Seats> {
+  const rows = await db.chatIntroductions.bulkGet([...ids])
+  for (const [at, id] of ids.entries()) {
+    const row = rows[at]
+    if (row?.chatId === chatId && row.isActive) seats.set(id, keysOf(row))
+    else seats.delete(id)
+  }
   return seats
 }
 
-async function readSeats({ db }: ChatContext, chatId: string): Promise<RecipientSeat[]> {
-  const seats = await db.getActiveIntroductions(chatId)
-  return seats.map(({ avatarDid, hotPublicKey, wrapPublicKey }) => ({
-    avatarDid,
-    hotPublicKey,
-    wrapPublicKey,
-  }))
-}
+const keysOf = ({ avatarDid, hotPublicKey, wrapPublicKey }: SeatRow): RecipientSeat => ({
+  avatarDid,
+  hotPublicKey,
+  wrapPublicKey,
+})

@@ -104,10 +104,10 @@ export class UnreadRecounts {
 
   /** Takes up what an earlier run of the page left uncounted. */
   async resume(): Promise<void> {
-    const marked = this.#reader?.db.chats.filter(({ unreadStaleAt = 0 }) => unreadStaleAt > 0)
-    for (const chatId of (await marked?.primaryKeys()) ?? []) {
-      this.#marked.add(chatId)
-      this.#queue.push(chatId)
+    for (const { id, unreadStaleAt = 0 } of (await this.#reader?.db.chats.toArray()) ?? []) {
+      if (!(unreadStaleAt > 0)) continue
+      this.#marked.add(id)
+      this.#queue.push(id)
     }
   }
 

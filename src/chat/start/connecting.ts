@@ -97,8 +97,9 @@ export function settleKeyRotationLater(context: ChatContext, chatId: string): vo
 export async function settleAllKeyRotations(
   context: ChatContext,
 ): Promise<Map<string, RotationState>> {
-  const owing = await context.db.chats.filter(({ keyRotationDebt }) => !!keyRotationDebt).toArray()
+  const chats = await context.db.chats.toArray()
   const states = new Map<string, RotationState>()
-  for (const { id } of owing) states.set(id, await context.settleKeyRotation(id))
+  for (const { id, keyRotationDebt } of chats)
+    if (keyRotationDebt) states.set(id, await context.settleKeyRotation(id))
   return states
 }
