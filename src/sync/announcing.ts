@@ -314,7 +314,7 @@ async function servePeer(
   if (isRepeated && now - peer.answered!.at < OPEN_REQUEST_TTL_MS)
     return countWork('sync.push.skipped')
   peer.answered = { print, at: now }
-  await context.sendDirectCRSWithDrillDown(chatId, announce.S, announce.dd)
+  await context.sendDirectCRSWithDrillDown(chatId, peer, announce.dd)
 }
 
 /** Lets the peer see what there is to ask for. */

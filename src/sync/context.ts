@@ -177,7 +177,7 @@ export interface SyncCrossings {
   ): Promise<void>
   sendDirectCRSWithDrillDown(
     chatId: string,
-    peerDid: string,
+    peer: Pick<PeerState, 'key' | 'did'>,
     drillDown: readonly AnnounceDrillDown[],
   ): Promise<void>
 

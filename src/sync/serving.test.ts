@@ -241,3 +241,23 @@ it('hands a peer that is behind just what it lacks', async () => {
   expect(sent.flat().sort()).toEqual(missed.map(({ id }) => id).sort())
   for (const events of sent) expect(events.length).toBeLessThanOrEqual(3000)
 })
+
+it('offers a peer less and less often what it does not take', async () => {
+  await meet()
+  const old = talk(5, '2024-01-01T10:00:00Z', 'old')
+  await anna.log(...old, ...talk(2, '2024-05-09T10:00:00Z', 'a'))
+  const offers = async () => {
+    await boris.log(event(`b${Date.now()}`, Date.now() - 1000))
+    const start = room.frames.length
+    await boris.coordinator.broadcastAnnounce(CHAT)
+    await anna.receive(room.frames[start]!.frame)
+    const answers = room.frames.slice(start + 1).map(({ frame }) => frame as ChunkResponse)
+    return answers.flatMap(({ dd = [] }) => dd.map(({ d }) => d)).includes('2024-01-01')
+  }
+  const heard = []
+  for (const ms of [1000, 1000, 1000, 10_000, 10_000]) {
+    heard.push(await offers())
+    vi.advanceTimersByTime(ms)
+  }
+  expect(heard).toEqual([true, true, false, false, true])
+})

@@ -1,9 +1,10 @@
+import { sha256Hex } from '../protocol/encoding'
 import { requiresMemberGate } from '../protocol/genesis'
 import { envelopeSigner } from '../protocol/signatures'
 import { buildChunkId, type ChunkPlace } from '../protocol/time'
 import { countWork } from '../storage/counters'
 import type { RawEventRow } from '../storage/schema'
-import type { SyncContext } from './context'
+import type { PeerState, SyncContext } from './context'
 import { chunkStateOf, drillDownOf, readDays, spanOf, spanOfHourIn } from './days'
 import {
   type AnnounceDrillDown,
@@ -20,7 +21,7 @@ import {
   type SyncEvent,
   type SyncFrame,
 } from './frames'
-import { peerKey, requestPrint } from './guards'
+import { KEY_SEPARATOR, peerKey, requestPrint } from './guards'
 import { chunkPlaceOf, getChunkData, wireEventOf } from './wire-chunks'
 
 // ── Who may have a chat's history ──
@@ -266,23 +267,32 @@ const filledOf = (lists: PartitionLists): PartitionLists =>
 
 // ── A peer that is behind ──
 
-/** Hands over what the peer's announce does not have, without being asked. */
+/**
+ * Hands over what the peer's announce does not have, without being asked. Old days may be missing
+ * there because nobody wants them: they are offered less and less often.
+ */
 export async function sendDirectCRSWithDrillDown(
   context: SyncContext,
   chatId: string,
-  peerDid: string,
+  { key, did }: Pick<PeerState, 'key' | 'did'>,
   drillDown: readonly AnnounceDrillDown[],
 ): Promise<void> {
-  const { storage } = context
+  const { storage, serveGuard } = context
   const theirs = new Map(drillDown.map((day) => [`${day.st}:${day.d}`, day]))
   const direct = new DirectAnswers(context, chatId)
   const days = await readDays(context, chatId)
+  const isOffered = ({ st, d }: StreamDay, missing: readonly string[]) =>
+    missing.length > 0 &&
+    serveGuard.holdFor([key, st, d].join(KEY_SEPARATOR), sha256Hex(missing.join())) === 0
+
   for (const entry of await drillDownOf(context, chatId, days)) {
     const { st, d } = entry
     const peerDay = theirs.get(`${st}:${d}`)
     if (peerDay?.m === 'hours' || (!peerDay && entry.m === 'hours')) {
       const own = days.find(({ streamType, date }) => streamType === st && date === d)!.hours
-      for (const hour of differingHours(own, peerDay?.m === 'hours' ? peerDay.data.hrs : {}))
+      const hours = differingHours(own, peerDay?.m === 'hours' ? peerDay.data.hrs : {})
+      const digests = hours.map((hour) => own[hour]!.h)
+      for (const hour of isOffered(entry, digests) ? hours : [])
         await direct.add(entry, await storage.getRawEventsIn(chatId, spanOfHourIn(entry, hour)))
       continue
     }
@@ -292,10 +302,10 @@ export async function sendDirectCRSWithDrillDown(
         ? [entry.data]
         : await storage.readSpans(chatId, [spanOf({ streamType: st, date: d })])
     const missing = logged!.ids.filter((id) => !held.has(id))
-    await direct.add(entry, await storage.getRawEventsByIds(chatId, missing))
+    if (isOffered(entry, missing))
+      await direct.add(entry, await storage.getRawEventsByIds(chatId, missing))
   }
-  if (!(await direct.finish()))
-    console.log(`[SyncCoordinator] No missing events to send to ${peerDid}`)
+  if (!(await direct.finish())) console.log(`[SyncCoordinator] No missing events to send to ${did}`)
 }
 
 const differingHours = (own: HourDigests, theirs: HourDigests): string[] =>
