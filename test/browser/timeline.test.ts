@@ -208,6 +208,18 @@ describe('while somebody reads', () => {
     await vi.waitFor(() => expect(chat.inView()).toContain(107))
   })
 
+  it('a burst for which there is room is read at once', async () => {
+    await page.viewport(390, 1300)
+    const chat = await openTimelinePage({ messages: 2, height: 1200 })
+    await chat.open()
+    await vi.waitFor(() => expect(chat.inView()).toContain(2))
+    await chat.arrive(3)
+    await vi.waitFor(() => expect(chat.inView()).toContain(5))
+    await pause(1000)
+    expect(chat.unread()).toBe(0)
+    await expect.element(latest).not.toBeInTheDocument()
+  })
+
   it('a chat opens where it was left, and at the newest row when it was left there', async () => {
     const chat = await openTimelinePage({ messages: 600 })
     await chat.open()

@@ -16,7 +16,7 @@ export function useFollowing(
   anchor: ReturnType<typeof useAnchor>,
   jumps: ReturnType<typeof useJumps>,
 ) {
-  const { chatId, store, rows, ownIds, hasNewer, dividerIndex, placementDone } = timeline
+  const { chatId, store, scroller, rows, ownIds, hasNewer, dividerIndex, placementDone } = timeline
   /** Newer rows were missing at the end of the list. */
   let wasCut = hasNewer.value
   let lastArrival = 0
@@ -46,9 +46,14 @@ export function useFollowing(
     () => {
       anchor.holdOn()
       if (toBottom && !jumps.goingToBottom.value) anchor.scrollBy(-anchor.offset())
+      // There was room for all that came at once: nobody can scroll to it.
+      if (!anchor.isNearBottom.value && !canScroll()) anchor.settle()
     },
     { flush: 'post' },
   )
+
+  const canScroll = (): boolean =>
+    Boolean(scroller.value && scroller.value.scrollHeight > scroller.value.clientHeight)
 
   /** Only what is unread counts: older history may come in hundreds. */
   function isBurst(next: typeof rows.value, before: typeof rows.value, own: boolean): boolean {
