@@ -22,10 +22,13 @@ export interface TimelinesOptions {
   height: number
   /** Hears of each message whose author is to be told that it was seen. */
   onSeen?: (messageIds: readonly string[]) => void
+  /** Makes rows of the stored history before a message; answers how many. */
+  materialize?: (before: string) => Promise<number>
 }
 
 /** A page that shows the timelines of a database, without the network. */
-export async function openTimelines({ db, me, onSeen, ...size }: TimelinesOptions) {
+export async function openTimelines(options: TimelinesOptions) {
+  const { db, me, onSeen, materialize, ...size } = options
   setCurrentIdentity(me)
   const state = chatState()
   state.readCursors.init(db, me.did!, me.id)
@@ -34,6 +37,7 @@ export async function openTimelines({ db, me, onSeen, ...size }: TimelinesOption
       await state.readCursors.advanceCursor(chat, until, `viewport-${until}`)
       return state.readCursors.position(chat)
     },
+    materialize: async ({ before = '' }) => (await materialize?.(before)) ?? 0,
     sendReceipts: async ({ messages }) => onSeen?.(messages),
   }
   const client = new LocalClient({

@@ -4,7 +4,7 @@ import { ChatDatabase } from '../../src/storage/database'
 import { orderKeyOf } from '../../src/storage/order'
 import type { MessageListInputs } from '../../src/views/messages/contracts'
 import { makeIdentity } from '../identity'
-import { openTimelines } from '../timelines'
+import { openTimelines, type TimelinesOptions } from '../timelines'
 
 const MINUTE = 60_000
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
@@ -17,8 +17,9 @@ export async function openTimelinePage(options: {
   /** The last one that is read; without it, all are. */
   read?: number
   height?: number
+  materialize?: TimelinesOptions['materialize']
 }) {
-  const { messages, read = messages, height = 600 } = options
+  const { messages, read = messages, height = 600, materialize = async () => 0 } = options
   const db = new ChatDatabase(`timeline-${Math.random()}`)
   const me = await makeIdentity(db, 'Anna')
   const start = Date.now() - messages * MINUTE - MINUTE
@@ -33,7 +34,7 @@ export async function openTimelinePage(options: {
       senderAvatarId: number % 7 ? `did:kiv:boris-${(number >> 3) % 3}` : me.did!,
       senderName: 'Boris',
       type: 'text',
-      content: `${number}. ${WORDS.repeat(number % 4)}`,
+      content: `${number}. ${WORDS.repeat(number & 3)}`,
       createdAt,
       ts: createdAt.getTime() * 1000 + (number % 1000),
       status: 'sent',
@@ -58,7 +59,7 @@ export async function openTimelinePage(options: {
   if (read) await db.advanceReadCursor(CHAT, me.did!, orderKeyOf(message(read)), `m${read}`)
 
   const seen = vi.fn<(ids: readonly string[]) => void>()
-  const page = await openTimelines({ db, me, width: 390, height, onSeen: seen })
+  const page = await openTimelines({ db, me, width: 390, height, onSeen: seen, materialize })
   onTestFinished(() => page.close())
   const { state, store, scroller } = page
   await state.readCursors.recountChat(CHAT)
@@ -75,6 +76,7 @@ export async function openTimelinePage(options: {
     slot,
     open: (more?: Partial<MessageListInputs>) => page.open(CHAT, more),
     leave: () => page.open(OTHER),
+    message,
     /** More messages arrive. */
     async arrive(count: number, more?: Partial<MessageView>): Promise<void> {
       await write(count, more)
