@@ -6,14 +6,14 @@ import { agree, DESKTOP, PHONE, SOON, test, type Visitor } from './screens'
 type Arrival = (name: string, device: object) => Promise<Visitor>
 
 /** Two people in one chat: Anna with a phone, Boris at a desk. They do only what the screens offer. */
-async function inOneChat(visitor: Arrival) {
+async function inOneChat(visitor: Arrival, title = 'Tea') {
   const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
   await anna.page.goto('/')
   await anna.introduceThemselves()
-  await anna.createChat('Tea')
+  await anna.createChat(title)
   await boris.page.goto(await anna.copyLink())
   await boris.introduceThemselves()
-  await boris.isIn('Tea')
+  await boris.isIn(title)
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
   return { anna, boris, both: [anna, boris] as const }
 }
@@ -298,5 +298,36 @@ test('an address that leads nowhere says so, and others still work', async ({ vi
     await boris.choose('Work')
     await boris.say(`Not ${chat}`)
     await boris.message(`Not ${chat}`).waitFor()
+  }
+})
+
+test('odd texts arrive whole, and do nothing', { timeout: 120_000 }, async ({ visitor }) => {
+  const title = '<img src=x onerror="document.title=1"> & Чай'
+  const { anna, boris, both } = await inOneChat(visitor, title)
+  const texts = [
+    '<img src=x onerror="document.title=1"><b>bold?</b>',
+    'javascript:document.title=1',
+    'שלום, world! مرحبا 123',
+    'a'.repeat(10_000),
+  ]
+  for (const text of texts) await anna.say(text)
+  // 3 MiB, put in at once.
+  texts.push('Чай с лимоном. '.repeat(120_000))
+  await anna.see('message-input').evaluate((field: HTMLTextAreaElement, text) => {
+    field.value = text
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  }, texts.at(-1)!)
+  await anna.see('send-button').click({ timeout: 30_000 })
+  await until(async () => {
+    const rows = (await rowsOf(boris.page, 'messagesView')) as { content: string }[]
+    const arrived = new Set(rows.map(({ content }) => content))
+    expect(texts.findIndex((text) => !arrived.has(text))).toBe(-1)
+  }, 30_000)
+  await anna.page.waitForTimeout(1500)
+  for (const { page, complaints } of both) {
+    expect(await page.title()).not.toBe('1')
+    expect(await page.locator('[href^=javascript]').count()).toBe(0)
+    expect(await page.evaluate('document.scrollingElement.scrollWidth - innerWidth')).toBe(0)
+    expect(complaints).toEqual([])
   }
 })
