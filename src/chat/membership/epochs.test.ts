@@ -79,6 +79,26 @@ it('hands a new key to the members, and the old ones to whoever knows only the n
   expect(read).toHaveBeenCalledTimes(1)
 })
 
+it('takes no message for damaged while a new key is being stored', async () => {
+  const [change, said] = [await rotate(), await say('new')]
+  const { chatKeys } = boris.service.keys
+  const store = chatKeys.importChatKey.bind(chatKeys)
+  const answers: unknown[] = []
+  vi.spyOn(chatKeys, 'importChatKey').mockImplementation(async (...key) => {
+    const stored = await store(...key)
+    const opened = boris.opened(said)
+    answers.push(
+      await opened.then(
+        ({ m }) => m,
+        ({ name }: Error) => name,
+      ),
+    )
+    return stored
+  })
+  await take(change)
+  expect(answers).toEqual(['EpochKeyUnknownError', 'new'])
+})
+
 it('takes no key that is for another chat, from the future, one too many or no key at all', async () => {
   const change = await rotate()
   const exported = async (chatId: string, version: number) =>

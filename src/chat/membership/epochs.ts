@@ -59,18 +59,26 @@ async function takeEpoch(
   try {
     const offered = safeJsonParse(keyEpoch)
     const { nm, nc } = isRecord(offered) ? offered : {}
-    const hasMeta = isFilledText(nm) && (await takeKey(context, epoch, 'meta', nm))
-    if (!isFilledText(nc)) return hasMeta
-    const content = await context.keys.chatKeys.openUnderAnyContent(epoch.chatId, nc)
-    if (content !== null) return (await takeKey(context, epoch, 'content', content)) || hasMeta
-    console.log(
-      `[ChatService] Content ${epoch.name} не для нас: ни одна известная эпоха его не открыла`,
-    )
-    return hasMeta
+    // Content first: a message whose metadata opens while its content does not counts as damaged.
+    const hasContent = isFilledText(nc) && (await takeContentKey(context, epoch, nc))
+    return (isFilledText(nm) && (await takeKey(context, epoch, 'meta', nm))) || hasContent
   } catch (error) {
     console.warn('[ChatService] CK: новая эпоха не принята:', error)
     return false
   }
+}
+
+async function takeContentKey(
+  context: ChatContext,
+  epoch: OfferedEpoch,
+  sealed: string,
+): Promise<boolean> {
+  const keyText = await context.keys.chatKeys.openUnderAnyContent(epoch.chatId, sealed)
+  if (keyText !== null) return takeKey(context, epoch, 'content', keyText)
+  console.log(
+    `[ChatService] Content ${epoch.name} не для нас: ни одна известная эпоха его не открыла`,
+  )
+  return false
 }
 
 /** Stores a key that is new here, unless it was offered for some other end than this chat's. */
