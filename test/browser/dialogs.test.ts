@@ -1,5 +1,7 @@
 import '@ionic/vue/css/core.css'
 import '../../src/styles/colours.css'
+import '../../src/styles/base.css'
+import '../../src/styles/buttons.css'
 import { IonApp, IonHeader, IonicVue, IonPage } from '@ionic/vue'
 import { type App, createApp, h } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'

@@ -1,5 +1,7 @@
 import '@ionic/vue/css/core.css'
 import '../../src/styles/colours.css'
+import '../../src/styles/base.css'
+import '../../src/styles/buttons.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import decodeQR from 'qr/decode.js'
 import { type App, createApp, h, reactive } from 'vue'
