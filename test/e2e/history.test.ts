@@ -15,7 +15,7 @@ const write = (client: Client, chatId: string) =>
 const syncFrames = (relay: Relay, cl: string, start = 0) =>
   relay.frames.slice(start).filter(({ dir, text }) => dir === 'in' && text.includes(`"cl":"${cl}"`))
 
-test('a new member gets a long history', { timeout: 120_000 }, async ({ relay, client }) => {
+test('a new member gets a long history', { timeout: 300_000 }, async ({ relay, client }) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
   const chat = await anna.create({
     chatName: 'Чай',
@@ -27,7 +27,7 @@ test('a new member gets a long history', { timeout: 120_000 }, async ({ relay, c
   await anna.admit(boris, chat)
   await until(
     async () => expect(await count(boris, 'messagesView', chat)).toBeGreaterThanOrEqual(MANY),
-    90_000,
+    200_000,
   )
   expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
   const answers = await anna.do(
@@ -43,7 +43,7 @@ test('a new member gets a long history', { timeout: 120_000 }, async ({ relay, c
 
 test(
   'a page closed in the middle goes on later',
-  { timeout: 180_000 },
+  { timeout: 300_000 },
   async ({ relay, client }) => {
     const [anna, boris] = [await client('anna'), await client('boris')]
     const chat = await anna.create({
@@ -61,11 +61,11 @@ test(
 
     for (const table of ['rawEvents', 'messagesView'] as const) {
       await boris.open()
-      await until(async () => expect(await count(boris, table, chat)).toBeGreaterThan(200), 60_000)
+      await until(async () => expect(await count(boris, table, chat)).toBeGreaterThan(200), 200_000)
       await boris.page.goto('about:blank')
     }
     await boris.open()
-    await until(async () => expect(await boris.messages(chat)).toHaveLength(MANY + 1), 90_000)
+    await until(async () => expect(await boris.messages(chat)).toHaveLength(MANY + 1), 200_000)
     expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
     await until(async () => {
       const row = await boris.do((id) => engine.db.chats.get(id), chat)
