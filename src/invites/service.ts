@@ -1,6 +1,7 @@
 import type { ChatContext } from '../chat/context'
 import { keySharingConfirmed } from '../chat/membership/sharing'
 import type { OwnIdentity } from '../chat/ports'
+import { hotKeysIn } from '../chat/send/identity'
 import { KeySharingNotConfirmedError, type KeySharingOptions } from '../keys/key-sharing'
 import { normalizeChatType } from '../protocol/codes'
 import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../protocol/encoding'
@@ -103,7 +104,7 @@ async function newInvite(
   const pool = await poolOf(context, chatId)
   const { id, did } = activeIdentity(context)
   const lifetime = (options.expiresIn ?? 0) * 3_600_000
-  const { hotKeys } = context.keys
+  const hotKeys = await hotKeysIn(context, { id, did }, chatId)
   const [inviteToken, inviterHotPublicKey, classHint] = await Promise.all([
     hotKeys.signInviteToken(id, chatId, did, lifetime ? { expiresIn: lifetime } : {}),
     hotKeys.publicKey(id),

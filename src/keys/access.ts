@@ -75,6 +75,8 @@ export interface HotKeyAccess {
   sealCurrentKeyTo(avatarId: string, recipientPublicKey: string): Promise<string>
   /** Only for keys on this device. */
   wipeLocalMaterial?(avatarId: string): Promise<void>
+  /** The same with another of the identity's keys. Only for keys on this device. */
+  knownAs?(hotPublicKey: string): HotKeyAccess
 }
 
 export class ColdKeyUnavailableError extends Error {

@@ -28,11 +28,22 @@ export class LocalHotKey implements HotKeyAccess {
 
   /** Row of the key that opened an identity's content last: old messages come in runs. */
   readonly #lastReaders = new Map<string, string>()
+  readonly #byPublicKey = new Map<string, LocalHotKey>()
 
+  /** @param hotPublicKey names the key to use instead of the identity's current one */
   constructor(
     private readonly database: () => KeyDatabase,
     private readonly store: KeyStore,
+    private readonly hotPublicKey?: string,
   ) {}
+
+  knownAs(hotPublicKey: string): LocalHotKey {
+    const made =
+      this.#byPublicKey.get(hotPublicKey) ??
+      new LocalHotKey(this.database, this.store, hotPublicKey)
+    this.#byPublicKey.set(hotPublicKey, made)
+    return made
+  }
 
   async status(avatarId: string): Promise<'present' | 'absent'> {
     const row = await this.#row(avatarId)
@@ -211,13 +222,17 @@ export class LocalHotKey implements HotKeyAccess {
     return { ...stored, sealed: stored.sealed }
   }
 
-  /** The identity's current key. Each event is signed, and most ask first whether it can be. */
+  /** The key to use. Each event is signed, and most ask first whether it can be. */
   readonly #row = keyPorts().untilTablesChange(
     ['avatars', 'hotKeys'],
     async (avatarId: string): Promise<HotKeyRow | undefined> => {
-      const db = this.database()
-      const avatar = await db.avatars.get(avatarId)
-      return avatar?.currentHotKeyId ? db.hotKeys.get(avatar.currentHotKeyId) : undefined
+      const { avatars, hotKeys } = this.database()
+      if (this.hotPublicKey !== undefined) {
+        const own = await hotKeys.where({ avatarId }).toArray()
+        return own.find(({ publicKey }) => publicKey === this.hotPublicKey)
+      }
+      const avatar = await avatars.get(avatarId)
+      return avatar?.currentHotKeyId ? hotKeys.get(avatar.currentHotKeyId) : undefined
     },
   )
 

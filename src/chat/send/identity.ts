@@ -1,3 +1,4 @@
+import type { HotKeyAccess } from '../../keys/access'
 import type { AvatarRow } from '../../keys/ports'
 import type { OwnPeople } from '../../storage/own-people'
 import type { ChatContext } from '../context'
@@ -25,6 +26,21 @@ export async function signerOf(
 ): Promise<AvatarRow | undefined> {
   const sender = await senderOf(context, senderAvatarId)
   return sender && (await context.keys.hotKeys.status(sender.id)) === 'present' ? sender : undefined
+}
+
+/**
+ * What signs for an identity in a chat: the hot key that its seat names. A change of keys may have
+ * broken off before every chat had heard of it, and the others refuse the new one.
+ */
+export async function hotKeysIn(
+  { keys: { hotKeys }, verifier }: ChatContext,
+  { id, did }: Pick<AvatarRow, 'id' | 'did'>,
+  chatId: string,
+): Promise<HotKeyAccess> {
+  const seat = await verifier.resolver.resolve(chatId, did)
+  if (!seat || seat.hotPublicKey === (await hotKeys.publicKey(id))) return hotKeys
+  const named = hotKeys.knownAs?.(seat.hotPublicKey)
+  return named && (await named.status(id)) === 'present' ? named : hotKeys
 }
 
 /** As whom an identity signs. */

@@ -3,7 +3,7 @@ import { withoutGaps } from '../../protocol/encoding'
 import { DEFAULT_MEMBER_ROLE } from '../../protocol/roles'
 import type { InviteMode } from '../../protocol/types'
 import type { ChatContext } from '../context'
-import { senderOf } from './identity'
+import { hotKeysIn, senderOf } from './identity'
 import { ownAct, publishMembership } from './membership'
 
 export interface Invitee {
@@ -90,7 +90,8 @@ export async function inviteOwnAvatar(
     ...(inviteeHotPublicKey && { inviteeHotPublicKey }),
     role: DEFAULT_MEMBER_ROLE,
   })
-  const inviteToken = await keys.hotKeys.signInviteToken(inviter.id, chatId, inviter.did)
+  const hotKeys = await hotKeysIn(context, inviter, chatId)
+  const inviteToken = await hotKeys.signInviteToken(inviter.id, chatId, inviter.did)
   return { ok: true, inviteToken, inviterDid: inviter.did }
 }
 

@@ -2,7 +2,12 @@ import type { AvatarRow } from '../../keys/ports'
 import { HotKeyPendingError } from '../../keys/hot-key-pending'
 import { isContentBearingType } from '../../protocol/codes'
 import { opaqueId } from '../../protocol/encoding'
-import { type EnvelopeBinding, type PackedEvent, packSignedPayload } from '../../protocol/envelope'
+import {
+  type EnvelopeBinding,
+  isSelfKeyedEnvelope,
+  type PackedEvent,
+  packSignedPayload,
+} from '../../protocol/envelope'
 import { ProtocolV3Adapter } from '../../protocol/messages'
 import { nowMicroseconds } from '../../protocol/time'
 import type {
@@ -14,7 +19,7 @@ import type {
 import { clockOffsets } from '../../storage/relay-clock'
 import type { ChatContext, OwnLogged } from '../context'
 import { logOwnRawEvent, rawEventOf } from '../receive/log'
-import { signerOf } from './identity'
+import { hotKeysIn, signerOf } from './identity'
 import { getChatEncryptionMode } from './mode'
 import { enhancedRecipients } from './recipients'
 
@@ -36,7 +41,11 @@ export async function sealEvent(
   { chatId, id, ts }: EnvelopeBinding,
   { mode, recipients, cl }: SealingOptions = {},
 ): Promise<TransportEnvelope> {
-  const { envelopes, hotKeys } = context.keys
+  const { envelopes } = context.keys
+  // What brings its own key is signed with that one.
+  const hotKeys = isSelfKeyedEnvelope(event)
+    ? context.keys.hotKeys
+    : await hotKeysIn(context, sender, chatId)
   const chatMode = mode ?? (await getChatEncryptionMode(context, chatId))
   let packed: PackedEvent
   if (isWrapped(event, chatMode)) {
@@ -44,7 +53,7 @@ export async function sealEvent(
     const options = { recipients: readers, avatarId: sender.id, hotKeys, binding: { id, ts } }
     packed = await envelopes.encryptEnvelope(event, chatId, 'enhanced', options, id)
   } else if (chatMode === 'none') {
-    packed = await sealOpen(context, event, { chatId, id, ts }, sender.id)
+    packed = await sealOpen(context, event, { chatId, id, ts }, sender.id, hotKeys)
   } else {
     const options = { avatarId: sender.id, hotKeys, binding: { id, ts } }
     packed = await envelopes.encryptEnvelope(event, chatId, 'basic', options, id)
@@ -63,11 +72,10 @@ export async function sealOpen(
   event: ProtocolEvent,
   binding: EnvelopeBinding,
   avatarId = currentAvatarId,
+  hotKeys = keys.hotKeys,
 ): Promise<PackedEvent> {
   if (keys.hotKeyPending.has(binding.chatId)) throw new HotKeyPendingError(binding.chatId)
-  return packSignedPayload(event, binding, (metadata) =>
-    keys.hotKeys.signMetadata(avatarId, metadata),
-  )
+  return packSignedPayload(event, binding, (metadata) => hotKeys.signMetadata(avatarId, metadata))
 }
 
 // ── What other services send ──
