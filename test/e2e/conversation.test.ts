@@ -331,3 +331,60 @@ test('odd texts arrive whole, and do nothing', { timeout: 120_000 }, async ({ vi
     expect(complaints).toEqual([])
   }
 })
+
+test('the keyboard alone is enough', { timeout: 90_000 }, async ({ visitor }) => {
+  const { page, see, message, isIn, complaints } = await visitor('Anna', DESKTOP)
+  const { keyboard } = page
+  const focused = () =>
+    page.evaluate(() =>
+      document.activeElement?.closest('[data-testid]')?.getAttribute('data-testid'),
+    )
+  const reach = async (testId: string) => {
+    for (let steps = 0; (await focused()) !== testId; steps++) {
+      expect(steps).toBeLessThan(20)
+      await keyboard.press('Tab')
+    }
+  }
+  await page.goto('/')
+  await see('welcome-card').waitFor()
+  await reach('avatar-name-input')
+  await keyboard.type('Anna')
+  await keyboard.press('Enter')
+  await see('pool-welcome-create').waitFor()
+
+  await keyboard.press('Control+k')
+  await see('chat-name-input').waitFor()
+  await reach('chat-name-input')
+  await keyboard.type('Tea')
+  await reach('create-chat-submit')
+  await keyboard.press('Enter')
+  await isIn('Tea')
+
+  await reach('chat-invite')
+  await keyboard.press('Enter')
+  await see('generate-invite-button').waitFor()
+  await reach('generate-invite-button')
+  await keyboard.press('Enter')
+  await see('invite-link-display').waitFor()
+  await reach('invite-link-display')
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await until(async () =>
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toContain('/invite/'),
+  )
+  await keyboard.press('Escape')
+  await see('invite-modal').waitFor({ state: 'hidden' })
+  expect(await focused()).toBe('chat-invite')
+
+  await reach('message-input')
+  await keyboard.type('Tea')
+  await keyboard.press('Enter')
+  await message('Tea').waitFor()
+  await until(async () => expect(await message('Tea').getAttribute('data-status')).toBe('sent'))
+  await keyboard.press('ArrowUp')
+  await see('edit-preview').waitFor()
+  await keyboard.type('!')
+  await keyboard.press('Enter')
+  await message('Tea!').waitFor()
+  expect(complaints).toEqual([])
+})
