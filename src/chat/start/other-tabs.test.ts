@@ -3,7 +3,7 @@ import { ChatClient } from '../../../test/chat-client'
 import { testRelay } from '../../../test/relay-client'
 import { until } from '../../../test/until'
 
-it('tells every tab of the members and keys, whichever of them took the event in', async () => {
+it('tells every tab of chats, members and keys, whichever of them took the event in', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
   const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
@@ -15,7 +15,6 @@ it('tells every tab of the members and keys, whichever of them took the event in
       await until(async () => expect(await tab.members(chat)).toHaveLength(members))
   }
   await boris.admit(anna, chat)
-  tabs[1].service.subscribeAndSyncChats([chat])
   await agreeOn(2)
   await boris.admit(vera, chat)
   await agreeOn(3)
@@ -32,4 +31,9 @@ it('tells every tab of the members and keys, whichever of them took the event in
     const texts = (await anna.messages(chat)).map(({ text }) => text)
     expect(texts).toEqual(['Among us'])
   })
+
+  // Only the tab that did not enter the chat is left.
+  anna.service.disconnect()
+  await boris.say(chat, 'Good night')
+  await until(async () => expect(await tabs[1].messages(chat)).toHaveLength(2))
 })

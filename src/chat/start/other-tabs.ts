@@ -4,7 +4,7 @@ import type { ChatContext } from '../context'
 import { followMembership } from '../receive/messages'
 
 /**
- * Takes over what another tab has learned of the members and keys of chats. All tabs get every
+ * Takes over what another tab has learned of chats, their members and keys. All tabs get every
  * envelope, but only the first to log one applies it. The answer stops that.
  */
 export function followOtherTabs(context: ChatContext): () => void {
@@ -19,6 +19,9 @@ export function followOtherTabs(context: ChatContext): () => void {
     }
   }
   const stops = [
+    watchTable('chats', (chatIds = []) => {
+      for (const chatId of chatIds) subscribeIfWhole(context, chatId).catch(unread)
+    }),
     watchTable('chatKeys', (keyIds) => keys.chatKeys.noteStored(keyIds)),
     watchTable('chatIntroductions', (seatIds) => {
       // It is gone once the device was reset.
@@ -30,8 +33,15 @@ export function followOtherTabs(context: ChatContext): () => void {
   return () => stops.forEach((stop) => stop())
 }
 
+/** A chat that was entered in another tab. */
+async function subscribeIfWhole({ db, wsAdapter }: ChatContext, chatId: string): Promise<void> {
+  if (wsAdapter.isSubscribed(chatId) || !db.isOpen()) return
+  const chat = await db.chats.get(chatId)
+  if (chat?.encryptionMode && !chat.assemblyMissing && !chat.isArchived) wsAdapter.subscribe(chatId)
+}
+
 const unread = (error: unknown): void =>
-  console.warn('[ChatService] Места из другой вкладки не прочитаны:', error)
+  console.warn('[ChatService] Новости другой вкладки не прочитаны:', error)
 
 const seatsAmong = async ({ db }: ChatContext, ids: string[]): Promise<SeatRow[]> =>
   (await db.chatIntroductions.bulkGet(ids)).filter((seat) => seat !== undefined)
