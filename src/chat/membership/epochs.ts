@@ -209,7 +209,8 @@ export async function rotatorIn(
   chat: ChatRow | undefined,
 ): Promise<AvatarRow | undefined> {
   const { by: debtor } = chat?.keyRotationDebt ?? {}
-  const own = debtor ? await context.db.avatars.where({ did: debtor }).first() : undefined
+  const people = [...(await context.db.ownPeople()).values()]
+  const own = debtor ? people.find(({ did }) => did === debtor) : undefined
   return own ?? senderOf(context, chat?.participantAvatarId)
 }
 

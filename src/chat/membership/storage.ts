@@ -18,12 +18,16 @@ export type EpochKeys = Pick<ChatKeyManager, 'openUnderAnyEpoch'>
  * @param keys the page's own when left out
  */
 export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): MembershipStorage {
-  const seatsOf = (chatId: string, avatarDid: string) =>
-    db.chatIntroductions.where({ avatarDid }).filter((seat) => seat.chatId === chatId)
+  const seatsOf = async (chatId: string, avatarDid: string) =>
+    (await db.chatIntroductions.where({ avatarDid }).toArray()).filter(
+      (seat) => seat.chatId === chatId,
+    )
 
   return {
     async findIntroductionByDid(chatId, did) {
-      const seats = await seatsOf(chatId, did).sortBy('introducedAt')
+      const seats = (await seatsOf(chatId, did)).sort(
+        (a, b) => Number(a.introducedAt) - Number(b.introducedAt),
+      )
       const seat = seats.find(({ isActive }) => isActive) ?? seats.at(-1)
       return seat && introductionRecord(seat)
     },
@@ -32,8 +36,7 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
       const isActive = (seat: Seat) => seat.isActive
       const byAvatar = db.chatIntroductions.where('[chatId+avatarId]').equals([chatId, id])
       const seat =
-        (await byAvatar.filter(isActive).first()) ??
-        (await seatsOf(chatId, id).and(isActive).first())
+        (await byAvatar.filter(isActive).first()) ?? (await seatsOf(chatId, id)).find(isActive)
       return seat && introductionRecord(seat)
     },
 
@@ -57,7 +60,10 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
         periodBound: !!bound,
       }
       await db.transaction('rw', db.chatIntroductions, db.chats, async () => {
-        await seatsOf(chatId, did).modify(closed as Partial<Seat>)
+        const seats = await seatsOf(chatId, did)
+        await db.chatIntroductions.bulkPut(
+          seats.map((seat) => introductionRecord({ ...seat, ...closed } as Seat)),
+        )
         if (reason !== 'removed') return
         const removal = { ...removalDebtReason(did), receivedAt: Date.now() }
         await recordKeyRotationDebt(db, chatId, removal, leftAt.getTime(), removedBy)

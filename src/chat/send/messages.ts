@@ -254,5 +254,7 @@ async function noteLevel(
   if (message.encryptionLevel === encryptionLevel) return
   if (!state.messageListRegistry.updateMessage(message.id, { encryptionLevel }))
     message.encryptionLevel = encryptionLevel
-  await db.messagesView.update(message.id, { encryptionLevel })
+  // What no person wrote gets its line later.
+  if (state.localOps.isPending(message.id))
+    await db.messagesView.update(message.id, { encryptionLevel })
 }
