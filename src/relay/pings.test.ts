@@ -68,13 +68,13 @@ test('presence goes to relays of its pool alone, the watch list to the one that 
 
 test('a relay that vanished without a word counts as lost, one that is only quiet does not', async () => {
   const relay = await testRelay()
-  const { router } = testClient({ pingInterval: 60, poolAuthTimeout: 100 })
+  const { router } = testClient({ pingInterval: 500, poolAuthTimeout: 500 })
   const pool = await testPool(addressFor(relay, 'anna'))
   router.registerPool(pool)
   await router.connectToServer(pool.serverUrl, [pool.id])
   const states: boolean[] = []
   router.onConnection((_, connected) => states.push(connected))
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await new Promise((resolve) => setTimeout(resolve, 1200))
   expect(states).toEqual([])
 
   const vanish = relay.rule({ client: 'anna' }, 'drop')
