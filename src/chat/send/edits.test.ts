@@ -46,7 +46,7 @@ test('what is changed while it is being sealed never leaves as it was', async ()
   }
 })
 
-test('only who may changes a message, and an empty text is no edit', async () => {
+test('only who may changes a message, and only files stand without a text', async () => {
   const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
   const { service, db } = anna!
   const chat = await anna!.chat('basic')
@@ -57,13 +57,14 @@ test('only who may changes a message, and an empty text is no edit', async () =>
     senderAvatarId: boris!.avatar.did,
   })
   await expect(service.editMessage(own, '  ')).rejects.toThrow('Пустая правка — это удаление')
+  await service.editMessage(await service.sendMessageWithFiles('look', ['file'], chat), '  ')
   await expect(service.editMessage('theirs', 'x')).rejects.toThrow('только своё сообщение')
   await expect(service.deleteMessage('theirs')).rejects.toThrow('Права удалять')
   await expect(service.deleteMessage('nothing')).rejects.toThrow('Message not found')
   await anna!.seat(chat, anna!, { isActive: false })
   service.permissions.clearCache()
   await expect(service.editMessage(own, 'x')).rejects.toThrow('Места в этом чате нет')
-  expect(await anna!.sent()).toEqual(['M mine'])
+  expect(await anna!.sent()).toEqual(['M mine', 'M look', 'E '])
 })
 
 test('a forward names where its text was first written, and takes the files along', async () => {

@@ -20,14 +20,15 @@ export async function editMessage(
     const { did, author } = await partiesOf(context, message)
     demand(await context.permissions.canEditMessage(chatId, did, author, { deleted }))
   }
-  if (!content.trim() && !fileRefs?.length) throw new Error('Пустая правка — это удаление')
+  const text = content.trim() ? content : ''
+  if (!text && !fileRefs?.length) throw new Error('Пустая правка — это удаление')
 
   const edit = changeOf(context, message, {
     type: 'message_edit',
-    content,
+    content: text,
     ...withoutGaps({ format }),
   })
-  const news = { messageId, newContent: content, editedAt: edit.createdAt }
+  const news = { messageId, newContent: text, editedAt: edit.createdAt }
   await publishChange(context, edit, isUnsent, () =>
     context.state.eventStore.emit('MESSAGE_EDITED', chatId, {
       ...news,
