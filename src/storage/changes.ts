@@ -128,8 +128,10 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
 }
 
 /** A message written again keeps its deletion, its edit, and text that could be read. */
-export function withKeptChanges(row: MessageView, before: MessageView): MessageView {
-  if (row.undecrypted && !before.undecrypted) return before
+export function withKeptChanges(written: MessageView, before: MessageView): MessageView {
+  if (written.undecrypted && !before.undecrypted) return before
+  // Another tab may write what it knew of the message before it was sent.
+  const row = before.status === 'sent' ? { ...written, status: before.status } : written
   const { isDeleted, deletedAt, deletedBy, content, format } = before
   const deletion = isDeleted ? withoutGaps({ isDeleted, deletedAt, deletedBy }) : {}
   if (!before.isEdited || before.undecrypted) return { ...row, ...deletion }

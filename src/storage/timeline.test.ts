@@ -129,6 +129,12 @@ describe('changes and their message in any order', () => {
     expect(await row()).toMatchObject({ content: 'opened', format: 'md', isEdited: true })
   })
 
+  test('what was sent stays so when another tab writes it as it was before', async () => {
+    await persistMessages(db, [m])
+    await saveMessage(db, message('m', 1, { status: 'pending' }))
+    expect(await row()).toMatchObject({ status: 'sent' })
+  })
+
   test('text that could be read is not lost to a copy that cannot', async () => {
     await persistMessages(db, [m])
     await saveMessage(db, message('m', 1, { content: '', undecrypted: true }))
