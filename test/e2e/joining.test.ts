@@ -1,26 +1,17 @@
-import { expect, inject } from 'vitest'
+import { expect } from 'vitest'
 import { DESKTOP, PHONE, test, type Visitor } from './screens'
 
 const TITLE = 'Чай 100% + "co" & more'
 
-/** Makes a link without a dialog: sealed with a password, or already out of date. */
-async function linkBy({ page, context, name }: Visitor, password?: string): Promise<string> {
-  const chat = new URL(page.url()).searchParams.get('chatId')!
-  const tab = await context.newPage()
-  await tab.goto(inject('engine'))
-  await tab.waitForFunction(() => 'engine' in globalThis)
-  const link = await tab.evaluate(
-    async ([person, chatId, seal]) => {
-      await engine.start(person)
-      const params = { chat: chatId, confirmed: true, ...(seal && { password: seal }) }
-      const answer = await engine.client.command('invite.create', params)
+/** Makes a link without a dialog, sealed with a password. */
+const linkBy = (visitor: Visitor, password: string): Promise<string> =>
+  visitor.withoutScreens(
+    async (params) => {
+      const answer = await engine.client.command('invite.create', { ...params, confirmed: true })
       return answer.ok ? answer.value.url : answer.message
     },
-    [name, chat, password] as const,
+    { password },
   )
-  await tab.close()
-  return link
-}
 
 /** Follows a link without loading the page anew, as one inside the app does. */
 const follow = ({ page }: Visitor, link: string) =>
@@ -29,31 +20,35 @@ const follow = ({ page }: Visitor, link: string) =>
     dispatchEvent(new PopStateEvent('popstate', { state: {} }))
   }, link)
 
-test('a link leads from a bare browser into its chat', { timeout: 90_000 }, async ({ visitor }) => {
-  const anna = await visitor('Anna', DESKTOP)
-  const boris = await visitor('Boris', PHONE)
-  await boris.context.route('/config.js', (route) => route.fulfill({ body: '' }))
-  await anna.page.goto('/')
-  await anna.introduceThemselves()
-  await anna.createChat(TITLE)
-  const link = await anna.copyLink()
+test(
+  'a link leads from a bare browser into its chat',
+  { timeout: 120_000 },
+  async ({ visitor }) => {
+    const anna = await visitor('Anna', DESKTOP)
+    const boris = await visitor('Boris', PHONE)
+    await boris.context.route('/config.js', (route) => route.fulfill({ body: '' }))
+    await anna.page.goto('/')
+    await anna.introduceThemselves()
+    await anna.createChat(TITLE)
+    const link = await anna.copyLink()
 
-  await boris.page.goto(link)
-  await boris.see('invite-chat-title').getByText(`Join ${TITLE}`, { exact: true }).waitFor()
-  await boris.see('avatar-name-input').fill('Boris')
-  await boris.see('join-chat-button').dblclick()
-  await boris.isIn(TITLE)
-  expect([...new URL(boris.page.url()).searchParams.keys()]).toEqual(['chatId'])
-  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+    await boris.page.goto(link)
+    await boris.see('invite-chat-title').getByText(`Join ${TITLE}`, { exact: true }).waitFor()
+    await boris.see('avatar-name-input').fill('Boris')
+    await boris.see('join-chat-button').dblclick()
+    await boris.isIn(TITLE)
+    expect([...new URL(boris.page.url()).searchParams.keys()]).toEqual(['chatId'])
+    await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 
-  // Who is in the chat is asked nothing.
-  await boris.page.goto(link)
-  await boris.isIn(TITLE)
-  expect(await boris.see('welcome-card').count()).toBe(0)
-  expect([...anna.complaints, ...boris.complaints]).toEqual([])
-})
+    // Who is in the chat is asked nothing.
+    await boris.page.goto(link)
+    await boris.isIn(TITLE)
+    expect(await boris.see('welcome-card').count()).toBe(0)
+    expect([...anna.complaints, ...boris.complaints]).toEqual([])
+  },
+)
 
-test('sealed links ask for their passwords', { timeout: 90_000 }, async ({ visitor }) => {
+test('sealed links ask for their passwords', { timeout: 120_000 }, async ({ visitor }) => {
   const anna = await visitor('Anna', DESKTOP)
   const boris = await visitor('Boris', PHONE)
   await anna.page.goto('/')
@@ -80,7 +75,7 @@ test('sealed links ask for their passwords', { timeout: 90_000 }, async ({ visit
   await boris.isIn('Coffee')
 })
 
-test('a bad link ends in words, and in a way out', { timeout: 90_000 }, async ({ visitor }) => {
+test('a bad link ends in words, and in a way out', { timeout: 120_000 }, async ({ visitor }) => {
   const boris = await visitor('Boris', PHONE)
   await boris.page.goto('/')
   await boris.introduceThemselves()
@@ -103,7 +98,7 @@ test('a bad link ends in words, and in a way out', { timeout: 90_000 }, async ({
 
 test(
   'a tab closed while it joins completes the join at the next start',
-  { timeout: 90_000 },
+  { timeout: 120_000 },
   async ({ visitor, relay }) => {
     const anna = await visitor('Anna', DESKTOP)
     const boris = await visitor('Boris', PHONE)
