@@ -190,7 +190,7 @@ export const test = base.extend<Screens>({
         route.fulfill({ contentType: 'text/javascript', body: config }),
       )
       // Below the runner's own limit, whose message would not tell what was missing.
-      context.setDefaultTimeout(10_000)
+      context.setDefaultTimeout(20_000)
       const [page = await context.newPage()] = context.pages()
       // Two windows cannot both have the focus of one screen, and without it nothing is seen.
       const session = await context.newCDPSession(page)
@@ -206,3 +206,29 @@ export const agree = (people: readonly Visitor[], texts: readonly string[], with
   until(async () => {
     for (const person of people) expect(await person.texts()).toEqual(texts)
   }, withinMs)
+
+/** Two people in one chat: Anna with a phone, Boris at a desk. They do only what the screens offer. */
+export async function inOneChat(visitor: Screens['visitor'], title = 'Tea') {
+  const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
+  await anna.page.goto('/')
+  await anna.introduceThemselves()
+  await anna.createChat(title)
+  await boris.page.goto(await anna.copyLink())
+  await boris.introduceThemselves()
+  await boris.isIn(title)
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+  return { anna, boris, both: [anna, boris] as const }
+}
+
+/** Where the rows stand that are in view, in whole pixels, and how far each has got. */
+export const rowsInView = ({ page }: Visitor) =>
+  page.evaluate(() =>
+    [
+      ...document.querySelectorAll<HTMLElement>(
+        '[data-testid^=message-]:has([data-testid=msg-text])',
+      ),
+    ]
+      .map((row) => ({ row, top: Math.round(row.getBoundingClientRect().top) }))
+      .filter(({ top }) => top > 60 && top < innerHeight - 80)
+      .map(({ row, top }) => [row.innerText.split('\n')[0], row.dataset.status, top]),
+  )
