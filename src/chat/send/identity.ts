@@ -1,4 +1,5 @@
 import type { HotKeyAccess } from '../../keys/access'
+import { HotKeyPendingError } from '../../keys/hot-key-pending'
 import type { AvatarRow } from '../../keys/ports'
 import type { OwnPeople } from '../../storage/own-people'
 import type { ChatContext } from '../context'
@@ -29,8 +30,9 @@ export async function signerOf(
 }
 
 /**
- * What signs for an identity in a chat: the hot key that its seat names. A change of keys may have
- * broken off before every chat had heard of it, and the others refuse the new one.
+ * What signs for an identity in a chat: the hot key that its seat names, since the others refuse what
+ * any other key has signed. A change of keys may have broken off before every chat had heard of it.
+ * Fails while the key has not come from the device that made it.
  */
 export async function hotKeysIn(
   { keys: { hotKeys }, verifier }: ChatContext,
@@ -38,9 +40,11 @@ export async function hotKeysIn(
   chatId: string,
 ): Promise<HotKeyAccess> {
   const seat = await verifier.resolver.resolve(chatId, did)
-  if (!seat || seat.hotPublicKey === (await hotKeys.publicKey(id))) return hotKeys
-  const named = hotKeys.knownAs?.(seat.hotPublicKey)
-  return named && (await named.status(id)) === 'present' ? named : hotKeys
+  if (!seat || !hotKeys.knownAs || seat.hotPublicKey === (await hotKeys.publicKey(id)))
+    return hotKeys
+  const named = hotKeys.knownAs(seat.hotPublicKey)
+  if ((await named.status(id)) === 'present') return named
+  throw new HotKeyPendingError(chatId)
 }
 
 /** As whom an identity signs. */

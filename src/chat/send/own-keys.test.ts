@@ -1,8 +1,22 @@
 import { expect, it, vi } from 'vitest'
+import { SharedAccount } from '../../../test/account'
 import { ChatClient } from '../../../test/chat-client'
 import { testRelay } from '../../../test/relay-client'
 import { until } from '../../../test/until'
+import { adoptHotKeys } from '../../keys/hot-key-handoff'
+import { followSeatHotKey } from '../../keys/hot-key-lifecycle'
 import { rotateOwnHotKey } from '../../keys/hot-key-rotation'
+import type { PublishedHotKey } from '../../keys/ports'
+
+/** Gives somebody a new hot key, tells the chats, and hands it to the own devices. */
+function rotate({ service, avatar, db }: ChatClient, entries: PublishedHotKey[] = []) {
+  const { coldKeys: cold, hotKeys: hot, avatarKeys, hotKeyPending, keyStore: store } = service.keys
+  const surroundings = { db, cold, hot, store, publicKeys: avatarKeys, pending: hotKeyPending }
+  return rotateOwnHotKey(avatar, service.publishHotKeyRotation, undefined, {
+    ...surroundings,
+    personalState: () => ({ publishHotKey: async (entry) => entries.push(entry) > 0 }),
+  })
+}
 
 it('chats that were not told of a new own key still hear its owner, and take the next one', async () => {
   const relay = await testRelay()
@@ -17,16 +31,7 @@ it('chats that were not told of a new own key still hear its owner, and take the
     chats.push(chat)
   }
 
-  const { service, avatar, db } = anna
-  const { coldKeys: cold, hotKeys: hot, avatarKeys, hotKeyPending, keyStore } = service.keys
-  const surroundings = { db, cold, hot, publicKeys: avatarKeys, pending: hotKeyPending }
-  const personalState = () => ({ publishHotKey: async () => true })
-  const rotate = () =>
-    rotateOwnHotKey(avatar, service.publishHotKeyRotation, undefined, {
-      ...surroundings,
-      store: keyStore,
-      personalState,
-    })
+  const { service, avatar } = anna
   const expectHeard = async (text: string) => {
     for (const chat of chats) {
       await anna.say(chat, text)
@@ -40,15 +45,40 @@ it('chats that were not told of a new own key still hear its owner, and take the
     if (message.chatId !== chats[0]) throw new Error('The page was closed')
     return build(message)
   })
-  expect(await rotate()).toMatchObject({ published: [chats[0]], refused: [{}, {}] })
+  expect(await rotate(anna)).toMatchObject({ published: [chats[0]], refused: [{}, {}] })
   building.mockRestore()
   await expectHeard('Tea?')
 
-  expect(await rotate()).toMatchObject({ refused: [] })
+  expect(await rotate(anna)).toMatchObject({ refused: [] })
   await expectHeard('Coffee?')
-  const key = await hot.publicKey(avatar.id)
+  const key = await service.keys.hotKeys.publicKey(avatar.id)
   for (const chat of chats)
     await until(async () =>
       expect(await boris.service.verifier.getPublicKey(chat, anna.did)).toBe(key),
     )
+})
+
+it('a device without the new own key waits for it', async () => {
+  const relay = await testRelay()
+  const account = new SharedAccount()
+  const phone = await ChatClient.named('phone', relay, { account: account.device() })
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  await phone.admit(boris, chat)
+  const tablet = await phone.device('tablet', relay, { account: account.device() })
+  for (const each of [phone, boris, tablet])
+    await until(async () => expect(await each.members(chat)).toHaveLength(2))
+
+  const entries: PublishedHotKey[] = []
+  await rotate(phone, entries)
+  const key = await phone.service.keys.hotKeys.publicKey(phone.avatar.id)
+  await until(async () =>
+    expect(await tablet.service.verifier.getPublicKey(chat, phone.did)).toBe(key),
+  )
+  await tablet.say(chat, 'Tea?')
+  const { coldKeys: cold, keyStore: store, hotKeyPending: pending } = tablet.service.keys
+  const dependencies = { db: tablet.db, cold, store, pending }
+  await adoptHotKeys(dependencies, phone.avatar, entries)
+  await followSeatHotKey(dependencies, phone.avatar)
+  await until(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'Tea?' }]))
 })
