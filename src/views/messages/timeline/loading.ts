@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { chatState } from '../../../chat/state'
 import type { Placer, TimelineWindow } from '../../../stores/chat'
+import { WINDOW_STEP } from '../../../stores/chat/window'
 import type { Timeline } from './context'
 
 const ANSWER_MS = 3000
@@ -40,8 +41,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
       if (edge() === 'not-materialized') await store.materializeOlder(chatId, before, MATERIALIZED)
       else if (edge() === 'not-fetched') await store.fetchHistory(chatId)
       if (!isOpen()) return
-      if (!store.shiftTimelineWindowOlder(before, placer))
-        store.growTimelineWindow(undefined, placer)
+      if (!store.shiftTimelineWindowOlder(before, placer)) store.growTimelineWindow(step(), placer)
       await presentWindow()
     } finally {
       if (before === (list.value[0]?.id ?? '')) exhausted.value = { older: state() }
@@ -54,13 +54,18 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     loadingNewer.value = true
     const before = list.value.at(-1)?.id ?? ''
     try {
-      if (!store.shiftTimelineWindowNewer(before, placer))
-        store.growTimelineWindow(undefined, placer)
+      if (!store.shiftTimelineWindowNewer(before, placer)) store.growTimelineWindow(step(), placer)
       await presentWindow()
     } finally {
       if (before === list.value.at(-1)?.id) exhausted.value = { newer: state() }
       loadingNewer.value = false
     }
+  }
+
+  /** A window around a place grows on both sides: half of it is not what was asked for. */
+  function step(): number {
+    const { around, aroundTs } = store.timelineWindow
+    return around || aroundTs !== undefined ? 2 * WINDOW_STEP : WINDOW_STEP
   }
 
   const isHeld = (messageId: string) => list.value.some(({ id }) => id === messageId)
