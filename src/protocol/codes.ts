@@ -52,7 +52,7 @@ export const EVENT_TYPE_TO_STREAM: ReadonlyMap<string, StreamType> = new Map(
 
 const codes = (list: string): ReadonlySet<string> => new Set(list.split(' '))
 
-/** Held in quarantine while the sender is unknown; other kinds are dropped then. */
+/** They make up a chat's history. */
 export const PERSISTENT_TYPES = codes(
   'G M E D J L K CK I R RC RX TM TE TD FA FD FI CM AC CO CN CX CE CR SC',
 )

@@ -1,4 +1,4 @@
-import { isNewSyncEnvelope, isPersistentType } from '../../protocol/codes'
+import { isNewSyncEnvelope, isLoggedType } from '../../protocol/codes'
 import { dropsSyncFrame, frameClass, type SplitEvent } from '../../protocol/envelope'
 import { errorMessageOf } from '../../protocol/errors'
 import { isKnockTransport } from '../../protocol/knocks'
@@ -85,8 +85,7 @@ async function unseal(
   return (await acceptByChatForm(context, chatId, metadata)) ? { metadata, content } : undefined
 }
 
-const isKept = (event: ProtocolEvent): boolean =>
-  isPersistentType(event.T) || isNewSyncEnvelope(event)
+const isKept = (event: ProtocolEvent): boolean => isLoggedType(event.T) || isNewSyncEnvelope(event)
 
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {
   const { id, c: chatId } = transport

@@ -47,6 +47,7 @@ beforeEach(async () => {
   shown.length = 0
   neighbours.validateJoinEvent.mockResolvedValue({ result: 'accept', inviterDid: anna.did })
   neighbours.applyLiveLogged.mockImplementation(async (_, transport) => {
+    if (eventIn(transport).T === 'RR') return void shown.push(transport.id)
     const { accepted, handled } = await device.take(transport)
     if (!handled) shown.push(transport.id)
     if (accepted) await context.locks.afterChatUnlock(chatId, () => context.seatWaits.wake(chatId))
@@ -94,11 +95,14 @@ const borisJoins = async (at: number) =>
 describe('what arrives before its sender', () => {
   it('is shown once the sender has joined', async () => {
     const message = await boris.say(chatId, 3, 'Tea?')
-    expect(await take(message)).toBe('held-unknown-sender')
-    expect(await take(await boris.write(chatId, 3, build.buildTypingIndicatorEnvelope(boris.did, 'typing', true)))).toBe('held-unknown-sender') // prettier-ignore
-    expect(await context.quarantine.size()).toBe(1)
+    const receipt = { ...build.buildReadReceiptEnvelope(boris.did), rids: ['first'], rat: 3 }
+    const read = await boris.write(chatId, 4, receipt)
+    const typing = build.buildTypingIndicatorEnvelope(boris.did, 'typing', true)
+    for (const early of [message, read, await boris.write(chatId, 5, typing)])
+      expect(await take(early)).toBe('held-unknown-sender')
+    expect(await context.quarantine.size()).toBe(2)
     expect(await take(await borisJoins(2))).toBe('intake')
-    expect(shown).toEqual([message.id])
+    expect(shown).toEqual([message.id, read.id])
   })
 
   it('is shown though the join came while it was being put away', async () => {

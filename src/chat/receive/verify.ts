@@ -5,7 +5,6 @@ import {
   isJoinEnvelope,
   isLoggedType,
   isNewSyncEnvelope,
-  isPersistentType,
   senderCheckClassOf,
   TrustLevel,
 } from '../../protocol/codes'
@@ -116,7 +115,7 @@ async function stoppedBySignature(
   }
   // Joins are judged by their own rules.
   if (verdict.level !== TrustLevel.SUSPICIOUS || isJoinEnvelope(metadata)) return undefined
-  if (isPersistentType(type)) {
+  if (isLoggedType(type)) {
     console.log(`[ChatService] Карантин (подпись): ${sender} type=${type} reason=${verdict.reason}`)
     await hold(context, incoming, 'unknown-sender', async () => {
       const { level } = await verdictOn(context, incoming)
@@ -259,7 +258,7 @@ async function stoppedBySeat(
     if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)
     return undefined
   }
-  if (isPersistentType(type)) {
+  if (isLoggedType(type)) {
     console.log(`[ChatService] Карантин (места нет): ${sender} type=${type} id=${id}`)
     await hold(context, incoming, 'not-member', async () => !(await isSeated()))
   } else
