@@ -4,6 +4,7 @@ import { createChatState } from '../src/chat/state'
 import { generateECDHKeyPair } from '../src/keys/did-crypto'
 import { KeyStore } from '../src/keys/key-store'
 import { buildTypingIndicatorEnvelope } from '../src/protocol/builders'
+import { uint8ArrayToBase64, utf8 } from '../src/protocol/encoding'
 import type { EncryptionMode, TransportEnvelope } from '../src/protocol/types'
 import { WebSocketAdapter } from '../src/relay/adapter'
 import { PoolRouter } from '../src/relay/router'
@@ -64,6 +65,16 @@ async function chat(id: string, encryptionMode: EncryptionMode, people: number):
       introducedAt: now,
     })),
   )
+  await db.chatIntroductions.put({
+    id: `${id} own`,
+    chatId: id,
+    avatarId: avatar.id,
+    avatarDid: avatar.did,
+    hotPublicKey: (await keys.hotKeys.publicKey(avatar.id))!,
+    isActive: true,
+    introducedAt: now,
+    roles: ['creator'],
+  })
   return id
 }
 
@@ -86,34 +97,30 @@ const write = (raw: RawEventRow, row: object) =>
     transaction.onerror = () => reject(transaction.error)
   })
 
-/** A key for each member. */
+/** A key for each member, sealed together as the metadata that carries them. */
 async function wrapForAll(): Promise<void> {
   const { privateKey } = await generateECDHKeyPair()
   const aes = { name: 'AES-GCM', length: 256 }
   const hkdf = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(19) }
   const info = new Uint8Array(11)
-  await Promise.all(
+  const sealing = { name: 'AES-GCM', iv: new Uint8Array(12) }
+  // The maker's public key and the vector stand before each box.
+  const head = new Uint8Array(77)
+  const wrapped = await Promise.all(
     members.map(async ({ publicKey }) => {
       const agreement = { name: 'ECDH', public: publicKey }
       const bits = await subtle.deriveBits(agreement, privateKey, 256)
       const material = await subtle.importKey('raw', bits, 'HKDF', false, ['deriveKey'])
       const key = await subtle.deriveKey({ ...hkdf, info }, material, aes, false, ['encrypt'])
-      const iv = new Uint8Array(12)
-      await subtle.encrypt({ name: 'AES-GCM', iv }, key, new Uint8Array(32))
+      const box = await subtle.encrypt(sealing, key, new Uint8Array(32))
+      return uint8ArrayToBase64(new Uint8Array([...head, ...new Uint8Array(box)]))
     }),
   )
+  const key = await subtle.generateKey(aes, false, ['encrypt'])
+  const sealed = await subtle.encrypt(sealing, key, utf8(JSON.stringify(wrapped)))
+  uint8ArrayToBase64(new Uint8Array(sealed))
 }
 
-await db.chatIntroductions.put({
-  id: 'own',
-  chatId: crowd,
-  avatarId: avatar.id,
-  avatarDid: avatar.did,
-  hotPublicKey: (await keys.hotKeys.publicKey(avatar.id))!,
-  isActive: true,
-  introducedAt: new Date(),
-  roles: ['creator'],
-})
 let removed = 0
 
 export default bench({
