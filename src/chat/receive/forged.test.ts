@@ -64,6 +64,9 @@ async function tamper(action: Parameters<Relay['rule']>[1]): Promise<void> {
   stop()
 }
 
+const sendElsewhere = (event: ProtocolEvent) =>
+  anna.service.publishOwnEnvelope(event, other, opaqueId())
+
 const messageIn = async (id: string) => (await boris.messages(id))[0]!.id
 
 const attacks: [string, () => Promise<unknown>][] = [
@@ -82,8 +85,12 @@ const attacks: [string, () => Promise<unknown>][] = [
     },
   ],
   [
-    'a deletion sent in another chat',
-    async () => forge(build.buildDeleteEnvelope(mallory.did, await messageIn(chat)), other),
+    'a deletion by the author, sent in another chat',
+    async () => sendElsewhere(build.buildDeleteEnvelope(anna.did, await messageIn(chat))),
+  ],
+  [
+    'an edit by the author, sent in another chat',
+    async () => sendElsewhere(build.buildEditEnvelope(anna.did, await messageIn(chat), 'Coffee?')),
   ],
   [
     'a plain member who deletes a message of somebody else',
