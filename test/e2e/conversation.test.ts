@@ -3,7 +3,7 @@ import { until } from '../until'
 import { rowsOf } from './people'
 import { agree, DESKTOP, inOneChat, rowsInView, SOON, test } from './screens'
 
-test('two people talk', { timeout: 120_000 }, async ({ visitor }) => {
+test('two people talk', async ({ visitor }) => {
   const { anna, boris, both } = await inOneChat(visitor)
   await Promise.all([anna.say('Tea?'), boris.say('Hello!')])
   await until(async () => {
@@ -24,7 +24,7 @@ test('two people talk', { timeout: 120_000 }, async ({ visitor }) => {
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
 
-test('a reload leaves everything where it was', { timeout: 120_000 }, async ({ visitor }) => {
+test('a reload leaves everything where it was', async ({ visitor }) => {
   const { anna, boris, both } = await inOneChat(visitor)
   await anna.count(1, 60)
   await boris.message('60').waitFor()
@@ -55,7 +55,7 @@ test('a reload leaves everything where it was', { timeout: 120_000 }, async ({ v
   await boris.see('reply-preview').getByText('60').waitFor()
 })
 
-test('only what somebody really saw counts as read', { timeout: 120_000 }, async ({ visitor }) => {
+test('only what somebody really saw counts as read', async ({ visitor }) => {
   const { anna, boris, both } = await inOneChat(visitor)
   const chat = new URL(anna.page.url()).searchParams.get('chatId')!
   const unread = boris.see(`chat-unread-${chat}`)
@@ -109,43 +109,40 @@ test('only what somebody really saw counts as read', { timeout: 120_000 }, async
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
 
-test(
-  'what is written without a connection arrives once and in order',
-  { timeout: 120_000 },
-  async ({ relay, visitor }) => {
-    const { anna, boris, both } = await inOneChat(visitor)
-    const isPending = (...texts: string[]) =>
-      until(async () => {
-        for (const text of texts)
-          expect(await anna.message(text).getAttribute('data-status')).toBe('pending')
-      })
+test('what is written without a connection arrives once and in order', async ({
+  relay,
+  visitor,
+}) => {
+  const { anna, boris, both } = await inOneChat(visitor)
+  const isPending = (...texts: string[]) =>
+    until(async () => {
+      for (const text of texts)
+        expect(await anna.message(text).getAttribute('data-status')).toBe('pending')
+    })
 
-    // A short gap is no news.
-    relay.client('Anna').cut({ abrupt: true, outMs: 1500 })
-    await boris.say('Are you there?')
-    await anna.message('Are you there?').waitFor()
-    expect(await anna.see('offline-banner').count()).toBe(0)
+  // A short gap is no news.
+  relay.client('Anna').cut({ abrupt: true, outMs: 1500 })
+  await boris.say('Are you there?')
+  await anna.message('Are you there?').waitFor()
+  expect(await anna.see('offline-banner').count()).toBe(0)
 
-    await relay.stop()
-    const gone = Date.now()
-    await anna.say('one')
-    await anna.say('two')
-    await anna.see('offline-banner').waitFor({ state: 'attached' })
-    expect(Date.now() - gone).toBeGreaterThan(4500)
-    await isPending('one', 'two')
-    await anna.page.reload()
-    await isPending('one', 'two')
-    await anna.say('three')
-    await isPending('three')
+  await relay.stop()
+  const gone = Date.now()
+  await anna.say('one')
+  await anna.say('two')
+  await anna.see('offline-banner').waitFor({ state: 'attached' })
+  expect(Date.now() - gone).toBeGreaterThan(4500)
+  await isPending('one', 'two')
+  await anna.page.reload()
+  await isPending('one', 'two')
+  await anna.say('three')
+  await isPending('three')
 
-    await relay.start()
-    await agree(both, ['Are you there?', 'one', 'two', 'three'], 30_000)
-    await until(async () =>
-      expect(await anna.page.locator('[data-status=pending]').count()).toBe(0),
-    )
-    for (const { complaints } of both) expect(complaints).toEqual([])
-  },
-)
+  await relay.start()
+  await agree(both, ['Are you there?', 'one', 'two', 'three'], 30_000)
+  await until(async () => expect(await anna.page.locator('[data-status=pending]').count()).toBe(0))
+  for (const { complaints } of both) expect(complaints).toEqual([])
+})
 
 test('an address that leads nowhere says so, and others still work', async ({ visitor }) => {
   const boris = await visitor('Boris', DESKTOP)
@@ -163,7 +160,7 @@ test('an address that leads nowhere says so, and others still work', async ({ vi
   }
 })
 
-test('odd texts arrive whole, and do nothing', { timeout: 120_000 }, async ({ visitor }) => {
+test('odd texts arrive whole, and do nothing', async ({ visitor }) => {
   const title = '<img src=x onerror="document.title=1"> & Чай'
   const { anna, boris, both } = await inOneChat(visitor, title)
   const texts = [
@@ -194,7 +191,7 @@ test('odd texts arrive whole, and do nothing', { timeout: 120_000 }, async ({ vi
   }
 })
 
-test('the keyboard alone is enough', { timeout: 90_000 }, async ({ visitor }) => {
+test('the keyboard alone is enough', async ({ visitor }) => {
   const { page, see, message, isIn, complaints } = await visitor('Anna', DESKTOP)
   const { keyboard } = page
   const focused = () =>

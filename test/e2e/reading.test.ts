@@ -34,7 +34,7 @@ async function readUntil(person: Visitor, number: number, wheel: number): Promis
   }
 }
 
-test('a long history is whole wherever one reads', { timeout: 240_000 }, async ({ visitor }) => {
+test('a long history is whole wherever one reads', async ({ visitor }) => {
   const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
   const write = () =>
     anna.withoutScreens(({ chat, count }) => engine.write(chat, count), { count: MANY })
@@ -78,37 +78,33 @@ test('a long history is whole wherever one reads', { timeout: 240_000 }, async (
   for (const { complaints } of [anna, boris]) expect(complaints).toEqual([])
 })
 
-test(
-  'new messages never push away what somebody reads',
-  { timeout: 150_000 },
-  async ({ visitor }) => {
-    const { anna, boris, both } = await inOneChat(visitor)
-    const topOf = async (text: string) => (await boris.message(text).boundingBox())!.y
-    const isInView = async (text: string) =>
-      until(async () => expect(await topOf(text)).toBeLessThan(700))
-    await anna.count(1, 30)
-    await boris.message('30').waitFor()
-    await boris.see('back-to-latest').click()
-    await isInView('30')
+test('new messages never push away what somebody reads', async ({ visitor }) => {
+  const { anna, boris, both } = await inOneChat(visitor)
+  const topOf = async (text: string) => (await boris.message(text).boundingBox())!.y
+  const isInView = async (text: string) =>
+    until(async () => expect(await topOf(text)).toBeLessThan(700))
+  await anna.count(1, 30)
+  await boris.message('30').waitFor()
+  await boris.see('back-to-latest').click()
+  await isInView('30')
 
-    await anna.say('a single one')
-    await isInView('a single one')
-    await boris.say('an own one')
-    await isInView('an own one')
+  await anna.say('a single one')
+  await isInView('a single one')
+  await boris.say('an own one')
+  await isInView('an own one')
 
-    // Many at once, at the newest row and then higher up.
-    const news = boris.see('back-to-latest').getByText(/\d/)
-    await anna.count(101, 140)
-    await news.waitFor()
-    await isInView('an own one')
-    await boris.see('messages-scroll-wrapper').hover()
-    await boris.page.mouse.wheel(0, -400)
-    await boris.page.waitForTimeout(1000)
-    const [[text, , top] = []] = await rowsInView(boris)
-    await anna.count(201, 260)
-    await boris.message('260').waitFor({ state: 'attached' })
-    expect(Math.abs((await topOf(`${text}`)) - Number(top))).toBeLessThanOrEqual(2)
-    expect(await anna.message('260').getAttribute('data-status')).toBe('sent')
-    for (const { complaints } of both) expect(complaints).toEqual([])
-  },
-)
+  // Many at once, at the newest row and then higher up.
+  const news = boris.see('back-to-latest').getByText(/\d/)
+  await anna.count(101, 140)
+  await news.waitFor()
+  await isInView('an own one')
+  await boris.see('messages-scroll-wrapper').hover()
+  await boris.page.mouse.wheel(0, -400)
+  await boris.page.waitForTimeout(1000)
+  const [[text, , top] = []] = await rowsInView(boris)
+  await anna.count(201, 260)
+  await boris.message('260').waitFor({ state: 'attached' })
+  expect(Math.abs((await topOf(`${text}`)) - Number(top))).toBeLessThanOrEqual(2)
+  expect(await anna.message('260').getAttribute('data-status')).toBe('sent')
+  for (const { complaints } of both) expect(complaints).toEqual([])
+})
