@@ -31,7 +31,9 @@ it('starts without a relay, sends what waits once there is one, and never starts
     vi.spyOn(account, 'onValue'),
     vi.spyOn(account, 'onSyncSwitch'),
   ]
+  service.currentUserName = ''
   await Promise.all([service.initializeServices(avatar.id), service.initializeServices(avatar.id)])
+  expect(service.currentUserName).toBe('anna')
   await service.initializeServices(avatar.id)
   for (const listen of listening) expect(listen).not.toHaveBeenCalled()
   expect(service.syncCoordinator).toBe(coordinator)

@@ -22,6 +22,8 @@ export async function startServices(context: ChatContext, avatarId: string): Pro
   adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
   const avatar = await context.db.avatars.get(avatarId)
   const ownDid = avatar?.did || avatarId
+  if (avatar?.did) context.avatarDidCache.set(avatarId, avatar.did)
+  if (context.currentAvatarId === avatarId) context.currentUserName ||= avatar?.name ?? ''
   followChatMembershipPull(context, ownDid).catch(
     failure('[ChatService] Участие в чатах с других устройств не читается:'),
   )
@@ -41,7 +43,7 @@ function startSignals(context: ChatContext, ownDid: string): void {
   const { state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
   const speaker = {
-    getCurrentDid: () => currentAvatarDid(context) || ownDid,
+    getCurrentDid: () => currentAvatarDid(context) || context.currentAvatarId,
     getCurrentName: () => context.currentUserName,
   }
   const signal = (event: Parameters<typeof sendEphemeralEnvelope>[1], chatId: string) =>
