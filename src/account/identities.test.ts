@@ -1,8 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { generateAvatarKeysV2, generateHotKeyPair } from '../keys/did-crypto'
 import { getKeyStore } from '../keys/key-store'
+import { generateVaultKeyPair } from '../protocol/vault-keys'
 import { db } from '../storage/database'
-import type { AvatarRow } from '../storage/schema'
+import type { AvatarRow, PoolConfig } from '../storage/schema'
 import { until } from '../../test/until'
 
 type Page = Awaited<ReturnType<typeof openPage>>
@@ -82,6 +83,19 @@ describe('a new identity', () => {
     const both = await Promise.all([other.ensureMailboxPool(), other.ensureMailboxPool()])
     expect(both.map(({ vaultPublicKey }) => vaultPublicKey)).toEqual([mailbox, mailbox])
     expect(await db.pools.count()).toBe(1)
+  })
+
+  it('seals a mailbox key that an older version left readable', async () => {
+    await page.createAvatar('Anna')
+    const { openPoolKey } = await import('../keys/sealed-keys')
+    const [{ sealed: _, ...pool }] = (await db.pools.toArray()) as [PoolConfig]
+    const vaultPrivateKey = (await generateVaultKeyPair()).privateKey
+    await db.pools.put({ ...pool, vaultPrivateKey })
+
+    await page.ensureMailboxPool()
+    const [stored] = await db.pools.toArray()
+    expect(stored).not.toHaveProperty('vaultPrivateKey')
+    expect(await openPoolKey(stored!)).toBe(vaultPrivateKey)
   })
 
   it('exists without its mailbox, and gets it later', async () => {

@@ -27,6 +27,7 @@ async function findOrCreate(): Promise<PoolConfig> {
   await router.initialize()
   const known = await accountVaultPool()
   if (known) {
+    if (known.vaultPrivateKey) await sealKey(known)
     // What the router has may carry the opened key.
     if (!router.getPool(known.id)) router.registerPool(known)
     return known
@@ -49,6 +50,12 @@ async function findOrCreate(): Promise<PoolConfig> {
   console.log(`[Mailbox] Pool ${pool.slug} made`)
   return pool
 }
+
+/** Older versions left it readable. While the key store is locked, it waits for the next start. */
+const sealKey = (pool: PoolConfig): Promise<void> =>
+  db.savePool(pool).catch((error: unknown) => {
+    console.warn('[Mailbox] Key not sealed yet:', errorMessageOf(error))
+  })
 
 /** From the cold key, so that all devices of the identity share one mailbox. */
 async function mailboxKeys(): Promise<VaultKeyPair> {
