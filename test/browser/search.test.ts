@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { MessageView } from '../../src/protocol/types'
 import { snippetParts } from '../../src/search/match'
 import { db } from '../../src/storage/database'
+import { until } from '../until'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 
@@ -20,6 +21,8 @@ async function openPage() {
     command: async (_, params) => ({ ok: true, value: await source.search(params) }),
   }))
   await start.startMessageSearch()
+  // Once all is swept, only the index that listens can bring in new messages.
+  await until(() => expect(start.searchIndexBuilding.value).toBe(false))
   return {
     db: storage.db,
     async search(query: string) {
@@ -49,9 +52,7 @@ const message = (id: string, content: string, rest: Partial<MessageView> = {}): 
 test('finds messages soon after they came, and after a reload those that no index saw', async () => {
   const first = await openPage()
   await first.db.persistMessages([{ message: message('a', '👩‍💻😀 Чай в пять, чай!') }])
-  await expect
-    .poll(() => first.search('чай'), { timeout: 1000 })
-    .toEqual(['👩‍💻😀 [Чай] в пять, [чай]!'])
+  await until(async () => expect(await first.search('чай')).toEqual(['👩‍💻😀 [Чай] в пять, [чай]!']))
   first.close()
 
   // This window has no index.
@@ -66,8 +67,6 @@ test('finds messages soon after they came, and after a reload those that no inde
   await db.persistMessages([{ message: song }])
 
   const second = await openPage()
-  await expect
-    .poll(() => second.search('bells'), { timeout: 10_000 })
-    .toEqual(['😀 Listen\ntrack01.mp3\nEvening [Bells]'])
+  expect(await second.search('bells')).toEqual(['😀 Listen\ntrack01.mp3\nEvening [Bells]'])
   second.close()
 })
