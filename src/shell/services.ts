@@ -40,8 +40,9 @@ export async function startChats(): Promise<void> {
 }
 
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
-  await unlockKeysIfNeeded(id, screen)
-  await unlockPoolIfNeeded(await accountVaultPool(), screen)
+  // Whoever leaves the keys locked is not asked once more for the mailbox.
+  if (await unlockKeysIfNeeded(id, screen))
+    await unlockPoolIfNeeded(await accountVaultPool(), screen)
   const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
   // Another device of the person may have changed the key while this one was away.
   await followSeatHotKey({ db, cold: getColdKeyAccess(), onSwitched }, { id, did }).catch(

@@ -2,6 +2,7 @@ import type { BrowserContextOptions, Page } from 'playwright'
 import { describe, expect, inject, onTestFinished } from 'vitest'
 import { startRelay } from '../../dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
+import { DEFAULT_PASSWORD } from '../../src/keys/sealing'
 import { rowsOf, test as people } from './people'
 
 /** People whose browsers differ in more than their name. */
@@ -22,6 +23,12 @@ async function makeIdentity(page: Page, name = 'Anna') {
   await page.getByTestId('join-chat-button').click()
   await card(page).waitFor({ state: 'detached' })
 }
+
+/** Its pool is made after the identity is on screen, and its key rests sealed. */
+const hasMailbox = (page: Page) =>
+  expect
+    .poll(() => rowsOf(page, 'pools'))
+    .toContainEqual(expect.objectContaining({ type: 'vault', sealed: expect.anything() }))
 
 describe('the first visit', () => {
   test.for([
@@ -62,6 +69,7 @@ describe('the first visit', () => {
     await page.waitForTimeout(500)
     expect(await page.evaluate('shown.cards')).toBe(0)
     expect(await rowsOf(page, 'avatars')).toMatchObject([{ name: 'Anna', isDefault: true }])
+    await hasMailbox(page)
     for (const table of ['coldKeys', 'hotKeys', 'pools'])
       expect(JSON.stringify(await rowsOf(page, table))).not.toMatch(/privateKey/i)
   })
@@ -75,6 +83,32 @@ describe('the first visit', () => {
     await card(page).waitFor()
     await makeIdentity(page)
   })
+})
+
+test('a password of one’s own is asked for once, for the mailbox too', async ({ person }) => {
+  const page = await person('anna')
+  await page.goto('/')
+  await makeIdentity(page)
+  await hasMailbox(page)
+  await page.goto(inject('engine'))
+  await page.waitForFunction(() => 'engine' in globalThis)
+  await page.evaluate(async (from) => {
+    const { id } = await engine.start('Anna')
+    await engine.service.keys.coldKeys.changePassword!(id, from, 'tulip')
+  }, DEFAULT_PASSWORD)
+
+  const dialog = page.getByTestId('key-unlock-dialog')
+  const asked = async (button: 'Cancel' | 'Unlock') => {
+    await dialog.getByRole('button', { name: button }).click()
+    await dialog.waitFor({ state: 'hidden' })
+    await page.waitForTimeout(500)
+    expect(await dialog.isVisible()).toBe(false)
+  }
+  await page.goto('/')
+  await asked('Cancel')
+  await page.reload()
+  await dialog.locator('input').fill('tulip')
+  await asked('Unlock')
 })
 
 test('a browser that refuses storage only forgets the language', async ({ person }) => {
