@@ -46,7 +46,7 @@ const generate = page.getByTestId('generate-invite-button')
 /** What a camera reads from the screen. */
 async function scanned(): Promise<string> {
   const code = page.getByAltText('QR Code')
-  await expect.element(code).toBeVisible()
+  await expect.element(code).toBeInViewport({ ratio: 0.99 })
   const base64 = await page.screenshot({ element: code, save: false })
   const png = await (await fetch(`data:image/png;base64,${base64}`)).blob()
   const image = await createImageBitmap(png)
@@ -64,7 +64,7 @@ it('shows a link that can be scanned, on a phone too, and forgets it for the nex
     [1280, () => userEvent.keyboard('{Escape}')],
   ]
   for (const [width, close] of ways) {
-    await page.viewport(width, 900)
+    await page.viewport(width, 720)
     dialog.isOpen = true
     await generate.click()
     await expect.element(link).toHaveValue(linkTo('tea'))
