@@ -123,14 +123,18 @@ function followSignals<Row extends Signal>(
   }
 
   const builds = serialBuilds(view, build, deliver)
+  const start = () => {
+    // Until the window is known, that would be what was said in the whole chat.
+    if (!limit || messageIds) builds.start()
+  }
   const stops = [
     watchTable(table.name, (ids) => {
       news.note(ids)
-      builds.start()
+      start()
     }),
-    ...['chatIntroductions', 'avatars'].map((names) => watchTable(names, builds.start)),
+    ...['chatIntroductions', 'avatars'].map((names) => watchTable(names, start)),
   ]
-  if (!limit) builds.start()
+  if (!limit) start()
   else
     stops.push(
       followQuery(

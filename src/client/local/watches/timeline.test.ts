@@ -224,3 +224,30 @@ test('reactions and receipts are those of the messages in the window', async () 
   await db.readReceiptsView.put(receipt('m4'))
   await around.until((value) => expect(value?.receipts).toHaveLength(2))
 })
+
+test('what is said before the window is known does not bring the whole chat', async () => {
+  await db.messagesView.bulkPut([message(1), message(2)])
+  const receipt = (messageId: string) => ({
+    id: messageId,
+    chatId: CHAT,
+    messageId,
+    senderDid: BORIS,
+    senderName: 'B.',
+    readAt: new Date(1),
+  })
+  let read = () => {}
+  const inWindow = new Promise<void>((resolve) => (read = resolve))
+  const around = db.getMessagesAround
+  vi.spyOn(db, 'getMessagesAround').mockImplementation(async (...asked) => {
+    await inWindow
+    return around.call(db, ...asked)
+  })
+  const all = watch('receipts', { chat: CHAT })
+  const one = watch('receipts', { chat: CHAT, limit: 1, around: 'm2' })
+  await db.readReceiptsView.bulkPut([receipt('m1'), receipt('m2')])
+  await all.until((value) => expect(value?.receipts).toHaveLength(2))
+  read()
+  await one.until((value) => expect(value).toBeDefined())
+  for (const { receipts } of one.values)
+    expect(receipts.map(({ messageId }) => messageId)).toEqual(['m2'])
+})
