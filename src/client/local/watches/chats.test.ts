@@ -105,12 +105,12 @@ test('pinned chats lead, the latest pin first; the others follow by activity and
 
 test('a row tells of its chat what the screens ask', async () => {
   const direct = { type: 'direct', creatorDid: ME, targetDid: BORIS }
-  const left = { participation: { state: 'departed', since: 1000 }, assemblyMissing: 'genesis' }
+  const departed = { participation: { state: 'departed', since: 1000 }, assemblyMissing: 'genesis' }
   await db.chats.bulkPut([
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
     chat('pack', { name: 'SP: Cats' }),
     chat('unknown person', direct),
-    chat('left', { ...direct, ...left } as never),
+    chat('left', { ...direct, ...departed } as never),
     chat('named elsewhere', { ...direct, targetDid: 'did:vera' }),
   ])
   await db.chatIntroductions.bulkPut([
@@ -142,6 +142,11 @@ test('a row tells of its chat what the screens ask', async () => {
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })
   expect(row('left')).toMatchObject({ leftAt: new Date(1000), purgeAt: new Date(604_801_000) })
   expect(row('left')).not.toHaveProperty('assemblyMissing')
+
+  const left = row('left')
+  await nickname('did:vera', 'Verochka')
+  await until(() => expect(row('named elsewhere')).toMatchObject({ title: 'Verochka' }))
+  expect(row('left')).toBe(left)
 })
 
 test('mutes, names and pools show without any other change, and leave the other rows alone', async () => {

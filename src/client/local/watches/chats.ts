@@ -1,4 +1,5 @@
 import { isSame } from '../../../chat/lists/list'
+import { withoutGaps } from '../../../protocol/encoding'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '../../../storage/schema'
 import { watchTable } from '../../../storage/watch-table'
 import type { ChatRow, StopWatch } from '../../contract/types'
@@ -116,8 +117,12 @@ class ChatList {
       pools: this.#pools,
       peers: this.#peers,
     }
-    for (const record of areFactsNew ? records : changed)
-      renew(this.#rows, record.id, chatListRow(record, facts))
+    for (const record of areFactsNew ? records : changed) {
+      const row = chatListRow(record, facts)
+      // The last answer stands until the question is asked again.
+      const returnable = row.leftAt && this.#rows.get(record.id)?.returnable
+      renew(this.#rows, record.id, { ...row, ...withoutGaps({ returnable }) })
+    }
   }
 
   /** Answers the chats that changed. */
