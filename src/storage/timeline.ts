@@ -104,12 +104,12 @@ export async function persistMessages(
   const [people, changes] = await Promise.all([ownPeople(db), changesAmong(db, messages)])
 
   // What is sent meanwhile is logged, and need not wait for this.
-  const logTables = isUnsent ? [] : [db.rawEvents, db.chunkCache]
-  const tables = [...logTables, ...previewTables(db)]
+  const usesLog = !isUnsent || log.length + changes.length > 0
+  const tables = [...(usesLog ? [db.rawEvents, db.chunkCache] : []), ...previewTables(db)]
   const { rows, written, recount } = await db.transaction('rw', tables, async () => {
     // Asked all at once, since each turn to the store costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
-      stateBefore(db, people, arrived, changes, isUnsent),
+      stateBefore(db, people, arrived, changes, usesLog),
       prepareLog(db, keptByRetention(db, log)),
       skipChatUpdate ? null : newestArrivals(db, people, arrived),
     ])
@@ -162,7 +162,7 @@ async function stateBefore(
   people: OwnPeople,
   arrived: readonly MessageView[],
   changes: readonly MessageChange[],
-  isUnsent: boolean,
+  usesLog: boolean,
 ): Promise<Before> {
   const ids = arrived.map(({ id }) => id)
   const targets = changes.map(({ targetId }) => targetId)
@@ -170,7 +170,7 @@ async function stateBefore(
   const [chatRows, rows, early] = await Promise.all([
     db.chats.bulkGet([...chatIds]),
     db.messagesView.bulkGet([...new Set([...ids, ...targets])]),
-    isUnsent ? [] : earlyChanges(db, ids),
+    usesLog ? earlyChanges(db, ids) : [],
   ])
   const chats = byId(chatRows)
   const judgeOf = (chatId: string) => ({
