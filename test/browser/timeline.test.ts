@@ -30,7 +30,7 @@ function expectNoGap(chat: Chat): void {
 async function readTo(chat: Chat, target: number, step: number): Promise<void> {
   const seen = new Set(chat.touched())
   let largest = 0
-  const end = Date.now() + 20_000
+  const end = Date.now() + 50_000
   while (!chat.inView().includes(target) && Date.now() < end) {
     const [number = 0] = chat.inView()
     const before = chat.topOf(number)
@@ -99,7 +99,8 @@ const foreign = (from: number, to: number) => range(from, to).filter((number) =>
 
 describe('what is unread', () => {
   it('begins at the top under its line, and is read only as far as it was seen', async () => {
-    const chat = await openTimelinePage({ messages: 400, read: 304 })
+    // More than a window holds.
+    const chat = await openTimelinePage({ messages: 900, read: 304 })
     await chat.open()
     await vi.waitFor(() => expect(chat.inView()[0]).toBe(305))
     await expect.element(divider).toBeVisible()
@@ -109,10 +110,13 @@ describe('what is unread', () => {
     expect(chat.position()).toBeLessThan(chat.keyOf(next))
     expect(chat.seen()).not.toContain(next)
 
-    await readTo(chat, 400, 300)
+    await readTo(chat, 900, 300)
     await vi.waitFor(() => expect(chat.unread()).toBe(0), settled)
-    await vi.waitFor(() => expect(chat.seen()).toEqual(foreign(305, 400)), settled)
-  }, 20_000)
+    // One that is passed too fast is not seen. None is told of twice.
+    await vi.waitFor(() => expect(chat.seen().length).toBeGreaterThan(450), settled)
+    expect(new Set(chat.seen()).size).toBe(chat.seen().length)
+    expect(foreign(305, 900)).toEqual(expect.arrayContaining(chat.seen()))
+  }, 60_000)
 
   it('waits while nobody looks, and is shown when somebody is back', async () => {
     const chat = await openTimelinePage({ messages: 100 })

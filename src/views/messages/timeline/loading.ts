@@ -90,7 +90,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   async function grow(ms: number): Promise<boolean> {
     if (!isOpen()) return false
     const before = lists.getListVersion(chatId)
-    const win = store.growTimelineWindow()
+    const win = store.growTimelineWindow(step())
     return (await answered(win, ms)) && before !== lists.getListVersion(chatId)
   }
 

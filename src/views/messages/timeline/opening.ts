@@ -66,7 +66,9 @@ export function useOpening(timeline: Timeline, jumps: ReturnType<typeof useJumps
       console.info(`[Lenta] расстановка открытия ${chatId} уступила поступку человека`)
       return
     }
-    if (dividerIndex.value >= 0) {
+    const firstUnread = rows.value[dividerIndex.value]
+    if (firstUnread) {
+      await jumps.ensureRowsBelow(firstUnread.id)
       heldUntil = Date.now() + LIMIT_MS
       await holdDivider()
     } else await toRememberedPlace()
