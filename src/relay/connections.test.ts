@@ -137,3 +137,19 @@ test('a halted router opens nothing again', async () => {
   await router.connectAll()
   expect(times).toEqual([])
 })
+
+test('a pool that joins an opening and is refused does not cost the others their relay', async () => {
+  const relay = await testRelay()
+  const [known, strange] = [
+    await testPool(relay.url),
+    await testPool(relay.url, { slug: 'strange', key: 'key' }),
+  ]
+  const { router } = testClient()
+  for (const pool of [known, strange]) router.registerPool(pool)
+  relay.rule({ type: 'pool_authorized', times: 1 }, { delay: 100 })
+  const opening = router.connectToServer(relay.url, [known.id])
+  await relay.seen({ type: 'pool_proof' })
+  router.connectToServer(relay.url, [strange.id]).catch(() => {})
+  await opening
+  await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+})

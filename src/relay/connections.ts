@@ -240,9 +240,7 @@ export class RelayConnections {
     const socket = await this.#openSocket(connection)
     connection.status = 'authenticating'
     try {
-      // Pools may join while others are being proved.
-      while (connection.pendingPoolAuth.size)
-        await this.calls.authenticate(connection, [...connection.pendingPoolAuth])
+      await this.#provePools(connection)
     } catch (error) {
       console.error('[PoolRouter] Pool auth failed:', error)
       const isRefusal = error instanceof PoolsRefusedError
@@ -257,6 +255,19 @@ export class RelayConnections {
     this.calls.startPing(connection)
     this.calls.resume(connection)
     this.state.listeners.connection.tell(connection.serverId, true)
+  }
+
+  /** Pools may join while others are being proved. One that is accepted is enough. */
+  async #provePools(connection: RelayConnection): Promise<void> {
+    const { pendingPoolAuth } = connection
+    while (pendingPoolAuth.size) {
+      try {
+        await this.calls.authenticate(connection, [...pendingPoolAuth])
+      } catch (error) {
+        const isLast = !pendingPoolAuth.size && !connection.poolIds.length
+        if (isLast || !(error instanceof PoolsRefusedError)) throw error
+      }
+    }
   }
 
   #openSocket(connection: RelayConnection): Promise<WebSocket> {
