@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
 import {
   addressFor,
   connectedClient,
@@ -152,4 +153,25 @@ test('a pool that joins an opening and is refused does not cost the others their
   router.connectToServer(relay.url, [strange.id]).catch(() => {})
   await opening
   await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+})
+
+test('a pool goes on at a relay that is still being opened when its other one goes', async () => {
+  const first = await testRelay()
+  const strange = { slug: 'strange', key: 'key' }
+  const second = await testRelay({ beside: first.url, pools: [DEVELOPMENT_POOL, strange] })
+  const anna = await connectedClient(first, 'anna', { reconnectDelay: 60_000 })
+  const [pool] = anna.router.getPools()
+  const other = await testPool(addressFor(second, 'anna'), strange)
+  anna.router.registerPool(other)
+  // The verdict on the other pool comes later.
+  second.rule({ type: 'pool_authorized' }, { set: { results: { [pool!.id]: true } } })
+  const ready = new Promise((resolve) => anna.router.onPoolReady(resolve))
+  const opening = anna.router.connectToServer(other.serverUrl, [pool!.id, other.id])
+  await ready
+  first.client('anna').cut({ abrupt: true, outMs: 60_000 })
+  await expect.poll(() => anna.router.getConnectionForPool(pool!.id)).toBeUndefined()
+  const results = { [other.id]: true }
+  second.client('anna').send({ type: 'pool_authorized', payload: { results } })
+  await opening
+  await anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })

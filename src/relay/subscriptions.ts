@@ -120,9 +120,17 @@ export class Subscriptions {
   reroute(poolId: string): void {
     if (!this.state.poolReadySet.has(poolId)) return
     const carrier = connectionForPool(this.state, poolId)
-    if (!carrier) return this.endReadiness(poolId)
-    this.calls.flush(poolId)
-    void this.#takeOver(carrier, poolId)
+    if (carrier) {
+      this.calls.flush(poolId)
+      void this.#takeOver(carrier, poolId)
+      return
+    }
+    this.endReadiness(poolId)
+    // One that is still being opened may have subscribed the pool's chats, and would not do it again.
+    const next = this.#all().find(
+      ({ status, poolIds }) => status === 'authenticating' && poolIds.includes(poolId),
+    )
+    if (next) void this.subscribePool(next, poolId)
   }
 
   /** Unsubscribes the pool's chats on a connection that serves it no longer. */
