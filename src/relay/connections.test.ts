@@ -175,3 +175,17 @@ test('a pool goes on at a relay that is still being opened when its other one go
   await opening
   await anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })
+
+test('a pool that is removed during an opening holds nobody up', async () => {
+  const relay = await testRelay({ pools: [DEVELOPMENT_POOL, { slug: 'other', key: 'key' }] })
+  const kept = await testPool(relay.url)
+  const removed = await testPool(relay.url, { slug: 'other', key: 'key' })
+  const { router } = testClient({ poolAuthTimeout: 60_000 })
+  for (const pool of [kept, removed]) router.registerPool(pool)
+  relay.rule({ type: 'pool_authorized' }, { delay: 200 })
+  const opening = router.connectToServer(relay.url, [kept.id, removed.id])
+  await relay.seen({ type: 'pool_proof' })
+  await router.removePool(removed.id)
+  await opening
+  expect(router.getConnectionForPool(kept.id)).toBeDefined()
+})

@@ -124,8 +124,10 @@ export class PoolAuth {
     }
     const asked = this.#asked.get(connection)
     for (const [poolId, accepted] of verdicts) {
-      if (!asked?.has(poolId) || !this.state.poolConfigs.has(poolId)) continue
-      if (accepted) this.#accept(connection, poolId)
+      if (!asked?.has(poolId)) continue
+      // It may have been removed meanwhile.
+      if (!this.state.poolConfigs.has(poolId)) round?.open.delete(poolId)
+      else if (accepted) this.#accept(connection, poolId)
       else this.#refuse(connection, poolId, 'rejected')
     }
     this.#endRound(connection)
