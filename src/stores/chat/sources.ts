@@ -11,7 +11,7 @@ import { withoutGaps } from '../../protocol/encoding'
 import { liveQuery } from '../../storage/live-query'
 import type { AvatarRow } from '../../storage/schema'
 
-/** Whose chats these are. */
+/** Whose chats these are. Also tells when something about them changed. */
 export interface Reader extends Changing {
   current(): AvatarRow | null
 }
@@ -19,8 +19,17 @@ export interface Reader extends Changing {
 /** The identity on screen. */
 export const readerOfPage: Reader = {
   current: currentIdentity,
-  onChanged: (listener) =>
-    watch(() => [currentIdentity()?.id, currentIdentity()?.did, currentIdentity()?.name], listener),
+  onChanged: (listener) => watch(currentIdentity, listener),
+}
+
+/** Calls only when the reader is somebody else. */
+function onOtherReader(reader: Reader, listener: () => void): () => void {
+  let known = reader.current()
+  return reader.onChanged(() => {
+    const before = known
+    known = reader.current()
+    if (known?.id !== before?.id || known?.did !== before?.did) listener()
+  })
 }
 
 /** Where the contract's views read what they show, for one engine. */
@@ -39,7 +48,7 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       db,
       localUserId: () => reader.current()?.id,
       myDid,
-      onIdentityChanged: (listener) => reader.onChanged(listener),
+      onIdentityChanged: (listener) => onOtherReader(reader, listener),
       onPoolsChanged: (listener) =>
         both(router.onPoolsChanged(listener), router.onPoolReady(listener)),
       pools() {
