@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { encodePayload } from '../protocol/envelope'
 import type { MessageView } from '../protocol/types'
 import { setStoragePorts } from './ports'
+import { refreshChatPreview } from './chat-preview'
 import { onChatsNeedRecount } from './read-marks'
 import type { ChatRow, SeatRow } from './schema'
 import { ChatTables } from './tables'
@@ -323,6 +324,11 @@ describe('the chat row', () => {
       text: '',
       files: [{ name: 'a.ogg', mime: 'audio/ogg', size: 9, waveform: 3 }, {}],
     })
+
+    await persistMessages(db, [{ message: message('first', 0) }])
+    await db.fileMetadata.update('f2', { isDeleted: true })
+    await refreshChatPreview(db, CHAT)
+    expect(await preview()).toEqual(['first', 'first', undefined])
   })
 
   const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: Date.now() }
