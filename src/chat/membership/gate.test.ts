@@ -58,6 +58,36 @@ it('lets in whom a member invited, also with a token from before the inviter cha
   expect(await judge(late)).toEqual({ result: 'accept', inviterDid: boris.did })
 })
 
+it('lets in whoever sat there when they joined, though they or their inviter have left since', async () => {
+  await annasChat({ inviteMode: 'closed' })
+  await device.takeAll([
+    await anna.invite(chatId, 2, boris),
+    await boris.join(chatId, 3),
+    await boris.invite(chatId, 4, clara),
+  ])
+  const inviteToken = await boris.token(chatId)
+  const join = await clara.join(chatId, 5, { inviteToken })
+  await device.takeAll([await clara.leave(chatId, 6), await boris.leave(chatId, 7)])
+  expect(await judge(join)).toEqual({ result: 'accept', inviterDid: boris.did })
+  expect(await device.take(join)).toMatchObject({ accepted: true })
+  // What members tell of themselves needs no token.
+  expect(await judge(await clara.join(chatId, 5.5))).toMatchObject({ result: 'accept' })
+  expect(await judge(await clara.join(chatId, 6.5))).toMatchObject({ reason: 'no_invite_token' })
+  const late = await clara.join(chatId, 8, { inviteToken })
+  expect(await judge(late)).toEqual({ result: 'pending', inviterDid: boris.did })
+})
+
+it('takes no tokens of somebody who was removed', async () => {
+  await annasChat()
+  await device.takeAll([
+    await boris.join(chatId, 3, { inviteToken: await anna.token(chatId) }),
+    await anna.remove(chatId, 7, boris),
+  ])
+  const dated = await clara.join(chatId, 5, { inviteToken: await boris.token(chatId) })
+  expect(await judge(dated)).toEqual({ result: 'pending', inviterDid: boris.did })
+  expect(await device.take(dated)).toMatchObject({ reason: 'inviter_unknown' })
+})
+
 it('says why a join is refused', async () => {
   await annasChat()
   const inviteToken = await anna.token(chatId)

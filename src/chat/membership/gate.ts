@@ -7,7 +7,7 @@ import { envelopeSigner } from '../../protocol/signatures'
 import type { MessageView, ProtocolEvent } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import type { MembershipVerdict } from './context'
-import { rightByToken } from './joins'
+import { rightByToken, wasSeatedAt } from './joins'
 import type { Seat } from './seats'
 import { membershipSources } from './sources'
 import { storedEventOf } from './storage'
@@ -25,7 +25,7 @@ interface SignedJoin {
   did: string
   hotPublicKey: string
   inviteToken?: string
-  /** The sender's active seat. */
+  /** The sender's, if they sat in the chat when they wrote it. */
   seat?: Seat
 }
 
@@ -40,6 +40,8 @@ export async function validateJoinEvent(
   if (!isFilledText(pk) || !(await envelopeSigner.verify(event, pk)).valid)
     return reject('sig_not_own_key', `J of ${did} is not signed by the key it carries`)
 
+  const eventTsMs = Math.floor(ts / 1000)
+  const seat = await seatOf(context, chatId, did)
   const join: SignedJoin = {
     chatId,
     event,
@@ -47,10 +49,10 @@ export async function validateJoinEvent(
     hotPublicKey: pk,
     ...withoutGaps({
       inviteToken: isFilledText(it) ? it : undefined,
-      seat: await activeSeat(context, chatId, did),
+      seat: seat && wasSeatedAt(seat, eventTsMs) ? seat : undefined,
     }),
   }
-  return (await stoppedByProofs(context, join)) ?? judgeRight(context, join, Math.floor(ts / 1000))
+  return (await stoppedByProofs(context, join)) ?? judgeRight(context, join, eventTsMs)
 }
 
 function reject(reason: string, cause: string): JoinVerdict {
@@ -63,14 +65,9 @@ function wait(reason: string, { did, chatId }: SignedJoin, inviterDid?: string):
   return { result: 'pending', ...(inviterDid ? { inviterDid } : { reason }) }
 }
 
-async function activeSeat(
-  { db }: ChatContext,
-  chatId: string,
-  did: string,
-): Promise<Seat | undefined> {
-  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
-  return seat?.isActive ? seat : undefined
-}
+/** Closed or not. */
+const seatOf = ({ db }: ChatContext, chatId: string, did: string): Promise<Seat | undefined> =>
+  membershipSources(db).storage.findIntroductionByDid(chatId, did)
 
 /** Whether the hot key is the sender's: by the join's own proofs, else by the chat's log. */
 async function stoppedByProofs(
@@ -110,7 +107,7 @@ async function judgeRight(
 
   const inviterDid = inviteToken && parseInviteToken(inviteToken)?.i
   const inviter =
-    inviterDid && inviterDid !== did ? await activeSeat(context, chatId, inviterDid) : undefined
+    inviterDid && inviterDid !== did ? await seatOf(context, chatId, inviterDid) : undefined
   const known = {
     chatId,
     senderDid: did,

@@ -80,7 +80,7 @@ async function judgeJoin(
 }
 
 /** A join may come after the exit that ended its stay. It does not open the seat again. */
-const wasSeatedAt = ({ isActive, leftAt }: Seat, atMs: number): boolean =>
+export const wasSeatedAt = ({ isActive, leftAt }: Seat, atMs: number): boolean =>
   isActive || atMs <= Number(leftAt ?? -Infinity)
 
 interface JoinSurroundings {
@@ -130,13 +130,24 @@ async function joinRightOf(
   return rightByToken(facts, known, inviter)
 }
 
-/** Also takes a token that its inviter signed with an earlier key. */
+/**
+ * Whether somebody's tokens let others in at that time. The join may come after the leave of whoever
+ * invited. A removal ends all tokens: joins can be dated back.
+ */
+const mayVouchAt = ({ isActive, leftReason, leftAt }: Seat, atMs: number): boolean =>
+  isActive || (leftReason === 'left' && atMs <= Number(leftAt))
+
+/**
+ * Also takes a token that its inviter signed with an earlier key.
+ *
+ * @param inviter the seat of whoever signed the token, closed or not
+ */
 export async function rightByToken(
   facts: Pick<ChatFacts, 'provenKeys'>,
   known: JoinFacts,
   inviter: Seat | undefined,
 ): Promise<JoinRight> {
-  if (!inviter?.isActive) return resolveJoinRight(known)
+  if (!inviter || !mayVouchAt(inviter, known.eventTsMs)) return resolveJoinRight(known)
 
   const rightUnder = (key: string) =>
     resolveJoinRight({ ...known, inviterSeat: { hotPublicKey: key, roles: rolesOf(inviter) } })
