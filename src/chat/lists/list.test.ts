@@ -165,6 +165,21 @@ test('a row moves when its place becomes known', () => {
   expect([ids(list), list.getIndex('1')]).toEqual(['4 2 1 3 5', 2])
 })
 
+test('a list that nobody looks at keeps its newest rows, however many arrive', () => {
+  const list = new ChatMessageCache()
+  for (const each of rows(1, 2100)) {
+    list.admit(each)
+    list.trimUnseen()
+  }
+  expect(list.length).toBeLessThanOrEqual(1000)
+  expect(list.items.at(-1)?.id).toBe('2100')
+  list.setBounds({ ...newest, max: 3000 })
+  list.insertBulk(rows(2101, 3200))
+  const { length } = list
+  list.trimUnseen()
+  expect(list.length).toBe(length)
+})
+
 test('both ends can be cut', () => {
   const list = new ChatMessageCache()
   list.insertBulk(rows(1, 6))

@@ -197,6 +197,12 @@ export class ChatMessageCache {
     return this.#cut(Math.max(0, this.length - count), count)
   }
 
+  /** Nobody looks at a list without bounds: its newest rows are enough. They are cut now and then. */
+  trimUnseen(): void {
+    if (!this.#bounds && this.length > 2 * LIST_DEFAULT_MAX)
+      this.trimStart(this.length - LIST_DEFAULT_MAX)
+  }
+
   clear(): void {
     this.replaceAll([])
   }

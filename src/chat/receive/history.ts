@@ -4,7 +4,6 @@ import type { ReactionItem } from '../../storage/reactions'
 import type { RawEventRow } from '../../storage/schema'
 import type { TimelineEntry } from '../../storage/timeline'
 import type { ChatContext } from '../context'
-import { LIST_DEFAULT_MAX } from '../lists/list'
 import type { Job } from '../locks'
 import { restoreKeyEpochs } from '../membership/epochs'
 import {
@@ -367,6 +366,5 @@ function listStored(
   const said = new Set(lines.map(({ message }) => message.id))
   // Of older messages that were changed, only those show that are listed already.
   list.merge(rows.filter((row) => row.chatId === chatId && (said.has(row.id) || list.has(row.id))))
-  // Nobody looks at a list without bounds, so the newest rows are enough for it.
-  if (!list.bounds) list.trimStart(Math.max(0, list.length - LIST_DEFAULT_MAX))
+  list.trimUnseen()
 }

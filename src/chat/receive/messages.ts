@@ -95,7 +95,9 @@ async function saveAndShow(
 }
 
 export function insertMaterializedToCache({ state }: ChatContext, row: MessageView): void {
-  state.messageListRegistry.insertMessage({ isEdited: false, isDeleted: false, ...row })
+  const { messageListRegistry: lists } = state
+  lists.insertMessage({ isEdited: false, isDeleted: false, ...row })
+  lists.get(row.chatId)?.trimUnseen()
 }
 
 /** Only the timeline knows what was really in view, so the message is unread until it says so. */
