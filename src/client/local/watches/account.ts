@@ -1,6 +1,6 @@
 import type { ProfileValue } from '../../contract/types'
 import type { ProfileSource } from '../deps'
-import { followWith, parallelBuilds } from './builds'
+import { followWith, logFailure, parallelBuilds } from './builds'
 import { follow, requireChat, sourceOf, type View } from './start'
 
 export const watchProfile: View<'profile'> = ({ profile }, _, deliver) => {
@@ -35,7 +35,8 @@ async function cardOf(source: ProfileSource): Promise<ProfileValue['card'] | nul
 export const watchKnocks: View<'knocks'> = ({ knocks }, _, deliver) => {
   const source = sourceOf(knocks, 'knocks')
   const stop = follow(source, () => deliver({ knocks: source.peek() }))
-  void source.refresh()
+  // What is known stays on screen when nothing newer can be had.
+  void (async () => source.refresh())().catch((error: unknown) => logFailure('knocks', error))
   return stop
 }
 

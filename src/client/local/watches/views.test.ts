@@ -213,6 +213,22 @@ test('an older reading that ends late does not replace a newer one', async () =>
   )
 })
 
+test('knocks that cannot be fetched leave those that are known', async () => {
+  const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const entry = { id: 'k', from: { id: 'boris', name: 'Boris' }, at: '' }
+  const refresh = async () => {
+    throw new Error('no mailbox')
+  }
+  const knocks = { ...news(), peek: () => [entry], refresh } as never
+  const { values } = watch({ knocks }, 'knocks', {})
+  await pass()
+  expect(values).toEqual([{ knocks: [entry] }])
+  expect(failed).toHaveBeenCalledWith(
+    '[LocalClient] Вид knocks не пересчитался:',
+    new Error('no mailbox'),
+  )
+})
+
 test('the network: relays, pools, and the way of a chat', async () => {
   const changes = news()
   const relay = { url: 'ws://a', status: 'connected', poolIds: ['p'], refusedPoolIds: [] } as const
