@@ -248,7 +248,7 @@ const CASES: [CommandName, object, Outcome][] = [
   ['invite.describe', { link: 'l' }, { personal: true, needsPassword: false, carriesKeys: true }],
   ['member.grant', {}, 'Нет чата'],
   ['member.grant', chat, 'Нет участника'],
-  ['member.grant', { ...chat, did: 'd' }, { ...chat, did: 'd', role: 'member' }],
+  ['member.grant', { ...chat, did: 'd', role: '' }, { ...chat, did: 'd', role: 'member' }],
   ['member.remove', {}, 'Нет чата'],
   ['member.remove', chat, 'Не назван участник'],
   ['member.remove', { ...chat, did: 'd' }, { ...chat, did: 'd' }],

@@ -227,7 +227,8 @@ const COMMANDS: Runners<CommandName> = {
   'member.grant': done({
     refuse: (params) => noChat(params) || (isMissing(params.did) && 'Нет участника'),
     async run(to, params) {
-      const { chat, did, role = DEFAULT_MEMBER_ROLE } = params
+      const { chat, did } = params
+      const role = params.role || DEFAULT_MEMBER_ROLE
       await to.grantSeat({ ...params, role })
       return { chat, did, role }
     },
