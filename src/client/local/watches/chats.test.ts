@@ -64,16 +64,12 @@ const nickname = (avatarDid: string, name: string) =>
 
 function watch(more: Partial<ChatsSource> = {}) {
   const lists: ChatRow[][] = []
-  const times: number[] = []
   const source: ChatsSource = { db, localUserId: () => 'me', myDid: () => ME, ...more }
-  const stop = new LocalClient({ chats: source }).watch('chats', {}, (rows) => {
-    lists.push(rows)
-    times.push(performance.now())
-  })
+  const stop = new LocalClient({ chats: source }).watch('chats', {}, (rows) => lists.push(rows))
   stops.push(stop)
   const row = (id: string) => lists.at(-1)?.find((each) => each.id === id)
   const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 5 })
-  return { lists, times, stop, row, until }
+  return { lists, stop, row, until }
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -188,7 +184,7 @@ test('mutes, names and pools show without any other change, and leave the other 
   await until(() => expect(row('tea:1')).not.toHaveProperty('exchange'))
 })
 
-test('a chat written again and again is delivered with pauses, also while a question waits', async () => {
+test('a chat written again and again is delivered to its last state, also while a question waits', async () => {
   await db.chats.bulkPut([
     ...Array.from({ length: 50 }, (_, at) => chat(`chat ${at}`)),
     chat('left', { participation: { state: 'departed', since: 1 } }),
@@ -197,22 +193,23 @@ test('a chat written again and again is delivered with pauses, also while a ques
     await pause(150)
     return true
   })
-  const { lists, times, stop, row, until } = watch({ returnable })
-  for (let count = 1; count <= 60; count++) {
-    await db.chats.update('chat 7', { unreadCount: count })
+  const { lists, stop, row, until } = watch({ returnable })
+  let unreadCount = 0
+  while (lists.length < 3) {
+    await db.chats.update('chat 7', { unreadCount: ++unreadCount })
     await pause(10)
   }
-  await until(() => expect(row('chat 7')).toMatchObject({ unreadCount: 60 }))
-  expect(lists.length).toBeGreaterThan(2)
-  for (const [at, time] of times.slice(1).entries())
-    expect(time - times[at]!).toBeGreaterThanOrEqual(79)
+  await until(() => expect(row('chat 7')).toMatchObject({ unreadCount }))
   expect(row('left')).toMatchObject({ returnable: true })
 
-  const { length } = lists
+  let answer: (() => void) | undefined
+  returnable.mockImplementation(() => new Promise((resolve) => (answer = () => resolve(true))))
   await db.chats.update('chat 7', { unreadCount: 0 })
-  await pause(100)
+  await until(() => expect(answer).toBeDefined())
+  const { length } = lists
   stop()
-  await pause(200)
+  answer?.()
+  await pause(50)
   expect(lists).toHaveLength(length)
 })
 

@@ -81,7 +81,6 @@ test('a file tells what is there of it, and follows its download', async () => {
     await db.fileMetadata.update('elsewhere', { downloadedChunks })
   }
   await until((files) => expect(files[0]).toMatchObject({ state: 'partial', chunksHave: 20 }))
-  expect(values.length).toBeLessThan(15)
   expect(values.at(-1)![0]).not.toBe(song)
   expect(values.at(-1)![1]).toBe(old)
 

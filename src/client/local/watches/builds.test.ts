@@ -1,0 +1,41 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { gatheredBuilds } from './builds'
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+test('changes are gathered, and the gap begins with the delivery', async () => {
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+  const delivered: number[] = []
+  let state = 0
+  // Each build takes 50 ms.
+  const build = async () => {
+    const read = state
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    return read
+  }
+  const builds = gatheredBuilds('chats', 80, build, (value) => delivered.push(value))
+  const change = () => {
+    state++
+    builds.start()
+  }
+  await pass(10)
+  change()
+  await pass(40)
+  expect(delivered).toEqual([0])
+  change()
+  await pass(70)
+  change()
+  await pass(59)
+  expect(delivered).toEqual([0])
+  await pass(1)
+  expect(delivered).toEqual([0, 3])
+
+  change()
+  await pass(100)
+  builds.stop()
+  change()
+  await pass(1000)
+  expect(delivered).toEqual([0, 3])
+  expect(vi.getTimerCount()).toBe(0)
+})
