@@ -33,7 +33,8 @@ export function testClient(
     vi.spyOn(console, level).mockImplementation(() => {})
   const db = shared ?? new ChatDatabase(`client-${Math.random()}`)
   const router = new PoolRouter(
-    { reconnectDelay: 20, ackTimeout: 150, ...config },
+    // Which relay is first must not depend on a busy machine.
+    { reconnectDelay: 20, ackTimeout: 150, headStart: 60_000, ...config },
     { db, ports: { ...relayPorts(), ...ports } },
   )
   const heard: TransportEnvelope[] = []

@@ -9,6 +9,18 @@ export function nowMicroseconds(): number {
   return last
 }
 
+/** What the work gives, or nothing when the time is up: then it goes on by itself. */
+export async function atMost<Answer>(
+  ms: number,
+  work: Promise<Answer>,
+): Promise<Answer | undefined> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const timeUp = new Promise<undefined>((resolve) => {
+    timer = setTimeout(() => resolve(undefined), ms)
+  })
+  return Promise.race([work, timeUp]).finally(() => clearTimeout(timer))
+}
+
 /** The largest time that a date can hold, in milliseconds. */
 const LAST_DATE = 8.64e15
 

@@ -134,3 +134,27 @@ test('a single pool never changes its relay', async () => {
   await expect.poll(() => db.getCachedPeers()).toMatchObject([{ serverId: entry.serverId }])
   expect(urls()).toEqual([one.url])
 })
+
+test('relays that take calls but never answer do not hold up the others', async () => {
+  const slugs = ['one', 'two', 'three', 'four']
+  const relays = []
+  const pools = []
+  for (const slug of slugs) {
+    const relay = await testRelay({ pools: [{ slug, key: 'k' }] })
+    relays.push(relay)
+    pools.push(await testPool(relay.url, { slug, key: 'k' }))
+  }
+  const peer = await testRelay()
+  for (const silent of [relays[0]!, relays[2]!, peer]) silent.set({ stalled: true })
+  const { router, db } = testClient({
+    connectionTimeout: 600_000,
+    headStart: 100,
+    peersTimeout: 100,
+  })
+  const poolIds = pools.map(({ id }) => id)
+  const claim = { serverId: 'peer', endpoints: [peer.url], poolIds, cachedAt: Date.now() }
+  await db.saveCachedPeers([claim])
+  for (const pool of pools) router.registerPool(pool)
+  void router.connectAll()
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([poolIds[1], poolIds[3]])
+})

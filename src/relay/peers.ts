@@ -1,3 +1,4 @@
+import { atMost } from '../protocol/time'
 import type { CachedPeerRow, PoolConfig } from '../storage/schema'
 import { hasLiveConnection, poolSecret, sendFrame } from './carriers'
 import type { PeerEntry } from './frames'
@@ -26,7 +27,7 @@ interface Candidate {
 export class PeerNetwork {
   /** Remembered peers that no optimisation has seen yet. */
   #cachedPeers: PeerEntry[] = []
-  readonly #waiters = new WeakMap<RelayConnection, Set<() => void>>()
+  readonly #waiters = new WeakMap<RelayConnection, (() => void)[]>()
   #optimizing: Promise<void> = Promise.resolve()
   #discovery: ReturnType<typeof setInterval> | undefined
 
@@ -82,6 +83,7 @@ export class PeerNetwork {
 
   /** Connects the pools that no connection serves, or will ask to. */
   async attachUnservedPools(): Promise<void> {
+    const openings: Promise<boolean>[] = []
     for (const { id, serverUrl } of this.#provablePools()) {
       if (hasLiveConnection(this.state, id)) continue
       // A mailbox without an address may live on any relay.
@@ -91,8 +93,9 @@ export class PeerNetwork {
       // After a plain refusal nobody opens the connection again.
       const opensAnyway = known && (known.attempt || known.reconnectTimer)
       if (opensAnyway) known.pendingPoolAuth.add(id)
-      else await this.#connect(url, [id])
+      else openings.push(this.#connect(url, [id]))
     }
+    await Promise.all(openings)
   }
 
   /** Moves to the fewest relays that serve all pools; one such move after the other. */
@@ -146,17 +149,14 @@ export class PeerNetwork {
     } catch (error) {
       console.warn('[PoolRouter] Peers not remembered:', error)
     }
-    try {
-      await this.optimizeConnections(peers)
-    } catch (error) {
-      console.warn('[PoolRouter] Connections not optimised:', error)
-    }
+    await this.#tryOptimizing(peers)
     this.releaseWaiters(connection)
   }
 
   /** Those who wait for this connection's peers go on. */
   releaseWaiters(connection: RelayConnection): void {
     for (const release of this.#waiters.get(connection) ?? []) release()
+    this.#waiters.delete(connection)
   }
 
   /** Whether remembered peers took over all pools of a connection that cannot be opened. */
@@ -196,45 +196,50 @@ export class PeerNetwork {
     return (isHosted && baseDomainOf(page.href)) || baseDomainOf(getDefaultServerUrl())
   }
 
-  /** The first of these relays that opens; each is offered all pools. */
+  /** The first of these relays that opens; each is offered all pools. Silent ones hold up no other. */
   async #firstToOpen(
     urls: Iterable<string>,
     poolIds: string[],
     tried: Set<string>,
   ): Promise<RelayConnection | undefined> {
+    const openings: Promise<RelayConnection>[] = []
+    const first = () => Promise.any(openings).catch(() => undefined)
     for (const url of urls) {
       tried.add(url)
-      await this.#connect(url, poolIds)
-      const connection = this.#connectionTo(url)
-      if (connection?.status === 'connected') return connection
+      openings.push(this.#opened(url, poolIds))
+      const connection = await atMost(this.state.config.headStart, first())
+      if (connection) return connection
     }
-    return undefined
+    return first()
+  }
+
+  async #opened(url: string, poolIds: string[]): Promise<RelayConnection> {
+    await this.#connect(url, poolIds)
+    const connection = this.#connectionTo(url)
+    if (connection?.status === 'connected') return connection
+    throw new Error('Connection failed')
   }
 
   async #followPeersOf(connection: RelayConnection): Promise<void> {
     const cached = this.#cachedPeers.splice(0)
     this.requestPeers(connection.serverId)
-    if (!cached.length) return this.#nextPeers(connection)
+    const followed = cached.length ? this.#tryOptimizing(cached) : this.#nextPeers(connection)
+    await atMost(this.state.config.peersTimeout, followed)
+  }
+
+  /** Waits until this connection's peers were looked at, or it is lost. */
+  #nextPeers(connection: RelayConnection): Promise<void> {
+    return new Promise((resolve) => {
+      this.#waiters.set(connection, [...(this.#waiters.get(connection) ?? []), resolve])
+    })
+  }
+
+  async #tryOptimizing(peers: PeerEntry[]): Promise<void> {
     try {
-      await this.optimizeConnections(cached)
+      await this.optimizeConnections(peers)
     } catch (error) {
       console.warn('[PoolRouter] Connections not optimised:', error)
     }
-  }
-
-  /** Waits until this connection's peers were looked at, it is lost, or it stays silent for too long. */
-  async #nextPeers(connection: RelayConnection): Promise<void> {
-    const waiters = this.#waiters.get(connection) ?? new Set()
-    this.#waiters.set(connection, waiters)
-    await new Promise<void>((resolve) => {
-      const release = (): void => {
-        clearTimeout(limit)
-        waiters.delete(release)
-        resolve()
-      }
-      const limit = setTimeout(release, this.state.config.peersTimeout)
-      waiters.add(release)
-    })
   }
 
   async #optimize(peers: PeerEntry[]): Promise<void> {

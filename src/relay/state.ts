@@ -20,7 +20,9 @@ export interface PoolRouterConfig {
   subscribeTimeout: number
   /** Wait for an acknowledgement, before the one resend and after it. */
   ackTimeout: number
-  /** How long the start waits for a relay to name its peers. */
+  /** How long the start waits for a relay to open before it tries the next one as well. */
+  headStart: number
+  /** How long the start waits for a relay to name its peers, and for one of them to take over. */
   peersTimeout: number
 }
 
@@ -32,6 +34,7 @@ export const DEFAULT_CONFIG: Readonly<PoolRouterConfig> = {
   pingInterval: 30_000,
   subscribeTimeout: 10_000,
   ackTimeout: 1500,
+  headStart: 2000,
   peersTimeout: 5000,
 }
 

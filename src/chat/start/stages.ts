@@ -1,4 +1,5 @@
 import { PUBLIC_CHANNEL_STREAM_TYPES } from '../../protocol/codes'
+import { atMost } from '../../protocol/time'
 import type { PoolRouter } from '../../relay/router'
 import type { ChatDatabase } from '../../storage/database'
 import type { ChatState } from '../state'
@@ -86,13 +87,4 @@ export async function performSync(opening: Opening): Promise<void> {
   await requests.waitForSyncResponses(chatId)
   opening.show('complete', 100, 'Синхронизация завершена')
   console.log(`[Lifecycle] performSync(${chatId}): completed`)
-}
-
-/** Goes on when the work is done, or when the time is up and it still runs. */
-async function atMost(ms: number, work: Promise<void>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const timeUp = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, ms)
-  })
-  await Promise.race([work, timeUp]).finally(() => clearTimeout(timer))
 }
