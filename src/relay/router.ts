@@ -136,6 +136,7 @@ export class PoolRouter {
       ice_servers: (connection, answer) => this.#questions.takeIceServers(connection, answer),
       knock_terms: (_, price) => this.#questions.takeKnockPrice(price),
       error: (connection, error) => {
+        console.warn('[PoolRouter] Relay error:', connection.serverId, error)
         if (KNOCK_REFUSAL_CODES.has(error.code)) this.#questions.takeKnockRefusal(error)
         if (error.code === 'pool_auth_required') void this.#auth.takeRefusal(connection, error)
       },
