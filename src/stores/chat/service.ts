@@ -7,7 +7,7 @@ import type { ChatEngine } from './context'
 export function engineFor(chats: ChatService): ChatEngine {
   const { db, state, opening, wsAdapter } = chats
   const { readCursors } = state
-  let namesMended = false
+  let membersKnown = false
 
   async function finishJoin(chatId: string, avatarId: string): Promise<void> {
     const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
@@ -17,15 +17,15 @@ export function engineFor(chats: ChatService): ChatEngine {
     await chats.ensureIntroduced(avatar, chatId)
   }
 
-  /** Chats whose newest message came before the name of its author was known. */
-  async function mendNames(): Promise<void> {
-    if (namesMended) return
-    namesMended = true
+  /** Learns who is in all the chats, and names authors whose messages came before their names. */
+  async function learnMembers(): Promise<void> {
+    if (membersKnown) return
+    membersKnown = true
+    await state.membershipCache.warmAll(db)
     const nameless = await db.chats
       .filter((chat) => Boolean(chat.lastMessageSenderId && !chat.lastMessageSenderName))
       .toArray()
     for (const { id, lastMessageSenderId: sender = '' } of nameless) {
-      await state.membershipCache.ensureLoaded(id, db)
       const name =
         state.membershipCache.resolveName(id, sender) ?? (await db.avatars.get(sender))?.name
       if (name) await db.chats.update(id, { lastMessageSenderName: name })
@@ -66,7 +66,7 @@ export function engineFor(chats: ChatService): ChatEngine {
     async tidy(chatId, avatarId) {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
       await finishJoin(chatId, avatarId)
-      await mendNames()
+      await learnMembers()
     },
   }
 }
