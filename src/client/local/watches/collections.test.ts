@@ -153,3 +153,25 @@ test('playlists of all chats follow the lists, the names of chats and who leaves
   stop()
   expect(collections.listeners.size).toBe(0)
 })
+
+test('playlists that were read earlier, but end late, do not replace newer ones', async () => {
+  collections.put('c anna x.pl.1')
+  const { source } = collections
+  const { service } = collections.source
+  let finish = () => {}
+  const late = new Promise<void>((resolve) => (finish = resolve))
+  const asked = vi.spyOn(source.service, 'collectionsIn').mockImplementationOnce(async (chat) => {
+    const places = await service.collectionsIn(chat)
+    await late
+    return places
+  })
+  const heard = vi.fn()
+  const stop = new LocalClient({ collections: source }).watch('playlists', {}, heard)
+  await until(() => expect(asked).toHaveBeenCalled())
+  collections.put('c anna x.pl.2')
+  await until(() => expect(last(heard)).toMatchObject({ playlists: { length: 2 } }))
+  finish()
+  await new Promise((done) => setTimeout(done, 50))
+  expect(last(heard)).toMatchObject({ playlists: { length: 2 } })
+  stop()
+})

@@ -3,6 +3,7 @@ import { EventStore } from '../../../chat/events'
 import { publishKeyRotationState } from '../../../chat/membership/debt'
 import { MembershipCache } from '../../../chat/membership/rosters'
 import { ChatDatabase } from '../../../storage/database'
+import type { PoolConfig } from '../../../storage/schema'
 import type { ViewName, ViewParams, ViewValues } from '../../contract/types'
 import { LocalClient } from '../client'
 import type { LocalClientDeps, StoredValue } from '../deps'
@@ -174,6 +175,19 @@ test('an older reading that ends late does not replace a newer one', async () =>
     ],
   }
   expect(blocked.values).toEqual([both])
+
+  const added = news()
+  const none = later<PoolConfig[]>()
+  const stored = vi
+    .fn<() => Promise<PoolConfig[]>>()
+    .mockReturnValueOnce(none.promise)
+    .mockResolvedValue([{ id: 'p' } as PoolConfig])
+  const pools = watch({ pools: { ...added, pools: stored } }, 'pools', {})
+  added.tell()
+  await pass()
+  none.settle([])
+  await pass()
+  expect(pools.values).toMatchObject([{ pools: [{ id: 'p' }] }])
 
   // The same with the own identity; and whatever fails there, the name is shown.
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
