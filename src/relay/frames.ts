@@ -178,10 +178,10 @@ const READERS: {
     folded: isRecord(folded) ? valuesThat(isNumber, folded) : {},
     chats: isRecord(chats) ? chats : {},
   }),
-  error: (payload) => {
-    const { code } = payload
+  error: ({ code, chatId, poolId, id, ...more }) => {
     if (!isFilledText(code)) return undefined
-    return { ...payload, code, ...members(isText, payload, ['chatId', 'poolId', 'id']) }
+    const names = members(isText, { chatId, poolId, id }, ['chatId', 'poolId', 'id'])
+    return { ...more, code, ...names }
   },
   event: (payload) => {
     const { type, chatId } = payload

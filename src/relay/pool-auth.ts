@@ -140,7 +140,7 @@ export class PoolAuth {
   ): Promise<void> {
     if (chatId) this.calls.takeRefused(connection, chatId)
     const poolId = named || this.calls.getPoolIdForChat(chatId)
-    if (!poolId) {
+    if (!poolId || !this.state.poolConfigs.has(poolId)) {
       console.warn('[PoolRouter] Refused subscription without a pool:', chatId)
       return
     }

@@ -7,20 +7,21 @@ const CHAT = 'dev:general'
 
 const WRONG: unknown[] = [null, [], {}, 'text', 7, true]
 
-const FRAMES: [type: string, members: string[]][] = [
-  ['pool_challenge', ['challenges']],
-  ['pool_authorized', ['results']],
-  ['subscribed', ['chatId']],
-  ['unsubscribed', ['chatId']],
-  ['ack', ['eventId', 'chatId', 'on', 'c', 'q', 't2', 't3']],
-  ['pong', ['on', 'c', 'q', 't1', 't2', 't3']],
-  ['presence_update', ['h', 'on', 'ts']],
-  ['peers', ['serverId', 'peers']],
-  ['ice_servers', ['servers']],
-  ['knock_terms', ['chatId', 'epoch', 'difficulty']],
-  ['evicted', ['frames', 'lost', 'folded', 'chats']],
-  ['error', ['code', 'chatId', 'poolId', 'id']],
-  ['event', ['type', 'chatId']],
+/** Each frame as it should be, but about things that nobody knows. */
+const FRAMES: [type: string, payload: object][] = [
+  ['pool_challenge', { challenges: { stranger: 'challenge' } }],
+  ['pool_authorized', { results: { stranger: true } }],
+  ['subscribed', { chatId: 'nowhere' }],
+  ['unsubscribed', { chatId: 'nowhere' }],
+  ['ack', { eventId: 'unsent', chatId: 'nowhere', on: ['a'], c: 0, q: 0, t2: 1, t3: 1 }],
+  ['pong', { on: ['a'], c: 0, q: 0, t1: 1, t2: 1, t3: 1 }],
+  ['presence_update', { h: 'a', on: true, ts: 1 }],
+  ['peers', { serverId: 'peer', peers: [] }],
+  ['ice_servers', { servers: [] }],
+  ['knock_terms', { chatId: 'nowhere', epoch: 1, difficulty: 1 }],
+  ['evicted', { frames: 1, lost: [], folded: {}, chats: { nowhere: 1 } }],
+  ['error', { code: 'pool_auth_required', chatId: 'nowhere', poolId: '', id: 'unsent' }],
+  ['event', { type: 'strange', chatId: 'nowhere' }],
 ]
 
 test('nothing that a relay sends throws, closes the connection or stops what follows', async () => {
@@ -43,11 +44,15 @@ test('nothing that a relay sends throws, closes the connection or stops what fol
     '{"type":"peers","payload":{"peers":[null,{"serverId":"x","endpoints":[7],"poolIds":"y"}]}}',
     '{"type":"ice_servers","payload":{"servers":[null,{"urls":7}]}}',
     '{"type":"evicted","payload":{"lost":[null,{"c":7}],"folded":{"a":"b"}}}',
-    ...FRAMES.flatMap(([type, members]) => [
+    ...FRAMES.flatMap(([type, payload]) => [
       { type },
+      { type, payload },
       ...WRONG.flatMap((wrong) => [
         { type, payload: wrong },
-        { type, payload: Object.fromEntries(members.map((member) => [member, wrong])) },
+        ...Object.keys(payload).map((member) => ({
+          type,
+          payload: { ...payload, [member]: wrong },
+        })),
       ]),
     ]),
   ]
