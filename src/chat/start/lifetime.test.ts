@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { SharedAccount } from '../../../test/account'
 import { ChatClient } from '../../../test/chat-client'
+import { makeIdentity } from '../../../test/identity'
 import { addressFor, testPool, testRelay } from '../../../test/relay-client'
 import { Listeners as RelayListeners } from '../../relay/listeners'
 import { Listeners } from '../signals/listeners'
@@ -38,4 +39,14 @@ it('starts without a relay, sends what waits once there is one, and never starts
   for (const listen of listening) expect(listen).not.toHaveBeenCalled()
   expect(service.syncCoordinator).toBe(coordinator)
   expect(router.getConnections()).toHaveLength(1)
+})
+
+it('goes on as the identity in use, though the start of another one ends later', async () => {
+  const { service, avatar: anna } = await ChatClient.named('anna')
+  const masha = await makeIdentity(service.db, 'masha', service.keys.keyStore)
+  const reader = vi.spyOn(service.state.readCursors, 'init')
+  await service.ensureReady(masha.id)
+  await service.initializeServices(anna.id)
+  expect(reader).toHaveBeenLastCalledWith(service.db, masha.did, masha.id)
+  expect(service.currentUserName).toBe('masha')
 })

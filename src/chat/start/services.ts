@@ -16,14 +16,15 @@ import { startKnockInbox } from './mailbox'
 import { initializeSyncCoordinator } from './sync'
 
 /** Wires what the chat service needs for one identity. Runs again for each change of it. */
-export async function startServices(context: ChatContext, avatarId: string): Promise<void> {
+export async function startServices(context: ChatContext, askedFor: string): Promise<void> {
   setKeySharingPolicy(() => setting(context, 'askBeforeKeySharing'))
-  context.currentAvatarId ||= avatarId
+  // Another one may have become current while this start waited for unlocked keys.
+  const avatarId = (context.currentAvatarId ||= askedFor)
   adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
   const avatar = await context.db.avatars.get(avatarId)
   const ownDid = avatar?.did || avatarId
   if (avatar?.did) context.avatarDidCache.set(avatarId, avatar.did)
-  if (context.currentAvatarId === avatarId) context.currentUserName ||= avatar?.name ?? ''
+  context.currentUserName ||= avatar?.name ?? ''
   followChatMembershipPull(context, ownDid).catch(
     failure('[ChatService] Участие в чатах с других устройств не читается:'),
   )
