@@ -29,7 +29,10 @@ export function connectRelays(): void {
 export async function startChats(): Promise<void> {
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
-    (mode) => mode === 'economy' && usePresenceStore().reset(),
+    (mode) => {
+      if (mode === 'economy') usePresenceStore().reset()
+      else void sharedChatService.opening.refreshPresenceWatchList()
+    },
   )
   await sharedChatService.initialize()
   watchOnce(currentIdentity, (identity) => {
