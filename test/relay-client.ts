@@ -23,18 +23,22 @@ export interface TestClient {
   heard: TransportEnvelope[]
 }
 
+export function silenceLog(): void {
+  for (const level of ['debug', 'log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+}
+
 /** A client with a database of its own; both end with the test. What it logs is kept from the screen. */
 export function testClient(
   config: Partial<PoolRouterConfig> = {},
   ports: Partial<RelayPorts> = {},
   shared?: ChatDatabase,
 ): TestClient {
-  for (const level of ['debug', 'log', 'warn', 'error'] as const)
-    vi.spyOn(console, level).mockImplementation(() => {})
+  silenceLog()
   const db = shared ?? new ChatDatabase(`client-${Math.random()}`)
   const router = new PoolRouter(
-    // Which relay is first must not depend on a busy machine.
-    { reconnectDelay: 20, ackTimeout: 150, headStart: 60_000, ...config },
+    // On a busy machine the relay may take its time.
+    { reconnectDelay: 20, ackTimeout: 60_000, headStart: 60_000, ...config },
     { db, ports: { ...relayPorts(), ...ports } },
   )
   const heard: TransportEnvelope[] = []

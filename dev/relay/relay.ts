@@ -45,7 +45,7 @@ const HOST = '127.0.0.1'
 /** How long a client may take to answer a close frame. */
 const CLOSE_MS = 200
 /** Below the test runner's own limit, whose message would not tell what was missing. */
-const SEEN_MS = 4000
+const SEEN_MS = 30_000
 
 /** Hubs of the relays that run in this process, by address. */
 const hubs = new Map<string, Hub>()

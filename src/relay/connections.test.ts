@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
+import { routerOnQuietLine } from '../../test/quiet-line'
 import {
   addressFor,
   connectedClient,
@@ -11,47 +12,50 @@ import {
 
 const CHAT = 'dev:general'
 
-/** When sockets were opened, in milliseconds. */
-function openings(): number[] {
-  const times: number[] = []
+/** The addresses of sockets, as they are opened. */
+function openings(): string[] {
+  const urls: string[] = []
   const { WebSocket: Original } = globalThis
   vi.stubGlobal(
     'WebSocket',
     class extends Original {
       constructor(url: string) {
-        times.push(performance.now())
+        urls.push(url)
         super(url)
       }
     },
   )
   onTestFinished(() => void vi.unstubAllGlobals())
-  return times
+  return urls
 }
 
-test('an outage: the waits grow, the network cuts them short, nothing is lost or doubled', async () => {
+test('the waits for a lost relay grow to half a minute, until the network is back', async () => {
+  const { line, router } = routerOnQuietLine()
+  await router.connectToServer('ws://relay.example/ws', [])
+  line.isUp = false
+  line.cut()
+  await vi.advanceTimersByTimeAsync(100_000)
+  // Each failure counts twice: as a failed attempt and as a closed socket.
+  const waits = line.openings.slice(1).map((at, index) => at - line.openings[index]!)
+  expect(waits).toEqual([300, 1200, 4800, 19_200, 30_000, 30_000])
+
+  line.isUp = true
+  router.networkMayBeBack()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(router.getConnections()).toMatchObject([{ status: 'connected', reconnectAttempts: 0 }])
+})
+
+test('what was sent during an outage leaves in order, each envelope once', async () => {
   const relay = await testRelay()
-  const anna = await connectedClient(relay, 'anna', { reconnectDelay: 20, maxReconnectDelay: 300 })
+  const anna = await connectedClient(relay, 'anna')
   const states: string[] = []
   anna.router.onConnection((_, connected) => states.push(connected ? 'up' : 'down'))
-  const [connection] = anna.router.getConnections()
-  const times = openings()
-  const lost = performance.now()
   await relay.stop()
+  await expect.poll(() => states).toContain('down')
   const envelopes = Array.from({ length: 5 }, () => testEnvelope(CHAT))
   for (const envelope of envelopes)
     anna.router.sendTransportEnvelopeTracked(envelope).catch(() => {})
-  await expect.poll(() => times.length, { timeout: 10_000 }).toBeGreaterThanOrEqual(5)
-  const waits = times.map((at, index) => at - (times[index - 1] ?? lost))
-  // Each failure counts twice: as a failed attempt and as a closed socket.
-  for (const [index, least] of [20, 80, 300, 300, 300].entries())
-    expect(waits[index]).toBeGreaterThan(least - 5)
-
-  connection!.reconnectAttempts = 0
-  anna.router.networkMayBeBack()
-  await expect.poll(() => connection!.attempt).toBeUndefined()
   await relay.start()
-  anna.router.networkMayBeBack()
-  await expect.poll(() => connection!.status).toBe('connected')
   await relay.seen({ type: 'ack', id: envelopes[4]!.id })
   const arrived = relay.frames.filter(({ dir, type }) => dir === 'in' && type === 'envelope')
   expect(arrived.map(({ id }) => id)).toEqual(envelopes.map(({ id }) => id))
@@ -62,18 +66,22 @@ test('a relay that answers its first challenge too late, or opens no socket, is 
   const slow = await testRelay()
   const stalled = await testRelay({ pools: [{ slug: 'other', key: 'key' }] })
   stalled.set({ stalled: true })
-  slow.rule({ type: 'pool_challenge', times: 1 }, { delay: 400 })
-  const { router } = testClient({ connectionTimeout: 150, poolAuthTimeout: 150, peersTimeout: 50 })
+  slow.rule({ type: 'pool_challenge', times: 1 }, 'drop')
+  const { router } = testClient({
+    connectionTimeout: 500,
+    poolAuthTimeout: 500,
+    maxReconnectDelay: 100,
+  })
   await router.initialize()
   const late = await testPool(stalled.url, { slug: 'other', key: 'key' })
   const pool = await testPool(slow.url)
   await router.addPool(late)
   await router.addPool(pool)
   await router.connectAll()
-  await expect.poll(() => router.getReadyPoolIds(), { timeout: 10_000 }).toEqual([pool.id])
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([pool.id])
 
   stalled.set({ stalled: false })
-  await expect.poll(() => router.getReadyPoolIds(), { timeout: 10_000 }).toEqual([pool.id, late.id])
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([pool.id, late.id])
 })
 
 test('callers for one address share its opening, each with its own pools', async () => {
@@ -85,9 +93,9 @@ test('callers for one address share its opening, each with its own pools', async
   const { router } = testClient()
   const [one, two] = await Promise.all(pools.map((pool) => testPool(relay.url, pool)))
   for (const pool of [one!, two!]) router.registerPool(pool)
-  const times = openings()
+  const opened = openings()
   await Promise.all([one!, two!].map(({ id }) => router.connectToServer(relay.url, [id])))
-  expect(times).toHaveLength(1)
+  expect(opened).toHaveLength(1)
   const [connection] = router.getConnections()
   expect(new Set(connection!.poolIds)).toEqual(new Set([one!.id, two!.id]))
 })
@@ -130,13 +138,13 @@ test('two relays carry one pool, and either may go', async () => {
 test('a halted router opens nothing again', async () => {
   const relay = await testRelay()
   const { router } = await connectedClient(relay, 'anna')
-  const times = openings()
+  const opened = openings()
   router.halt()
   expect(router.getConnections()).toEqual([])
   expect(router.getReadyPoolIds()).toEqual([])
   router.networkMayBeBack()
   await router.connectAll()
-  expect(times).toEqual([])
+  expect(opened).toEqual([])
 })
 
 test('a pool that joins an opening and is refused does not cost the others their relay', async () => {

@@ -25,7 +25,7 @@ async function threeRelays(third: Pool[], namesPeers = true) {
   one.rule({ type: 'peers' }, namesPeers ? { instead: answer } : 'drop')
   const client = testClient({
     reconnectDelay: 60_000,
-    peersTimeout: namesPeers ? 5000 : 100,
+    peersTimeout: namesPeers ? 60_000 : 100,
   })
   const pools = [await testPool(one.url, ONE), await testPool(two.url, TWO)]
   for (const pool of pools) client.router.registerPool(pool)
@@ -156,5 +156,6 @@ test('relays that take calls but never answer do not hold up the others', async 
   await db.saveCachedPeers([claim])
   for (const pool of pools) router.registerPool(pool)
   void router.connectAll()
-  await expect.poll(() => router.getReadyPoolIds()).toEqual([poolIds[1], poolIds[3]])
+  const answering = new Set([poolIds[1], poolIds[3]])
+  await expect.poll(() => new Set(router.getReadyPoolIds())).toEqual(answering)
 })

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { routerOnQuietLine } from '../../test/quiet-line'
 import { addressFor, testClient, testPool, testRelay } from '../../test/relay-client'
 import type { Presence, PresenceLink, PresenceMode } from './ports'
 
@@ -67,18 +68,17 @@ test('presence goes to relays of its pool alone, the watch list to the one that 
 })
 
 test('a relay that vanished without a word counts as lost, one that is only quiet does not', async () => {
-  const relay = await testRelay()
-  const { router } = testClient({ pingInterval: 500, poolAuthTimeout: 500 })
-  const pool = await testPool(addressFor(relay, 'anna'))
-  router.registerPool(pool)
-  await router.connectToServer(pool.serverUrl, [pool.id])
+  const { line, router } = routerOnQuietLine()
+  await router.connectToServer('ws://relay.example/ws', [])
   const states: boolean[] = []
   router.onConnection((_, connected) => states.push(connected))
-  await new Promise((resolve) => setTimeout(resolve, 1200))
+  await vi.advanceTimersByTimeAsync(600_000)
+  line.answers = false
+  await vi.advanceTimersByTimeAsync(60_000)
+  // After a sleep, what arrived meanwhile is only heard now.
+  line.say()
+  await vi.advanceTimersByTimeAsync(59_999)
   expect(states).toEqual([])
-
-  const vanish = relay.rule({ client: 'anna' }, 'drop')
-  await expect.poll(() => states).toEqual([false])
-  vanish()
-  await expect.poll(() => states.at(-1)).toBe(true)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(states).toEqual([false, true])
 })

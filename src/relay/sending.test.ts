@@ -10,15 +10,19 @@ import {
 } from '../../test/relay-client'
 import { relayPorts } from './ports'
 import { EnvelopeSender } from './sending'
-import { createState, type RelayConnection, type RelayDatabase } from './state'
+import {
+  createState,
+  type PoolRouterConfig,
+  type RelayConnection,
+  type RelayDatabase,
+} from './state'
 
 const CHAT = 'dev:general'
-const ACK_TIMEOUT = 150
 
 /** Anna sends, and Boris listens to the chat. */
-async function twoClients() {
+async function twoClients(config?: Partial<PoolRouterConfig>) {
   const relay = await testRelay()
-  const anna = await connectedClient(relay, 'anna', { ackTimeout: ACK_TIMEOUT })
+  const anna = await connectedClient(relay, 'anna', config)
   const boris = await connectedClient(relay, 'boris')
   boris.router.subscribe(CHAT)
   await relay.seen({ client: 'boris', type: 'subscribed' })
@@ -69,34 +73,37 @@ it('refuses at once without a connection, but keeps the envelope for its pool', 
 })
 
 it('sends once more without an acknowledgement, gives up then, and still counts a late one', async () => {
-  const { relay, anna, boris, states } = await twoClients()
+  const { relay, anna, boris, states } = await twoClients({ ackTimeout: 50 })
   const envelope = testEnvelope(CHAT)
-  relay.rule({ client: 'anna', type: 'ack' }, { delay: 4 * ACK_TIMEOUT })
+  relay.rule({ client: 'anna', type: 'ack' }, 'drop')
   await expect(anna.router.sendTransportEnvelopeTracked(envelope)).rejects.toThrow(
     `ACK timeout for ${envelope.id}`,
   )
+  const payload = { eventId: envelope.id, chatId: CHAT }
+  relay.client('anna').send({ type: 'ack', payload })
   await expect.poll(() => states[envelope.id]?.join()).toBe('queued,sent,queued,sent,unacked,acked')
-  expect(idsHeard(boris)).toEqual([envelope.id])
+  await expect.poll(() => idsHeard(boris)).toEqual([envelope.id])
 })
 
 it('reconnects when two envelopes in a row are given up, not when one arrives between them', async () => {
-  const { relay, anna } = await twoClients()
+  const { relay, anna } = await twoClients({ ackTimeout: 50 })
   const lost: string[] = []
   anna.router.onConnection((id, connected) => connected || lost.push(id))
-  const send = () => anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
-  const sendInVain = async () => {
-    const hear = relay.rule({ client: 'anna', type: 'ack' }, 'drop')
-    await expect(send()).rejects.toThrow('ACK timeout')
-    hear()
-  }
+  const hear = relay.rule({ client: 'anna', type: 'ack' }, 'drop')
+  const sendInVain = () =>
+    expect(anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))).rejects.toThrow(
+      'ACK timeout',
+    )
   await sendInVain()
-  await send()
+  const acked = new Promise((resolve) => anna.router.onAck(resolve))
+  relay.client('anna').send({ type: 'ack', payload: { eventId: 'another', chatId: CHAT } })
+  await acked
   await sendInVain()
   expect(lost).toEqual([])
   await sendInVain()
   expect(lost).toHaveLength(1)
+  hear()
   await expect.poll(() => anna.router.getReadyPoolIds()).toHaveLength(1)
-  await send()
 })
 
 it('keeps the order through an outage, and sends each envelope once', async () => {

@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
-import { addressFor, testClient, testPool, testRelay } from '../../test/relay-client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { addressFor, silenceLog, testClient, testPool, testRelay } from '../../test/relay-client'
+import { relayPorts } from './ports'
+import { createState, type RelayConnection } from './state'
+import { Subscriptions } from './subscriptions'
 
 test('a pool is ready once all its chats are subscribed, and tells the stored ones', async () => {
   const relay = await testRelay()
@@ -32,18 +35,46 @@ test('a pool is ready once all its chats are subscribed, and tells the stored on
 })
 
 test('a relay may take its time with many chats, but not fall silent', async () => {
-  const relay = await testRelay()
-  const { router, db } = testClient({ subscribeTimeout: 200, reconnectDelay: 60_000 })
-  const pool = await testPool(addressFor(relay, 'anna'))
-  router.registerPool(pool)
-  await db.chats.bulkAdd([1, 2, 3, 4].map((chat) => ({ id: `dev:${chat}` })) as never[])
-  for (const chat of [1, 2, 3])
-    relay.rule({ type: 'subscribed', chat: `dev:${chat}` }, { delay: chat * 120 })
-  relay.rule({ type: 'subscribed', chat: 'dev:4' }, 'drop')
-  const states: boolean[] = []
-  router.onConnection((_, connected) => states.push(connected))
-  await router.connectToServer(pool.serverUrl, [pool.id])
-  await relay.seen({ type: 'subscribed', chat: 'dev:3' })
-  expect(states).toEqual([true])
-  await expect.poll(() => states).toEqual([true, false])
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  silenceLog()
+  const chats = ['dev:1', 'dev:2', 'dev:3', 'dev:refused']
+  const db = { getRelayChats: async () => chats.map((id) => ({ id })) }
+  const state = createState({}, db as never, relayPorts)
+  const connection = {
+    serverId: 'server',
+    status: 'connected',
+    poolIds: ['pool'],
+    ws: { readyState: 1, send: () => {} },
+    subscriptions: new Set(),
+    subscribing: new Set(),
+  } as never as RelayConnection
+  state.connections.set('server', connection)
+  state.poolConfigs.set('pool', { id: 'pool', slug: 'dev' } as never)
+  const lost = vi.fn<() => void>()
+  const ready = vi.fn<(poolId: string, chatIds: string[]) => void>()
+  state.listeners.poolReady.add(ready)
+  const subscriptions = new Subscriptions(state, {
+    getPoolIdForChat: () => 'pool',
+    getConnectionForChat: () => connection,
+    isRejected: (_, chatId) => chatId === 'dev:refused',
+    clearRefusal: () => {},
+    flush: () => {},
+    completeMove: () => {},
+    dropLostSocket: lost,
+  })
+  await subscriptions.subscribePool(connection, 'pool')
+  for (const chatId of ['dev:1', 'dev:2']) {
+    vi.advanceTimersByTime(9000)
+    subscriptions.takeSubscribed(connection, chatId)
+  }
+  vi.advanceTimersByTime(9999)
+  expect(lost).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  expect(lost).toHaveBeenCalledOnce()
+
+  // For the refused chat no answer would come.
+  expect(ready).not.toHaveBeenCalled()
+  subscriptions.takeSubscribed(connection, 'dev:3')
+  expect(ready).toHaveBeenCalledWith('pool', ['dev:1', 'dev:2', 'dev:3'])
 })
