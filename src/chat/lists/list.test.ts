@@ -131,6 +131,29 @@ test('a message sent while the window was read stays, one from before does not',
   expect(ids(list)).toBe('10 30')
 })
 
+test('a message that came while the window was read stays until one should hold it', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const list = new ChatMessageCache()
+  list.applyWindow([row(10)], newest)
+  list.admit(row(20))
+  list.applyWindow([row(10)], newest)
+  expect(ids(list)).toBe('10 20')
+  // It lies beyond that one.
+  list.applyWindow([row(5)], middle)
+  expect(ids(list)).toBe('5')
+
+  list.applyWindow([row(10)], newest)
+  for (const at of [20, 30]) list.admit(row(at))
+  list.applyWindow([row(10), row(20)], newest)
+  // One that was held is erased.
+  list.applyWindow([row(10)], newest)
+  expect(ids(list)).toBe('10 30')
+  vi.advanceTimersByTime(10_000)
+  list.applyWindow([row(10)], newest)
+  expect(ids(list)).toBe('10')
+  vi.useRealTimers()
+})
+
 test('only rows that changed are replaced, and each call counts one change', () => {
   const changed = vi.fn()
   const list = new ChatMessageCache(changed)
@@ -139,7 +162,9 @@ test('only rows that changed are replaced, and each call counts one change', () 
   const before = list.items
   changed.mockClear()
 
-  list.applyWindow(structuredClone([row(1), file, row(3)]), newest)
+  // The database adds what no screen shows.
+  const stored = row(3, { pos: 3, terms: ['tea'], sending: 1, editCount: 0 })
+  list.applyWindow(structuredClone([row(1), file, stored]), newest)
   expect(changed).not.toHaveBeenCalled()
   expect(list.items).toBe(before)
 

@@ -5,6 +5,9 @@ import { orderKeyOf, sortByOrderKey } from '../../storage/order'
 /** The most rows of a list whose window names no limit. */
 export const LIST_DEFAULT_MAX = 500
 
+/** The longest that the reading of a window takes. */
+const WINDOW_READING_MS = 10_000
+
 /** A message as lists hold it. */
 export interface MessageRow extends MessageView {
   orderKey?: number
@@ -44,6 +47,8 @@ export class ChatMessageCache {
   #newestKey = -Infinity
   /** Own messages that no window has held yet. They are no part of what the bounds speak of. */
   #own = new Set<string>()
+  /** Messages from others that no window has held yet, and when they came (ms). */
+  readonly #arrived = new Map<string, number>()
   #bounds: ListBounds | undefined
   #version = 0
   #items: readonly MessageRow[] | undefined
@@ -85,6 +90,7 @@ export class ChatMessageCache {
     if (isNewest) this.#note(row, place, key)
     else this.#sort()
     if (row.status === 'pending') this.#own.add(row.id)
+    else this.#arrived.set(row.id, Date.now())
     this.touch()
     return true
   }
@@ -114,7 +120,7 @@ export class ChatMessageCache {
   /**
    * Makes the list what a window of the stored history holds. Own messages that are not sent, or
    * were written since it was asked for, stay; those older than the window come back with one that
-   * reaches them.
+   * reaches them. So do messages that came while the window was read.
    */
   applyWindow(rows: readonly MessageRow[], window: WindowBounds): void {
     const { newerBeyond, max = this.#bounds?.max ?? LIST_DEFAULT_MAX, askedAt = 0 } = window
@@ -129,12 +135,14 @@ export class ChatMessageCache {
     const isWaiting = (row: MessageRow) =>
       (row.status === 'pending' && !row.isDeleted) ||
       (this.#own.has(row.id) && row.createdAt.getTime() >= askedAt)
-    const own = before.filter(
-      (row) => !ids.has(row.id) && isWaiting(row) && orderKeyOf(row) > start,
-    )
+    const isLate = ({ id }: MessageRow) =>
+      !newerBeyond && Date.now() - (this.#arrived.get(id) ?? 0) < WINDOW_READING_MS
+    const others = before.filter((row) => !ids.has(row.id) && orderKeyOf(row) > start)
+    const own = others.filter(isWaiting)
 
-    this.#rows = [...held, ...own]
+    this.#rows = [...held, ...others.filter((row) => isWaiting(row) || isLate(row))]
     this.#own = new Set(own.map(({ id }) => id))
+    for (const id of ids) this.#arrived.delete(id)
     this.#sort()
     const isMoved = this.#bind({ olderBeyond, newerBeyond, max })
     const isSame =
@@ -160,6 +168,7 @@ export class ChatMessageCache {
   replaceAll(rows: readonly MessageRow[]): void {
     this.#rows = this.#renewed(rows)
     this.#own.clear()
+    this.#arrived.clear()
     this.#sort()
     this.touch()
   }
@@ -263,6 +272,7 @@ export class ChatMessageCache {
     this.#newestKey = -Infinity
     for (const [place, row] of this.#rows.entries()) this.#note(row, place)
     for (const id of this.#own) if (!this.has(id)) this.#own.delete(id)
+    for (const id of this.#arrived.keys()) if (!this.has(id)) this.#arrived.delete(id)
   }
 
   #note(row: MessageRow, place: number, key = orderKeyOf(row)): void {
@@ -276,11 +286,21 @@ export const patched = (row: MessageRow, patch: RowPatch): MessageRow =>
   // Nobody takes away what every row must have.
   withoutGaps({ ...row, ...patch }) as MessageRow
 
-/** The row to list in place of another: the same one when nothing changed, so that it is not drawn again. */
+/** What only the database needs. A message gets it when it is stored, after it was drawn. */
+const UNSEEN = {
+  originalContent: undefined,
+  editCount: undefined,
+  pos: undefined,
+  sending: undefined,
+  terms: undefined,
+  _v: undefined,
+}
+
+/** The row to list in place of another: the same one when it looks the same, so that it is not drawn again. */
 function renewed(before: MessageRow | undefined, row: MessageRow): MessageRow {
   if (!before) return row
-  const { _v } = before
-  return isSame(before, _v ? { ...row, _v } : row) ? before : { ...row, _v: (_v ?? 0) + 1 }
+  const looksSame = isSame({ ...before, ...UNSEEN }, { ...row, ...UNSEEN })
+  return looksSame ? before : { ...row, _v: (before._v ?? 0) + 1 }
 }
 
 /** Whether two values hold the same, however deep. */
