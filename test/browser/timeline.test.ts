@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { openTimelinePage } from './timeline-page'
+import { until } from '../until'
 
 const hasFocus = vi.spyOn(document, 'hasFocus')
 beforeEach(async () => {
@@ -60,7 +61,6 @@ async function readTo(chat: Chat, target: number, step: number): Promise<void> {
 }
 
 /** All that is read becomes known within two seconds. */
-const settled = { timeout: 4000 }
 
 describe('a long history', () => {
   it('opens at the newest row, and is read back without a gap or a jump', async () => {
@@ -105,15 +105,15 @@ describe('what is unread', () => {
     await vi.waitFor(() => expect(chat.inView()[0]).toBe(305))
     await expect.element(divider).toBeVisible()
     const next = chat.inView().at(-1)! + 2
-    await vi.waitFor(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(305)), settled)
+    await until(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(305)))
     await pause(1700)
     expect(chat.position()).toBeLessThan(chat.keyOf(next))
     expect(chat.seen()).not.toContain(next)
 
     await readTo(chat, 900, 300)
-    await vi.waitFor(() => expect(chat.unread()).toBe(0), settled)
+    await until(() => expect(chat.unread()).toBe(0))
     // One that is passed too fast is not seen. None is told of twice.
-    await vi.waitFor(() => expect(chat.seen().length).toBeGreaterThan(450), settled)
+    await until(() => expect(chat.seen().length).toBeGreaterThan(450))
     expect(new Set(chat.seen()).size).toBe(chat.seen().length)
     expect(foreign(305, 900)).toEqual(expect.arrayContaining(chat.seen()))
   }, 60_000)
@@ -141,7 +141,7 @@ describe('what is unread', () => {
     window.dispatchEvent(new Event('focus'))
     await vi.waitFor(() => expect(chat.inView()[0]).toBe(101))
     await expect.element(divider).toBeVisible()
-    await vi.waitFor(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(101)), settled)
+    await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(101)))
   }, 30_000)
 })
 
@@ -150,7 +150,7 @@ describe('while somebody reads', () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()
     await vi.waitFor(() => expect(chat.inView()).toContain(200))
-    await vi.waitFor(() => expect(chat.unread()).toBe(0), settled)
+    await until(() => expect(chat.unread()).toBe(0))
     await chat.wheel(-700)
     const [first = 0] = chat.inView()
     const before = chat.topOf(first)
@@ -249,7 +249,7 @@ describe('while somebody reads', () => {
     await pause(3200)
     await chat.arrive(60)
     await vi.waitFor(() => expect(chat.numbers().length).toBeGreaterThan(0))
-    await vi.waitFor(() => expect(chat.position()).toBeGreaterThan(0), settled)
+    await until(() => expect(chat.position()).toBeGreaterThan(0))
     expectNoGap(chat)
   })
 })

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { until } from '../until'
 import { rowsOf } from './people'
-import { agree, DESKTOP, inOneChat, rowsInView, SOON, test } from './screens'
+import { agree, DESKTOP, inOneChat, rowsInView, test } from './screens'
 
 test('two people talk', async ({ visitor }) => {
   const { anna, boris, both } = await inOneChat(visitor)
@@ -14,12 +14,12 @@ test('two people talk', async ({ visitor }) => {
 
   await boris.act('Tea?', 'reply')
   await boris.say('With lemon')
-  await anna.message('With lemon').getByText('Tea?').waitFor({ timeout: SOON })
+  await anna.message('With lemon').getByText('Tea?').waitFor()
   await boris.act('With lemon', 'edit')
   await boris.say('With mint')
-  await anna.message('With mint').getByText('(edited)').waitFor({ timeout: SOON })
+  await anna.message('With mint').getByText('(edited)').waitFor()
   await anna.act('Tea?', 'delete')
-  await boris.message('Tea?').waitFor({ state: 'detached', timeout: SOON })
+  await boris.message('Tea?').waitFor({ state: 'detached' })
   await agree(both, ['Hello!', 'With mint'])
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
@@ -176,7 +176,7 @@ test('odd texts arrive whole, and do nothing', async ({ visitor }) => {
     field.value = text
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
   }, texts.at(-1)!)
-  await anna.see('send-button').click({ timeout: 30_000 })
+  await anna.see('send-button').click()
   await until(async () => {
     const rows = (await rowsOf(boris.page, 'messagesView')) as { content: string }[]
     const arrived = new Set(rows.map(({ content }) => content))

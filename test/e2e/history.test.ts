@@ -15,7 +15,7 @@ const write = (client: Client, chatId: string) =>
 const syncFrames = (relay: Relay, cl: string, start = 0) =>
   relay.frames.slice(start).filter(({ dir, text }) => dir === 'in' && text.includes(`"cl":"${cl}"`))
 
-test('a new member gets a long history', { timeout: 300_000 }, async ({ relay, client }) => {
+test('a new member gets a long history', async ({ relay, client }) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
   const chat = await anna.create({
     chatName: 'Чай',
@@ -41,41 +41,37 @@ test('a new member gets a long history', { timeout: 300_000 }, async ({ relay, c
   }
 })
 
-test(
-  'a page closed in the middle goes on later',
-  { timeout: 300_000 },
-  async ({ relay, client }) => {
-    const [anna, boris] = [await client('anna'), await client('boris')]
-    const chat = await anna.create({
-      chatName: 'Чай',
-      chatType: 'group',
-      encryptionMode: 'basic',
-      inviteMode: 'closed',
-    })
-    await anna.admit(boris, chat)
-    await anna.say(chat, 'hello')
-    await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
-    await boris.do((id) => engine.service.markChatAsRead(id), chat)
-    await boris.page.goto('about:blank')
-    await write(anna, chat)
+test('a page closed in the middle goes on later', async ({ relay, client }) => {
+  const [anna, boris] = [await client('anna'), await client('boris')]
+  const chat = await anna.create({
+    chatName: 'Чай',
+    chatType: 'group',
+    encryptionMode: 'basic',
+    inviteMode: 'closed',
+  })
+  await anna.admit(boris, chat)
+  await anna.say(chat, 'hello')
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+  await boris.do((id) => engine.service.markChatAsRead(id), chat)
+  await boris.page.goto('about:blank')
+  await write(anna, chat)
 
-    for (const table of ['rawEvents', 'messagesView'] as const) {
-      await boris.open()
-      await until(async () => expect(await count(boris, table, chat)).toBeGreaterThan(200), 200_000)
-      await boris.page.goto('about:blank')
-    }
+  for (const table of ['rawEvents', 'messagesView'] as const) {
     await boris.open()
-    await until(async () => expect(await boris.messages(chat)).toHaveLength(MANY + 1), 200_000)
-    expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
-    await until(async () => {
-      const row = await boris.do((id) => engine.db.chats.get(id), chat)
-      expect(row).toMatchObject({ unreadCount: MANY })
-    })
+    await until(async () => expect(await count(boris, table, chat)).toBeGreaterThan(200), 200_000)
+    await boris.page.goto('about:blank')
+  }
+  await boris.open()
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(MANY + 1), 200_000)
+  expect(await boris.messages(chat)).toEqual(await anna.messages(chat))
+  await until(async () => {
+    const row = await boris.do((id) => engine.db.chats.get(id), chat)
+    expect(row).toMatchObject({ unreadCount: MANY })
+  })
 
-    // Nobody asks any more.
-    await new Promise((later) => setTimeout(later, 5000))
-    const start = relay.frames.length
-    await new Promise((later) => setTimeout(later, 10_000))
-    expect(syncFrames(relay, 'q', start)).toEqual([])
-  },
-)
+  // Nobody asks any more.
+  await new Promise((later) => setTimeout(later, 5000))
+  const start = relay.frames.length
+  await new Promise((later) => setTimeout(later, 10_000))
+  expect(syncFrames(relay, 'q', start)).toEqual([])
+})

@@ -20,35 +20,31 @@ const follow = ({ page }: Visitor, link: string) =>
     dispatchEvent(new PopStateEvent('popstate', { state: {} }))
   }, link)
 
-test(
-  'a link leads from a bare browser into its chat',
-  { timeout: 120_000 },
-  async ({ visitor }) => {
-    const anna = await visitor('Anna', DESKTOP)
-    const boris = await visitor('Boris', PHONE)
-    await boris.context.route('/config.js', (route) => route.fulfill({ body: '' }))
-    await anna.page.goto('/')
-    await anna.introduceThemselves()
-    await anna.createChat(TITLE)
-    const link = await anna.copyLink()
+test('a link leads from a bare browser into its chat', async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const boris = await visitor('Boris', PHONE)
+  await boris.context.route('/config.js', (route) => route.fulfill({ body: '' }))
+  await anna.page.goto('/')
+  await anna.introduceThemselves()
+  await anna.createChat(TITLE)
+  const link = await anna.copyLink()
 
-    await boris.page.goto(link)
-    await boris.see('invite-chat-title').getByText(`Join ${TITLE}`, { exact: true }).waitFor()
-    await boris.see('avatar-name-input').fill('Boris')
-    await boris.see('join-chat-button').dblclick()
-    await boris.isIn(TITLE)
-    expect([...new URL(boris.page.url()).searchParams.keys()]).toEqual(['chatId'])
-    await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+  await boris.page.goto(link)
+  await boris.see('invite-chat-title').getByText(`Join ${TITLE}`, { exact: true }).waitFor()
+  await boris.see('avatar-name-input').fill('Boris')
+  await boris.see('join-chat-button').dblclick()
+  await boris.isIn(TITLE)
+  expect([...new URL(boris.page.url()).searchParams.keys()]).toEqual(['chatId'])
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 
-    // Who is in the chat is asked nothing.
-    await boris.page.goto(link)
-    await boris.isIn(TITLE)
-    expect(await boris.see('welcome-card').count()).toBe(0)
-    expect([...anna.complaints, ...boris.complaints]).toEqual([])
-  },
-)
+  // Who is in the chat is asked nothing.
+  await boris.page.goto(link)
+  await boris.isIn(TITLE)
+  expect(await boris.see('welcome-card').count()).toBe(0)
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
 
-test('sealed links ask for their passwords', { timeout: 120_000 }, async ({ visitor }) => {
+test('sealed links ask for their passwords', async ({ visitor }) => {
   const anna = await visitor('Anna', DESKTOP)
   const boris = await visitor('Boris', PHONE)
   await anna.page.goto('/')
@@ -75,7 +71,7 @@ test('sealed links ask for their passwords', { timeout: 120_000 }, async ({ visi
   await boris.isIn('Coffee')
 })
 
-test('a bad link ends in words, and in a way out', { timeout: 120_000 }, async ({ visitor }) => {
+test('a bad link ends in words, and in a way out', async ({ visitor }) => {
   const boris = await visitor('Boris', PHONE)
   await boris.page.goto('/')
   await boris.introduceThemselves()
@@ -96,25 +92,24 @@ test('a bad link ends in words, and in a way out', { timeout: 120_000 }, async (
   }
 })
 
-test(
-  'a tab closed while it joins completes the join at the next start',
-  { timeout: 120_000 },
-  async ({ visitor, relay }) => {
-    const anna = await visitor('Anna', DESKTOP)
-    const boris = await visitor('Boris', PHONE)
-    await anna.page.goto('/')
-    await anna.introduceThemselves()
-    await anna.createChat('Tea')
-    const link = await anna.copyLink()
-    await boris.page.goto(link)
-    await boris.see('invite-details').waitFor()
-    relay.set({ stalled: true })
-    const opening = boris.page.waitForEvent('console', (line) => /Открытие/.test(line.text()))
-    await boris.introduceThemselves()
-    await opening
-    relay.set({ stalled: false })
-    await boris.page.goto('/')
-    await boris.page.locator('[data-testid^=chat-row-]').click()
-    await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
-  },
-)
+test('a tab closed while it joins completes the join at the next start', async ({
+  visitor,
+  relay,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const boris = await visitor('Boris', PHONE)
+  await anna.page.goto('/')
+  await anna.introduceThemselves()
+  await anna.createChat('Tea')
+  const link = await anna.copyLink()
+  await boris.page.goto(link)
+  await boris.see('invite-details').waitFor()
+  relay.set({ stalled: true })
+  const opening = boris.page.waitForEvent('console', (line) => /Открытие/.test(line.text()))
+  await boris.introduceThemselves()
+  await opening
+  relay.set({ stalled: false })
+  await boris.page.goto('/')
+  await boris.page.locator('[data-testid^=chat-row-]').click()
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+})

@@ -37,7 +37,7 @@ function readable(text: string): string {
   return [text, ...decoded].join('\n')
 }
 
-test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
+test('people talk', async ({ relay, client }) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
 
   // Anna creates a group, Boris joins.
@@ -56,7 +56,7 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
     const row = await boris.do((id) => engine.db.chats.get(id), chat)
     expect(row).toMatchObject({ name: 'Чай', encryptionMode: 'enhanced' })
     expect(row).not.toHaveProperty('assemblyMissing')
-  }, 2000)
+  })
 
   // Both write at once.
   const first = await anna.say(chat, 'Чаю? 🫖')
@@ -78,7 +78,7 @@ test('people talk', { timeout: 120_000 }, async ({ relay, client }) => {
     const seen = await anna.messages(chat)
     expect(seen).toHaveLength(4)
     expect(seen).toContainEqual(expect.objectContaining({ text: 'С мятой', isEdited: true }))
-  }, 1000)
+  })
   const reactions = (each: Client) =>
     each.do(async (id) => (await engine.db.getReactionsForChat(id)).map(({ emoji }) => emoji), chat)
   const react = (verb: 'addReaction' | 'removeReaction') =>

@@ -49,7 +49,7 @@ test('a long history is whole wherever one reads', async ({ visitor }) => {
   await boris.page.goto(await anna.copyLink())
   await boris.introduceThemselves()
   await boris.isIn('Tea')
-  await boris.message(`message ${MANY - 1}`).waitFor({ timeout: 30_000 })
+  await boris.message(`message ${MANY - 1}`).waitFor()
   // He reads on while the rest is still on its way.
   await boris.see('messages-scroll-wrapper').hover()
   await boris.page.mouse.wheel(0, -500)

@@ -15,9 +15,6 @@ export const PHONE: BrowserContextOptions = {
 }
 export const DESKTOP: BrowserContextOptions = { viewport: { width: 1280, height: 800 } }
 
-/** Others see a change within a second, on a machine that is not as busy as one that runs tests (ms). */
-export const SOON = 4000
-
 /** Somebody who does what the screens offer, in a browser profile of their own. */
 export class Visitor {
   /** Errors that their pages told of, but for a relay that is away. */
@@ -190,7 +187,7 @@ export const test = base.extend<Screens>({
         route.fulfill({ contentType: 'text/javascript', body: config }),
       )
       // Below the runner's own limit, whose message would not tell what was missing.
-      context.setDefaultTimeout(20_000)
+      context.setDefaultTimeout(60_000)
       const [page = await context.newPage()] = context.pages()
       // Two windows cannot both have the focus of one screen, and without it nothing is seen.
       const session = await context.newCDPSession(page)

@@ -1,26 +1,25 @@
 import { expect } from 'vitest'
 import { DESKTOP, PHONE, test } from './screens'
 
-test(
-  'a relay that never answers holds nobody up, and no log tells what a link carries',
-  { timeout: 120_000 },
-  async ({ visitor, relay }) => {
-    relay.set({ stalled: true })
-    const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
-    const told: string[] = []
-    for (const { context } of [anna, boris]) context.on('console', (line) => told.push(line.text()))
-    await anna.page.goto('/')
-    await anna.introduceThemselves()
-    await anna.createChat('Tea')
-    const link = await anna.copyLink()
-    await boris.page.goto(link)
-    await boris.introduceThemselves()
-    await boris.isIn('Tea')
+test('a relay that never answers holds nobody up, and no log tells what a link carries', async ({
+  visitor,
+  relay,
+}) => {
+  relay.set({ stalled: true })
+  const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
+  const told: string[] = []
+  for (const { context } of [anna, boris]) context.on('console', (line) => told.push(line.text()))
+  await anna.page.goto('/')
+  await anna.introduceThemselves()
+  await anna.createChat('Tea')
+  const link = await anna.copyLink()
+  await boris.page.goto(link)
+  await boris.introduceThemselves()
+  await boris.isIn('Tea')
 
-    const { searchParams } = new URL(link)
-    const log = told.join('\n')
-    expect(log).toContain('[InviteContext]')
-    for (const name of ['code', 'key', 'metaKey', 'it', 'poolKey'])
-      expect(log, name).not.toContain(searchParams.get(name))
-  },
-)
+  const { searchParams } = new URL(link)
+  const log = told.join('\n')
+  expect(log).toContain('[InviteContext]')
+  for (const name of ['code', 'key', 'metaKey', 'it', 'poolKey'])
+    expect(log, name).not.toContain(searchParams.get(name))
+})

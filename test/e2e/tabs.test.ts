@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { Client, test, until } from './engines'
 
-test('two tabs of one person know the same', { timeout: 120_000 }, async ({ client }) => {
+test('two tabs of one person know the same', async ({ client }) => {
   const [anna, boris, vera] = [await client('anna'), await client('boris'), await client('vera')]
   const other = await new Client('anna', await anna.page.context().newPage()).open()
   const chat = await boris.create({

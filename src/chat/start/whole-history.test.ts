@@ -39,7 +39,7 @@ async function foundOldChat(founder: ChatClient): Promise<string> {
   return chat
 }
 
-it('a new device and a new member get the whole life of a chat', { timeout: 90_000 }, async () => {
+it('a new device and a new member get the whole life of a chat', async () => {
   const relay = await testRelay()
   const account = new SharedAccount()
   const anna = await ChatClient.named('anna', relay, { account: account.device() })
