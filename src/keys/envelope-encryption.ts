@@ -130,10 +130,13 @@ export class EnvelopeEncryptionService {
       throw new Error('Закрытый чат: содержимое без подписи автора не отправляется — нет hot-ключа')
     if (avatarId) this.#assertMaySign(chatId)
     const { hotKeys = this.hotKeys } = options
-    const messageKey = await generateChatKey()
-    const [k, csg, contentPayload] = await Promise.all([
-      wrapMessageKeys(messageKey, readers, messageId),
+    // Signed before the keys are wrapped: behind hundreds of those, each step would wait its turn.
+    const [messageKey, csg] = await Promise.all([
+      generateChatKey(),
       content && avatarId ? hotKeys.signContent(avatarId, content) : undefined,
+    ])
+    const [k, contentPayload] = await Promise.all([
+      wrapMessageKeys(messageKey, readers, messageId),
       content ? sealUnder(messageKey, JSON.stringify(content)) : undefined,
     ])
     const metadata = { ...split.metadata, ...(csg && { csg }), k }

@@ -28,7 +28,7 @@ const ecdh = { name: 'ECDH', namedCurve: 'P-256' }
 const readerKey = ({ publicKey }: KeyTexts) =>
   subtle.importKey('spki', base64ToUint8Array(publicKey), ecdh, false, [])
 const ownKey = ({ privateKey }: KeyTexts) =>
-  subtle.importKey('pkcs8', base64ToUint8Array(privateKey), ecdh, false, ['deriveBits'])
+  subtle.importKey('pkcs8', base64ToUint8Array(privateKey), ecdh, false, ['deriveKey'])
 const newMessageKey = () =>
   subtle.generateKey({ name: 'AES-GCM', length: 256 }, true, ['encrypt', 'decrypt'])
 

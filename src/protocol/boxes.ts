@@ -70,7 +70,7 @@ export async function wrapMessageKeys(
   readers: readonly MessageReader[],
   messageId: string,
 ): Promise<WrappedKeyEntry[]> {
-  const own = await getCrypto().subtle.generateKey(ECDH_KEY, false, ['deriveBits'])
+  const own = await getCrypto().subtle.generateKey(ECDH_KEY, false, ['deriveKey'])
   const [ephemeral, raw] = await Promise.all([exportRaw(own.publicKey), exportRaw(messageKey)])
   return Promise.all(
     readers.map(async ({ did, publicKey }) => ({
@@ -130,9 +130,9 @@ async function wrappingKey(
   usage: 'encrypt' | 'decrypt',
 ): Promise<CryptoKey> {
   const { subtle } = getCrypto()
-  const shared = await subtle.deriveBits({ name: 'ECDH', public: publicKey }, privateKey, 256)
-  const material = await subtle.importKey('raw', shared, 'HKDF', false, ['deriveKey'])
-  return subtle.deriveKey(WRAPPING, material, AES_KEY, false, [usage])
+  const agreement = { name: 'ECDH', public: publicKey }
+  const shared = await subtle.deriveKey(agreement, privateKey, 'HKDF', false, ['deriveKey'])
+  return subtle.deriveKey(WRAPPING, shared, AES_KEY, false, [usage])
 }
 
 async function seal(key: CryptoKey, ephemeral: Bytes, plain: Bytes): Promise<string> {
