@@ -154,6 +154,30 @@ test('a message that came while the window was read stays until one should hold 
   vi.useRealTimers()
 })
 
+test('a window that was read before a message changed does not take the change back', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const list = new ChatMessageCache()
+  const pending = row(10, { status: 'pending', content: 'Tea?' })
+  const sent = { ...pending, status: 'sent' } as const
+  const shown = (stored: MessageRow) => {
+    list.applyWindow([stored], newest)
+    const { status, content, isDeleted } = list.items[0]!
+    return isDeleted ? 'deleted' : `${status} ${content}`
+  }
+  list.insert(pending)
+  list.update('10', { status: 'sent' })
+  expect(shown(pending)).toBe('sent Tea?')
+  list.update('10', { isDeleted: true })
+  for (const stored of [pending, sent]) expect(shown(stored)).toBe('deleted')
+
+  // Whatever else is stored holds, and in the end all of it.
+  expect(shown({ ...sent, content: 'Coffee?' })).toBe('sent Coffee?')
+  list.update('10', { isDeleted: true })
+  vi.advanceTimersByTime(10_000)
+  expect(shown(sent)).toBe('sent Tea?')
+  vi.useRealTimers()
+})
+
 test('only rows that changed are replaced, and each call counts one change', () => {
   const changed = vi.fn()
   const list = new ChatMessageCache(changed)

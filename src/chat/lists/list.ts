@@ -38,6 +38,14 @@ export interface WindowBounds extends Omit<ListBounds, 'max'> {
   askedAt?: number
 }
 
+/** What the list heard of a message before the stored history could tell. */
+interface News {
+  /** When it last came (ms). */
+  at: number
+  /** How the message looked until then; undefined: not there. */
+  outdated: (MessageRow | undefined)[]
+}
+
 /** The ordered messages of one chat. */
 export class ChatMessageCache {
   #rows: MessageRow[] = []
@@ -47,8 +55,7 @@ export class ChatMessageCache {
   #newestKey = -Infinity
   /** Own messages that no window has held yet. They are no part of what the bounds speak of. */
   #own = new Set<string>()
-  /** Messages from others that no window has held yet, and when they came (ms). */
-  readonly #arrived = new Map<string, number>()
+  readonly #news = new Map<string, News>()
   #bounds: ListBounds | undefined
   #version = 0
   #items: readonly MessageRow[] | undefined
@@ -90,7 +97,7 @@ export class ChatMessageCache {
     if (isNewest) this.#note(row, place, key)
     else this.#sort()
     if (row.status === 'pending') this.#own.add(row.id)
-    else this.#arrived.set(row.id, Date.now())
+    else this.#noteNews(row.id, undefined)
     this.touch()
     return true
   }
@@ -120,12 +127,14 @@ export class ChatMessageCache {
   /**
    * Makes the list what a window of the stored history holds. Own messages that are not sent, or
    * were written since it was asked for, stay; those older than the window come back with one that
-   * reaches them. So do messages that came while the window was read.
+   * reaches them. What came while the window was read stays too.
    */
   applyWindow(rows: readonly MessageRow[], window: WindowBounds): void {
     const { newerBeyond, max = this.#bounds?.max ?? LIST_DEFAULT_MAX, askedAt = 0 } = window
     const before = this.#rows
-    const held = this.#renewed(rows)
+    const held = this.#renewed(
+      rows.map((row) => (this.#isOutdated(row.id, row) && this.get(row.id)) || row),
+    )
     sortByOrderKey(held)
     const excess = held.splice(0, Math.max(0, held.length - max))
     const olderBeyond = window.olderBeyond || excess.length > 0
@@ -135,14 +144,12 @@ export class ChatMessageCache {
     const isWaiting = (row: MessageRow) =>
       (row.status === 'pending' && !row.isDeleted) ||
       (this.#own.has(row.id) && row.createdAt.getTime() >= askedAt)
-    const isLate = ({ id }: MessageRow) =>
-      !newerBeyond && Date.now() - (this.#arrived.get(id) ?? 0) < WINDOW_READING_MS
+    const isNew = ({ id }: MessageRow) => !newerBeyond && this.#isOutdated(id, undefined)
     const others = before.filter((row) => !ids.has(row.id) && orderKeyOf(row) > start)
     const own = others.filter(isWaiting)
 
-    this.#rows = [...held, ...others.filter((row) => isWaiting(row) || isLate(row))]
+    this.#rows = [...held, ...others.filter((row) => isWaiting(row) || isNew(row))]
     this.#own = new Set(own.map(({ id }) => id))
-    for (const id of ids) this.#arrived.delete(id)
     this.#sort()
     const isMoved = this.#bind({ olderBeyond, newerBeyond, max })
     const isSame =
@@ -168,7 +175,7 @@ export class ChatMessageCache {
   replaceAll(rows: readonly MessageRow[]): void {
     this.#rows = this.#renewed(rows)
     this.#own.clear()
-    this.#arrived.clear()
+    this.#news.clear()
     this.#sort()
     this.touch()
   }
@@ -177,6 +184,7 @@ export class ChatMessageCache {
     const row = this.get(id)
     if (!row) return false
     this.#replace(patched(row, patch))
+    if (this.get(id) !== row) this.#noteNews(id, row)
     this.touch()
     return true
   }
@@ -272,7 +280,24 @@ export class ChatMessageCache {
     this.#newestKey = -Infinity
     for (const [place, row] of this.#rows.entries()) this.#note(row, place)
     for (const id of this.#own) if (!this.has(id)) this.#own.delete(id)
-    for (const id of this.#arrived.keys()) if (!this.has(id)) this.#arrived.delete(id)
+    for (const id of this.#news.keys()) if (!this.has(id)) this.#news.delete(id)
+  }
+
+  #noteNews(id: string, before: MessageRow | undefined): void {
+    const at = Date.now()
+    const known = this.#news.get(id)
+    const isRecent = known && at - known.at < WINDOW_READING_MS
+    this.#news.set(id, { at, outdated: [...(isRecent ? known.outdated : []), before] })
+  }
+
+  /** Whether a window was read before the last news of a message, which it shows like this. */
+  #isOutdated(id: string, shown: MessageRow | undefined): boolean {
+    const news = this.#news.get(id)
+    if (!news) return false
+    const isRecent = Date.now() - news.at < WINDOW_READING_MS
+    if (isRecent && news.outdated.some((row) => looksSame(row, shown))) return true
+    this.#news.delete(id)
+    return false
   }
 
   #note(row: MessageRow, place: number, key = orderKeyOf(row)): void {
@@ -299,9 +324,11 @@ const UNSEEN = {
 /** The row to list in place of another: the same one when it looks the same, so that it is not drawn again. */
 function renewed(before: MessageRow | undefined, row: MessageRow): MessageRow {
   if (!before) return row
-  const looksSame = isSame({ ...before, ...UNSEEN }, { ...row, ...UNSEEN })
-  return looksSame ? before : { ...row, _v: (before._v ?? 0) + 1 }
+  return looksSame(before, row) ? before : { ...row, _v: (before._v ?? 0) + 1 }
 }
+
+const looksSame = (a: MessageRow | undefined, b: MessageRow | undefined): boolean =>
+  a && b ? isSame({ ...a, ...UNSEEN }, { ...b, ...UNSEEN }) : a === b
 
 /** Whether two values hold the same, however deep. */
 export function isSame(a: unknown, b: unknown): boolean {
