@@ -11,6 +11,7 @@ import { takeKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
 import { isSealed, openPacked, openSealed } from './opener'
 import type { Arrival } from './outcomes'
+import { noteDelivered } from './sent'
 
 /** Opens a new envelope. Nothing for one that is dropped, handed on or held. */
 export async function decodeTransport(
@@ -39,7 +40,7 @@ export async function wasTaken(
 ): Promise<boolean> {
   const isNeverLogged = isKnockTransport(transport) || frameClass(transport)
   if (isNeverLogged || !(await isLogged(context, transport))) return false
-  await endWait(context, transport)
+  await Promise.all([endWait(context, transport), noteDelivered(context, transport)])
   return true
 }
 

@@ -1,6 +1,7 @@
 import type { ChatContext } from '../context'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
 import { keepsWaiting } from './outcomes'
+import { noteSent } from './sent'
 import { verifyAndRouteEnvelope } from './verify'
 
 /** Hands an opened envelope to its lane. */
@@ -34,15 +35,6 @@ export function setupEventHandlers(context: ChatContext): () => void {
     }),
   ]
   return () => stops.forEach((stop) => stop())
-}
-
-function noteSent({ db, state }: ChatContext, chatId: string, messageId: string): void {
-  state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
-  db.messagesView
-    .update(messageId, { status: 'sent' })
-    .catch((error: unknown) =>
-      console.error(`[ChatService] Message is sent, but not noted as such: ${messageId}`, error),
-    )
 }
 
 /** Follows connections, pools and peers. The answer stops that. */

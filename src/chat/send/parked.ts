@@ -28,6 +28,8 @@ export const sendPendingMessage = (context: ChatContext, message: MessageView): 
 
 export async function resendPendingForPool(context: ChatContext, poolId: string): Promise<void> {
   const { localOps } = context.state
+  // Another tab may have been closed before it could send.
+  await localOps.rehydratePending(context.db)
   const router = context.wsAdapter.getPoolRouter()
   const waiting = localOps.getMessagesForRetry().filter(({ id, chatId }) => {
     const isUnderWay = ['queued', 'sent'].includes(localOps.getEnvelopeState(id) ?? '')

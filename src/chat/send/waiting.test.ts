@@ -61,6 +61,26 @@ test('what waits in two tabs leaves as either of them has changed it', async () 
   expect(await anna.db.eventsOfTypes(chat, ['M', 'E', 'D'])).toHaveLength(1)
 })
 
+test('a tab that stays open goes on with what a closed one has sent, or could not send', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const chat = await anna.create()
+  const tab = await anna.tab('tab', relay)
+  tab.service.subscribeAndSyncChats([chat])
+  relay.rule({ client: 'anna', type: 'ack' }, 'drop')
+  const statusOf = async (id: string) => (await anna.db.messagesView.get(id))?.status
+
+  const unconfirmed = await anna.say(chat, 'Tea?')
+  await until(async () => expect(await statusOf(unconfirmed)).toBe('sent'))
+  anna.service.disconnect()
+  const unsent = await anna.say(chat, 'Or coffee?')
+  await until(async () => expect(await statusOf(unsent)).toBe('pending'))
+  anna.service.state.localOps.destroy()
+
+  relay.client('tab').cut()
+  await until(async () => expect(await statusOf(unsent)).toBe('sent'))
+})
+
 test('a pool that is ready gets the envelopes that an earlier run of the page left', async () => {
   const anna = await Writer.named('anna')
   const { service, relay, db } = anna
