@@ -52,17 +52,18 @@ for (let chat = 0; chat < CHATS; chat++) {
   const count = chatId === LONG ? 50_000 : 50
   await db.messagesView.bulkPut(Array.from({ length: count }, (_, at) => message(chatId, at)))
 }
-const seat = (chat: number, did: string): SeatRow => ({
+const { publicKey: ownKey } = (await db.hotKeys.get(avatar.currentHotKeyId))!
+const seat = (chat: number, did: string, key = did.padStart(124, 'k')): SeatRow => ({
   id: `dev:chat:${chat} ${did}`,
   chatId: `dev:chat:${chat}`,
   avatarId: did,
   avatarDid: did,
-  hotPublicKey: did.padStart(124, 'k'),
+  hotPublicKey: key,
   isActive: true,
   introducedAt: new Date(START),
 })
 await db.chatIntroductions.bulkPut([
-  ...Array.from({ length: CHATS }, (_, chat) => seat(chat, avatar.did)),
+  ...Array.from({ length: CHATS }, (_, chat) => seat(chat, avatar.did, ownKey)),
   ...Array.from({ length: 499 }, (_, at) => seat(1, `did:${at}`)),
 ])
 

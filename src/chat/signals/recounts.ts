@@ -79,6 +79,8 @@ export class UnreadRecounts {
   /** A count that did not wait in the queue. */
   #running = false
   #reader: Reader | undefined
+  /** Whose chats were looked through for old marks. */
+  #resumedFor: string | undefined
   #lastStamp = 0
   #stopHearing: (() => void) | undefined
 
@@ -96,19 +98,22 @@ export class UnreadRecounts {
 
   stop(): void {
     this.#stopHearing?.()
-    this.#stopHearing = this.#reader = undefined
+    this.#stopHearing = this.#reader = this.#resumedFor = undefined
     this.#queue.clear()
     this.#marked.clear()
     this.#early.clear()
   }
 
-  /** Takes up what an earlier run of the page left uncounted. */
+  /** Takes up what an earlier run of the page left uncounted. This one needs to look only once. */
   async resume(): Promise<void> {
-    for (const { id, unreadStaleAt = 0 } of (await this.#reader?.db.chats.toArray()) ?? []) {
+    const { db, did } = this.#reader ?? {}
+    if (!db || did === this.#resumedFor) return
+    for (const { id, unreadStaleAt = 0 } of await db.chats.toArray()) {
       if (!(unreadStaleAt > 0)) continue
       this.#marked.add(id)
       this.#queue.push(id)
     }
+    this.#resumedFor = did
   }
 
   /** Whoever asks during a count shares one more, which sees all that was written until then. */

@@ -1,3 +1,5 @@
+import type { ChatDatabase } from '../../storage/database'
+import { untilTablesChange } from '../../storage/watch-table'
 import type { ChatContext } from '../context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { RotationState } from '../membership/debt'
@@ -97,9 +99,13 @@ export function settleKeyRotationLater(context: ChatContext, chatId: string): vo
 export async function settleAllKeyRotations(
   context: ChatContext,
 ): Promise<Map<string, RotationState>> {
-  const chats = await context.db.chats.toArray()
   const states = new Map<string, RotationState>()
-  for (const { id, keyRotationDebt } of chats)
-    if (keyRotationDebt) states.set(id, await context.settleKeyRotation(id))
+  for (const chatId of await chatsOwingKeys(context.db))
+    states.set(chatId, await context.settleKeyRotation(chatId))
   return states
 }
+
+/** Asked for whenever a chat is entered, and hardly ever is there one. */
+const chatsOwingKeys = untilTablesChange(['chats'], async ({ chats }: ChatDatabase) =>
+  (await chats.toArray()).flatMap(({ id, keyRotationDebt }) => (keyRotationDebt ? id : [])),
+)
