@@ -111,6 +111,20 @@ it('opens for a question that is asked right after an answer, also one given by 
   expect(await last).toBe(false)
 })
 
+it('leaves the focus to whoever goes on writing while it moves away', async () => {
+  const field = document.querySelector('#first')!.appendChild(document.createElement('textarea'))
+  const write = () => requestAnimationFrame(() => field.focus())
+  document.addEventListener('ionModalWillDismiss', write, { once: true })
+  const gone = new Promise((done) =>
+    document.addEventListener('ionModalDidDismiss', done, { once: true }),
+  )
+  const answer = confirm('Sure?')
+  await opened('Sure?')
+  await cancel.click()
+  await Promise.all([answer, gone])
+  expect(document.activeElement).toBe(field)
+})
+
 it('shows of a message nothing but words and their emphasis', async () => {
   const name = escapeMarkup('<i>Anna</i> & Co')
   const message = `<b class="x" onclick="alert(1)">${name}</b><br><a href="javascript:alert(1)">go</a><img src=x onerror="alert(1)">`

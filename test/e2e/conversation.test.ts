@@ -218,6 +218,7 @@ test('the keyboard alone is enough', async ({ visitor }) => {
   await reach('create-chat-submit')
   await keyboard.press('Enter')
   await isIn('Tea')
+  await until(async () => expect(await focused()).toBe('message-input'))
 
   await reach('chat-invite')
   await keyboard.press('Enter')

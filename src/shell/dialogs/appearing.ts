@@ -17,4 +17,14 @@ export function appear(modal: HTMLElement) {
     .addAnimation([backdrop, wrapper])
 }
 
-export const disappear = (modal: HTMLElement) => appear(modal).duration(120).direction('reverse')
+/** While a dialog holds the focus, the kit takes it back from all other fields. */
+const FREE_FOCUS = 'ion-disable-focus-trap'
+
+/** From the first moment on, the person may write elsewhere. */
+export const disappear = (modal: HTMLElement) =>
+  appear(modal)
+    .duration(120)
+    .direction('reverse')
+    .beforeAddClass(FREE_FOCUS)
+    // The kit first tells that the dialog has gone, and then hides it.
+    .onFinish(() => setTimeout(() => modal.classList.remove(FREE_FOCUS)))
