@@ -55,6 +55,9 @@ export interface OwnLogged {
 /** What an own event does on this device. It runs under the chat's lock, in the turn of its log row. */
 export type OwnStep = (own: OwnLogged) => Promise<MembershipVerdict>
 
+/** Logs an own event in one write with what it changes here, so that nothing is left to apply. */
+export type OwnWrite = <Logged>(log: () => Promise<Logged>) => Promise<Logged>
+
 export interface BacklogOptions {
   /** Asks for one more sweep after the one that runs. */
   whenBusy?: 'rerun'
@@ -132,7 +135,7 @@ export interface ChatCrossings {
   settleKeyRotationLater(chatId: string): void
 
   /** Nothing while a key, a right or a part of the chat is missing. */
-  buildTransportAndRawEvent(message: MessageView): Promise<OwnLogged | undefined>
+  buildTransportAndRawEvent(message: MessageView, write?: OwnWrite): Promise<OwnLogged | undefined>
   trySendMessage(message: MessageView): Promise<boolean>
 
   initializeServices(avatarId: string): Promise<void>

@@ -9,7 +9,7 @@ import {
   provenTime,
   rivalsFor,
 } from './chat-key-records'
-import type { ChatKeyring } from './chat-keyring'
+import type { ChatKeyring, WrittenBeside } from './chat-keyring'
 import type { ChatKeyType } from './ports'
 
 export interface EpochPair {
@@ -89,6 +89,7 @@ export async function prepareEpoch(keyring: ChatKeyring): Promise<PreparedEpoch>
 export async function commitEpoch(
   keyring: ChatKeyring,
   { version, meta, content }: PreparedEpoch,
+  beside?: WrittenBeside,
 ): Promise<void> {
   const opened = await Promise.all([
     newKeyRecord(keyring.chatId, 'meta', version, meta, 'imported'),
@@ -99,7 +100,7 @@ export async function commitEpoch(
   const closed = [choose(keyring, chain, 'meta'), choose(keyring, chain, 'content')].flatMap(
     (key) => (key && key.version < version ? { ...key, validTo } : []),
   )
-  await keyring.save([...closed, ...opened])
+  await keyring.save([...closed, ...opened], beside)
 }
 
 function choose(

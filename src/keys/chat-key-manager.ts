@@ -29,7 +29,7 @@ import {
   serializeKey,
   storedKeyId,
 } from './chat-key-records'
-import { ChatKeyring, type KeyCacheStats } from './chat-keyring'
+import { ChatKeyring, type KeyCacheStats, type WrittenBeside } from './chat-keyring'
 import { restoreEpochChain, type SealedEpochLink } from './epoch-links'
 import { type OpenedText, openUnder, sealUnder } from './epoch-seals'
 import {
@@ -224,8 +224,8 @@ export class ChatKeyManager {
     return prepareEpoch(this.keyring(chatId))
   }
 
-  commitEpoch(chatId: string, epoch: PreparedEpoch): Promise<void> {
-    return commitEpoch(this.keyring(chatId), epoch)
+  commitEpoch(chatId: string, epoch: PreparedEpoch, beside?: WrittenBeside): Promise<void> {
+    return commitEpoch(this.keyring(chatId), epoch, beside)
   }
 
   /**

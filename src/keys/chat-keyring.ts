@@ -1,3 +1,4 @@
+import type { Table } from 'dexie'
 import { type ChatKeyRecord, importJwk, inChainOrder, jwkOf, rowOf } from './chat-key-records'
 import { KeySearch, type OpenedText } from './epoch-seals'
 import type { ChatKeyRow, ChatKeyType, KeyDatabase } from './ports'
@@ -8,6 +9,12 @@ export interface KeyCacheStats {
   misses: number
   imports: number
   importTimeMs: number
+}
+
+/** What is written in the same transaction as a chat's keys. */
+export interface WrittenBeside {
+  tables: readonly Table[]
+  write(): Promise<unknown>
 }
 
 /** One chat's keys: read once, then kept in step with what is stored. */
@@ -47,14 +54,16 @@ export class ChatKeyring {
     return this.search.open(type, this.chain ?? (await this.read()), sealed)
   }
 
-  /** Stores keys together: all of them or none. */
-  async save(records: readonly ChatKeyRecord[]): Promise<void> {
+  /** Stores keys together, with what belongs to them: all of it or nothing. */
+  async save(records: readonly ChatKeyRecord[], beside?: WrittenBeside): Promise<void> {
     const { chatKeys } = this.db
     const rows = await Promise.all(records.map(rowOf))
-    const proofs = await this.db.transaction('rw', chatKeys, async () => {
+    const tables = [chatKeys, ...(beside?.tables ?? [])]
+    const proofs = await this.db.transaction('rw', tables, async () => {
       const stored = await chatKeys.bulkGet(rows.map(({ id }) => id))
       const kept = stored.map((row) => row?.provenAt && { provenAt: row.provenAt })
       await chatKeys.bulkPut(rows.map((row, at) => ({ ...kept[at], ...row })))
+      await beside?.write()
       return kept
     })
 

@@ -33,6 +33,8 @@ export interface SeatClosing {
   reason: 'left' | 'removed'
   removedBy?: string | undefined
   bound?: boolean | undefined
+  /** When a removal came here from another device (ms), which then has time to make the new key. */
+  receivedAt?: number
 }
 
 export interface ChatInviteState {

@@ -74,8 +74,13 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
   if (verdict === 'stale') warnOfStale('REMOVE', target, exit)
   if (verdict !== 'apply') return refuse(verdict)
 
-  const closing = { leftAt: createdAt, reason: 'removed', removedBy: actorDid, bound } as const
-  await storage.deactivateIntroduction(chatId, targetDid, closing)
+  await storage.deactivateIntroduction(chatId, targetDid, {
+    leftAt: createdAt,
+    reason: 'removed',
+    removedBy: actorDid,
+    bound,
+    receivedAt: Date.now(),
+  })
   callbacks.onParticipantRemoved?.(chatId, {
     participantDid: targetDid,
     removedBy: actorDid,

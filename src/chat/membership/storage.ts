@@ -51,7 +51,7 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
       await db.chatIntroductions.update(id, patch as Partial<Seat>)
     },
 
-    async deactivateIntroduction(chatId, did, { leftAt, reason, removedBy, bound }) {
+    async deactivateIntroduction(chatId, did, { leftAt, reason, removedBy, bound, receivedAt }) {
       const closed = {
         isActive: false,
         leftAt,
@@ -65,7 +65,7 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
           seats.map((seat) => introductionRecord({ ...seat, ...closed } as Seat)),
         )
         if (reason !== 'removed') return
-        const removal = { ...removalDebtReason(did), receivedAt: Date.now() }
+        const removal = { ...removalDebtReason(did), ...withoutGaps({ receivedAt }) }
         await recordKeyRotationDebt(db, chatId, removal, leftAt.getTime(), removedBy)
       })
     },

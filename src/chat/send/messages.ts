@@ -12,7 +12,7 @@ import type {
 import { clearStorageFull, noteStorageFull } from '../../storage/quota'
 import { clockOffsets } from '../../storage/relay-clock'
 import type { ChatRow, RawEventRow } from '../../storage/schema'
-import type { ChatContext, OwnLogged } from '../context'
+import type { ChatContext, OwnLogged, OwnWrite } from '../context'
 import { rawEventOf } from '../receive/log'
 import { didOf, senderOf, signerOf } from './identity'
 import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './mode'
@@ -123,9 +123,10 @@ export async function trySendMessage(
 export async function buildTransportAndRawEvent(
   context: ChatContext,
   message: MessageView,
+  write?: OwnWrite,
 ): Promise<OwnLogged | undefined> {
   try {
-    return await build(context, message)
+    return await build(context, message, write)
   } catch (error) {
     console.error('[ChatService] Failed to build rawEvent for', message.type, message.id, error)
     noteStorageFull('own-log', error)
@@ -133,7 +134,11 @@ export async function buildTransportAndRawEvent(
   }
 }
 
-async function build(context: ChatContext, message: MessageView): Promise<OwnLogged | undefined> {
+async function build(
+  context: ChatContext,
+  message: MessageView,
+  write?: OwnWrite,
+): Promise<OwnLogged | undefined> {
   const { id, chatId } = message
   const isForAll =
     context.chatEncryptionMode.get(chatId) === 'basic' && message.type !== 'chat_key_rotation'
@@ -165,7 +170,8 @@ async function build(context: ChatContext, message: MessageView): Promise<OwnLog
   // Old rows know their time only as a date.
   const ts = message.ts || message.createdAt.getTime() * 1000
   const sealed = await sealEvent(context, sender, event, { chatId, id, ts }, { mode, recipients })
-  const own = await logBuilt(context, message, event, { ...sealed, ...previousKeysIn(message) })
+  const transport = { ...sealed, ...previousKeysIn(message) }
+  const own = await logBuilt(context, message, event, transport, write)
   if (own === 'changed') return build(context, context.state.localOps.getUnsent(id) ?? message)
   if (own) await noteLevel(context, message, event.T === 'CK' ? 'enhanced' : mode)
   return own
@@ -225,12 +231,13 @@ async function logBuilt(
   message: MessageView,
   event: ProtocolEvent,
   transport: TransportEnvelope,
+  write?: OwnWrite,
 ): Promise<OwnLogged | 'changed' | undefined> {
   const { db, state, ports } = context
   // The outbox writes the message itself, so nothing is left to apply.
   const isSaid = isMessageEnvelope(event)
-  const rawEvent = { ...rawEventOf(transport, event), materialized: isSaid }
-  const own = await db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
+  const rawEvent = { ...rawEventOf(transport, event), materialized: isSaid || Boolean(write) }
+  const log = async () => {
     // Whoever changes the message after this look finds it logged.
     const present = isSaid ? state.localOps.getUnsent(message.id) : message
     if (!present) return undefined
@@ -238,7 +245,8 @@ async function logBuilt(
     if (content !== message.content || format !== message.format) return 'changed'
     const earlier = await db.addRawEvent(rawEvent)
     return earlier ? ownLogged(earlier) : { rawEvent, transport }
-  })
+  }
+  const own = await (write?.(log) ?? db.transaction('rw', db.rawEvents, db.chunkCache, log))
   if (typeof own !== 'object' || own.rawEvent !== rawEvent) return own
   clearStorageFull('own-log')
   ports.sync.onRawEvent(rawEvent)

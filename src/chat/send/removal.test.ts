@@ -54,9 +54,12 @@ it('makes up for a new key that failed, and owes none where nothing is encrypted
     return chat
   }
   const chat = await found('basic')
-  const prepare = vi.spyOn(service.keys.chatKeys, 'prepareEpoch')
-  prepare.mockRejectedValueOnce(new Error('no room'))
+  const { addRawEvent } = db
+  const logging = vi.spyOn(db, 'addRawEvent').mockImplementationOnce(addRawEvent)
+  logging.mockRejectedValueOnce(new Error('no room'))
   await service.removeParticipant(chat, boris.avatar.did)
+  // A key that nobody was told of must not be in use here.
+  expect(await db.chatKeys.where({ chatId: chat }).count()).toBe(2)
   expect(await db.chats.get(chat)).toMatchObject({ keyRotationDebt: { target: boris.avatar.did } })
   expect(await anna.sent()).toEqual(['R'])
   expect(await service.settleAllKeyRotations()).toEqual(new Map([[chat, 'rotated']]))

@@ -1,15 +1,15 @@
 import type { ChatKeyRecord, PreparedEpoch } from '../../keys/chat-key-records'
 import type { AvatarRow } from '../../keys/ports'
 import type { TechnicalData } from '../../protocol/types'
-import type { ChatContext, OwnStep } from '../context'
+import type { ChatContext, OwnWrite } from '../context'
 import { ACCEPTED } from '../membership/context'
-import { noteKeyEpochAt, recordKeyRotationDebt, removalDebtReason } from '../membership/debt'
+import { noteKeyEpochAt } from '../membership/debt'
 import { rotationRight, rotatorIn } from '../membership/epochs'
 import { membershipSources } from '../membership/sources'
 import { senderOf } from './identity'
 import { ownAct } from './membership'
 import { getChatEncryptionMode } from './mode'
-import { keepLine, publishOwnEvent } from './own'
+import { keepLine, publishOwnEvent, queueEnvelope } from './own'
 import { enhancedRecipients } from './recipients'
 
 const turns = new WeakMap<ChatContext, Map<string, Promise<unknown>>>()
@@ -76,9 +76,6 @@ async function publishRemoval(
   await publishOwnEvent(context, removal, async () => {
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
     await storage.deactivateIntroduction(chatId, participantDid, closing)
-    // This device made the removal itself: it need not leave others time for the new key.
-    const reason = removalDebtReason(participantDid)
-    await recordKeyRotationDebt(db, chatId, reason, removedAt.getTime(), removedBy)
     await keepLine(context, removal)
 
     permissions.invalidateParticipant(chatId, participantDid)
@@ -141,13 +138,24 @@ async function publishRotation(
     encryptionLevel: 'enhanced',
     technicalData: { ...(await handOver(context, current, epoch)), reason },
   })
-  // It leaves under the old key, which all members have.
-  const takeOver: OwnStep = async () => {
-    await keys.chatKeys.commitEpoch(chatId, epoch)
-    await noteKeyEpochAt(db, chatId, rotation.createdAt.getTime())
-    return ACCEPTED
+  const takeOver: OwnWrite = async <Logged>(log: () => Promise<Logged>) => {
+    let logged!: Logged
+    const write = async () => {
+      logged = await log()
+      await noteKeyEpochAt(db, chatId, rotation.createdAt.getTime())
+    }
+    const tables = [db.rawEvents, db.chunkCache, db.chats]
+    await context.locks.withLiveChatLock(
+      chatId,
+      () => keys.chatKeys.commitEpoch(chatId, epoch, { tables, write }),
+      { own: true },
+    )
+    return logged
   }
-  await publishOwnEvent(context, rotation, takeOver)
+  // It leaves under the old key, which all members have.
+  const own = await context.buildTransportAndRawEvent(rotation, takeOver)
+  if (!own) throw new Error(`Failed to build ${rotation.type} event ${rotation.id}`)
+  queueEnvelope(context, own.transport)
 }
 
 /** The new keys for all members, and the old ones for whoever will come to know only the new. */
