@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { setOwnIdentities } from '../../account/current'
 import { chatState } from '../../chat/state'
 import type { AvatarRow } from '../../storage/schema'
-import { useDisplayName } from './display-name'
+import { nameAnywhere, useDisplayName } from './display-name'
 import { colorForName } from './name-colour'
 
 const OWN = 'did:key:z6MkpTHR8VNsBxYAAWHut2Geadd9jSwuBV8xRo'
@@ -29,6 +29,12 @@ it.each<[...Parameters<typeof displayName>, shown: string]>([
 ])('calls %s in %s, with the fallback %s, "%s"', (id, chatId, fallback, shown) =>
   expect(displayName(id, chatId, fallback)).toBe(shown),
 )
+
+it.each([
+  [OWN, 'Anna'],
+  [OTHER, 'Boris'],
+  ['did:key:z6Mknobody', 'User body'],
+])('calls %s outside of chats "%s"', (did, shown) => expect(nameAnywhere(did)).toBe(shown))
 
 it.each([
   ['', '#FF6B6B'],

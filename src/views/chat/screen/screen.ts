@@ -4,7 +4,7 @@ import { closeOpenMenus } from '../../../shell/menus'
 import { openingState, routeChatOpenState } from '../../../shell/opening/opener'
 import { useInterfaceLanguage } from '../../../locales/choices'
 import { useChatStore } from '../../../stores/chat'
-import { useDisplayName } from '../../people/display-name'
+import { strangerName, useDisplayName } from '../../people/display-name'
 import { useChatRoute } from '../notices/chat-route'
 import { chatAddress, useChatAddress } from './address'
 import type { ScreenContext } from './context'
@@ -41,8 +41,7 @@ export function useScreen(): ScreenContext {
     rowOf,
 
     nameOf(chatId, id, fallback) {
-      const stranger = id && `${t('chat_view.user_fallback')} ${id.slice(-4)}`
-      return displayName(id, chatId, fallback || stranger)
+      return displayName(id, chatId, fallback || (id && strangerName(id)))
     },
 
     async chooseChat(chatId) {
