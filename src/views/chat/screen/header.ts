@@ -20,10 +20,11 @@ export function useHeader({ store, openState, routeChat, rowOf }: ScreenContext)
   })
 
   const subtitle = computed(() => {
-    const { currentChatId, membersLoaded, heardCount: heard, participantsCount } = participants
-    if (!isReady.value || currentChatId !== store.currentChat?.id || !membersLoaded)
-      return undefined
-    return t('chat.presence.n_of_m_heard', { heard, total: participantsCount })
+    const { currentChatId, heardCount: heard, participantsCount: total } = participants
+    if (!isReady.value || currentChatId !== store.currentChat?.id) return undefined
+    // Nobody is in a chat whose description has not arrived.
+    if (!participants.membersLoaded || !total) return undefined
+    return t('chat.presence.n_of_m_heard', { heard, total })
   })
 
   return {
