@@ -164,7 +164,14 @@ describe('refusals', () => {
       await boris.join(chatId, 3),
       await clara.join(chatId, 4, { inviteToken: await anna.token(chatId) }),
     ])
-    const stranger = await Author.named('Stranger')
+    const [stranger, viewer, former] = (await Promise.all(
+      ['Stranger', 'Viewer', 'Former'].map((name) => Author.named(name)),
+    )) as [Author, Author, Author]
+    await device.takeAll([
+      await anna.invite(chatId, 4, viewer, { role: 'viewer' }),
+      await former.join(chatId, 4, { inviteToken: await anna.token(chatId) }),
+      await former.leave(chatId, 5),
+    ])
     const foreignProof = await boris.vouchFor(dan.hot)
     const malformed = async (T: string, S = anna.did) =>
       anna.write(chatId, 9, { T, S } as ProtocolEvent)
@@ -176,6 +183,11 @@ describe('refusals', () => {
         'key_proofs_invalid',
         false,
         dan.join(chatId, 9, { keyProofs: [{ pk: 'other', cps: foreignProof.signature }] }),
+      ],
+      [
+        'key_proofs_without_proof',
+        false,
+        dan.write(chatId, 9, { ...build.buildJoinEnvelope(dan.did, 'key', 'Dan'), kp: [] }),
       ],
       ['no_invite_token', false, dan.join(chatId, 9)],
       ['malformed_invite_token', false, dan.join(chatId, 9, { inviteToken: 'x' })],
@@ -190,14 +202,21 @@ describe('refusals', () => {
         dan.token(chatId).then((inviteToken) => dan.join(chatId, 9, { inviteToken })),
       ],
       ['inviter_unknown', true, stranger.invite(chatId, 9, dan)],
+      ['actor_not_member', false, former.invite(chatId, 9, dan)],
+      ['no_invite_permission', false, viewer.invite(chatId, 9, dan)],
       ['unknown_role', false, anna.invite(chatId, 9, dan, { role: 'constructor' })],
       ['role_exceeds_inviter', false, boris.invite(chatId, 9, dan, { role: 'admin' })],
       ['not_member', true, stranger.leave(chatId, 9)],
+      ['not_member', false, former.leave(chatId, 9)],
       ['stale', false, boris.leave(chatId, 1)],
       ['stale', false, clara.leave(chatId, 9, { bound: false })],
       ['seat_unknown', true, anna.remove(chatId, 9, stranger)],
       ['creator_immutable', false, boris.remove(chatId, 9, anna)],
       ['self_removal', false, boris.remove(chatId, 9, boris)],
+      ['actor_not_member', false, former.remove(chatId, 9, clara)],
+      ['target_not_member', false, anna.remove(chatId, 9, former)],
+      ['no_remove_permission', false, viewer.remove(chatId, 9, clara)],
+      ['not_inviter', false, clara.remove(chatId, 9, viewer)],
       ['target_not_below', false, clara.remove(chatId, 9, boris)],
       ['stale', false, anna.remove(chatId, 1, boris)],
       ['missing_participant', false, malformed('R')],
