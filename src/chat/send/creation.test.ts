@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest'
 import { Writer } from '../../../test/writer'
 import { isOpenPayload } from '../../protocol/envelope'
+import { separatePorts } from '../ports'
 
 test.each([
   ['direct', 'basic', 'enhanced', 'closed'],
   ['group', 'basic', 'basic', 'open'],
   ['channel', 'none', 'none', 'open'],
 ] as const)('a %s asked for as "%s" is founded with its creator', async (form, asked, em, im) => {
-  const anna = await Writer.named('anna')
+  const knocks = { ...separatePorts({}).knocks, mailboxKey: async () => 'mailbox' }
+  const anna = await Writer.named('anna', { ports: { knocks } })
   const { service, db, relay, avatar } = anna
   const creation = {
     chatName: ' Team_Room!! ',
@@ -33,7 +35,12 @@ test.each([
     ['J', true],
   ])
   const [seat] = await db.getActiveIntroductions(chatId)
-  expect(seat).toMatchObject({ avatarDid: avatar.did, avatarName: 'anna', roles: ['creator'] })
+  expect(seat).toMatchObject({
+    avatarDid: avatar.did,
+    avatarName: 'anna',
+    roles: ['creator'],
+    mailboxPublicKey: 'mailbox',
+  })
   expect(service.state.messageListRegistry.get(chatId)?.length).toBe(2)
 })
 

@@ -98,16 +98,19 @@ async function creatorOf({ db, keys }: ChatContext, avatarId: string): Promise<C
 }
 
 async function joinOf(
-  { keys }: ChatContext,
+  { keys, ports }: ChatContext,
   { avatar, signs: { creatorDid, hotPublicKey } }: Creator,
   chatId: string,
 ): Promise<ProtocolEvent> {
-  const [didProof, inviteToken] = await Promise.all([
+  const [didProof, inviteToken, mailboxPublicKey] = await Promise.all([
     keys.coldKeys.proveOwnership(avatar.id, creatorDid, hotPublicKey),
     keys.hotKeys.signInviteToken(avatar.id, chatId, creatorDid),
+    ports.knocks.mailboxKey(avatar),
   ])
+  // Without a mailbox, nobody who lacks a key of the chat could ask its creator.
+  const details = { didProof, inviteToken, ...(mailboxPublicKey && { mailboxPublicKey }) }
   return {
-    ...buildJoinEnvelope(creatorDid, hotPublicKey, avatar.name, { didProof, inviteToken }),
+    ...buildJoinEnvelope(creatorDid, hotPublicKey, avatar.name, details),
     ...(avatar.image && { img: avatar.image }),
     ...(avatar.language && { lg: avatar.language }),
   }
