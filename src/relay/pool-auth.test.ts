@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
 import {
   addressFor,
   connectedClient,
@@ -40,7 +41,7 @@ test.each([
 })
 
 test('a verdict that never comes ends with the limit, and still counts afterwards', async () => {
-  const relay = await testRelay({ pools: [{ slug: 'dev', key: 'dev-pool-key' }, STRANGE] })
+  const relay = await testRelay({ pools: [DEVELOPMENT_POOL, STRANGE] })
   const [known, late] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
   relay.rule({ type: 'pool_authorized' }, { set: { results: { [known.id]: true } } })
   const { router, failures } = clientOf([known, late], 500)
@@ -49,6 +50,18 @@ test('a verdict that never comes ends with the limit, and still counts afterward
   await expect.poll(() => failures).toEqual([[late.id, 'unknown-pool']])
   relay.client('anna').send({ type: 'pool_authorized', payload: { results: { [late.id]: true } } })
   await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id, late.id])
+})
+
+test('a challenge that comes too late for its caller is still answered', async () => {
+  const relay = await testRelay({ pools: [DEVELOPMENT_POOL, STRANGE] })
+  const [first, late] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
+  const { router } = clientOf([first, late], 500)
+  router.connectToServer(relay.url, [first.id]).catch(() => {})
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([first.id])
+  relay.rule({ type: 'pool_challenge' }, { delay: 1000 })
+  const joining = router.connectToServer(relay.url, [late.id])
+  await expect(joining).rejects.toThrow('Pool auth timeout')
+  await expect.poll(() => router.getReadyPoolIds()).toEqual([first.id, late.id])
 })
 
 test('a relay that knows none of the pools is left alone until there is another', async () => {

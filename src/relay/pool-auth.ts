@@ -48,6 +48,7 @@ interface Refusal {
 
 /** Proves to relays that this client holds its pools' keys, one round at a time for each. */
 export class PoolAuth {
+  /** The newest round of each connection: what the relay answers after its limit still counts. */
   readonly #rounds = new Map<RelayConnection, Round>()
   /** The last round of each connection, over or not. */
   readonly #tails = new WeakMap<RelayConnection, Promise<unknown>>()
@@ -190,6 +191,7 @@ export class PoolAuth {
     this.#refusals.delete(connection)
     this.#asked.delete(connection)
     this.#rounds.get(connection)?.settle(new Error('Connection not available'))
+    this.#rounds.delete(connection)
   }
 
   async #prove(connection: RelayConnection, poolIds: string[]): Promise<string[]> {
@@ -210,7 +212,6 @@ export class PoolAuth {
         accepted: false,
         settle: (outcome) => {
           clearTimeout(limit)
-          if (this.#rounds.get(connection) === round) this.#rounds.delete(connection)
           if (outcome instanceof Error) reject(outcome)
           else resolve(outcome)
         },
