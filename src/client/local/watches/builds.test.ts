@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { gatheredBuilds } from './builds'
+import { gatheredBuilds, serialBuilds } from './builds'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -38,4 +38,32 @@ test('changes are gathered, and the gap begins with the delivery', async () => {
   await pass(1000)
   expect(delivered).toEqual([0, 3])
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a value that is out of date is held back, but not for long', async () => {
+  const delivered: number[] = []
+  let state = 0
+  const build = async () => {
+    const read = state
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return read
+  }
+  const builds = serialBuilds('receipts', build, (value) => delivered.push(value))
+  const change = () => {
+    state++
+    builds.start()
+  }
+  change()
+  await vi.advanceTimersByTimeAsync(50)
+  change()
+  await vi.advanceTimersByTimeAsync(150)
+  expect(delivered).toEqual([2])
+
+  for (let count = 0; count < 40; count++) {
+    change()
+    await vi.advanceTimersByTimeAsync(50)
+  }
+  expect(delivered.length).toBeGreaterThan(1)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(delivered.at(-1)).toBe(42)
 })

@@ -42,7 +42,13 @@ export function parallelBuilds<Value>(
   }
 }
 
-/** One build at a time. Changes meanwhile are followed by one more. */
+/** So long, newer changes may hold back a value. */
+const LONGEST_SILENCE_MS = 1000
+
+/**
+ * One build at a time. Changes meanwhile are followed by one more, and its value is the one that
+ * counts: what changed may be on screen already, and would be taken back for a moment.
+ */
 export function serialBuilds<Value>(
   view: ViewName,
   build: Build<Value>,
@@ -53,10 +59,13 @@ export function serialBuilds<Value>(
   const stateNow = () => state
 
   const run = async (): Promise<void> => {
+    let silentSince = Date.now()
     do {
       state = 'running'
       try {
         const value = await build()
+        if (stateNow() === 'again' && Date.now() - silentSince < LONGEST_SILENCE_MS) continue
+        silentSince = Date.now()
         if (stateNow() !== 'stopped') deliver(value)
       } catch (error) {
         if (stateNow() !== 'stopped') logFailure(view, error)
