@@ -8,6 +8,7 @@ export interface StoreEventPayloads {
   MESSAGE_DELETED: { messageId: string; deletedBy: string; deletedAt: Date }
   MESSAGE_SENT: { messageId: string }
   PARTICIPANT_INVITED: ParticipantInvited
+  PARTICIPANT_RETURNED: { participantDid: string; returnedAt: Date }
   PARTICIPANT_LEFT: { participantDid: string; leftAt?: Date }
   PARTICIPANT_REMOVED: { participantDid: string; removedBy?: string; removedAt?: Date }
 }

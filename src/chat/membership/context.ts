@@ -90,6 +90,8 @@ export interface MembershipStorage extends ChatFactsSource {
 /** Hears what became of the seats, after it was written. */
 export interface MembershipCallbacks {
   onParticipantInvited?(chatId: string, member: ParticipantInvited): void
+  /** A closed seat was opened again. */
+  onParticipantReturned?(chatId: string, entry: StoreEventPayloads['PARTICIPANT_RETURNED']): void
   onParticipantLeft?(chatId: string, exit: StoreEventPayloads['PARTICIPANT_LEFT']): void
   onParticipantRemoved?(chatId: string, exit: StoreEventPayloads['PARTICIPANT_REMOVED']): void
   onSeatKeyChanged?(chatId: string, did: string): void

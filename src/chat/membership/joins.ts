@@ -374,11 +374,16 @@ export async function upsertIntroduction(
     return seat
   }
 
-  const { patch } = foldEntry(existing, { ...record, at, bound }, options)
+  const { patch, returning } = foldEntry(existing, { ...record, at, bound }, options)
   await storage.updateIntroduction(existing.id, patch)
   // A seat never loses one of its required fields.
   const seat = withoutGaps({ ...existing, ...patch }) as Seat
   if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)
     callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)
+  if (returning)
+    callbacks.onParticipantReturned?.(seat.chatId, {
+      participantDid: seat.avatarDid,
+      returnedAt: at,
+    })
   return seat
 }

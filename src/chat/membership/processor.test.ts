@@ -329,7 +329,10 @@ describe('what others are told of a seat', () => {
     expect(await device.seat(chatId, clara)).toMatchObject({ isActive: false, leftAt: dateAt(5) })
     expect(told).toEqual([])
     await device.take(await clara.join(chatId, 7, { inviteToken }))
-    expect(told).toMatchObject([{ type: 'PARTICIPANT_INVITED', payload: { invitedAt: dateAt(7) } }])
+    expect(told).toMatchObject([
+      { type: 'PARTICIPANT_RETURNED', payload: { returnedAt: dateAt(7) } },
+      { type: 'PARTICIPANT_INVITED', payload: { invitedAt: dateAt(7) } },
+    ])
   })
 })
 

@@ -160,7 +160,7 @@ export class MembershipProcessor {
   }
 }
 
-type ParticipantEventName = 'PARTICIPANT_INVITED' | 'PARTICIPANT_LEFT' | 'PARTICIPANT_REMOVED'
+type ParticipantEventName = `PARTICIPANT_${'INVITED' | 'RETURNED' | 'LEFT' | 'REMOVED'}`
 
 /** Tells the page what became of the seats. */
 export function membershipCallbacks(
@@ -176,6 +176,7 @@ export function membershipCallbacks(
     }
   return {
     onParticipantInvited: tell('PARTICIPANT_INVITED'),
+    onParticipantReturned: tell('PARTICIPANT_RETURNED'),
     onParticipantLeft: tell('PARTICIPANT_LEFT'),
     onParticipantRemoved: tell('PARTICIPANT_REMOVED'),
     onSeatKeyChanged(chatId, did) {

@@ -35,3 +35,29 @@ it('shows messages that came before their key, their sender and whoever invited 
   expect(await gleb.members(chat)).toEqual(await anna.members(chat))
   expect(await gleb.service.quarantine.size()).toBe(0)
 })
+
+it('keeps somebody out whose removal came before the return that it ended', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
+  const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  for (const guest of [gleb, boris]) await anna.admit(guest, chat)
+  const members = async (of: ChatClient, count: number) =>
+    until(async () => expect(await of.members(chat)).toHaveLength(count))
+  await members(gleb, 3)
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  await boris.service.leaveChat(chat)
+  await members(anna, 2)
+  await anna.admit(boris, chat)
+  await members(anna, 3)
+  await anna.service.removeParticipant(chat, boris.did)
+
+  const events = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const last = (type: string) => events.findLast(({ envelopeType }) => envelopeType === type)!
+  for (const { envelope } of [last('L'), last('R'), last('J')])
+    await gleb.service.ingestTransport(JSON.parse(envelope) as TransportEnvelope, 'live')
+  await until(async () =>
+    expect(await gleb.db.rawEvents.get(last('J').id)).toMatchObject({ materialized: true }),
+  )
+  await members(gleb, 2)
+})

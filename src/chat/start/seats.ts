@@ -26,7 +26,12 @@ export function setupEventStore(context: SeatsContext): void {
       .filter((seat) => seat.chatId === chatId && seat.isActive && seat.introducedAt <= exit.leftAt)
       .modify({ isActive: false, ...exit })
     forget(chatId, did)
-    if (!(await reopenEntriesAfter(db, chatId, did, exit.leftAt))) return
+    // A return that came before the exit has changed nothing.
+    if (await hasLaterNews(db, chatId, did, exit.leftAt))
+      await judgeAnew(chatId, exit.leftAt, ['I', 'J'])
+  }
+  const judgeAnew = async (chatId: string, after: Date, types: string[]): Promise<void> => {
+    if (!(await reopenEventsAfter(db, chatId, after, types))) return
     seatWaits.noteLogWaiting(chatId)
     await seatWaits.wake(chatId)
   }
@@ -42,17 +47,18 @@ export function setupEventStore(context: SeatsContext): void {
     await close(aggregateId, participantDid, exit)
     context.settleKeyRotationLater(aggregateId)
   })
+  // An exit that came before the return that it follows found the seat closed.
+  eventStore.onAsync('PARTICIPANT_RETURNED', ({ aggregateId, payload }) =>
+    judgeAnew(aggregateId, payload.returnedAt, ['L', 'R']),
+  )
   eventStore.onAsync('PARTICIPANT_INVITED', async ({ aggregateId, payload }) => {
     forget(aggregateId, payload.participantDid)
     context.settleKeyRotationLater(aggregateId)
   })
 }
 
-/**
- * Somebody's return may arrive before the exit that it follows. It changed nothing then, so it is to
- * be judged anew. Says whether there was any.
- */
-async function reopenEntriesAfter(
+/** Whether a closed seat knows of something that was said after its exit. */
+async function hasLaterNews(
   db: ChatDatabase,
   chatId: string,
   did: string,
@@ -61,12 +67,21 @@ async function reopenEntriesAfter(
   const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
   const seat = seats.find((each) => each.chatId === chatId)
   const isLate = [seat?.hotKeyAt, seat?.rolesAt].some((at) => at && at > exit)
-  if (!isLate || seat?.isActive) return false
-  const entries = await db.rawEvents
+  return isLate && !seat?.isActive
+}
+
+/** Lets events of the log be judged once more. Says whether there was any. */
+async function reopenEventsAfter(
+  db: ChatDatabase,
+  chatId: string,
+  after: Date,
+  types: readonly string[],
+): Promise<boolean> {
+  const events = await db.rawEvents
     .where('[chatId+streamType+wallClockTime]')
-    .between([chatId, 'membership', exit], [chatId, 'membership', Dexie.maxKey], false)
-    .filter(({ envelopeType, materialized }) => materialized && /^[IJ]$/.test(envelopeType ?? ''))
+    .between([chatId, 'membership', after], [chatId, 'membership', Dexie.maxKey], false)
+    .filter(({ envelopeType, materialized }) => materialized && types.includes(envelopeType))
     .primaryKeys()
-  await db.rawEvents.bulkUpdate(entries.map((key) => ({ key, changes: { materialized: false } })))
-  return entries.length > 0
+  await db.rawEvents.bulkUpdate(events.map((key) => ({ key, changes: { materialized: false } })))
+  return events.length > 0
 }
