@@ -84,7 +84,20 @@ export class RelayConnections {
     const connection = this.#connectionTo(url)
     if (connection?.status !== 'connected') return
     const unserved = poolIds.filter((poolId) => !connection.poolIds.includes(poolId))
-    if (unserved.length) await this.calls.authenticate(connection, unserved)
+    if (unserved.length) await this.#offer(connection, unserved)
+  }
+
+  /** Should the connection be lost meanwhile, its next opening offers the pools again. */
+  async #offer(connection: RelayConnection, poolIds: string[]): Promise<void> {
+    const { pendingPoolAuth } = connection
+    for (const poolId of poolIds) pendingPoolAuth.add(poolId)
+    try {
+      await this.calls.authenticate(connection, poolIds)
+    } catch (error) {
+      if (connection.status === 'connected')
+        for (const poolId of poolIds) pendingPoolAuth.delete(poolId)
+      throw error
+    }
   }
 
   getConnectionForChat(chatId: string): RelayConnection | undefined {

@@ -64,6 +64,18 @@ test('a challenge that comes too late for its caller is still answered', async (
   await expect.poll(() => router.getReadyPoolIds()).toEqual([first.id, late.id])
 })
 
+test('a pool whose relay goes while it is being proved is offered there again', async () => {
+  const relay = await testRelay({ pools: [DEVELOPMENT_POOL, STRANGE] })
+  const { router } = await connectedClient(relay, 'anna')
+  const late = await testPool(addressFor(relay, 'anna'), STRANGE)
+  router.registerPool(late)
+  relay.rule({ type: 'pool_challenge', times: 1 }, 'drop')
+  const joining = router.connectToServer(late.serverUrl, [late.id])
+  relay.client('anna').cut({ abrupt: true })
+  await expect(joining).rejects.toThrow('Connection not available')
+  await expect.poll(() => router.getReadyPoolIds()).toContain(late.id)
+})
+
 test('a relay that knows none of the pools is left alone until there is another', async () => {
   const relay = await testRelay()
   const pool = await testPool(relay.url, STRANGE)
