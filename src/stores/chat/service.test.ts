@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ChatClient } from '../../../test/chat-client'
 import { testRelay } from '../../../test/relay-client'
+import { until } from '../../../test/until'
 import { engineFor } from './service'
 
 it('knows the members of all chats once the first one is open', async () => {
@@ -15,4 +16,20 @@ it('knows the members of all chats once the first one is open', async () => {
   await engineFor(service).tidy(tea, anna.avatar.id)
   expect(rosters.get(work)?.getActiveDids()).toEqual([anna.did])
   expect(await anna.db.chats.get(tea)).toMatchObject({ lastMessageSenderName: 'anna' })
+})
+
+it('finishes a join that was cut short, whichever chat is opened first', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const tea = await anna.create()
+  const work = await boris.create({ chatName: 'Work' })
+  const introduced = vi.spyOn(boris.service, 'ensureIntroduced').mockResolvedValueOnce()
+  await anna.admit(boris, tea)
+  expect(introduced).toHaveBeenCalledOnce()
+
+  await engineFor(boris.service).tidy(work, boris.avatar.id)
+  await until(async () => expect(await anna.members(tea)).toHaveLength(2))
 })

@@ -1,3 +1,4 @@
+import { getAvatarForChat } from '../../account/speakers'
 import type { ChatService } from '../../chat/service'
 import { chatIsLeft } from '../../storage/events'
 import { applyChatRetention } from '../../storage/retention'
@@ -7,20 +8,34 @@ import type { ChatEngine } from './context'
 export function engineFor(chats: ChatService): ChatEngine {
   const { db, state, opening, wsAdapter } = chats
   const { readCursors } = state
-  let membersKnown = false
+  let hasTidied = false
 
   async function finishJoin(chatId: string, avatarId: string): Promise<void> {
     const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
     if (!avatar?.did || !chat?.inviteToken || chatIsLeft(chat)) return
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
-    await chats.ensureIntroduced(avatar, chatId)
+    await chats
+      .ensureIntroduced(avatar, chatId)
+      .catch((error: unknown) => console.warn(`[ChatStore] Nor can it be now:`, error))
+  }
+
+  /** A tab may have been closed while it joined a chat that nobody opens now. */
+  async function finishJoins(avatarId: string): Promise<void> {
+    const own = new Set((await db.avatars.toArray()).map(({ did }) => did))
+    const isSeated = (chatId: string) =>
+      state.membershipCache
+        .get(chatId)
+        ?.getActiveDids()
+        .some((did) => own.has(did))
+    const open = await db.chats
+      .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
+      .toArray()
+    for (const { id } of open) await finishJoin(id, (await getAvatarForChat(id))?.id ?? avatarId)
   }
 
   /** Learns who is in all the chats, and names authors whose messages came before their names. */
   async function learnMembers(): Promise<void> {
-    if (membersKnown) return
-    membersKnown = true
     await state.membershipCache.warmAll(db)
     const nameless = await db.chats
       .filter((chat) => Boolean(chat.lastMessageSenderId && !chat.lastMessageSenderName))
@@ -66,7 +81,10 @@ export function engineFor(chats: ChatService): ChatEngine {
     async tidy(chatId, avatarId) {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
       await finishJoin(chatId, avatarId)
+      if (hasTidied) return
+      hasTidied = true
       await learnMembers()
+      await finishJoins(avatarId)
     },
   }
 }
