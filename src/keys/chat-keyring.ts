@@ -60,10 +60,12 @@ export class ChatKeyring {
     const rows = await Promise.all(records.map(rowOf))
     const tables = [chatKeys, ...(beside?.tables ?? [])]
     const proofs = await this.db.transaction('rw', tables, async () => {
-      const stored = await chatKeys.bulkGet(rows.map(({ id }) => id))
+      const [stored] = await Promise.all([
+        chatKeys.bulkGet(rows.map(({ id }) => id)),
+        beside?.write(),
+      ])
       const kept = stored.map((row) => row?.provenAt && { provenAt: row.provenAt })
       await chatKeys.bulkPut(rows.map((row, at) => ({ ...kept[at], ...row })))
-      await beside?.write()
       return kept
     })
 

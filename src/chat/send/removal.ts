@@ -141,8 +141,8 @@ async function publishRotation(
   const takeOver: OwnWrite = async <Logged>(log: () => Promise<Logged>) => {
     let logged!: Logged
     const write = async () => {
-      logged = await log()
-      await noteKeyEpochAt(db, chatId, rotation.createdAt.getTime())
+      const noted = noteKeyEpochAt(db, chatId, rotation.createdAt.getTime())
+      ;[logged] = await Promise.all([log(), noted])
     }
     const tables = [db.rawEvents, db.chunkCache, db.chats]
     await context.locks.withLiveChatLock(
