@@ -6,6 +6,7 @@ import './styles/buttons.css'
 import { IonicVue } from '@ionic/vue'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
+import { initialize as readIdentities } from './account/identities'
 import { resolveNodeFacade } from './client/node/resolve'
 import { i18n } from './locales'
 import App from './shell/App.vue'
@@ -15,15 +16,14 @@ import { openNamedChats } from './shell/opening/install'
 import { fillPorts } from './shell/ports'
 import { createAppRouter } from './shell/router'
 import { runSteps } from './shell/steps'
-import { db } from './storage/database'
 
 const app = createApp(App)
 const router = createAppRouter()
 
 void runSteps('[Start]', {
   ports: fillPorts,
-  // Opens while the frame is drawn. Who needs it first tells of a failure.
-  database: () => void db.open().catch(() => {}),
+  // Read while the frame is drawn, which asks for them again and tells of a failure.
+  identities: () => void readIdentities().catch(() => {}),
   stores: () => app.use(createPinia()),
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),

@@ -35,6 +35,8 @@ export const initialize = (): Promise<void> => (starting ??= start())
 
 async function start(): Promise<void> {
   try {
+    // Making a new database takes long, and nobody is in it.
+    void db.isNew().then((isNew) => (started.value ||= isNew))
     await db.open()
     const user = await findLocalUser()
     setLocalUser(user)

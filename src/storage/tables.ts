@@ -45,6 +45,15 @@ export class ChatTables extends Library {
     this.on('versionchange', (event) => this.deletedElsewhere(event))
   }
 
+  /** Whether the browser has none of this name yet. Where it does not tell, there may be one. */
+  async isNew(): Promise<boolean> {
+    try {
+      return !(await this.stores.databases()).some(({ name }) => name === this.name)
+    } catch {
+      return false
+    }
+  }
+
   override open(): PromiseExtended<Dexie> {
     this.stores.wanted = true
     return super.open()
