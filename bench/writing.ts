@@ -87,6 +87,13 @@ const type = async (chatId: string) => {
   for (let at = 0; at < MESSAGES; at++) await service.sendEphemeralEnvelope(event, chatId)
 }
 
+const sample = await service.sendMessage('Чай в пять?', group)
+const aes = { name: 'AES-GCM', length: 256 }
+const ecdsa = { name: 'ECDSA', namedCurve: 'P-256' }
+const signer = await subtle.generateKey(ecdsa, false, ['sign', 'verify'])
+const sealer = await subtle.generateKey(aes, false, ['encrypt'])
+const sealing = { name: 'AES-GCM', iv: new Uint8Array(12) }
+
 /** Both rows of a message, without any code between this page and its database. */
 const write = (raw: RawEventRow, row: object) =>
   new Promise<void>((resolve, reject) => {
@@ -97,28 +104,37 @@ const write = (raw: RawEventRow, row: object) =>
     transaction.onerror = () => reject(transaction.error)
   })
 
-/** A key for each member, sealed together as the metadata that carries them. */
-async function wrapForAll(): Promise<void> {
+const [sampleRaw, sampleRow] = await Promise.all([
+  db.rawEvents.get(sample),
+  db.messagesView.get(sample),
+])
+
+/** What no event can leave without: one signature, two sealings, its rows on disk. */
+async function publish(metadata = new Uint8Array(600)): Promise<void> {
+  await subtle.sign({ name: 'ECDSA', hash: 'SHA-256' }, signer.privateKey, metadata)
+  const parts: string[] = []
+  for (const part of [metadata, new Uint8Array(600)])
+    parts.push(uint8ArrayToBase64(new Uint8Array(await subtle.encrypt(sealing, sealer, part))))
+  const id = crypto.randomUUID()
+  await write({ ...sampleRaw!, id, envelope: JSON.stringify(parts) }, { ...sampleRow, id })
+}
+
+/** A key for each member, as the metadata that carries them. */
+async function wrapForAll(): Promise<Uint8Array<ArrayBuffer>> {
   const { privateKey } = await generateECDHKeyPair()
-  const aes = { name: 'AES-GCM', length: 256 }
-  const hkdf = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(19) }
-  const info = new Uint8Array(11)
-  const sealing = { name: 'AES-GCM', iv: new Uint8Array(12) }
+  const hkdf = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(19), info: new Uint8Array(11) }
   // The maker's public key and the vector stand before each box.
   const head = new Uint8Array(77)
   const wrapped = await Promise.all(
     members.map(async ({ publicKey }) => {
       const agreement = { name: 'ECDH', public: publicKey }
-      const bits = await subtle.deriveBits(agreement, privateKey, 256)
-      const material = await subtle.importKey('raw', bits, 'HKDF', false, ['deriveKey'])
-      const key = await subtle.deriveKey({ ...hkdf, info }, material, aes, false, ['encrypt'])
+      const shared = await subtle.deriveKey(agreement, privateKey, 'HKDF', false, ['deriveKey'])
+      const key = await subtle.deriveKey(hkdf, shared, aes, false, ['encrypt'])
       const box = await subtle.encrypt(sealing, key, new Uint8Array(32))
       return uint8ArrayToBase64(new Uint8Array([...head, ...new Uint8Array(box)]))
     }),
   )
-  const key = await subtle.generateKey(aes, false, ['encrypt'])
-  const sealed = await subtle.encrypt(sealing, key, utf8(JSON.stringify(wrapped)))
-  uint8ArrayToBase64(new Uint8Array(sealed))
+  return utf8(JSON.stringify(wrapped))
 }
 
 let removed = 0
@@ -130,21 +146,7 @@ export default bench({
       name: `${MESSAGES} messages written in a row`,
       atMost: 4,
       async bare() {
-        const id = await service.sendMessage('Чай в пять?', group)
-        const [raw, row] = await Promise.all([db.rawEvents.get(id), db.messagesView.get(id)])
-        const algorithm = { name: 'ECDSA', namedCurve: 'P-256' }
-        const { privateKey } = await subtle.generateKey(algorithm, false, ['sign', 'verify'])
-        const aes = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt'])
-        const text = new Uint8Array(600)
-        const start = performance.now()
-        for (let at = 0; at < MESSAGES; at++) {
-          await subtle.sign({ name: 'ECDSA', hash: 'SHA-256' }, privateKey, text)
-          for (let part = 0; part < 2; part++)
-            await subtle.encrypt({ name: 'AES-GCM', iv: new Uint8Array(12) }, aes, text)
-          const key = `bare ${start} ${at}`
-          await write({ ...raw!, id: key }, { ...row, id: key })
-        }
-        return performance.now() - start
+        for (let at = 0; at < MESSAGES; at++) await publish()
       },
       async ours() {
         for (let at = 0; at < MESSAGES; at++) await service.sendMessage('Чай в пять?', group)
@@ -153,7 +155,7 @@ export default bench({
     {
       name: `a message for ${MEMBERS} people, end-to-end encrypted`,
       atMost: 1.5,
-      bare: wrapForAll,
+      bare: async () => publish(await wrapForAll()),
       async ours() {
         await service.sendMessage('Чай в пять?', crowd)
       },
@@ -161,7 +163,11 @@ export default bench({
     {
       name: `a member of ${MEMBERS} removed, with a new key for the others`,
       atMost: 2,
-      bare: wrapForAll,
+      async bare() {
+        // The removal itself leaves first, under the old key.
+        await publish()
+        await publish(await wrapForAll())
+      },
       async ours() {
         await service.removeParticipant(crowd, `did:${removed++}`)
       },
