@@ -147,6 +147,8 @@ export interface SyncContext extends SyncCrossings, DaysContext {
 
   /** By request id. */
   readonly pendingRequests: Map<string, PendingRequest>
+  /** By chat: who has more than was asked for. */
+  readonly followUps: Map<string, string>
   /** By chat: the last request for all that is new, and since when (ms). */
   readonly sinceRequests: Map<string, { rid: string; since: number }>
   /** By chat: listed events that were asked for, and until when (ms) nobody asks again. */
@@ -185,6 +187,7 @@ export interface SyncCrossings {
   /** Says whether there was anything to ask for. */
   sendPlans(chatId: string, peer: PeerState, facts: SyncFacts): Promise<boolean>
   requestFromPeer(chatId: string, peer: PeerState, streams?: readonly StreamType[]): Promise<void>
+  askForRest(chatId: string): Promise<void>
   /** @param since milliseconds */
   requestSinceLastReceived(chatId: string, since: number): Promise<void>
 }

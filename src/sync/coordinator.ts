@@ -57,6 +57,7 @@ export class SyncCoordinator implements SyncContext {
   readonly deferredAsks = new Map<string, DeferredAnnounce>()
   readonly deferrals = new ChatTimers('[SyncCoordinator] Questions that waited failed for')
   readonly pendingRequests = new Map<string, PendingRequest>()
+  readonly followUps = new Map<string, string>()
   readonly sinceRequests = new Map<string, { rid: string; since: number }>()
   readonly listedAsks = new Map<string, { ids: Set<string>; until: number }>()
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
@@ -90,6 +91,7 @@ export class SyncCoordinator implements SyncContext {
   // ── Requests ──
   readonly sendPlans = this.#method(requests.sendPlans)
   readonly requestFromPeer = this.#method(requests.requestFromPeer)
+  readonly askForRest = this.#method(requests.askForRest)
   readonly requestSinceLastReceived = this.#method(requests.requestSinceLastReceived)
 
   /** Takes a sync frame of a chat, and ignores other events. */
@@ -199,6 +201,7 @@ export class SyncCoordinator implements SyncContext {
       this.#dropRequests(chatId)
     for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear()
     this.deferredAsks.clear()
+    this.followUps.clear()
     this.backoff.forget()
     this.peers.clear()
     this.cycles.clear()
@@ -220,6 +223,7 @@ export class SyncCoordinator implements SyncContext {
       this.lastReannounce,
       this.lastMembershipReannounce,
       this.listedAsks,
+      this.followUps,
       this.sinceRequests,
     ])
       state.delete(chatId)

@@ -5,7 +5,7 @@ import { computeChunkId, microsToDate, parseChunkId } from '../protocol/time'
 import type { ProtocolEvent, StreamType, TransportEnvelope } from '../protocol/types'
 import { countWork } from '../storage/counters'
 import type { RawEventRow } from '../storage/schema'
-import type { PeerState, SyncContext } from './context'
+import type { SyncContext } from './context'
 import {
   type ChunkResponse,
   type DrillDownAsk,
@@ -33,7 +33,10 @@ export async function handleChunkResponse(
     clearTimeout(request.timeout)
     pendingRequests.delete(rid)
   }
-  if (why) return noteRefusal(context, chatId, response)
+  if (why) {
+    await noteRefusal(context, chatId, response)
+    return context.askForRest(chatId)
+  }
   if (!(await context.takesPart(chatId))) return countWork('sync.crs.departed')
 
   if (response.spl || response.srec) await acceptState(context, chatId, response)
@@ -68,17 +71,16 @@ export async function handleChunkResponse(
   }
   waits.resolve(chatId, news.length)
 
-  const peer = latestPeerState(context, chatId, response.S)
-  const isFollowed = request && dd.some(({ events }) => events.length) && news.length
-  if (peer && isFollowed) await context.requestFromPeer(chatId, peer)
   await requestListed(context, chatId, dd).catch((error: unknown) => {
     console.error('[SyncCoordinator] Listing follow-up failed:', error)
   })
-  if (!more) return
   // More than one event can have the very last time.
   const next = newestIn(response.events) - 1
-  if (isSinceAnswer && next > asked.since) await context.requestSinceLastReceived(chatId, next)
-  else if (peer && !isFollowed) await context.requestFromPeer(chatId, peer)
+  const isChained = more && isSinceAnswer && next > asked.since
+  if (isChained) await context.requestSinceLastReceived(chatId, next)
+  const hasBroughtHours = request && dd.some(({ events }) => events.length) && news.length
+  if (hasBroughtHours || (more && !isChained)) context.followUps.set(chatId, response.S)
+  await context.askForRest(chatId)
 }
 
 async function noteRefusal(
@@ -92,15 +94,6 @@ async function noteRefusal(
   if (why === 'cool') context.refusals.noteCool(chatId, pause, mark)
   else context.refusals.noteNothing(chatId, mark)
 }
-
-const latestPeerState = (
-  { peers }: SyncContext,
-  chatId: string,
-  did: string,
-): PeerState | undefined =>
-  [...(peers.get(chatId)?.values() ?? [])]
-    .filter((peer) => peer.did === did)
-    .sort((a, b) => b.receivedAt - a.receivedAt)[0]
 
 /** Milliseconds. */
 const newestIn = (events: readonly SyncEvent[] = []): number =>

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/sync-room'
-import type { ChunkRequest, SyncFrame } from './frames'
+import type { ChunkRequest, ChunkResponse, SyncFrame } from './frames'
+import { PLANS_AT_ONCE } from './requests'
+import { eventsIn } from './serving'
 
 let room: SyncRoom
 let boris: SyncMember
@@ -50,4 +52,30 @@ it('asks for some streams only', async () => {
     'messages:2024-04-30:0',
     'messages:2024-05-02:0',
   ])
+})
+
+it('gets a long history that it lacks once', async () => {
+  const anna = await room.join('anna')
+  await anna.log(...boris.storage.events.values())
+  const days = ['03', '04', '05', '06'].map((day) => talk(1600, `2024-05-${day}T10:00:00Z`, day))
+  await boris.log(...days.flat())
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  await room.settle()
+  expect(anna.ids).toEqual(boris.ids)
+  const answers = room.frames.flatMap(({ frame }) => (frame.T === 'CRS' ? frame : []))
+  const carried = answers.map((frame) => eventsIn(frame as ChunkResponse))
+  expect(carried.reduce((sum, count) => sum + count)).toBe(4 * 1600)
+})
+
+it('soon leaves a member alone who promises more than it has', async () => {
+  const anna = await room.join('anna')
+  const day = (at: number) => new Date(Date.UTC(2000, 0, at)).toISOString().slice(0, 10)
+  const days = Array.from({ length: 100 }, (_, at) => [`${day(at)}:0`, { h: 'x', n: 3000 }])
+  await anna.receive({ ...announce, cst: { messages: Object.fromEntries(days) } } as SyncFrame)
+  for (let at = 0; at < requests().length && at < 1000; at++) {
+    const { rid, mt } = requests()[at]!
+    const { S, D } = announce
+    await anna.receive({ T: 'CRS', S, D, rid, rt: mt, chunks: [], more: true } as SyncFrame)
+  }
+  expect(requests()).toHaveLength(2 * PLANS_AT_ONCE)
 })

@@ -4,6 +4,7 @@ import { countWork } from '../storage/counters'
 import type { PeerState, SyncContext, SyncFacts } from './context'
 import { chunkStateOf, readDays, spanOfHourIn } from './days'
 import type { DrillDownAsk } from './frames'
+import { KEY_SEPARATOR } from './guards'
 import {
   compareStates,
   missingHistoryIn,
@@ -14,6 +15,8 @@ import {
 
 /** A member that answers later than this counts as gone. */
 export const REQUEST_TIMEOUT_MS = 30_000
+/** Members can announce days without end. The rest is asked for when these requests are answered. */
+export const PLANS_AT_ONCE = 32
 
 /** Asks for what a peer announced and this device lacks. */
 export async function requestFromPeer(
@@ -57,22 +60,51 @@ export async function sendPlans(
     cutoff: context.cutoffOf(chatId),
   })
   context.options.onMissingHistory?.(chatId, missingHistoryIn(plans))
-  for (const plan of plans) await sendChunkRequest(context, chatId, peer, plan, localLatest)
+  // Days that are asked for in several requests are all that is newer. Nobody has to send it twice.
+  const isBehind = plans.length === 1 && localLatest > 0 && localLatest < peer.latestTs
+  const since = isBehind ? { since: localLatest } : {}
+  if (plans.length > PLANS_AT_ONCE) context.followUps.set(chatId, peer.did)
+  for (const plan of plans.slice(0, PLANS_AT_ONCE))
+    await sendChunkRequest(context, chatId, peer, { ...since, ...plan })
   return plans.length > 0
 }
+
+/**
+ * Asks a member for what is still missing, once all that it was asked for is answered or given up.
+ * Stops when that has changed nothing: members can promise more than they have.
+ */
+export async function askForRest(context: SyncContext, chatId: string): Promise<void> {
+  const { followUps, pendingRequests, askGuard } = context
+  const did = followUps.get(chatId)
+  const isWaiting = [...pendingRequests.values()].some((request) => request.chatId === chatId)
+  if (did === undefined || isWaiting) return
+  followUps.delete(chatId)
+  const peer = latestPeerState(context, chatId, did)
+  if (!peer) return
+  const { events, latest } = await context.historyMark(chatId)
+  const print = [events, latest, peer.receivedAt].join('|')
+  if (askGuard.alreadyAsked([peer.key, 'rest'].join(KEY_SEPARATOR), print)) return
+  await requestFromPeer(context, chatId, peer)
+}
+
+const latestPeerState = (
+  { peers }: SyncContext,
+  chatId: string,
+  did: string,
+): PeerState | undefined =>
+  [...(peers.get(chatId)?.values() ?? [])]
+    .filter((peer) => peer.did === did)
+    .sort((a, b) => b.receivedAt - a.receivedAt)[0]
 
 async function sendChunkRequest(
   context: SyncContext,
   chatId: string,
   peer: PeerState,
   { need, conflicts = [], dd = [], since }: SyncPlan,
-  localLatest: number,
 ): Promise<void> {
   const { pendingRequests } = context
   const rid = opaqueId()
   const asks = await Promise.all(dd.map((ask) => onlyNew(context, chatId, ask)))
-  const isBehind = localLatest > 0 && localLatest < peer.latestTs
-  const from = since ?? (isBehind ? localLatest : undefined)
 
   const timeout = setTimeout(() => giveUp(context, rid), REQUEST_TIMEOUT_MS)
   pendingRequests.set(rid, { chatId, peer: peer.key, timeout, conflicts })
@@ -86,7 +118,7 @@ async function sendChunkRequest(
       ...head,
       ...(conflicts.length && { conf: conflicts }),
       ...(asks.length && { dd: asks }),
-      ...(from !== undefined && { since: from }),
+      ...(since !== undefined && { since }),
     },
     chatId,
   )
@@ -105,7 +137,8 @@ async function onlyNew(
   return after > 0 ? { ...ask, after } : ask
 }
 
-function giveUp({ pendingRequests, askGuard, waits }: SyncContext, rid: string): void {
+function giveUp(context: SyncContext, rid: string): void {
+  const { pendingRequests, askGuard, waits } = context
   const request = pendingRequests.get(rid)
   if (!request) return
   console.log(`[SyncCoordinator] Request timeout: ${rid}`)
@@ -113,6 +146,9 @@ function giveUp({ pendingRequests, askGuard, waits }: SyncContext, rid: string):
   // The same announce may be asked about once more.
   askGuard.forget(request.peer)
   waits.resolve(request.chatId, 0)
+  askForRest(context, request.chatId).catch((error: unknown) => {
+    console.warn(`[SyncCoordinator] The rest of ${request.chatId} is not asked for:`, error)
+  })
 }
 
 /** Asks everybody for what is newer, and for events that a relay threw away. */
