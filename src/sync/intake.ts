@@ -14,6 +14,7 @@ import {
   type SyncEvent,
   type WireChunk,
 } from './frames'
+import { peerKey } from './guards'
 import { eventsIn } from './serving'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 import { flawIn, getChunkData, sealChunk } from './wire-chunks'
@@ -29,7 +30,9 @@ export async function handleChunkResponse(
   const { rid = '', why, dd = [], more } = response
   lostLedger.answered(chatId, rid, why)
   const request = pendingRequests.get(rid)
-  if (request?.chatId === chatId) {
+  // Whoever has announced it may still answer after others have refused.
+  const isAnswered = !why || request?.peer === peerKey(chatId, response.S, response.D)
+  if (request?.chatId === chatId && isAnswered) {
     clearTimeout(request.timeout)
     pendingRequests.delete(rid)
   }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/sync-room'
 import type { ChunkRequest, ChunkResponse, SyncFrame } from './frames'
-import { PLANS_AT_ONCE } from './requests'
+import { PLANS_AT_ONCE, REQUEST_TIMEOUT_MS } from './requests'
 import { eventsIn } from './serving'
 
 let room: SyncRoom
@@ -78,4 +78,18 @@ it('soon leaves a member alone who promises more than it has', async () => {
     await anna.receive({ T: 'CRS', S, D, rid, rt: mt, chunks: [], more: true } as SyncFrame)
   }
   expect(requests()).toHaveLength(2 * PLANS_AT_ONCE)
+})
+
+it('goes on waiting for the member that has it when another one has nothing', async () => {
+  const anna = await room.join('anna')
+  await anna.receive(announce)
+  const { rid, mt } = requests()[0]!
+  const refusal = { T: 'CRS', S: 'did:vera', D: '', rid, rt: mt, chunks: [], why: 'nothing' }
+  await anna.receive(refusal as SyncFrame)
+  expect(anna.coordinator.getPendingRequestsForChat(CHAT)).toEqual([rid])
+  await anna.receive(announce)
+  expect(requests()).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(REQUEST_TIMEOUT_MS)
+  await anna.receive(announce)
+  expect(requests()).toHaveLength(2)
 })
