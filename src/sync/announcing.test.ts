@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/sync-room'
+import { PEERS_KEPT } from './announcing'
 import type { ChunkStateAnnounce, SyncFrame } from './frames'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
@@ -159,6 +160,14 @@ it('tells new members of the chat once they may know, at most every ten seconds'
   expect(room.sentSince(0)).toEqual(['anna CSA'])
   await later(10_000)
   expect(room.sentSince(0)).toEqual(['anna CSA', 'anna CSA'])
+})
+
+it('remembers those who announced themselves last, however many there are', async () => {
+  const [announce] = await announcesOf(boris)
+  const names = Array.from({ length: PEERS_KEPT + 5 }, (_, at) => `did:${at}`)
+  for (const S of [...names, 'did:5']) await anna.receive({ ...announce!, S })
+  const kept = [...anna.coordinator.peers.get(CHAT)!.values()].map(({ did }) => did)
+  expect(kept).toEqual([...names.slice(6), 'did:5'])
 })
 
 it('speaks as the identity that takes part, and hears none of its own identities', async () => {

@@ -175,6 +175,9 @@ export async function handleChunkStateAnnounce(
   if (lacksSome(peer, facts)) await servePeer(context, chatId, announce, peer, isMember)
 }
 
+/** Of a chat, those who announced themselves last. Each tells of all its days. */
+export const PEERS_KEPT = 64
+
 function notePeer(
   { peers }: SyncContext,
   chatId: string,
@@ -191,7 +194,10 @@ function notePeer(
     receivedAt: Date.now(),
     answered: ofChat.get(key)?.answered,
   }
+  ofChat.delete(key)
   peers.set(chatId, ofChat.set(key, peer))
+  const [oldest] = ofChat.keys()
+  if (ofChat.size > PEERS_KEPT) ofChat.delete(oldest!)
   return peer
 }
 
