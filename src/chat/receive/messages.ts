@@ -9,6 +9,7 @@ import { emitMembershipChanged } from '../membership/signal'
 import { showNotificationForMessage } from '../signals/notices'
 import { markApplied, writingReceived } from './log'
 import type { Arrival } from './outcomes'
+import { noteSent } from './sent'
 
 /**
  * What became of a logged event. Those that are applied or refused are marked as done, the others
@@ -119,7 +120,7 @@ export async function reconcileKnownMessage(
   // A message of another chat must not count as sent because somebody used its id here.
   if (known?.chatId !== chatId) return false
   if (!listed) insertMaterializedToCache(context, known)
-  if (known.status === 'pending') state.eventStore.emit('MESSAGE_SENT', chatId, { messageId: id })
+  if (known.status === 'pending') noteSent(context, chatId, id)
   if (quarantine.has(id)) await quarantine.release(id)
   return true
 }
