@@ -1,5 +1,4 @@
 import { ChatService } from '../src/chat/service'
-import { setupOutbox } from '../src/chat/start/own-writes'
 import { createChatState } from '../src/chat/state'
 import { generateECDHKeyPair } from '../src/keys/did-crypto'
 import { KeyStore } from '../src/keys/key-store'
@@ -35,7 +34,7 @@ const adapter = new Socket(new PoolRouter({}, { db }))
 const outbox = new Outbox()
 const service = new ChatService({ db, adapter, state: createChatState(), keys, ports: {}, outbox })
 service.currentAvatarId = avatar.id
-await setupOutbox(service)
+await service.outbox.start()
 
 const members = await Promise.all(Array.from({ length: MEMBERS }, () => generateECDHKeyPair()))
 

@@ -1,7 +1,6 @@
 import { onTestFinished } from 'vitest'
 import type { ChatPorts } from '../src/chat/ports'
 import { ChatService } from '../src/chat/service'
-import { setupOutbox } from '../src/chat/start/own-writes'
 import { createChatState } from '../src/chat/state'
 import { KeyStore } from '../src/keys/key-store'
 import type { AvatarRow, SeatRow } from '../src/keys/ports'
@@ -55,7 +54,6 @@ export class Writer {
     const service = new ChatService({ db, adapter: relay, state, keys, ports, outbox })
     service.currentAvatarId = avatar.id
     state.eventStore.setActorId(avatar.id)
-    await setupOutbox(service)
     return new Writer(service, relay, avatar)
   }
 

@@ -49,6 +49,7 @@ import * as connecting from './start/connecting'
 import { Lifetime } from './start/lifetime'
 import * as mailbox from './start/mailbox'
 import { ChatLifecycleManager } from './start/opening'
+import { keepOwnWrites } from './start/own-writes'
 import * as push from './start/push'
 import * as sync from './start/sync'
 import type { HistorySync } from './start/sync-requests'
@@ -156,6 +157,7 @@ export class ChatService implements ChatContext {
       handleBytes: judge,
       route: (decoded) => listeners.routeDecoded(this, decoded),
     })
+    keepOwnWrites(this)
     listeners.setupEventHandlers(this)
     listeners.setupConnectionHandler(this)
     parked.followOwnKeys(this)

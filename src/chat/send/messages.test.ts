@@ -29,6 +29,16 @@ test('an own message is listed at once and leaves as one envelope, whoever build
   )
 })
 
+test('what is written before the services are up is stored', async () => {
+  const anna = await Writer.named('anna')
+  const chat = await anna.chat('basic')
+  expect(anna.service.servicesUp).toBe(false)
+  const id = await anna.service.sendMessage('Чаю?', chat)
+  await until(async () =>
+    expect(await anna.db.messagesView.get(id)).toMatchObject({ content: 'Чаю?' }),
+  )
+})
+
 test('end-to-end encrypted text opens for those who sit in the chat, with the keys they have now', async () => {
   const [anna, boris, vera] = await Promise.all(
     ['anna', 'boris', 'vera'].map((n) => Writer.named(n)),

@@ -7,8 +7,11 @@ import type { StoreEvent } from '../events'
 
 type WritingContext = Pick<ChatContext, 'db' | 'state' | 'outbox'>
 
-/** Keeps what the person writes, edits and deletes until the database has it. */
-export async function setupOutbox(context: WritingContext): Promise<void> {
+/**
+ * Keeps what the person writes, edits and deletes until the database has it. From the first moment on:
+ * somebody may write before anything else has started.
+ */
+export function keepOwnWrites(context: WritingContext): void {
   const { outbox } = context
   const { eventStore } = context.state
   outbox.setPersistHandler((item) => persist(context, item))
@@ -22,7 +25,6 @@ export async function setupOutbox(context: WritingContext): Promise<void> {
     if (waiting?.type === 'message')
       outbox.enqueue(messageId, 'message', { ...waiting.payload, status: 'sent' })
   })
-  await outbox.start()
 }
 
 async function persist({ db, outbox, state }: WritingContext, item: OutboxItem): Promise<void> {

@@ -6,7 +6,7 @@ import { storageFull } from '../../storage/quota'
 import { permissionCheckerFor } from '../membership/sources'
 import type { SeatWait } from '../receive/waits'
 import { createChatState } from '../state'
-import { setupOutbox } from './own-writes'
+import { keepOwnWrites } from './own-writes'
 import { setupEventStore } from './seats'
 import { until } from '../../../test/until'
 
@@ -57,7 +57,8 @@ async function page() {
   const outbox = new Outbox(storage)
   const state = createChatState()
   state.eventStore.setActorId('anna')
-  await setupOutbox({ db, state, outbox })
+  keepOwnWrites({ db, state, outbox })
+  await outbox.start()
   return { outbox, state, emit: state.eventStore.emit.bind(state.eventStore) }
 }
 
