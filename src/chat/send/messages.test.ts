@@ -189,8 +189,11 @@ test('who may no longer write does not get rid of what waits; a full device is r
   expect(storageFull.value?.site).toBe('own-log')
   full.mockRestore()
 
+  const parked = service.blockedChats.get(chat)
   await anna.seat(chat, anna, { isActive: false })
   service.permissions.clearCache()
+  // Somebody who is back before anybody looked has changed nothing.
+  await until(() => expect([undefined, parked]).not.toContain(service.blockedChats.get(chat)))
   const [waiting] = service.state.localOps.getMessagesForRetry()
   expect(await service.trySendMessage(waiting!)).toBe(false)
   expect(relay.sent).toEqual([])
