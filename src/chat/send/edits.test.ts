@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { Writer } from '../../../test/writer'
-import type { FilesPort } from '../ports'
+import type { FilesPort, OwnIdentity } from '../ports'
 import { until } from '../../../test/until'
 
 test('an edit or deletion of what has left follows it', async () => {
@@ -25,6 +25,23 @@ test('an edit or deletion of what has left follows it', async () => {
     })
     expect(await db.messagesView.get(second)).toMatchObject({ isDeleted: true })
   })
+})
+
+test('the identity on screen may change its messages before the services are up', async () => {
+  let onScreen: OwnIdentity | null = null
+  const identity = { current: () => onScreen, settings: () => ({}) }
+  const anna = await Writer.named('anna', { ports: { identity } })
+  const { service } = anna
+  const chat = await anna.chat('enhanced')
+  const [first, second] = [
+    await service.sendMessage('1', chat),
+    await service.sendMessage('2', chat),
+  ]
+  onScreen = anna.avatar
+  service.currentAvatarId = ''
+  await service.editMessage(first, 'one')
+  await service.deleteMessage(second)
+  expect(await anna.sent()).toEqual(['M 1', 'M 2', 'E one', 'D'])
 })
 
 test('what is changed while it is being sealed never leaves as it was', async () => {

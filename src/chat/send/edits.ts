@@ -107,7 +107,8 @@ async function partiesOf(
   { senderAvatarId }: MessageView,
 ): Promise<{ did: string; author: string }> {
   const [actor, author] = await Promise.all([
-    senderOf(context),
+    // The services know who is current only once they are up.
+    senderOf(context, context.currentAvatarId || context.ports.identity.current()?.id),
     senderAvatarId.startsWith('did:') ? undefined : context.db.avatars.get(senderAvatarId),
   ])
   return { did: actor ? didOf(actor) : '', author: author ? didOf(author) : senderAvatarId }
