@@ -17,6 +17,8 @@ test('the configuration is there before the first line of the app', async ({ per
   await anna.goto('/')
   await anna.locator('#app > *').first().waitFor({ state: 'attached' })
   expect(await anna.evaluate('foundFirst[0].defaultPool.name')).toBe(name)
+  // Code that is needed later may still be on its way.
+  await anna.unrouteAll({ behavior: 'ignoreErrors' })
 })
 
 test('the page opens without a configuration, and under its policy', async ({ person }) => {
