@@ -4,6 +4,7 @@ import './styles/colours.css'
 import './styles/base.css'
 import './styles/buttons.css'
 import { IonicVue } from '@ionic/vue'
+import { promiseTimeout } from '@vueuse/core'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { initialize as readIdentities } from './account/identities'
@@ -16,6 +17,7 @@ import { openNamedChats } from './shell/opening/install'
 import { fillPorts } from './shell/ports'
 import { createAppRouter } from './shell/router'
 import { runSteps } from './shell/steps'
+import { db } from './storage/database'
 
 const app = createApp(App)
 const router = createAppRouter()
@@ -31,6 +33,8 @@ void runSteps('[Start]', {
   texts: () => app.use(i18n),
   'first navigation': () => router.isReady(),
   'local node': resolveNodeFacade,
+  // Known at once, so that newcomers are greeted in the first drawing.
+  newcomers: () => Promise.race([db.isNew(), promiseTimeout(100)]),
   mount: () => app.mount('#app'),
   'chat opening': openNamedChats,
 })
