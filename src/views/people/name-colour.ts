@@ -1,3 +1,4 @@
+const PURPLE = '#5F27CD'
 const COLOURS = [
   '#FF6B6B',
   '#4ECDC4',
@@ -6,10 +7,13 @@ const COLOURS = [
   '#FECA57',
   '#FF9FF3',
   '#54A0FF',
-  '#5F27CD',
+  PURPLE,
   '#00D2D3',
   '#FF9F43',
 ]
+
+/** For letters on such a colour: all but one are light. */
+export const inkOn = (colour: string): string => (colour === PURPLE ? '#fff' : '#16161d')
 
 /** The same colour for the same text, on every device. */
 export function colorForName(text: string): string {
