@@ -88,6 +88,8 @@ test('new messages never push away what somebody reads', async ({ visitor }) => 
   await boris.see('back-to-latest').click()
   await isInView('30')
 
+  // Whatever comes within a second of others belongs to them.
+  await boris.page.waitForTimeout(1100)
   await anna.say('a single one')
   await isInView('a single one')
   await boris.say('an own one')
