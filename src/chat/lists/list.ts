@@ -43,8 +43,10 @@ interface News {
   /** When it last came (ms). */
   at: number
   /** How the message looked until then; undefined: not there. */
-  outdated: (MessageRow | undefined)[]
+  outdated: readonly (MessageRow | undefined)[]
 }
+
+const NOT_THERE: News['outdated'] = [undefined]
 
 /** The ordered messages of one chat. */
 export class ChatMessageCache {
@@ -97,7 +99,7 @@ export class ChatMessageCache {
     if (isNewest) this.#note(row, place, key)
     else this.#sort()
     if (row.status === 'pending') this.#own.add(row.id)
-    else this.#noteNews(row.id, undefined)
+    else this.#news.set(row.id, { at: Date.now(), outdated: NOT_THERE })
     this.touch()
     return true
   }
@@ -283,7 +285,7 @@ export class ChatMessageCache {
     for (const id of this.#news.keys()) if (!this.has(id)) this.#news.delete(id)
   }
 
-  #noteNews(id: string, before: MessageRow | undefined): void {
+  #noteNews(id: string, before: MessageRow): void {
     const at = Date.now()
     const known = this.#news.get(id)
     const isRecent = known && at - known.at < WINDOW_READING_MS
