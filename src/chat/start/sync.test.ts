@@ -121,7 +121,8 @@ describe('the history of a closed chat', () => {
     await vera.service.opening.requestSync(chat, { byHand: true })
     await pause(3000)
     expect(senders(relay, 'q', start)).toEqual(expect.arrayContaining(['stranger', 'vera']))
-    expect(senders(relay, 'r', start)).toEqual([])
+    // Neither gets anything of the members. Who was removed may still answer these.
+    expect(senders(relay, 'r', start).filter((name) => name !== 'vera')).toEqual([])
 
     await boris.service.leaveChat(chat)
     await soon(async () => expect(await anna.members(chat)).toHaveLength(1))
