@@ -1,10 +1,10 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { generateAvatarKeysV2, generateHotKeyPair } from '../keys/did-crypto'
-import { getKeyStore } from '../keys/key-store'
-import { generateVaultKeyPair } from '../protocol/vault-keys'
+import { generateAvatarKeysV2, generateHotKeyPair } from '../keys/crypto/did-crypto'
+import { getKeyStore } from '../keys/sealed/key-store'
+import { generateVaultKeyPair } from '../protocol/crypto/vault-keys'
 import { db } from '../storage/database'
 import type { AvatarRow, PoolConfig } from '../storage/schema'
-import { until } from '../../test/until'
+import { until } from '../../test/support/until'
 
 type Page = Awaited<ReturnType<typeof openPage>>
 
@@ -17,8 +17,8 @@ async function openPage() {
     ...(await import('./identities')),
     ...(await import('./speakers')),
     ...(await import('./vault-pool')),
-    ...(await import('../knocks/mailbox-pool')),
-    ...(await import('../keys/avatar-key-cache')),
+    ...(await import('./mailbox-pool')),
+    ...(await import('../keys/identity/avatar-key-cache')),
   }
   await page.initialize()
   return page
@@ -87,7 +87,7 @@ describe('a new identity', () => {
 
   it('seals a mailbox key that an older version left readable', async () => {
     await page.createAvatar('Anna')
-    const { openPoolKey } = await import('../keys/sealed-keys')
+    const { openPoolKey } = await import('../keys/sealed/sealed-keys')
     const [{ sealed: _, ...pool }] = (await db.pools.toArray()) as [PoolConfig]
     const vaultPrivateKey = (await generateVaultKeyPair()).privateKey
     await db.pools.put({ ...pool, vaultPrivateKey })

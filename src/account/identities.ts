@@ -1,12 +1,12 @@
 import { shallowRef } from 'vue'
-import { avatarKeyCache } from '../keys/avatar-key-cache'
-import { generateAvatarKeysV2, hashPublicKey } from '../keys/did-crypto'
-import { ensureHotKey } from '../keys/hot-key-lifecycle'
+import { avatarKeyCache } from '../keys/identity/avatar-key-cache'
+import { generateAvatarKeysV2, hashPublicKey } from '../keys/crypto/did-crypto'
+import { ensureHotKey } from '../keys/identity/hot-key-lifecycle'
 import { currentLocale } from '../locales'
 import { isLanguageTag } from '../protocol/codes'
 import { secureId } from '../protocol/encoding'
 import { db } from '../storage/database'
-import { liveQuery } from '../storage/live-query'
+import { liveQuery } from '../storage/db/live-query'
 import type { AvatarRow } from '../storage/schema'
 import { applyStoredSettings } from '../storage/settings/actions'
 import { adoptDeviceLocale } from './adopt-locale'
@@ -194,7 +194,7 @@ async function create(
 /** Its keys come from those of the current identity, and the first join names it. */
 async function makeMailbox(): Promise<void> {
   try {
-    const { ensureMailboxPool } = await import('../knocks/mailbox-pool')
+    const { ensureMailboxPool } = await import('./mailbox-pool')
     await ensureMailboxPool()
   } catch (error) {
     console.error('[Avatars] The mailbox pool is not there yet:', error)

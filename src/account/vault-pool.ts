@@ -1,5 +1,5 @@
 import { type ChatDatabase, db as pageDatabase } from '../storage/database'
-import { firstLocalUser } from '../storage/local-user'
+import { firstLocalUser } from '../storage/user/local-user'
 import type { LocalUserRow, PoolConfig } from '../storage/schema'
 import { localUser } from './current'
 

@@ -1,5 +1,5 @@
-import type { ChatKeyPeer } from '../keys/chat-key-ask'
-import type { EventContent } from '../protocol/envelope'
+import type { ChatKeyPeer } from '../keys/epochs/chat-key-ask'
+import type { EventContent } from '../protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
 import type { PoolConfig, RawEventRow } from '../storage/schema'
 import type { PartitionLists, StateDigests } from '../sync/frames'

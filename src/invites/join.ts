@@ -1,9 +1,9 @@
 import type { ChatContext } from '../chat/context'
 import type { OwnIdentity } from '../chat/ports'
 import { withoutGaps } from '../protocol/encoding'
-import { computePoolId } from '../protocol/pool-proofs'
+import { computePoolId } from '../protocol/crypto/pool-proofs'
 import type { PoolRouter } from '../relay/router'
-import { chatIsLeft } from '../storage/events'
+import { chatIsLeft } from '../storage/log/events'
 import type { ChatRow } from '../storage/schema'
 import { type InviteData, inviteCarriesChatKeys, textOfKey } from './link'
 

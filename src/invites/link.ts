@@ -1,7 +1,7 @@
 import { normalizeChatType } from '../protocol/codes'
 import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../protocol/encoding'
-import { formatClassHint, parseClassHint, pinnedChatClass } from '../protocol/genesis'
-import { parseInviteToken } from '../protocol/invites'
+import { formatClassHint, parseClassHint, pinnedChatClass } from '../protocol/events/genesis'
+import { parseInviteToken } from '../protocol/contact/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '../protocol/types'
 
 /** An exported chat key, as text or read already. "none" stands for a chat without encryption. */

@@ -1,5 +1,5 @@
-import { EncryptionManager } from '../keys/encryption-manager'
-import { deriveSealKey, randomSalt } from '../keys/sealing'
+import { EncryptionManager } from '../keys/crypto/encryption-manager'
+import { deriveSealKey, randomSalt } from '../keys/sealed/sealing'
 import { base64ToUint8Array, base64UrlToBase64, uint8ArrayToBase64 } from '../protocol/encoding'
 
 // The sealed text is base64 of salt, IV and ciphertext.

@@ -1,6 +1,6 @@
 // All operations under one module, for code that is loaded only when somebody needs it.
 
-export { getWebCryptoProvider, WebCryptoProvider } from './web-crypto-provider'
+export { getWebCryptoProvider, WebCryptoProvider } from './crypto/web-crypto-provider'
 export {
   computeBlindKid,
   ECIES_EPHEMERAL_LENGTH,
@@ -10,7 +10,7 @@ export {
   sealToPublicKey,
   unwrapMessageKey,
   wrapMessageKey,
-} from '../protocol/boxes'
+} from '../protocol/crypto/boxes'
 export {
   base64ToUint8Array,
   base64ToUint8Array as base64ToBytes,
@@ -29,7 +29,7 @@ export {
   uint8ArrayToBase64 as bytesToBase64,
   uint8ArrayToBase64Url,
 } from '../protocol/encoding'
-export { createInviteToken, parseInviteToken, verifyInviteToken } from '../protocol/invites'
+export { createInviteToken, parseInviteToken, verifyInviteToken } from '../protocol/contact/invites'
 export { CLIENT_POOL_PROOF_CONTEXT, POW_KNOCK_CONTEXT } from '../protocol/labels'
 export {
   createAES256JWK,
@@ -41,7 +41,7 @@ export {
   newContentSalt,
   packEnvelopePayload,
   unpackEnvelopePayload,
-} from '../protocol/payloads'
+} from '../protocol/crypto/payloads'
 export {
   clientProofMessage,
   computePoolId,
@@ -51,7 +51,7 @@ export {
   createPoolProof,
   createPoolProofs,
   normalizeRelayHost,
-} from '../protocol/pool-proofs'
+} from '../protocol/crypto/pool-proofs'
 export {
   knockPowPayload,
   leadingZeroBits,
@@ -61,13 +61,13 @@ export {
   proofOfWorkBits,
   solveProofOfWork,
   verifyProofOfWork,
-} from '../protocol/pow'
+} from '../protocol/crypto/pow'
 export {
   EnvelopeSigner,
   envelopeSigner,
   signContent,
   verifyContentSig,
-} from '../protocol/signatures'
+} from '../protocol/crypto/signatures'
 export {
   computeMailboxChatId,
   computeVaultPoolId,
@@ -78,4 +78,4 @@ export {
   generateVaultKeyPair,
   isVaultChatId,
   isVaultPoolId,
-} from '../protocol/vault-keys'
+} from '../protocol/crypto/vault-keys'

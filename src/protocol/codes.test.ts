@@ -15,7 +15,7 @@ import {
   senderCheckClass,
   senderCheckClassOf,
 } from './codes'
-import { ALL_PERMISSIONS, BUILTIN_ROLES } from './roles'
+import { ALL_PERMISSIONS, BUILTIN_ROLES } from './trust/roles'
 
 // P persistent, E ephemeral, C with a content part, L logged, N never logged
 test.each([

@@ -1,4 +1,4 @@
-import { isVaultChatId } from '../protocol/vault-keys'
+import { isVaultChatId } from '../protocol/crypto/vault-keys'
 import { connectionForPool } from './carriers'
 import {
   ObservableSet,

@@ -1,4 +1,4 @@
-import { readTransport } from '../protocol/envelope'
+import { readTransport } from '../protocol/events/envelope'
 import { isFilledText, isRecord } from '../protocol/encoding'
 import type { TransportEnvelope } from '../protocol/types'
 

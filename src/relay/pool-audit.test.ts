@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { testPool } from '../../test/relay-client'
+import { testPool } from '../../test/support/relay/relay-client'
 import { ChatDatabase } from '../storage/database'
 import {
   AUDIT_LIMIT,

@@ -7,7 +7,7 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/relay-client'
+} from '../../test/support/relay/relay-client'
 import type { PoolConfig } from '../storage/schema'
 
 const CHAT = 'dev:general'

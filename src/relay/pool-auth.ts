@@ -1,9 +1,13 @@
-import { createBoundPoolProof, createPoolProof, normalizeRelayHost } from '../protocol/pool-proofs'
+import {
+  createBoundPoolProof,
+  createPoolProof,
+  normalizeRelayHost,
+} from '../protocol/crypto/pool-proofs'
 import {
   createBoundVaultPoolProof,
   createVaultPoolProof,
   isVaultPoolId,
-} from '../protocol/vault-keys'
+} from '../protocol/crypto/vault-keys'
 import { hasLiveConnection, isOpen, poolSecret, sendFrame } from './carriers'
 import type { ServerFrames } from './frames'
 import {

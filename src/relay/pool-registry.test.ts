@@ -7,8 +7,8 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/relay-client'
-import { computePoolId } from '../protocol/pool-proofs'
+} from '../../test/support/relay/relay-client'
+import { computePoolId } from '../protocol/crypto/pool-proofs'
 import type { PoolConfig } from '../storage/schema'
 import { listPoolAudit, poolOwner, recordPoolEvent } from './pool-audit'
 import { PoolSlugTakenError } from './pool-registry'

@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest'
-import { connectedClient, testClient, testEnvelope, testRelay } from '../../test/relay-client'
+import {
+  connectedClient,
+  testClient,
+  testEnvelope,
+  testRelay,
+} from '../../test/support/relay/relay-client'
 
 /** A mailbox of somebody whose pool nobody here holds. */
 const MAILBOX = '__v0123456789abcdef:knock:0123456789ab'

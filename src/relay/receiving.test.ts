@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { addressFor, connectedClient, testEnvelope, testRelay } from '../../test/relay-client'
+import {
+  addressFor,
+  connectedClient,
+  testEnvelope,
+  testRelay,
+} from '../../test/support/relay/relay-client'
 import { MAX_DEDUP_ENTRIES, RelayReceiver, REPLAY_WINDOW_MS } from './receiving'
 import { createState, type RelayConnection } from './state'
 

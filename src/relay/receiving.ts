@@ -1,6 +1,6 @@
-import { frameClass, isSyncFrameClass } from '../protocol/envelope'
+import { frameClass, isSyncFrameClass } from '../protocol/events/envelope'
 import type { TransportEnvelope } from '../protocol/types'
-import { countWork } from '../storage/counters'
+import { countWork } from '../base/counters'
 import { isEnvelope, readRelayMessage, type EvictedPayload, type ServerFrames } from './frames'
 import type { RelayConnection, RouterState } from './state'
 

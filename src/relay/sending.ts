@@ -1,6 +1,6 @@
 import { nowMicroseconds } from '../protocol/time'
 import type { TransportEnvelope } from '../protocol/types'
-import { countWork } from '../storage/counters'
+import { countWork } from '../base/counters'
 import { connectionForPool, hasLiveConnection, isOpen } from './carriers'
 import type { AckPayload } from './frames'
 import { SocketTraffic } from './socket-traffic'

@@ -1,4 +1,4 @@
-import { computePoolId } from '../protocol/pool-proofs'
+import { computePoolId } from '../protocol/crypto/pool-proofs'
 import type { PoolConfig } from '../storage/schema'
 import { configIdentity, configSight, poolOwner, recordPoolEvent } from './pool-audit'
 import { type DefaultPool, getDefaultPoolConfig } from './runtime-config'

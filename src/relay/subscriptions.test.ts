@@ -1,5 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { addressFor, silenceLog, testClient, testPool, testRelay } from '../../test/relay-client'
+import {
+  addressFor,
+  silenceLog,
+  testClient,
+  testPool,
+  testRelay,
+} from '../../test/support/relay/relay-client'
 import { relayPorts } from './ports'
 import { createState, type RelayConnection } from './state'
 import { Subscriptions } from './subscriptions'

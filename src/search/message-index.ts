@@ -5,8 +5,8 @@ import {
   pendingFeedChanges,
   subscribeFeedChanges,
   takeFeedChanges,
-} from '../storage/feed'
-import { fileSearchTerms, messageSearchTerms, searchEntryOf } from '../storage/row-rules'
+} from '../storage/db/feed'
+import { fileSearchTerms, messageSearchTerms, searchEntryOf } from '../storage/db/row-rules'
 import type { MessageSearchRow } from '../storage/schema'
 
 /** Raised when search rows or message terms are made in another way: all chats are rebuilt then. */

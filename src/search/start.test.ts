@@ -7,7 +7,7 @@ import {
   startMessageSearch,
   stopMessageSearch,
 } from './start'
-import { until } from '../../test/until'
+import { until } from '../../test/support/until'
 
 afterEach(() => {
   stopMessageSearch()

@@ -1,43 +1,43 @@
 import { setKeyPorts } from '../keys/ports'
 import type { MessageView } from '../protocol/types'
-import { refreshChatPreview } from './chat-preview'
-import * as chunks from './chunks'
-import * as dayCounts from './day-counts'
-import * as erasure from './erasure'
-import * as events from './events'
-import * as folders from './folders'
-import * as identities from './identities'
-import * as localUser from './local-user'
-import { ownPeople } from './own-people'
-import * as pools from './pools'
+import { refreshChatPreview } from './messages/chat-preview'
+import * as chunks from './log/chunks'
+import * as dayCounts from './log/day-counts'
+import * as erasure from './cleanup/erasure'
+import * as events from './log/events'
+import * as folders from './user/folders'
+import * as identities from './user/identities'
+import * as localUser from './user/local-user'
+import { ownPeople } from './user/own-people'
+import * as pools from './user/pools'
 import { type ChunkEraser, setStoragePorts, type StoragePorts } from './ports'
-import * as reactions from './reactions'
-import * as readMarks from './read-marks'
-import * as receipts from './receipts'
+import * as reactions from './messages/reactions'
+import * as readMarks from './messages/read-marks'
+import * as receipts from './messages/receipts'
 import type { CachedPeerRow, PoolConfig, PoolSettingsRow, VectorClockRow } from './schema'
-import { ChatTables } from './tables'
-import * as timeline from './timeline'
-import { countUnread } from './unread'
-import { untilTablesChange } from './watch-table'
-import * as windows from './windows'
+import { ChatTables } from './db/tables'
+import * as timeline from './messages/timeline'
+import { countUnread } from './messages/unread'
+import { untilTablesChange } from './db/watch-table'
+import * as windows from './messages/windows'
 
 export { computeChunkId } from '../protocol/time'
-export { chatIsLeft } from './events'
+export { chatIsLeft } from './log/events'
 export {
   DEFAULT_AUTO_DOWNLOAD,
   DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
   DEFAULT_STORAGE_LIMITS,
-} from './local-user'
-export { buildReactionId } from './reactions'
-export { onChatsNeedRecount } from './read-marks'
-export { buildReadReceiptId } from './receipts'
+} from './user/local-user'
+export { buildReactionId } from './messages/reactions'
+export { onChatsNeedRecount } from './messages/read-marks'
+export { buildReadReceiptId } from './messages/receipts'
 export {
   EVENT_PAGE,
   onDatabaseDeleted,
   reacquireAllDatabases,
   releaseAllDatabases,
   setDeletingHere,
-} from './tables'
+} from './db/tables'
 
 /** Makes a method of a function that takes the database first. */
 const method = <Args extends unknown[], Answer>(

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageView } from '../protocol/types'
 import { Outbox, OUTBOX_KEY_PREFIX, OUTBOX_MAX_ATTEMPTS, type OutboxItem } from './outbox'
-import { clearStorageFull, isQuotaError, noteStorageFull, storageFull } from './quota'
+import { clearStorageFull, isQuotaError, noteStorageFull, storageFull } from './cleanup/quota'
 
 /** The browser's key-value storage, which may refuse to write. */
 class KeyValues implements Storage {

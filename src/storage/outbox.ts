@@ -1,7 +1,7 @@
 import { safeJsonParse } from '../protocol/encoding'
 import type { MessageView } from '../protocol/types'
-import { countWork } from './counters'
-import { clearStorageFull, noteStorageFull } from './quota'
+import { countWork } from '../base/counters'
+import { clearStorageFull, noteStorageFull } from './cleanup/quota'
 import type { RawEventRow } from './schema'
 
 export const OUTBOX_KEY_PREFIX = 'kiv_outbox_'

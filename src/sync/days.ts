@@ -1,6 +1,6 @@
 import { SYNCED_STREAM_TYPES } from '../protocol/codes'
 import { buildChunkId } from '../protocol/time'
-import { countWork } from '../storage/counters'
+import { countWork } from '../base/counters'
 import type { ChunkCacheRow } from '../storage/schema'
 import { type ChunkHashCache, computeHourHashes, getUTCDateString, idSetDigest } from './chunks'
 import {

@@ -1,6 +1,6 @@
 import { STREAM_TYPES, SYNCED_STREAM_TYPES } from '../protocol/codes'
 import { isFilledText, isRecord, safeJsonParse } from '../protocol/encoding'
-import { readTransport } from '../protocol/envelope'
+import { readTransport } from '../protocol/events/envelope'
 import { parseChunkId } from '../protocol/time'
 import type { ProtocolEvent, StreamType } from '../protocol/types'
 import type {

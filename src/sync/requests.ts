@@ -1,6 +1,6 @@
 import { opaqueId } from '../protocol/encoding'
 import type { StreamType } from '../protocol/types'
-import { countWork } from '../storage/counters'
+import { countWork } from '../base/counters'
 import type { PeerState, SyncContext, SyncFacts } from './context'
 import { chunkStateOf, readDays, spanOfHourIn } from './days'
 import type { DrillDownAsk } from './frames'

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { pinnedAccessState } from '../protocol/genesis'
+import { pinnedAccessState } from '../protocol/events/genesis'
 import type { StreamType } from '../protocol/types'
 import type { ChatDatabase } from '../storage/database'
 import type { ChunkCacheRow, ChunkRow, RawEventRow, SeatRow } from '../storage/schema'

@@ -1,4 +1,4 @@
-import type { AccessState } from '../protocol/genesis'
+import type { AccessState } from '../protocol/events/genesis'
 import type { StreamType } from '../protocol/types'
 import type { ChunkCacheRow, RawEventRow, SeatRow } from '../storage/schema'
 import type { EventMark } from './chunks'

@@ -1,6 +1,6 @@
-import { genesisBuilder } from '../protocol/genesis'
+import { genesisBuilder } from '../protocol/events/genesis'
 import type { ChatDatabase } from '../storage/database'
-import { watchTable } from '../storage/watch-table'
+import { watchTable } from '../storage/db/watch-table'
 import { ChunkHashCache } from './chunks'
 import type { SyncOptions } from './context'
 import { SyncCoordinator } from './coordinator'

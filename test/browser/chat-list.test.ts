@@ -13,7 +13,7 @@ import { openSideMenu } from '../../src/shell/menus'
 import type { AvatarRow } from '../../src/storage/schema'
 import CreateChatModal from '../../src/views/chat/create/CreateChatModal.vue'
 import ChatSidebar from '../../src/views/chat/list/ChatSidebar.vue'
-import { fakeStores } from '../fake-stores'
+import { fakeStores } from '../support/fakes/stores'
 
 const { activityService, chatViewLanes } = chatState()
 

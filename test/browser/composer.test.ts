@@ -15,7 +15,7 @@ import { ComposerDrafts } from '../../src/stores/drafts'
 import { type Composer, useComposer } from '../../src/views/chat/screen/composer'
 import type { ScreenContext } from '../../src/views/chat/screen/context'
 import MessageInput from '../../src/views/messages/composer/MessageInput.vue'
-import { fakeStores } from '../fake-stores'
+import { fakeStores } from '../support/fakes/stores'
 
 let app: App
 let composer: Composer

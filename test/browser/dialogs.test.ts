@@ -10,8 +10,8 @@ import { copyText } from '../../src/shell/dialogs/clipboard'
 import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog, escapeMarkup } from '../../src/shell/dialogs/queue'
 import { createToast } from '../../src/shell/dialogs/toast'
-import { useNarrowScreen } from '../../src/shell/platform/screen'
-import { until } from '../until'
+import { useNarrowScreen } from '../../src/platform/screen'
+import { until } from '../support/until'
 
 const { present, confirm, confirmDestructive, prompt } = confirmDialog
 

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { sealUnder } from '../../src/keys/epoch-seals'
-import { buildMessageEnvelope } from '../../src/protocol/builders'
-import { readTransport } from '../../src/protocol/envelope'
+import { sealUnder } from '../../src/keys/epochs/epoch-seals'
+import { buildMessageEnvelope } from '../../src/protocol/events/builders'
+import { readTransport } from '../../src/protocol/events/envelope'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '../../src/protocol/types'
-import { type ChatLine, foundChat } from './chat-line'
-import { startRelay } from './relay'
+import { type ChatLine, foundChat } from './support/chat-line'
+import { startRelay } from './support/relay'
 
 /** Another letter of the same alphabet. */
 const altered = (text: unknown, at = 30): string => {

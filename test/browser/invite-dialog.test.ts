@@ -9,9 +9,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { NodeClient } from '../../src/client/contract/types'
 import { holdNode } from '../../src/client/node/current'
-import { setKeySharingPolicy } from '../../src/keys/key-sharing'
+import { setKeySharingPolicy } from '../../src/keys/epochs/key-sharing'
 import InviteModal from '../../src/views/invites/InviteModal.vue'
-import { until } from '../until'
+import { until } from '../support/until'
 
 /** As long as a real one. */
 const linkTo = (chat: string) =>

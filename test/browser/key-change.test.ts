@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type HotKeyAnnouncement, rotateOwnHotKey } from '../../src/keys/hot-key-rotation'
-import * as build from '../../src/protocol/builders'
-import { Person } from '../person'
-import { ChatLine, foundChat, handKeys } from './chat-line'
-import { startRelay } from './relay'
+import { type HotKeyAnnouncement, rotateOwnHotKey } from '../../src/keys/identity/hot-key-rotation'
+import * as build from '../../src/protocol/events/builders'
+import { Person } from '../support/person'
+import { ChatLine, foundChat, handKeys } from './support/chat-line'
+import { startRelay } from './support/relay'
 
 let relay: Awaited<ReturnType<typeof startRelay>>
 beforeAll(async () => {

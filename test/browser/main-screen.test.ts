@@ -12,11 +12,11 @@ import type { ChatRow } from '../../src/client/contract/types'
 import { i18n } from '../../src/locales'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '../../src/shell/menus'
 import { followRouter } from '../../src/shell/navigation'
-import NavHost from '../../src/shell/NavHost.vue'
+import NavHost from '../../src/app/NavHost.vue'
 import { openNamedChats } from '../../src/shell/opening/install'
-import { createAppRouter } from '../../src/shell/router'
+import { createAppRouter } from '../../src/app/router'
 import { visibleChats } from '../../src/stores/panes'
-import { fakeStores } from '../fake-stores'
+import { fakeStores } from '../support/fakes/stores'
 
 const row = (id: string, title: string, fields: Partial<ChatRow> = {}) =>
   ({ id, chatId: id, title, name: title, type: 'group', unreadCount: 0, ...fields }) as ChatRow

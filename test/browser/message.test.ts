@@ -9,8 +9,8 @@ import type { MessageRow } from '../../src/chat/lists/list'
 import { chatState } from '../../src/chat/state'
 import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
 import MessageItem from '../../src/views/messages/MessageItem.vue'
-import type { FakeContract } from '../fake-contract'
-import { fakeStores } from '../fake-stores'
+import type { FakeContract } from '../support/fakes/contract'
+import { fakeStores } from '../support/fakes/stores'
 
 const row = (id: string, content: string, more: Partial<MessageRow> = {}): MessageRow => ({
   id,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openReader } from './reader'
-import { inSecondTab } from './tab'
+import { openReader } from './support/reader'
+import { inSecondTab } from './support/tab'
 
 const CHAT = 'dev:tea:1'
 const ME = 'did:kiv:me'
@@ -10,7 +10,9 @@ const at = (second: number) => (START + second * 1000) * 1000
 test('two tabs read one chat: the mark only moves forward, and the count follows', async () => {
   const name = `reading-${Math.random()}`
   const here = openReader(name, ME)
-  const tab = await inSecondTab<typeof import('./reader')>('/test/browser/reader.ts')
+  const tab = await inSecondTab<typeof import('./support/reader')>(
+    '/test/browser/support/reader.ts',
+  )
   const there = tab.openReader(name, ME)
   const unread = async () => (await here.db.chats.get(CHAT))?.unreadCount
   const createdAt = new Date(START)

@@ -4,7 +4,7 @@ import type { TransportEnvelope } from '../../src/protocol/types'
 import { ConnectionManager } from '../../src/relay/connection-manager'
 import { PoolRouter } from '../../src/relay/router'
 import { ChatDatabase } from '../../src/storage/database'
-import { startRelay } from './relay'
+import { startRelay } from './support/relay'
 
 const CHAT = 'dev:general'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { Visitor } from '../../dev/relay/visitor'
-import { startRelay, visitFromNode } from './relay'
+import { startRelay, visitFromNode } from './support/relay'
 
 const CHAT = 'dev:general:1'
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { MessageView } from '../../src/protocol/types'
 import { snippetParts } from '../../src/search/match'
 import { db } from '../../src/storage/database'
-import { until } from '../until'
+import { until } from '../support/until'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { openTimelinePage } from './timeline-page'
+import { openTimelinePage } from './support/timeline-page'
 
 const sentinel = page.getByTestId('scroll-sentinel-top')
 

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { openTimelinePage } from './timeline-page'
-import { until } from '../until'
+import { openTimelinePage } from './support/timeline-page'
+import { until } from '../support/until'
 
 const hasFocus = vi.spyOn(document, 'hasFocus')
 beforeEach(async () => {

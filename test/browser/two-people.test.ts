@@ -1,11 +1,11 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import * as build from '../../src/protocol/builders'
+import * as build from '../../src/protocol/events/builders'
 import { EPHEMERAL_TYPES, PERSISTENT_TYPES, STATE_TYPES } from '../../src/protocol/codes'
 import { base64ToUint8Array, textOfUtf8 } from '../../src/protocol/encoding'
 import type { ChatType, EncryptionMode, ProtocolEvent } from '../../src/protocol/types'
-import { Person } from '../person'
-import { ChatLine, foundChat, handKeys, shown } from './chat-line'
-import { startRelay } from './relay'
+import { Person } from '../support/person'
+import { ChatLine, foundChat, handKeys, shown } from './support/chat-line'
+import { startRelay } from './support/relay'
 
 let relay: Awaited<ReturnType<typeof startRelay>>
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { Dexie } from 'dexie'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../../src/storage/local-user'
-import { ChatTables } from '../../src/storage/tables'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../../src/storage/user/local-user'
+import { ChatTables } from '../../src/storage/db/tables'
 import { UPGRADE_STEPS } from '../../src/storage/upgrade/steps'
 import versions from '../../src/storage/upgrade/versions.json'
 

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
-import { until } from '../until'
-import { rowsOf } from './people'
-import { agree, DESKTOP, inOneChat, rowsInView, test } from './screens'
+import { until } from '../support/until'
+import { rowsOf } from './support/people'
+import { agree, DESKTOP, inOneChat, rowsInView, test } from './support/screens'
 
 test('two people talk', async ({ visitor }) => {
   const { anna, boris, both } = await inOneChat(visitor)

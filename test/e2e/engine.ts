@@ -1,17 +1,17 @@
 import { chatPorts, setChatPorts } from '../../src/chat/ports'
 import { sharedChatService as service } from '../../src/chat/shared'
 import { LocalClient } from '../../src/client/local/client'
-import { avatarKeyCache } from '../../src/keys/avatar-key-cache'
+import { avatarKeyCache } from '../../src/keys/identity/avatar-key-cache'
 import type { AvatarRow } from '../../src/keys/ports'
 import { getConnectionManager } from '../../src/relay/connection-manager'
 import type { TransportEnvelope } from '../../src/protocol/types'
 import { db } from '../../src/storage/database'
 import type { ChunkResponse } from '../../src/sync/frames'
 import { eventsIn } from '../../src/sync/serving'
-import { contractDeps } from '../contract'
-import { makeIdentity } from '../identity'
-import { type Invitation, invite, join, membersOf, messagesIn } from '../joining'
-import { writeUnsent } from '../long-talk'
+import { contractDeps } from '../support/chat/contract'
+import { makeIdentity } from '../support/identity'
+import { type Invitation, invite, join, membersOf, messagesIn } from '../support/chat/joining'
+import { writeUnsent } from '../support/chat/long-talk'
 
 // This page offers the engine to tests, without any screen. They call it from outside.
 

@@ -2,8 +2,8 @@ import type { BrowserContextOptions, Page } from 'playwright'
 import { describe, expect, inject, onTestFinished } from 'vitest'
 import { startRelay } from '../../dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
-import { DEFAULT_PASSWORD } from '../../src/keys/sealing'
-import { rowsOf, test as people } from './people'
+import { DEFAULT_PASSWORD } from '../../src/keys/sealed/sealing'
+import { rowsOf, test as people } from './support/people'
 
 /** People whose browsers differ in more than their name. */
 const test = people.extend<{ visitor: (options: BrowserContextOptions) => Promise<Page> }>({

@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { Relay } from '../../dev/relay/relay'
-import { type Client, test, until } from './engines'
+import { type Client, test, until } from './support/engines'
 
 /** More than one answer may carry, all within one hour. */
 const MANY = 3500

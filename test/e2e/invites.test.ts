@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
-import { until } from '../until'
-import { Client, test } from './engines'
+import { until } from '../support/until'
+import { Client, test } from './support/engines'
 
 test('a link leads into a chat from a browser that knows neither pool nor relay', async ({
   client,

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { DESKTOP, PHONE, test, type Visitor } from './screens'
+import { DESKTOP, PHONE, test, type Visitor } from './support/screens'
 
 const TITLE = 'Чай 100% + "co" & more'
 

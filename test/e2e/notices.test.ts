@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { type Client, test, until } from './engines'
+import { type Client, test, until } from './support/engines'
 
 /** What the page was told to show, by the system or inside the app. */
 const shown = (client: Client) =>

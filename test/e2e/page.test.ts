@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { test } from './people'
+import { test } from './support/people'
 
 test('the configuration is there before the first line of the app', async ({ person }) => {
   const name = `Anna's "pool" \\ \n\u2028 </script><script>`

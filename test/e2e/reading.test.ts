@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
-import { until } from '../until'
-import { rowsOf } from './people'
-import { DESKTOP, inOneChat, PHONE, rowsInView, test, type Visitor } from './screens'
+import { until } from '../support/until'
+import { rowsOf } from './support/people'
+import { DESKTOP, inOneChat, PHONE, rowsInView, test, type Visitor } from './support/screens'
 
 /** The numbers of the messages that are in view. Those that the page holds may have no gap. */
 async function numbersInView({ page }: Visitor, isWhole = true): Promise<number[]> {

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { DESKTOP, PHONE, test } from './screens'
+import { DESKTOP, PHONE, test } from './support/screens'
 
 test('a relay that never answers holds nobody up, and no log tells what a link carries', async ({
   visitor,

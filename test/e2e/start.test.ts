@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { expect, onTestFinished } from 'vitest'
-import { test } from './people'
+import { test } from './support/people'
 
 /** Starts the app as a developer does, and answers the addresses that it prints. */
 async function startApp(): Promise<Record<'anna' | 'boris' | 'relay', string>> {

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { Client, test, until } from './engines'
+import { Client, test, until } from './support/engines'
 
 test('two tabs of one person know the same', async ({ client }) => {
   const [anna, boris, vera] = [await client('anna'), await client('boris'), await client('vera')]

@@ -1,6 +1,6 @@
 import { withoutGaps } from '../../protocol/encoding'
 import type { MessageView } from '../../protocol/types'
-import { orderKeyOf, sortByOrderKey } from '../../storage/order'
+import { orderKeyOf, sortByOrderKey } from '../../storage/messages/order'
 
 /** The most rows of a list whose window names no limit. */
 export const LIST_DEFAULT_MAX = 500

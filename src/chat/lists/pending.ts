@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { MessageView } from '../../protocol/types'
 import type { ChatDatabase } from '../../storage/database'
-import { compareByOrderKey } from '../../storage/order'
+import { compareByOrderKey } from '../../storage/messages/order'
 import type { EventStore } from '../events'
 import { type MessageRow, patched, type RowPatch } from './list'
 import type { MessageCache } from './registry'

@@ -1,6 +1,6 @@
 import { isDeclared } from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
-import { errorMessageOf } from '../../protocol/errors'
+import { errorMessageOf } from '../../base/errors'
 import {
   checkClassDeclaration,
   fixedInviteMode,
@@ -8,9 +8,9 @@ import {
   isEncryptionMode,
   parseGenesisClass,
   resolveChatClass,
-} from '../../protocol/rules'
+} from '../../protocol/trust/rules'
 import type { ClassFields, ProtocolEvent } from '../../protocol/types'
-import { chatIsLeft } from '../../storage/events'
+import { chatIsLeft } from '../../storage/log/events'
 import type { ChatRow } from '../../storage/schema'
 
 // Chats of old versions may lack parts of their class, and joins in them may be signed with keys that

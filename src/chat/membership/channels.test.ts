@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, eventIn } from '../../../test/chat'
-import { decodePayload, encodePayload, type EventContent } from '../../protocol/envelope'
+import { Author, ChatDevice, eventIn } from '../../../test/support/chat/chat'
+import { decodePayload, encodePayload, type EventContent } from '../../protocol/events/envelope'
 import type { EncryptionMode, TransportEnvelope } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import { acceptByChatForm, acceptOpenChannelEnvelope, chatFormRule } from './channels'

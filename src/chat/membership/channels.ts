@@ -4,9 +4,9 @@ import {
   isLeaveEnvelope,
   senderCheckClassOf,
 } from '../../protocol/codes'
-import { contentHashHolds, type EventContent } from '../../protocol/envelope'
-import { mayPublishDurable } from '../../protocol/rules'
-import { envelopeSigner } from '../../protocol/signatures'
+import { contentHashHolds, type EventContent } from '../../protocol/events/envelope'
+import { mayPublishDurable } from '../../protocol/trust/rules'
+import { envelopeSigner } from '../../protocol/crypto/signatures'
 import type { ProtocolEvent } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import type { GenesisFacts } from './processor'

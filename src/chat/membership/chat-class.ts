@@ -1,6 +1,6 @@
 import { CLASS_FIELDS, isDeclared } from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
-import { type ChatClassResult, resolveChatClass } from '../../protocol/rules'
+import { type ChatClassResult, resolveChatClass } from '../../protocol/trust/rules'
 import type { ChatClassDeclaration, ProtocolEvent } from '../../protocol/types'
 import { defer, type MembershipContext, type MembershipRefusal, refuse } from './context'
 import type { ClaimedKeys } from './facts'

@@ -1,4 +1,4 @@
-import type { JoinRight } from '../../protocol/invites'
+import type { JoinRight } from '../../protocol/contact/invites'
 import type { MessageView, ProtocolEvent } from '../../protocol/types'
 import { type ClassGate, classGate, type EffectiveGenesis, effectiveGenesis } from './chat-class'
 import type {

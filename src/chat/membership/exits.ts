@@ -1,7 +1,7 @@
-import { verifyDidOwnership } from '../../protocol/did'
+import { verifyDidOwnership } from '../../protocol/crypto/did'
 import { withoutGaps } from '../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/roles'
-import { resolveRemoveRight } from '../../protocol/rules'
+import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
+import { resolveRemoveRight } from '../../protocol/trust/rules'
 import { ACCEPTED, defer, type MembershipHandler, refuse, tellSeat } from './context'
 import { decideExit, nonEmptyOr, type Seat, type SeatExit } from './seats'
 

@@ -2,20 +2,20 @@ import {
   type ChatFactsCache,
   type KeyRegistry,
   REGISTRY_KEYS_PER_DID_LIMIT,
-} from '../../protocol/chat-facts'
+} from '../../protocol/trust/chat-facts'
 import { isChatMetadataEnvelope, isGenesisEnvelope, isJoinEnvelope } from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
-import { chatBindingHolds } from '../../protocol/envelope'
+import { chatBindingHolds } from '../../protocol/events/envelope'
 import {
   confirmGenesisCreator,
   featureFieldsForm,
   genesisBuilder,
   type ProvenKey,
   provenKeysIn,
-} from '../../protocol/genesis'
-import { envelopeSigner } from '../../protocol/signatures'
+} from '../../protocol/events/genesis'
+import { envelopeSigner } from '../../protocol/crypto/signatures'
 import type { ProtocolEvent } from '../../protocol/types'
-import { SharedRuns } from '../shared-runs'
+import { SharedRuns } from '../../base/shared-runs'
 
 export interface LoggedProof {
   id: string

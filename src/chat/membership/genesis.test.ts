@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, envelopeOf, eventIn } from '../../../test/chat'
-import * as build from '../../protocol/builders'
+import { Author, ChatDevice, envelopeOf, eventIn } from '../../../test/support/chat/chat'
+import * as build from '../../protocol/events/builders'
 import { opaqueId } from '../../protocol/encoding'
-import { genesisBuilder } from '../../protocol/genesis'
+import { genesisBuilder } from '../../protocol/events/genesis'
 import type { ClassFields, ProtocolEvent } from '../../protocol/types'
 
 beforeEach(() => {

@@ -1,13 +1,13 @@
 import { CLASS_FIELDS, hasClassFields } from '../../protocol/codes'
-import { verifyDidOwnership } from '../../protocol/did'
+import { verifyDidOwnership } from '../../protocol/crypto/did'
 import { isFilledText } from '../../protocol/encoding'
-import { verifyKeyProofs } from '../../protocol/genesis'
+import { verifyKeyProofs } from '../../protocol/events/genesis'
 import {
   checkClassDeclaration,
   isInviteMode,
   parseGenesisClass,
   resolveChatClass,
-} from '../../protocol/rules'
+} from '../../protocol/trust/rules'
 import type { ClassFields, MessageView, TechnicalData } from '../../protocol/types'
 import type { FieldClock } from '../../storage/schema'
 import { classGate } from './chat-class'

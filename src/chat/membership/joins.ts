@@ -1,19 +1,19 @@
 import { isChatChannel, isChatDirect, isLanguageTag } from '../../protocol/codes'
-import { verifyDidOwnership } from '../../protocol/did'
+import { verifyDidOwnership } from '../../protocol/crypto/did'
 import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import { verifyKeyProofs } from '../../protocol/genesis'
+import { verifyKeyProofs } from '../../protocol/events/genesis'
 import {
   type JoinFacts,
   type JoinRight,
   parseInviteToken,
   resolveJoinRight,
-} from '../../protocol/invites'
+} from '../../protocol/contact/invites'
 import {
   BUILTIN_ROLES,
   DEFAULT_CHANNEL_VIEWER_ROLE,
   DEFAULT_MEMBER_ROLE,
-} from '../../protocol/roles'
-import { resolveInviteRight, roleLevel } from '../../protocol/rules'
+} from '../../protocol/trust/roles'
+import { resolveInviteRight, roleLevel } from '../../protocol/trust/rules'
 import type { ChatType, MessageView, TechnicalData } from '../../protocol/types'
 import { type ClassGate, classGate } from './chat-class'
 import {

@@ -1,4 +1,8 @@
-import { CHAT_FEATURE_KEYS, featureFieldsForm, featureFlagsFrom } from '../../protocol/genesis'
+import {
+  CHAT_FEATURE_KEYS,
+  featureFieldsForm,
+  featureFlagsFrom,
+} from '../../protocol/events/genesis'
 
 export type ChatFeature = (typeof CHAT_FEATURE_KEYS)[number]
 

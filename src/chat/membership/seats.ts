@@ -1,5 +1,5 @@
 import { withoutGaps } from '../../protocol/encoding'
-import { roleLevel } from '../../protocol/rules'
+import { roleLevel } from '../../protocol/trust/rules'
 import type { SeatRow } from '../../storage/schema'
 
 // How news of a member change the seat. All devices must come to the same seat, in whatever order

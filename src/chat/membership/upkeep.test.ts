@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice } from '../../../test/chat'
+import { Author, ChatDevice } from '../../../test/support/chat/chat'
 import type { TransportEnvelope } from '../../protocol/types'
 import type { ChatRow } from '../../storage/schema'
 import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '../../sync/participation'
@@ -13,7 +13,7 @@ import {
   rematerializeAllChats,
   returnCheck,
 } from './upkeep'
-import { until } from '../../../test/until'
+import { until } from '../../../test/support/until'
 
 let anna: Author
 let boris: Author

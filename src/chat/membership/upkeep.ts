@@ -1,7 +1,7 @@
-import { invalidateChatFacts } from '../../protocol/chat-facts'
+import { invalidateChatFacts } from '../../protocol/trust/chat-facts'
 import { withoutGaps } from '../../protocol/encoding'
 import type { StreamType } from '../../protocol/types'
-import { takeOutOfTrash } from '../../storage/erasure'
+import { takeOutOfTrash } from '../../storage/cleanup/erasure'
 import type { ChatRow } from '../../storage/schema'
 import {
   nextParticipation,
@@ -16,7 +16,7 @@ import {
   type MembershipEvent,
   membershipEventFromMessage,
   ownLeaveOf,
-} from './periods'
+} from '../rosters/periods'
 import { membershipSources } from './sources'
 
 const shortName = (chatId: string): string => chatId.slice(-12)

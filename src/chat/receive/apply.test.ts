@@ -1,14 +1,14 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { deliver, found, join, letIn } from '../../../test/guest'
-import { messagesIn } from '../../../test/joining'
-import { Writer } from '../../../test/writer'
-import { buildLeaveEnvelope, buildReactionEnvelope } from '../../protocol/builders'
+import { deliver, found, join, letIn } from '../../../test/support/chat/guest'
+import { messagesIn } from '../../../test/support/chat/joining'
+import { Writer } from '../../../test/support/chat/writer'
+import { buildLeaveEnvelope, buildReactionEnvelope } from '../../protocol/events/builders'
 import { opaqueId } from '../../protocol/encoding'
-import { clearStorageFull, storageFull } from '../../storage/quota'
+import { clearStorageFull, storageFull } from '../../storage/cleanup/quota'
 import { showNotificationForMessage } from '../signals/notices'
-import { until } from '../../../test/until'
+import { until } from '../../../test/support/until'
 
-vi.mock(import('../membership/epochs'), async (original) => ({
+vi.mock(import('../rotation/epochs'), async (original) => ({
   ...(await original()),
   restoreKeyEpochs: async () => 0,
 }))

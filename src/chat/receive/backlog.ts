@@ -1,7 +1,7 @@
 import { Dexie } from 'dexie'
 import type { ChatDatabase } from '../../storage/database'
 import type { BacklogOptions, ChatContext } from '../context'
-import { restoreKeyEpochs } from '../membership/epochs'
+import { restoreKeyEpochs } from '../rotation/epochs'
 import { applySlices } from './history'
 import { inPieces, SYNC_SLICE_SIZE } from './slices'
 

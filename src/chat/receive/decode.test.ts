@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author, rawEventOf } from '../../../test/chat'
+import { Author, rawEventOf } from '../../../test/support/chat/chat'
 import { opaqueId } from '../../protocol/encoding'
 import type { FrameClass, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import { ChatDatabase } from '../../storage/database'
@@ -19,10 +19,10 @@ vi.mock('../membership/channels', () => ({
   acceptByChatForm: async () => neighbours.isTaken,
   acceptOpenChannelEnvelope: async () => neighbours.isTaken,
 }))
-vi.mock('../membership/epochs', () => ({
+vi.mock('../rotation/epochs', () => ({
   holdUntilEpochKey: async (_: unknown, { id }: TransportEnvelope) => neighbours.held.push(id),
 }))
-vi.mock('../membership/keyask', () => ({
+vi.mock('../rotation/key-requests', () => ({
   askForChatKey: (_: unknown, chatId: string) => neighbours.asked.push(chatId),
 }))
 

@@ -1,13 +1,13 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { found } from '../../../test/guest'
-import { Writer } from '../../../test/writer'
-import { buildTypingIndicatorEnvelope } from '../../protocol/builders'
+import { found } from '../../../test/support/chat/guest'
+import { Writer } from '../../../test/support/chat/writer'
+import { buildTypingIndicatorEnvelope } from '../../protocol/events/builders'
 import type { ProtocolEvent } from '../../protocol/types'
-import { clientPlatform } from '../../shell/platform/client'
+import { clientPlatform } from '../../platform/client'
 import type { ChatPorts } from '../ports'
 import { handleEphemeralEvent } from './ephemeral'
 
-vi.mock(import('../membership/epochs'), async (original) => ({
+vi.mock(import('../rotation/epochs'), async (original) => ({
   ...(await original()),
   restoreKeyEpochs: async () => 0,
 }))

@@ -1,16 +1,16 @@
 import { isNeverLoggedType } from '../../protocol/codes'
 import type { MessageView } from '../../protocol/types'
-import type { ReactionItem } from '../../storage/reactions'
+import type { ReactionItem } from '../../storage/messages/reactions'
 import type { RawEventRow } from '../../storage/schema'
-import type { TimelineEntry } from '../../storage/timeline'
+import type { TimelineEntry } from '../../storage/messages/timeline'
 import type { ChatContext } from '../context'
 import type { Job } from '../locks'
-import { restoreKeyEpochs } from '../membership/epochs'
+import { restoreKeyEpochs } from '../rotation/epochs'
 import {
   foldMembershipPeriods,
   membershipEventFromMessage,
   membershipEventsOf,
-} from '../membership/periods'
+} from '../rosters/periods'
 import type { ChatFeature, PromiseVerdict } from '../membership/promises'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/verdicts'

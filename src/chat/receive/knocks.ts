@@ -1,7 +1,7 @@
 import type { TransportEnvelope } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import type { AcceptedKnock } from '../ports'
-import { Listeners } from '../signals/listeners'
+import { Listeners } from '../../base/listeners'
 
 type KnockListeners = Listeners<[knock: AcceptedKnock]>
 

@@ -1,4 +1,4 @@
-import type { EventContent } from '../../protocol/envelope'
+import type { EventContent } from '../../protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import type { Arrival } from './outcomes'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { connectedClient, testRelay } from '../../../test/relay-client'
-import { until } from '../../../test/until'
+import { connectedClient, testRelay } from '../../../test/support/relay/relay-client'
+import { until } from '../../../test/support/until'
 import { nowMicroseconds } from '../../protocol/time'
 import type { MessageView } from '../../protocol/types'
 import { WebSocketAdapter } from '../../relay/adapter'

@@ -2,7 +2,7 @@ import { classifyStream, isMessageEnvelope } from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
 import { computeChunkId, microsToDate } from '../../protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import { clearStorageFull, noteStorageFull } from '../../storage/quota'
+import { clearStorageFull, noteStorageFull } from '../../storage/cleanup/quota'
 import type { RawEventRow } from '../../storage/schema'
 import type { ChatContext } from '../context'
 

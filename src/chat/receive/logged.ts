@@ -6,8 +6,8 @@ import {
   TrustLevel,
 } from '../../protocol/codes'
 import { safeJsonParse } from '../../protocol/encoding'
-import { isSelfKeyedEnvelope, readTransport } from '../../protocol/envelope'
-import { errorMessageOf } from '../../protocol/errors'
+import { isSelfKeyedEnvelope, readTransport } from '../../protocol/events/envelope'
+import { errorMessageOf } from '../../base/errors'
 import { computeChunkId, microsToDate } from '../../protocol/time'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '../../protocol/types'
 import type { RawEventRow } from '../../storage/schema'

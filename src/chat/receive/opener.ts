@@ -3,8 +3,8 @@ import type {
   ContentRecipient,
   DecryptedEnvelope,
   SenderBlockPredicate,
-} from '../../keys/envelope-encryption'
-import { computeBlindKid } from '../../protocol/boxes'
+} from '../../keys/envelopes/envelope-encryption'
+import { computeBlindKid } from '../../protocol/crypto/boxes'
 import { isBlockedContentType, isJoinEnvelope } from '../../protocol/codes'
 import { isRecord } from '../../protocol/encoding'
 import {
@@ -14,7 +14,7 @@ import {
   readEvent,
   type SplitEvent,
   wrappedKeysOf,
-} from '../../protocol/envelope'
+} from '../../protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import type { ChatRow } from '../../storage/schema'
 import type { ChatContext } from '../context'

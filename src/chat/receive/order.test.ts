@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { ChatClient } from '../../../test/chat-client'
-import { testRelay } from '../../../test/relay-client'
-import { until } from '../../../test/until'
+import { ChatClient } from '../../../test/support/chat/chat-client'
+import { testRelay } from '../../../test/support/relay/relay-client'
+import { until } from '../../../test/support/until'
 import type { TransportEnvelope } from '../../protocol/types'
 
 it('shows messages that came before their key, their sender and whoever invited them', async () => {

@@ -1,5 +1,5 @@
 import type { ChatContext } from '../context'
-import { restoreKeyEpochs } from '../membership/epochs'
+import { restoreKeyEpochs } from '../rotation/epochs'
 
 /**
  * Applies the newest events of a chat's log that still wait, for somebody who scrolls back to where

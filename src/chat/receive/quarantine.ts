@@ -1,7 +1,7 @@
 import { isRecord } from '../../protocol/encoding'
-import { type EventContent, readEvent, readTransport } from '../../protocol/envelope'
+import { type EventContent, readEvent, readTransport } from '../../protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import { countWork } from '../../storage/counters'
+import { countWork } from '../../base/counters'
 import type { ChatDatabase } from '../../storage/database'
 import type { SuspiciousEventRow } from '../../storage/schema'
 

@@ -5,7 +5,7 @@ import {
   isStateType,
 } from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
-import { type EventContent, mergeEnvelope } from '../../protocol/envelope'
+import { type EventContent, mergeEnvelope } from '../../protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import { applyLiveLogged } from './apply'

@@ -9,10 +9,10 @@ import {
   TrustLevel,
 } from '../../protocol/codes'
 import { isFilledText } from '../../protocol/encoding'
-import { type EventContent, isFullyBound, wrappedKeysOf } from '../../protocol/envelope'
-import { genesisBuilder } from '../../protocol/genesis'
+import { type EventContent, isFullyBound, wrappedKeysOf } from '../../protocol/events/envelope'
+import { genesisBuilder } from '../../protocol/events/genesis'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '../../protocol/types'
-import { countWork } from '../../storage/counters'
+import { countWork } from '../../base/counters'
 import { participationOf, type ParticipationState } from '../../sync/participation'
 import type { ChatContext } from '../context'
 import { type JoinVerdict, validateJoinEvent } from '../membership/gate'

@@ -1,6 +1,6 @@
 import { opaqueId } from '../../protocol/encoding'
-import { splitEnvelope } from '../../protocol/envelope'
-import { ProtocolV3Adapter } from '../../protocol/messages'
+import { splitEnvelope } from '../../protocol/events/envelope'
+import { ProtocolV3Adapter } from '../../protocol/events/messages'
 import type { ProtocolEvent } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import { ACCEPTED } from '../membership/context'

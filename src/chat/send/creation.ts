@@ -1,10 +1,10 @@
 import type { AvatarRow } from '../../keys/ports'
-import { buildJoinEnvelope } from '../../protocol/builders'
+import { buildJoinEnvelope } from '../../protocol/events/builders'
 import { opaqueId, withoutGaps } from '../../protocol/encoding'
-import { encodePayload, splitEnvelope } from '../../protocol/envelope'
-import { featureFlagsFrom, genesisBuilder } from '../../protocol/genesis'
-import { ProtocolV3Adapter } from '../../protocol/messages'
-import { fixedInviteMode } from '../../protocol/rules'
+import { encodePayload, splitEnvelope } from '../../protocol/events/envelope'
+import { featureFlagsFrom, genesisBuilder } from '../../protocol/events/genesis'
+import { ProtocolV3Adapter } from '../../protocol/events/messages'
+import { fixedInviteMode } from '../../protocol/trust/rules'
 import { nowMicroseconds } from '../../protocol/time'
 import type {
   ChatType,

@@ -1,8 +1,11 @@
-import { buildChatMetadataEnvelope, buildClassDeclarationEnvelope } from '../../protocol/builders'
+import {
+  buildChatMetadataEnvelope,
+  buildClassDeclarationEnvelope,
+} from '../../protocol/events/builders'
 import { opaqueId } from '../../protocol/encoding'
-import { readTransport } from '../../protocol/envelope'
-import { ProtocolV3Adapter } from '../../protocol/messages'
-import { envelopeSigner } from '../../protocol/signatures'
+import { readTransport } from '../../protocol/events/envelope'
+import { ProtocolV3Adapter } from '../../protocol/events/messages'
+import { envelopeSigner } from '../../protocol/crypto/signatures'
 import type {
   ClassFields,
   EncryptionMode,

@@ -1,5 +1,5 @@
 import { withoutGaps } from '../../protocol/encoding'
-import type { PermissionDecision } from '../../protocol/permissions'
+import type { PermissionDecision } from '../../protocol/trust/permissions'
 import type { MessageFormat, MessageView } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import { ACCEPTED } from '../membership/context'

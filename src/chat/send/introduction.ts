@@ -2,11 +2,11 @@ import {
   ColdKeyDidMismatchError,
   ColdKeyLockedError,
   ColdKeyUnavailableError,
-} from '../../keys/access'
+} from '../../keys/identity/access'
 import type { AvatarRow } from '../../keys/ports'
 import { withoutGaps } from '../../protocol/encoding'
 import type { TechnicalData } from '../../protocol/types'
-import { chatIsLeft } from '../../storage/events'
+import { chatIsLeft } from '../../storage/log/events'
 import type { ChatContext } from '../context'
 import { ownAct, publishMembership } from './membership'
 

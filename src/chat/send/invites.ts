@@ -1,6 +1,6 @@
 import { isChatChannel } from '../../protocol/codes'
 import { withoutGaps } from '../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/roles'
+import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
 import type { InviteMode } from '../../protocol/types'
 import type { ChatContext } from '../context'
 import { hotKeysIn, senderOf } from './identity'

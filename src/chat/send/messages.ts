@@ -1,6 +1,6 @@
 import { classifyStream, isMessageEnvelope } from '../../protocol/codes'
 import { isFilledText, opaqueId, withoutGaps } from '../../protocol/encoding'
-import { ProtocolV3Adapter } from '../../protocol/messages'
+import { ProtocolV3Adapter } from '../../protocol/events/messages'
 import { nowMicroseconds } from '../../protocol/time'
 import type {
   EncryptionMode,
@@ -9,8 +9,8 @@ import type {
   ProtocolEvent,
   TransportEnvelope,
 } from '../../protocol/types'
-import { clearStorageFull, noteStorageFull } from '../../storage/quota'
-import { clockOffsets } from '../../storage/relay-clock'
+import { clearStorageFull, noteStorageFull } from '../../storage/cleanup/quota'
+import { clockOffsets } from '../../storage/messages/relay-clock'
 import type { ChatRow, RawEventRow } from '../../storage/schema'
 import type { ChatContext, OwnLogged, OwnWrite } from '../context'
 import { rawEventOf } from '../receive/log'

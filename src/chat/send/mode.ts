@@ -1,5 +1,5 @@
-import { sendModeFromHint } from '../../protocol/genesis'
-import { isEncryptionMode } from '../../protocol/rules'
+import { sendModeFromHint } from '../../protocol/events/genesis'
+import { isEncryptionMode } from '../../protocol/trust/rules'
 import type { EncryptionMode } from '../../protocol/types'
 import type { ChatContext } from '../context'
 

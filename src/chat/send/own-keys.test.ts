@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { SharedAccount } from '../../../test/account'
-import { ChatClient } from '../../../test/chat-client'
-import { testRelay } from '../../../test/relay-client'
-import { until } from '../../../test/until'
-import { adoptHotKeys } from '../../keys/hot-key-handoff'
-import { followSeatHotKey } from '../../keys/hot-key-lifecycle'
-import { rotateOwnHotKey } from '../../keys/hot-key-rotation'
+import { SharedAccount } from '../../../test/support/fakes/account'
+import { ChatClient } from '../../../test/support/chat/chat-client'
+import { testRelay } from '../../../test/support/relay/relay-client'
+import { until } from '../../../test/support/until'
+import { adoptHotKeys } from '../../keys/identity/hot-key-handoff'
+import { followSeatHotKey } from '../../keys/identity/hot-key-lifecycle'
+import { rotateOwnHotKey } from '../../keys/identity/hot-key-rotation'
 import type { PublishedHotKey } from '../../keys/ports'
 
 /** Gives somebody a new hot key, tells the chats, and hands it to the own devices. */

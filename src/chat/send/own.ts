@@ -1,6 +1,6 @@
 import { classifyStream } from '../../protocol/codes'
 import { isRecord, opaqueId } from '../../protocol/encoding'
-import { errorMessageOf } from '../../protocol/errors'
+import { errorMessageOf } from '../../base/errors'
 import { nowMicroseconds } from '../../protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
 import type { ChatContext, OwnLogged, OwnStep } from '../context'

@@ -1,5 +1,5 @@
 import type { AvatarRow } from '../../keys/ports'
-import { HotKeyPendingError } from '../../keys/hot-key-pending'
+import { HotKeyPendingError } from '../../keys/identity/hot-key-pending'
 import { isContentBearingType } from '../../protocol/codes'
 import { opaqueId } from '../../protocol/encoding'
 import {
@@ -7,8 +7,8 @@ import {
   isSelfKeyedEnvelope,
   type PackedEvent,
   packSignedPayload,
-} from '../../protocol/envelope'
-import { ProtocolV3Adapter } from '../../protocol/messages'
+} from '../../protocol/events/envelope'
+import { ProtocolV3Adapter } from '../../protocol/events/messages'
 import { nowMicroseconds } from '../../protocol/time'
 import type {
   EncryptionMode,
@@ -16,7 +16,7 @@ import type {
   ProtocolEvent,
   TransportEnvelope,
 } from '../../protocol/types'
-import { clockOffsets } from '../../storage/relay-clock'
+import { clockOffsets } from '../../storage/messages/relay-clock'
 import type { ChatContext, OwnLogged } from '../context'
 import { logOwnRawEvent, rawEventOf } from '../receive/log'
 import { hotKeysIn, signerOf } from './identity'

@@ -1,4 +1,4 @@
-import { buildTypingIndicatorEnvelope } from '../../protocol/builders'
+import { buildTypingIndicatorEnvelope } from '../../protocol/events/builders'
 import type { ProtocolEvent } from '../../protocol/types'
 import { Versions } from './versions'
 

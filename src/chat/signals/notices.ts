@@ -8,8 +8,8 @@ import {
   shouldNotify,
   shouldShowInAppNotice,
   showMessageNotification,
-} from '../../shell/platform/notifications'
-import { OWN_MESSAGE_TYPES } from '../../storage/changes'
+} from '../../platform/notifications'
+import { OWN_MESSAGE_TYPES } from '../../storage/messages/changes'
 import { getMessagePreview, type PreviewFile } from '../../text/previews'
 import type { ChatContext } from '../context'
 import type { Arrival } from '../receive/outcomes'

@@ -1,4 +1,4 @@
-import { buildReadPositionEnvelope } from '../../protocol/builders'
+import { buildReadPositionEnvelope } from '../../protocol/events/builders'
 import type { ProtocolEvent } from '../../protocol/types'
 import type { ReadCursorManager } from './cursors'
 

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { bytesToHex, getCrypto, utf8 } from '../../protocol/encoding'
 import type { Presence, PresenceLink, PresenceMode } from '../../relay/ports'
-import { Listeners } from './listeners'
+import { Listeners } from '../../base/listeners'
 
 export const PRESENCE_HASH_LENGTH = 16
 export const LAST_SEEN_LIMIT = 2000

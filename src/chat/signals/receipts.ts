@@ -1,4 +1,4 @@
-import { buildReadReceiptEnvelope } from '../../protocol/builders'
+import { buildReadReceiptEnvelope } from '../../protocol/events/builders'
 import type { ProtocolEvent } from '../../protocol/types'
 import { buildReadReceiptId, type ChatDatabase } from '../../storage/database'
 import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/promises'

@@ -1,4 +1,4 @@
-import { getStorageBridge, type StorageBridge } from '../../shell/platform/storage'
+import { getStorageBridge, type StorageBridge } from '../../platform/storage'
 import type { RetentionRule } from '../../storage/schema'
 
 export const CHAT_CLASS_UNKNOWN = 0

@@ -3,7 +3,7 @@ import {
   storageEstimate,
   type StorageEstimateBytes,
   storagePersisted,
-} from '../../shell/platform/storage'
+} from '../../platform/storage'
 import type { ChatDatabase } from '../../storage/database'
 import type { ChunkEraser } from '../../storage/ports'
 import type { ChatRow } from '../../storage/schema'

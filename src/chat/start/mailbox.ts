@@ -1,11 +1,15 @@
-import { openPoolKey } from '../../keys/sealed-keys'
-import { buildDirectRefused, CHATKEY_ASK_KIND, REFUSED_BECAUSE_BLOCKED } from '../../protocol/asks'
+import { openPoolKey } from '../../keys/sealed/sealed-keys'
+import {
+  buildDirectRefused,
+  CHATKEY_ASK_KIND,
+  REFUSED_BECAUSE_BLOCKED,
+} from '../../protocol/contact/asks'
 import type { PoolConfig } from '../../storage/schema'
 import { settingOrDefault } from '../../storage/settings/defaults'
 import type { ChatContext } from '../context'
-import { isPersonBlockedIn } from '../membership/blocks'
-import { blockListOf } from '../membership/devices'
-import { chatKeyAsk } from '../membership/keyask'
+import { isPersonBlockedIn } from '../devices/blocks'
+import { blockListOf } from '../devices/devices'
+import { chatKeyAsk } from '../rotation/key-requests'
 import type { MailboxRules } from '../ports'
 
 /** Opens the own mailbox, where strangers leave their first word. Runs again with each start. */

@@ -1,7 +1,7 @@
 import { opaqueId, withoutGaps } from '../../protocol/encoding'
 import type { MessageView } from '../../protocol/types'
 import type { OutboxItem } from '../../storage/outbox'
-import { noteStorageFull } from '../../storage/quota'
+import { noteStorageFull } from '../../storage/cleanup/quota'
 import type { ChatContext } from '../context'
 import type { StoreEvent } from '../events'
 

@@ -1,4 +1,4 @@
-import { ConcurrencyLimiter } from '../../protocol/limiter'
+import { ConcurrencyLimiter } from '../../base/limiter'
 import type { StreamType } from '../../protocol/types'
 import type { PoolRouter } from '../../relay/router'
 import type { EvictionReport } from '../../relay/state'

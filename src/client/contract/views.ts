@@ -1,4 +1,4 @@
-import type { PeerCard } from '../../protocol/cards'
+import type { PeerCard } from '../../protocol/contact/cards'
 import type {
   EncryptionMode,
   InfoBlock,

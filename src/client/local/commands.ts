@@ -1,7 +1,7 @@
 import { ChatPromiseRefusal } from '../../chat/membership/promises'
 import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/roles'
-import { isInviteMode } from '../../protocol/rules'
+import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
+import { isInviteMode } from '../../protocol/trust/rules'
 import { isJoinByAnnouncement, LONG_COMMAND_DEADLINE_MS } from '../contract/tables'
 import type {
   CommandAnswer,

@@ -1,5 +1,5 @@
 import { type ShallowRef, shallowRef, watch } from 'vue'
-import { errorMessageOf } from '../../protocol/errors'
+import { errorMessageOf } from '../../base/errors'
 import type { AvatarRow } from '../../storage/schema'
 import { useNavigation } from '../navigation'
 import type { NavScreen } from '../navigation/rules'

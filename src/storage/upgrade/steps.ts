@@ -1,10 +1,10 @@
 import type { Transaction } from 'dexie'
-import { isBuddyGrantMessage } from '../../protocol/asks'
+import { isBuddyGrantMessage } from '../../protocol/contact/asks'
 import { computeChunkId, MUTE_FOREVER } from '../../protocol/time'
 import type { MessageView, StreamType } from '../../protocol/types'
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../local-user'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../user/local-user'
 import { storagePorts } from '../ports'
-import { orderKeyOrReceived, sanitizedOrderKey } from '../row-rules'
+import { orderKeyOrReceived, sanitizedOrderKey } from '../db/row-rules'
 
 /** A row as some older version left it. */
 type OldRow = Record<string, unknown>

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { freshRows } from '../fresh-rows'
+import { freshRows } from '../db/fresh-rows'
 import { UPGRADE_STEPS } from './steps'
 import versions from './versions.json'
 

@@ -1,4 +1,4 @@
-import { keySharingConfirmed } from '../../chat/membership/sharing'
+import { keySharingConfirmed } from '../../chat/rotation/sharing'
 import type { CommandAnswer, CommandParams, CommandValues } from '../../client/contract/types'
 import { chatContract } from './contract'
 

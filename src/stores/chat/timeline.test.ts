@@ -1,6 +1,6 @@
 import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { fakeContract } from '../../../test/fake-contract'
+import { fakeContract } from '../../../test/support/fakes/contract'
 import { createChatState } from '../../chat/state'
 import type { TimelineRow, TimelineValue, ViewParams } from '../../client/contract/types'
 import { setUpTimeline } from './timeline'

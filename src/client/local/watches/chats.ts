@@ -1,10 +1,10 @@
 import { isSame } from '../../../chat/lists/list'
 import { withoutGaps } from '../../../protocol/encoding'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '../../../storage/schema'
-import { watchTable } from '../../../storage/watch-table'
+import { watchTable } from '../../../storage/db/watch-table'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
-import { PINNED_COLLECTION, pinnedChats } from '../pins'
+import { PINNED_COLLECTION, pinnedChats } from '../backends/pins'
 import { gatheredBuilds } from './builds'
 import {
   type ChatFacts,

@@ -3,7 +3,7 @@ import {
   blockedByChat,
   blockedByPerson,
   type BlockValue,
-} from '../../../chat/membership/blocks'
+} from '../../../chat/devices/blocks'
 import type { ChatDatabase } from '../../../storage/database'
 import type { StopWatch } from '../../contract/types'
 import type { BlockedEntry, CollectionEntry, CollectionRecord } from '../../contract/types'

@@ -3,13 +3,13 @@ import {
   keyRotationStateOf,
   onKeyRotationState,
   settleKeyRotation,
-} from '../../../chat/membership/debt'
-import type { MembershipPeriod } from '../../../chat/membership/periods'
-import type { RosterMember } from '../../../chat/membership/roster'
+} from '../../../chat/rotation/debt'
+import type { MembershipPeriod } from '../../../chat/rosters/periods'
+import type { RosterMember } from '../../../chat/rosters/roster'
 import { chatState } from '../../../chat/state'
 import { withoutGaps } from '../../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../../protocol/roles'
-import { resolveRemoveRight } from '../../../protocol/rules'
+import { DEFAULT_MEMBER_ROLE } from '../../../protocol/trust/roles'
+import { resolveRemoveRight } from '../../../protocol/trust/rules'
 import { microsToDate } from '../../../protocol/time'
 import type {
   KeyRotationFields,

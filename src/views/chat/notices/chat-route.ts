@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import type { ChatRow, ViewValues } from '../../../client/contract/types'
-import { isVaultChatId } from '../../../protocol/vault-keys'
+import { isVaultChatId } from '../../../protocol/crypto/vault-keys'
 import { useChatStore } from '../../../stores/chat'
 import { watchView } from '../../../stores/chat/views'
 

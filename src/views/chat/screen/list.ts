@@ -10,7 +10,7 @@ import {
   openSideMenu,
   settleSideMenus,
 } from '../../../shell/menus'
-import { remembered } from '../../../shell/platform/memory'
+import { remembered } from '../../../platform/memory'
 import { useAvatarStore } from '../../../stores/avatar'
 import { CHATS_SEEN } from '../../../stores/chat/list'
 import type { ScreenContext } from './context'

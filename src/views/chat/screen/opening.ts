@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { errorMessageOf } from '../../../protocol/errors'
+import { errorMessageOf } from '../../../base/errors'
 import { openingState } from '../../../shell/opening/opener'
 import { useSlowOpeningNotice } from '../../../shell/opening/slow'
 import { useAvatarStore } from '../../../stores/avatar'

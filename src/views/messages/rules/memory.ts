@@ -1,4 +1,4 @@
-import { remember, rememberedJson } from '../../../shell/platform/memory'
+import { remember, rememberedJson } from '../../../platform/memory'
 import type { RowPosition } from '../../../stores/intent'
 
 const keyOf = (chatId: string): string => `kiv-scroll:${chatId}`

@@ -1,0 +1,181 @@
+import { ChatService } from '../../src/chat/service'
+import { createChatState } from '../../src/chat/state'
+import { KeyStore } from '../../src/keys/sealed/key-store'
+import type { AvatarRow } from '../../src/keys/ports'
+import { SCHEME, verifyKeyOf } from '../../src/protocol/crypto/ecdsa'
+import { base64ToUint8Array, utf8 } from '../../src/protocol/encoding'
+import type { TransportEnvelope } from '../../src/protocol/types'
+import { WebSocketAdapter } from '../../src/relay/adapter'
+import { PoolRouter } from '../../src/relay/router'
+import { ChatDatabase } from '../../src/storage/database'
+import { Outbox } from '../../src/storage/outbox'
+import { keysOf } from '../../test/support/client-keys'
+import { makeIdentity } from '../../test/support/identity'
+import { invite, join } from '../../test/support/chat/joining'
+import { bench } from '../bench'
+
+const MESSAGES = 1000
+const GROUPS = 50
+const { subtle } = crypto
+
+/** Where envelopes reach the socket. */
+class Socket extends WebSocketAdapter {
+  sent: TransportEnvelope[] = []
+  override isConnected = () => true
+  override subscribe = () => {}
+  override sendTransportEnvelope = async (envelope: TransportEnvelope) =>
+    void this.sent.push(envelope)
+}
+
+function serviceOver(db: ChatDatabase, avatar: AvatarRow, store = new KeyStore()) {
+  const socket = new Socket(new PoolRouter({}, { db }))
+  const settings = { notifications: { enabled: false } }
+  const service = new ChatService({
+    db,
+    adapter: socket,
+    state: createChatState(),
+    keys: keysOf(db, store),
+    ports: { identity: { current: () => avatar, settings: () => settings } },
+    outbox: new Outbox(() => sessionStorage),
+  })
+  return { service, socket }
+}
+
+async function person(name: string) {
+  const db = new ChatDatabase(`bench-${name}`)
+  const store = new KeyStore()
+  const avatar = await makeIdentity(db, name, store)
+  const { service, socket } = serviceOver(db, avatar, store)
+  await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
+  await service.ensureReady(avatar.id)
+  return { db, service, socket, avatar }
+}
+
+const [anna, boris] = [await person('anna'), await person('boris')]
+const groups: string[] = []
+for (let at = 0; at < GROUPS; at++) {
+  const { chatId } = await anna.service.createChatWithGenesis({
+    chatName: `Group ${at}`,
+    chatType: 'group',
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+    creatorAvatarId: anna.avatar.id,
+  })
+  await join(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chatId))
+  groups.push(chatId)
+}
+anna.socket.sent = []
+for (let at = 0; at < MESSAGES; at++)
+  await anna.service.sendMessage(`Чай в пять? ${at}`, groups[at % GROUPS])
+const envelopes = anna.socket.sent
+const ids = envelopes.map(({ id }) => id)
+
+async function forgotten(): Promise<number> {
+  const { db, service } = boris
+  await db.rawEvents.bulkDelete(ids)
+  await db.messagesView.bulkDelete(ids)
+  service.state.messageListRegistry.clear()
+  return performance.now()
+}
+
+const annasKey = await verifyKeyOf((await anna.service.keys.hotKeys.publicKey(anna.avatar.id))!)
+const signature = new Uint8Array(64)
+const aes = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
+  'encrypt',
+  'decrypt',
+])
+const iv = new Uint8Array(12)
+const boxes = await Promise.all(
+  [envelopes[0]!.e, envelopes[0]!.p!].map((part) =>
+    subtle.encrypt({ name: 'AES-GCM', iv }, aes, base64ToUint8Array(part)),
+  ),
+)
+
+// Somebody who takes part in a thousand chats.
+const CHATS = 1000
+const crowded = new ChatDatabase('bench-crowded')
+const vera = await makeIdentity(crowded, 'vera')
+const now = new Date()
+const chatIds = Array.from({ length: CHATS }, (_, at) => `dev:chat:${at}`)
+await crowded.chats.bulkPut(
+  chatIds.map((id) => ({
+    id,
+    name: id,
+    createdAt: now,
+    lastActivity: now,
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    participantAvatarId: vera.id,
+  })),
+)
+await crowded.chatIntroductions.bulkPut(
+  chatIds.flatMap((chatId) =>
+    [vera.did, 'did:1', 'did:2', 'did:3'].map((did) => ({
+      id: `${chatId} ${did}`,
+      chatId,
+      avatarId: did,
+      avatarDid: did,
+      hotPublicKey: 'key',
+      isActive: true,
+      introducedAt: now,
+    })),
+  ),
+)
+
+/** Both rows of a message, without any code between this page and its database. */
+const write = (raw: object, row: object) =>
+  new Promise<void>((resolve, reject) => {
+    const transaction = boris.db.backendDB().transaction(['rawEvents', 'messagesView'], 'readwrite')
+    transaction.objectStore('rawEvents').put(raw)
+    transaction.objectStore('messagesView').put(row)
+    transaction.oncomplete = () => resolve()
+    transaction.onerror = () => reject(transaction.error)
+  })
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: `${MESSAGES} live messages in ${GROUPS} encrypted groups`,
+      atMost: 4,
+      async bare() {
+        const [raw, row] = await Promise.all([
+          anna.db.rawEvents.get(ids[0]!),
+          anna.db.messagesView.get(ids[0]!),
+        ])
+        const start = await forgotten()
+        for (const id of ids) {
+          for (const box of boxes) await subtle.decrypt({ name: 'AES-GCM', iv }, aes, box)
+          await subtle.verify(SCHEME, annasKey, signature, utf8('x'.repeat(500)))
+          await write({ ...raw, id }, { ...row, id })
+        }
+        return performance.now() - start
+      },
+      async ours() {
+        const start = await forgotten()
+        await Promise.all(envelopes.map((each) => boris.service.ingestTransport(each, 'live')))
+        const taken = performance.now() - start
+        const stored = await boris.db.messagesView.bulkGet(ids)
+        if (stored.some((row) => !row?.content)) throw new Error('A message is missing')
+        return taken
+      },
+    },
+    {
+      name: `initialize with ${CHATS} chats`,
+      atMost: 3,
+      async bare() {
+        await Promise.all([
+          crowded.chats.toArray(),
+          crowded.chatIntroductions.where({ avatarDid: vera.did }).toArray(),
+        ])
+      },
+      async ours() {
+        const { service } = serviceOver(crowded, vera)
+        const start = performance.now()
+        await service.initialize()
+        return performance.now() - start
+      },
+    },
+  ],
+})

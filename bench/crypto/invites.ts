@@ -1,0 +1,73 @@
+import { setChatPorts } from '../../src/chat/ports'
+import { sharedChatService as service } from '../../src/chat/shared'
+import { InviteService } from '../../src/invites/service'
+import { deriveSealKey, randomSalt } from '../../src/keys/sealed/sealing'
+import { db } from '../../src/storage/database'
+import { makeIdentity } from '../../test/support/identity'
+import { bench } from '../bench'
+
+/** One link takes too short for a steady figure. */
+const LINKS = 20
+
+const anna = await makeIdentity(db, 'anna')
+setChatPorts({ identity: { current: () => anna, settings: () => ({}) } })
+await service.ensureReady(anna.id)
+const { chatId } = await service.createChatWithGenesis({
+  chatName: 'Tea',
+  chatType: 'group',
+  encryptionMode: 'basic',
+  inviteMode: 'open',
+  poolSlug: 'dev',
+  creatorAvatarId: anna.id,
+})
+const invites = new InviteService(service)
+const issue = (password?: string) =>
+  invites.generateInviteLink(chatId, { confirmed: true, ...(password && { password }) })
+const { url: sealed } = await issue('tea')
+const { inviteData } = await issue()
+
+const { subtle } = crypto
+const signing = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
+const signer = await subtle.generateKey(signing, false, ['sign', 'verify'])
+const keys = await service.keys.chatKeys.getSendingPair(chatId)
+const deriveOnce = async () => {
+  await deriveSealKey('tea', randomSalt())
+}
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: `${LINKS} open links`,
+      atMost: 2,
+      async bare() {
+        for (let made = 0; made < LINKS; made++) {
+          await subtle.sign(signing, signer.privateKey, new Uint8Array(200))
+          await subtle.exportKey('jwk', keys!.meta.key)
+          await subtle.exportKey('jwk', keys!.content.key)
+          const row = { code: crypto.randomUUID(), data: inviteData }
+          await db.invites.add({ ...row, createdAt: new Date(), usedCount: 0 })
+        }
+      },
+      async ours() {
+        for (let made = 0; made < LINKS; made++) await issue()
+      },
+    },
+    {
+      name: 'a sealed link',
+      atMost: 1.1,
+      bare: deriveOnce,
+      async ours() {
+        await issue('tea')
+      },
+    },
+    {
+      name: 'opening a sealed link',
+      atMost: 1.1,
+      bare: deriveOnce,
+      async ours() {
+        await invites.parseInviteLink(sealed, 'tea')
+      },
+    },
+  ],
+})

@@ -1,0 +1,39 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { sha256Hex, utf8 } from '../../src/protocol/encoding'
+import { POW_KNOCK_CONTEXT } from '../../src/protocol/labels'
+import { knockPowPayload, solveProofOfWork } from '../../src/protocol/crypto/pow'
+import { computeMailboxChatId } from '../../src/protocol/crypto/vault-keys'
+import { bench } from '../bench'
+
+const TRIES = 100_000
+const payload = knockPowPayload(computeMailboxChatId('key'), 15_000_000, sha256Hex('sealed'))
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: '100,000 tries of the proof of work',
+      atMost: 1,
+      bare() {
+        const text = utf8(`${POW_KNOCK_CONTEXT}:${payload}:54321`)
+        for (let tried = 0; tried < TRIES; tried++) sha256(text)
+      },
+      async ours() {
+        const start = performance.now()
+        const search = new AbortController()
+        let hashed = 0
+        const onProgress = (tried: number): void => {
+          hashed = tried
+          if (tried >= TRIES) search.abort()
+        }
+        // More bits than any digest will show: the search ends by the abort.
+        await solveProofOfWork(POW_KNOCK_CONTEXT, payload, 200, {
+          signal: search.signal,
+          onProgress,
+        }).catch(() => {})
+        // Progress is told every 4096 tries, so the search went a little further.
+        return ((performance.now() - start) * TRIES) / hashed
+      },
+    },
+  ],
+})

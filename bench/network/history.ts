@@ -1,0 +1,144 @@
+import { receivedRow } from '../../src/chat/receive/log'
+import { inPieces, SYNC_SLICE_SIZE } from '../../src/chat/receive/slices'
+import { ChatService } from '../../src/chat/service'
+import { createChatState } from '../../src/chat/state'
+import { KeyStore } from '../../src/keys/sealed/key-store'
+import { buildMessageEnvelope } from '../../src/protocol/events/builders'
+import { SCHEME, verifyKeyOf } from '../../src/protocol/crypto/ecdsa'
+import { base64ToUint8Array, opaqueId, utf8 } from '../../src/protocol/encoding'
+import { nowMicroseconds } from '../../src/protocol/time'
+import { WebSocketAdapter } from '../../src/relay/adapter'
+import { PoolRouter } from '../../src/relay/router'
+import { ChatDatabase } from '../../src/storage/database'
+import { Outbox } from '../../src/storage/outbox'
+import { getUTCDateString } from '../../src/sync/chunks'
+import { sealChunk, wireEventOf } from '../../src/sync/wire-chunks'
+import { keysOf } from '../../test/support/client-keys'
+import { makeIdentity } from '../../test/support/identity'
+import { bench } from '../bench'
+
+const MESSAGES = 10_000
+/** So many events come in one answer. */
+const ANSWER = 3000
+const { subtle } = crypto
+
+const db = new ChatDatabase('bench-history')
+const store = new KeyStore()
+const avatar = await makeIdentity(db, 'anna', store)
+const service = new ChatService({
+  db,
+  adapter: new WebSocketAdapter(new PoolRouter({}, { db })),
+  state: createChatState(),
+  keys: keysOf(db, store),
+  ports: {},
+  outbox: new Outbox(() => sessionStorage),
+})
+await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
+await service.ensureReady(avatar.id)
+const { chatId } = await service.createChatWithGenesis({
+  chatName: 'Tea',
+  chatType: 'group',
+  encryptionMode: 'basic',
+  inviteMode: 'open',
+  creatorAvatarId: avatar.id,
+})
+
+const events = Array.from({ length: MESSAGES }, (_, at) => ({
+  event: buildMessageEnvelope(avatar.did, `Чай в пять? ${at}`),
+  id: opaqueId(),
+  ts: nowMicroseconds(),
+}))
+const log = await Promise.all(
+  events.map(async ({ event, id, ts }) =>
+    receivedRow(await service.sealOwnTransport(event, chatId, id, ts), event),
+  ),
+)
+const ids = log.map(({ id }) => id)
+
+/** What another member's device sends. */
+const answers = await Promise.all(
+  inPieces(log, ANSWER).map(async (rows) => {
+    const { streamType, wallClockTime, chunkId: id } = rows[0]!
+    const place = { id, streamType, date: getUTCDateString(wallClockTime), seq: 0 }
+    const events = rows.map(wireEventOf)
+    const chunk = await sealChunk({ ...place, events, previousChunkHash: null })
+    return { T: 'CRS', S: 'did:boris', D: 'phone', chunks: [chunk] }
+  }),
+)
+
+async function forgotten(): Promise<number> {
+  await db.rawEvents.bulkDelete(ids)
+  await db.messagesView.bulkDelete(ids)
+  await db.chunkCache.clear()
+  return performance.now()
+}
+
+const key = await verifyKeyOf((await service.keys.hotKeys.publicKey(avatar.id))!)
+const signature = new Uint8Array(64)
+const signedText = utf8('x'.repeat(500))
+const usages = ['encrypt', 'decrypt'] as const
+const aes = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, usages)
+const sealing = { name: 'AES-GCM', iv: new Uint8Array(12) }
+const { e, p } = JSON.parse(log[0]!.envelope) as { e: string; p: string }
+const boxes = await Promise.all(
+  [e, p].map((part) => subtle.encrypt(sealing, aes, base64ToUint8Array(part))),
+)
+
+/** Rows in one transaction, without any code between this page and its database. */
+const write = (table: 'rawEvents' | 'messagesView', rows: readonly object[]) =>
+  new Promise<void>((resolve, reject) => {
+    const transaction = db.backendDB().transaction(table, 'readwrite')
+    for (const row of rows) transaction.objectStore(table).put(row)
+    transaction.oncomplete = () => resolve()
+    transaction.onerror = () => reject(transaction.error)
+  })
+
+async function checkOne(): Promise<void> {
+  const [, content] = await Promise.all(boxes.map((box) => subtle.decrypt(sealing, aes, box)))
+  await subtle.digest('SHA-256', content!)
+  await subtle.verify(SCHEME, key, signature, signedText)
+}
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: `taking in ${MESSAGES} messages of a basic chat, from the answers to the stored rows`,
+      atMost: 2,
+      async bare() {
+        const shown = db.messageToView({
+          id: '',
+          chatId,
+          senderAvatarId: avatar.did,
+          type: 'text',
+          content: 'Чай в пять? 1234',
+          createdAt: new Date(),
+          ts: nowMicroseconds(),
+          status: 'sent',
+        })
+        const start = await forgotten()
+        for (const rows of inPieces(log, SYNC_SLICE_SIZE)) {
+          await write(
+            'rawEvents',
+            rows.map((row) => ({ ...row, pending: 1 })),
+          )
+          await Promise.all(rows.map(checkOne))
+          await write(
+            'messagesView',
+            rows.map(({ id, timestamp: pos }) => ({ ...shown, id, pos })),
+          )
+          await write('rawEvents', rows)
+        }
+        return performance.now() - start
+      },
+      async ours() {
+        const start = await forgotten()
+        for (const answer of answers) await service.ports.sync.handleSyncEnvelope(chatId, answer)
+        const taken = performance.now() - start
+        const stored = await db.messagesView.bulkGet(ids)
+        if (stored.some((row) => !row?.content)) throw new Error('A message is missing')
+        return taken
+      },
+    },
+  ],
+})

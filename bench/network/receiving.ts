@@ -1,0 +1,75 @@
+import { Visitor } from '../../dev/relay/visitor'
+import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
+import { computePoolId } from '../../src/protocol/crypto/pool-proofs'
+import { PoolRouter } from '../../src/relay/router'
+import { db } from '../../src/storage/database'
+import { bench } from '../bench'
+
+const CHAT = 'dev:bench'
+const COUNT = 20_000
+let run = 0
+
+/** The texts of one run: ids that were heard before would be dropped. */
+function envelopes(): string[] {
+  run++
+  return Array.from({ length: COUNT }, (_, index) =>
+    JSON.stringify({ v: 3, id: `${run} ${index}`, c: CHAT, ts: 1.7e15, e: 'x'.repeat(940) }),
+  )
+}
+
+/** Milliseconds from the first envelope that another client sends until all have arrived. */
+async function receive(relay: string, arrived: Promise<unknown>): Promise<number> {
+  const texts = envelopes()
+  const socket = new WebSocket(relay)
+  await (await new Visitor(socket).opened()).enter('dev:elsewhere')
+  socket.onmessage = null
+  const start = performance.now()
+  for (const text of texts) socket.send(text)
+  await arrived
+  const taken = performance.now() - start
+  socket.close()
+  return taken
+}
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: '20,000 received envelopes of 1 KB',
+      atMost: 1.3,
+      async bare(relay) {
+        const socket = new WebSocket(relay)
+        await (await new Visitor(socket).opened()).enter(CHAT)
+        const arrived = new Promise<void>((all) => {
+          let missing = COUNT
+          socket.onmessage = ({ data }: MessageEvent<string>) => {
+            if ((JSON.parse(data) as { v?: number }).v === 3 && --missing === 0) all()
+          }
+        })
+        const taken = await receive(relay, arrived)
+        socket.close()
+        return taken
+      },
+      async ours(relay) {
+        const { slug, key } = DEVELOPMENT_POOL
+        const router = new PoolRouter({}, { db })
+        const id = await computePoolId(slug, key)
+        const createdAt = new Date()
+        router.registerPool({ id, slug, name: slug, serverUrl: relay, poolKey: key, createdAt })
+        await router.connectToServer(relay, [id])
+        const subscribed = new Promise<void>((resolve) =>
+          router.onSubscriptionsChanged(() => router.isSubscribed(CHAT) && resolve()),
+        )
+        router.subscribe(CHAT)
+        await subscribed
+        const arrived = new Promise<void>((all) => {
+          let missing = COUNT
+          router.onV3Envelope(() => --missing === 0 && all())
+        })
+        const taken = await receive(relay, arrived)
+        router.halt()
+        return taken
+      },
+    },
+  ],
+})

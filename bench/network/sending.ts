@@ -1,0 +1,57 @@
+import { credentialOf, Visitor } from '../../dev/relay/visitor'
+import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
+import { computePoolId } from '../../src/protocol/crypto/pool-proofs'
+import type { TransportEnvelope } from '../../src/protocol/types'
+import { PoolRouter } from '../../src/relay/router'
+import { db } from '../../src/storage/database'
+import { bench } from '../bench'
+
+const envelopes: TransportEnvelope[] = Array.from({ length: 10_000 }, (_, index) => ({
+  v: 3,
+  id: `envelope-${index}`,
+  c: 'dev:bench',
+  ts: 1.7e15,
+  e: 'x'.repeat(940),
+}))
+const texts = envelopes.map((envelope) => JSON.stringify(envelope))
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: '10,000 tracked sends of 1 KB',
+      atMost: 1.5,
+      async bare(relay) {
+        const socket = new WebSocket(relay)
+        const visitor = await new Visitor(socket).opened()
+        await visitor.prove([await credentialOf(DEVELOPMENT_POOL)])
+        const start = performance.now()
+        await new Promise<void>((all) => {
+          let missing = texts.length
+          socket.onmessage = () => {
+            if (--missing === 0) all()
+          }
+          for (const text of texts) socket.send(text)
+        })
+        const taken = performance.now() - start
+        socket.close()
+        return taken
+      },
+      async ours(relay) {
+        const { slug, key } = DEVELOPMENT_POOL
+        const router = new PoolRouter({}, { db })
+        const id = await computePoolId(slug, key)
+        const createdAt = new Date()
+        router.registerPool({ id, slug, name: slug, serverUrl: relay, poolKey: key, createdAt })
+        const ready = new Promise((resolve) => router.onPoolReady(resolve))
+        await router.connectToServer(relay, [id])
+        await ready
+        const start = performance.now()
+        await Promise.all(envelopes.map(router.sendTransportEnvelopeTracked))
+        const taken = performance.now() - start
+        router.halt()
+        return taken
+      },
+    },
+  ],
+})

@@ -1,0 +1,134 @@
+import { buildChunkId, computeChunkId } from '../../src/protocol/time'
+import { ChatDatabase } from '../../src/storage/database'
+import type { ChatRow, RawEventRow } from '../../src/storage/schema'
+import { SyncCoordinator } from '../../src/sync/coordinator'
+import type { ChunkRequest, SyncFrame } from '../../src/sync/frames'
+import { merkleRootOf } from '../../src/sync/chunks'
+import { createSyncStorageAdapter } from '../../src/sync/storage-adapter'
+import { bench } from '../bench'
+
+const CHAT = 'dev:tea:2NEpo7TZRRrL'
+const DAYS = 500
+const A_DAY = 100
+const DAY_MS = 24 * 3600 * 1000
+const START = Date.now() - DAYS * DAY_MS
+
+const db = new ChatDatabase('bench-sync')
+const storage = createSyncStorageAdapter(db)
+
+let made = 0
+function message(at: number): RawEventRow {
+  const id = `message${String(++made).padStart(15, '0')}`
+  const wallClockTime = new Date(at)
+  return {
+    id,
+    chatId: CHAT,
+    streamType: 'messages',
+    envelopeType: 'M',
+    timestamp: at * 1000,
+    wallClockTime,
+    envelope: JSON.stringify({ v: 3, id, c: CHAT, ts: at * 1000, e: 'x'.repeat(600) }),
+    chunkId: computeChunkId(CHAT, 'messages', wallClockTime),
+    materialized: true,
+    syncedAt: wallClockTime,
+  }
+}
+
+if (!(await db.chats.get(CHAT))) {
+  for (let day = 0; day < DAYS; day++) {
+    const start = START + day * DAY_MS
+    await storage.saveRawEvents(
+      Array.from({ length: A_DAY }, (_, at) => message(start + at * 60_000)),
+    )
+  }
+  const classFields = { type: 'group', encryptionMode: 'none', inviteMode: 'open' } as const
+  await db.chats.put({ id: CHAT, ...classFields } as Partial<ChatRow> as ChatRow)
+}
+
+const seal = async (text: string): Promise<void> => {
+  const { subtle } = crypto
+  const key = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt'])
+  await subtle.encrypt(
+    { name: 'AES-GCM', iv: new Uint8Array(12) },
+    key,
+    new TextEncoder().encode(text),
+  )
+}
+
+/** A page that has just opened. */
+const opened = (send: (frame: string) => Promise<void> = async () => {}) =>
+  new SyncCoordinator({
+    storage,
+    currentAvatarDid: 'did:anna',
+    instanceId: 'phone',
+    sendEnvelope: (frame: SyncFrame) => send(JSON.stringify(frame)),
+  })
+
+/** The ids of a chat, without any code between this page and its database. */
+const idsInIndex = () =>
+  new Promise<IDBValidKey[]>((resolve, reject) => {
+    const log = db.backendDB().transaction('rawEvents').objectStore('rawEvents')
+    const first = [CHAT, 'messages', new Date(0)]
+    const range = IDBKeyRange.bound(first, [CHAT, 'messages', new Date()])
+    const request = log.index('[chatId+streamType+wallClockTime]').getAllKeys(range)
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+
+const timed = async (work: () => Promise<unknown>): Promise<number> => {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+const asked = Array.from({ length: 30 }, (_, day) => new Date(START + (day + 10) * DAY_MS))
+const need = asked.map((day) => `messages:${day.toISOString().slice(0, 10)}:0`)
+let askers = 0
+/** Whoever asks twice has to wait. */
+const request = (): ChunkRequest => ({
+  T: 'CRQ',
+  S: `did:${++askers}`,
+  D: 'phone',
+  rid: 'r',
+  need,
+  mt: 'tag',
+})
+
+const seen = opened()
+await seen.broadcastAnnounce(CHAT)
+const serving = opened(seal)
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: 'announcing a chat of 50,000 messages on 500 days',
+      atMost: 2,
+      bare: () => timed(idsInIndex),
+      ours: () => timed(() => opened().broadcastAnnounce(CHAT)),
+    },
+    {
+      name: 'announcing it again after one new message',
+      atMost: 0.5,
+      bare: () => timed(idsInIndex),
+      async ours() {
+        await db.saveRawEvent(message(Date.now()))
+        return timed(() => seen.broadcastAnnounce(CHAT))
+      },
+    },
+    {
+      name: 'answering a request for 3,000 events',
+      atMost: 1.5,
+      async bare() {
+        const chunks = []
+        for (const day of asked) {
+          const id = buildChunkId(CHAT, 'messages', day.toISOString().slice(0, 10), 0)
+          const rows = await db.rawEvents.where({ chunkId: id }).toArray()
+          chunks.push({ rows, root: await merkleRootOf(rows) })
+        }
+        await seal(JSON.stringify(chunks))
+      },
+      ours: () => timed(() => serving.handleSyncEnvelope(CHAT, request())),
+    },
+  ],
+})

@@ -1,0 +1,36 @@
+import { parseMarkup } from '../../src/text/markup'
+import { splitLinks } from '../../src/text/links'
+import { bench, type Measure } from '../bench'
+
+const CHARS = 100_000
+const ROUNDS = 5
+
+/** Pieces that, in a long run, make a careless parser search anew from each of them. */
+const HOSTILE = {
+  brackets: ['[', '](', '![a](', '[a](https://'],
+  stars: ['*', '**a', '*a_b', '_ '],
+  links: ['http://', 'http://a(', 'https://a.example/b) '],
+  blocks: ['- a\n', '> a\n\n', '|a\n', 'a\n\n'],
+}
+
+/** A search that grows with the square of the text's length needs four times for twice as much. */
+const measures = Object.entries(HOSTILE).map(([name, pieces]): Measure => ({
+  name: `hostile ${name}, against half the text`,
+  atMost: 2.5,
+  bare: () => parse(pieces, CHARS / 2),
+  ours: () => parse(pieces, CHARS),
+}))
+
+export default bench({ in: 'chromium', measures })
+
+function parse(pieces: string[], chars: number): number {
+  const texts = pieces.map((piece) => piece.repeat(chars / piece.length))
+  const start = performance.now()
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const text of texts) {
+      splitLinks(text)
+      for (const format of ['md', 'adoc', 'html']) parseMarkup(text, format)
+    }
+  }
+  return performance.now() - start
+}

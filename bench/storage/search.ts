@@ -1,0 +1,113 @@
+import { Dexie, type Table } from 'dexie'
+import type { MessageView } from '../../src/protocol/types'
+import { MessageSearchEngine } from '../../src/search/engine'
+import { MessageSearchIndex } from '../../src/search/message-index'
+import { ChatDatabase } from '../../src/storage/database'
+import {
+  NEWEST_VERSION,
+  TABLE_LAYOUT,
+  type MessageSearchRow,
+  type TableName,
+} from '../../src/storage/schema'
+import { bench } from '../bench'
+
+const MESSAGES = 100_000
+const LARGE = 'dev:large:2NEpo7TZRRrL'
+const OTHER = 'dev:other:2NEpo7TZRRrL'
+const START = Date.UTC(2026, 4, 1)
+const WORDS = 'утро дождь поезд билет письмо сад coffee river window evening garden letter'.split(
+  ' ',
+)
+
+/** "чай" stands in every second message, "самовар" in every thousandth. */
+const message = (at: number): MessageView => ({
+  // Ids are random, so neighbours in time are none in the store.
+  id: `${(at * 2654435761) % 2 ** 32}-${at}`,
+  chatId: at % 2 ? LARGE : OTHER,
+  senderAvatarId: `did:kiv:avatar-${at % 20}`,
+  type: 'text',
+  content: [
+    ...Array.from({ length: 10 }, (_, word) => WORDS[(at * 7 + word * word) % WORDS.length]),
+    ...(at % 4 < 2 ? ['чай'] : []),
+    ...(at % 1000 === 0 ? ['самовар'] : []),
+  ].join(' '),
+  createdAt: new Date(START + at * 1000),
+  ts: (START + at * 1000) * 1000,
+  status: 'sent',
+})
+
+const db = new ChatDatabase('bench-search')
+const index = new MessageSearchIndex(db)
+const engine = new MessageSearchEngine(db)
+for (let start = 0; start < MESSAGES; start += 1000)
+  await db.messagesView.bulkPut(Array.from({ length: 1000 }, (_, at) => message(start + at)))
+await index.sweepAll()
+
+/** The same store through the library alone. */
+const plain = new Dexie(db.name, { cache: 'disabled' }) as Dexie & {
+  messagesView: Table<MessageView, string>
+  messageSearch: Table<MessageSearchRow, string>
+} & { [Name in TableName]: Table }
+plain.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
+
+/** Answers what it read, so that both sides can be compared. */
+async function readWords(words: readonly string[]): Promise<number> {
+  const lists = []
+  for (const word of words) {
+    const terms = [plain.messagesView, plain.fileMetadata].map((table) => table.where('terms'))
+    const [ids] = await Promise.all(
+      terms.map((rows) => rows.equals(word).limit(20_001).primaryKeys()),
+    )
+    lists.push(ids as string[])
+  }
+  const fewest = lists.sort((a, b) => a.length - b.length)[0]!.slice(0, 20_000)
+  const places = (await plain.messageSearch.bulkGet(fewest)).sort((a, b) => b!.ts - a!.ts)
+  const rows = await plain.messagesView.bulkGet(places.slice(0, 2000).map((place) => place!.id))
+  return rows.length
+}
+
+const searching = (words: string[], times: number) => ({
+  name: `searching "${words.join(' ')}" in 100,000 messages, ${times} times`,
+  atMost: 1.5,
+  async bare() {
+    for (let turn = 0; turn < times; turn++) await readWords(words)
+  },
+  async ours() {
+    for (let turn = 0; turn < times; turn++) {
+      const { total } = await engine.search(words.join(' '))
+      if (!total) throw new Error('Nothing was found')
+    }
+  },
+})
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    searching(['самовар'], 20),
+    searching(['чай'], 2),
+    searching(['самовар', 'чай'], 10),
+    {
+      name: 'rebuilding a chat of 50,000 messages',
+      atMost: 1.5,
+      async bare() {
+        await db.messageSearch.clear()
+        const start = performance.now()
+        const ids = await plain.messagesView.where({ chatId: LARGE }).primaryKeys()
+        for (let at = 0; at < ids.length; at += 200)
+          await plain.transaction('rw', plain.messagesView, plain.messageSearch, async () => {
+            const rows = await plain.messagesView.bulkGet(ids.slice(at, at + 200))
+            await plain.messageSearch.bulkPut(
+              rows.map((row) => ({ id: row!.id, chatId: row!.chatId, ts: row!.pos! })),
+            )
+          })
+        return performance.now() - start
+      },
+      async ours() {
+        await db.messageSearch.clear()
+        const start = performance.now()
+        await index.rebuildChat(LARGE)
+        return performance.now() - start
+      },
+    },
+  ],
+})

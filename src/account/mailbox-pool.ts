@@ -1,0 +1,70 @@
+import { currentIdentity } from './current'
+import { accountVaultPool, recordAccountVault } from './vault-pool'
+import { getColdKeyAccess } from '../keys/identity/holder'
+import { errorMessageOf } from '../base/errors'
+import {
+  computeVaultPoolId,
+  computeVaultSlug,
+  generateVaultKeyPair,
+  type VaultKeyPair,
+} from '../protocol/crypto/vault-keys'
+import { getPoolRouter } from '../relay/router'
+import { db } from '../storage/database'
+import type { PoolConfig } from '../storage/schema'
+
+let ensuring: Promise<PoolConfig> | undefined
+
+/** The pool that carries the own mailbox, made at the first call. */
+export const ensureMailboxPool = (): Promise<PoolConfig> =>
+  (ensuring ??= findOrCreate().finally(() => (ensuring = undefined)))
+
+/** Names the mailbox; nothing before there is one. */
+export const mailboxPublicKey = async (): Promise<string | undefined> =>
+  (await accountVaultPool())?.vaultPublicKey
+
+async function findOrCreate(): Promise<PoolConfig> {
+  const router = getPoolRouter()
+  await router.initialize()
+  const known = await accountVaultPool()
+  if (known) {
+    if (known.vaultPrivateKey) await sealKey(known)
+    // What the router has may carry the opened key.
+    if (!router.getPool(known.id)) router.registerPool(known)
+    return known
+  }
+  const { publicKey, privateKey } = await mailboxKeys()
+  const pool: PoolConfig = {
+    id: computeVaultPoolId(publicKey),
+    slug: computeVaultSlug(publicKey),
+    name: 'Vault',
+    serverUrl: router.getUserPools().find(({ serverUrl }) => serverUrl)?.serverUrl ?? '',
+    poolKey: '',
+    type: 'vault',
+    vaultPublicKey: publicKey,
+    vaultPrivateKey: privateKey,
+    createdAt: new Date(),
+  }
+  await db.savePool(pool)
+  await recordAccountVault(pool.id)
+  router.registerPool(pool)
+  console.log(`[Mailbox] Pool ${pool.slug} made`)
+  return pool
+}
+
+/** Older versions left it readable. While the key store is locked, it waits for the next start. */
+const sealKey = (pool: PoolConfig): Promise<void> =>
+  db.savePool(pool).catch((error: unknown) => {
+    console.warn('[Mailbox] Key not sealed yet:', errorMessageOf(error))
+  })
+
+/** From the cold key, so that all devices of the identity share one mailbox. */
+async function mailboxKeys(): Promise<VaultKeyPair> {
+  const identity = currentIdentity()
+  try {
+    if (identity) return await getColdKeyAccess().deriveVaultKeys(identity.id)
+    console.log('[Mailbox] No identity yet: the keys are random')
+  } catch (error) {
+    console.warn('[Mailbox] Keys not derived, so they are random:', errorMessageOf(error))
+  }
+  return generateVaultKeyPair()
+}

@@ -1,0 +1,351 @@
+import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
+import { roleLevel } from '../../protocol/trust/rules'
+import type { MessageView } from '../../protocol/types'
+import type { ChatDatabase } from '../../storage/database'
+import type { MembershipCache } from './cache'
+
+// Seats say who belongs to a chat now. Its lines about joins and exits say who did at any time.
+// All times are microseconds.
+
+export interface MembershipEvent {
+  id: string
+  /** Genesis, join, leave or removal. */
+  type: 'G' | 'J' | 'L' | 'R'
+  ts: number
+  /** DID, as are all persons here. */
+  sender: string
+  /** Who was removed. */
+  subject?: string
+  inviterDid?: string
+  name?: string
+  /** Signed with its time. */
+  bound?: true
+}
+
+/** One stay of a member. */
+export interface MembershipPeriod {
+  did: string
+  name: string
+  from: number
+  /** Not there while the stay lasts. */
+  to?: number
+  inviterDid?: string
+  isCreator: boolean
+  leftReason?: 'left' | 'removed'
+  removedBy?: string
+}
+
+const EVENT_TYPES: ReadonlyMap<string, MembershipEvent['type']> = new Map([
+  ['avatar_introduction', 'J'],
+  ['genesis', 'G'],
+  ['leave', 'L'],
+  ['participant_removed', 'R'],
+])
+
+/** The kinds of timeline rows that periods are made from. */
+export const MEMBERSHIP_VIEW_TYPES: readonly string[] = [...EVENT_TYPES.keys()]
+
+/** Nothing for rows of other kinds, or about nobody. */
+export function membershipEventFromMessage(message: MessageView): MembershipEvent | undefined {
+  const { id, ts, createdAt, senderAvatarId, technicalData } = message
+  const { avatarDid, participantDid, removedBy, inviterDid, avatarName, bound } =
+    technicalData ?? {}
+  const type = EVENT_TYPES.get(message.type)
+  if (!type) return undefined
+  const named = { G: avatarDid, J: avatarDid, L: participantDid, R: removedBy }[type]
+  const sender = named || senderAvatarId
+  if (!sender || (type === 'R' && !participantDid)) return undefined
+  return {
+    id,
+    type,
+    ts: typeof ts === 'number' ? ts : createdAt.getTime() * 1000,
+    sender,
+    ...(type === 'R' && participantDid && { subject: participantDid }),
+    ...(inviterDid && { inviterDid }),
+    ...(avatarName && { name: avatarName }),
+    ...(bound && { bound: true }),
+  }
+}
+
+interface Clocked {
+  id: string
+  ts: number
+}
+
+const compareByClock = (a: Clocked, b: Clocked): number =>
+  a.ts - b.ts || (a.id < b.id ? -1 : Number(a.id > b.id))
+
+/** The stays in a chat, in the order in which they began. */
+export function foldMembershipPeriods(events: readonly MembershipEvent[]): MembershipPeriod[] {
+  const periods: MembershipPeriod[] = []
+  const open = new Map<string, MembershipPeriod>()
+  // What was signed with its time outweighs what a relay may have redated.
+  const boundPeriods = new Set<MembershipPeriod>()
+  const boundExits = new Set<string>()
+  let creatorDid: string | undefined
+
+  const join = ({ sender: did, name, ts: from, inviterDid, bound }: MembershipEvent) => {
+    let period = open.get(did)
+    if (!period) {
+      if (boundExits.has(did) && !bound) return
+      const invited = inviterDid && inviterDid !== did
+      period = { did, name: did, from, isCreator: false, ...(invited && { inviterDid }) }
+      periods.push(period)
+      open.set(did, period)
+    }
+    if (name) period.name = name
+    if (bound) boundPeriods.add(period)
+  }
+
+  const exit = (did: string, { ts, bound }: MembershipEvent, how: Partial<MembershipPeriod>) => {
+    const period = open.get(did)
+    if (!period || (boundPeriods.has(period) && !bound)) return
+    Object.assign(period, { to: ts, ...how })
+    open.delete(did)
+    if (bound) boundExits.add(did)
+    else boundExits.delete(did)
+  }
+
+  for (const event of [...events].sort(compareByClock)) {
+    const { type, sender, subject = sender } = event
+    if (type === 'J') join(event)
+    else if (type === 'L') exit(sender, event, { leftReason: 'left' })
+    else if (type === 'R') exit(subject, event, { leftReason: 'removed', removedBy: sender })
+    else if (creatorDid === undefined) {
+      creatorDid = sender
+      delete open.get(sender)?.inviterDid
+    }
+  }
+  for (const period of periods) period.isCreator = period.did === creatorDid
+  return periods
+}
+
+const covers = ({ from, to }: MembershipPeriod, ts: number): boolean =>
+  from <= ts && (to === undefined || ts < to)
+
+export const periodAt = (
+  periods: readonly MembershipPeriod[],
+  did: string | undefined,
+  ts: number,
+): MembershipPeriod | undefined => periods.find((each) => each.did === did && covers(each, ts))
+
+export const wasMemberAt = (
+  periods: readonly MembershipPeriod[],
+  did: string,
+  ts: number,
+): boolean => periodAt(periods, did, ts) !== undefined
+
+/** Each person's periods, the earliest first. */
+function periodsByDid(periods: readonly MembershipPeriod[]): Map<string, MembershipPeriod[]> {
+  const stays = new Map<string, MembershipPeriod[]>()
+  for (const period of [...periods].sort((a, b) => a.from - b.from)) {
+    const earlier = stays.get(period.did)
+    if (earlier) earlier.push(period)
+    else stays.set(period.did, [period])
+  }
+  return stays
+}
+
+// ── Who invited whom ──
+
+export interface MembershipTreeNode {
+  period: MembershipPeriod
+  /** Whom the member invited during this stay, the earliest first. */
+  children: MembershipTreeNode[]
+}
+
+export interface MembershipTree {
+  /** The creator's first stay. */
+  root?: MembershipTreeNode
+  /** Stays whose inviter is not known to have been there. */
+  orphans: MembershipTreeNode[]
+}
+
+export function buildMembershipTree(periods: readonly MembershipPeriod[]): MembershipTree {
+  const nodes = new Map<MembershipPeriod, MembershipTreeNode>(
+    periods.map((period) => [period, { period, children: [] }]),
+  )
+  const stays = periodsByDid(periods)
+  const first = periods.find(({ isCreator, inviterDid }) => isCreator && !inviterDid)
+  const root = first && nodes.get(first)
+  const orphans: MembershipTreeNode[] = []
+  // In the order of time, so that all lists come out sorted.
+  for (const node of [...nodes.values()].sort((a, b) => a.period.from - b.period.from)) {
+    if (node === root) continue
+    const { inviterDid = '', from } = node.period
+    const inviter = periodAt(stays.get(inviterDid) ?? [], inviterDid, from)
+    const isKnown = inviter && inviter !== node.period
+    const siblings = isKnown ? nodes.get(inviter)!.children : orphans
+    siblings.push(node)
+  }
+  return { ...(root && { root }), orphans }
+}
+
+// ── Roles at a time ──
+
+/** An invite that names a role. */
+export interface RoleGrant {
+  id: string
+  ts: number
+  /** Who invited. */
+  by: string
+  subject: string
+  role?: string | undefined
+}
+
+export const roleLevelAt = (
+  periods: readonly MembershipPeriod[],
+  grants: readonly RoleGrant[],
+  did: string,
+  ts: number,
+): number | undefined => roleLevelsIn(periods, grants)(did, ts)
+
+/** Answers many questions about one chat: the level of a member's role at a time, if seated then. */
+export function roleLevelsIn(
+  periods: readonly MembershipPeriod[],
+  grants: readonly RoleGrant[],
+): (did: string, ts: number) => number | undefined {
+  const stays = periodsByDid(periods)
+  // The grants that hold for each stay, the earliest first.
+  const held = new Map<MembershipPeriod, RoleGrant[]>()
+
+  const levelIn = (stay: MembershipPeriod, ts: number): number => {
+    if (stay.isCreator) return roleLevel(['creator'])
+    const grant = held.get(stay)?.findLast((each) => each.ts <= ts)
+    return roleLevel([grant?.role ?? DEFAULT_MEMBER_ROLE])
+  }
+  const levelAt = (did: string, ts: number) => {
+    const stay = periodAt(stays.get(did) ?? [], did, ts)
+    return stay && levelIn(stay, ts)
+  }
+
+  for (const grant of [...grants].sort(compareByClock)) {
+    const { subject, by, ts } = grant
+    // The stay that lasts, else the one that the invite led to.
+    const stay = stays.get(subject)?.find(({ to }) => to === undefined || ts < to)
+    if (!stay) continue
+    const earlier = held.get(stay) ?? []
+    // Whoever has a seat keeps their role unless somebody above them changes it.
+    const isSeated = ts > stay.from || earlier.length > 0
+    if (isSeated && !(Number(levelAt(by, ts)) > levelIn(stay, ts))) continue
+    held.set(stay, [...earlier, grant])
+  }
+  return levelAt
+}
+
+// ── The own last join and leave ──
+
+export interface OwnLeave {
+  leftByOwnLeave: boolean
+  /** Milliseconds, as is the other. */
+  leftAt?: number
+  joinedAt?: number
+}
+
+export function ownLeaveOf(
+  events: readonly Pick<MembershipEvent, 'type' | 'sender' | 'ts'>[],
+  did: string,
+): OwnLeave | undefined {
+  const latest = (type: MembershipEvent['type']) =>
+    events
+      .filter((event) => event.type === type && event.sender === did)
+      .map(({ ts }) => Math.floor(ts / 1000))
+      .sort((a, b) => a - b)
+      .at(-1)
+  const [joinedAt, leftAt] = [latest('J'), latest('L')]
+  if (joinedAt === undefined && leftAt === undefined) return undefined
+  return {
+    leftByOwnLeave: leftAt !== undefined && leftAt >= (joinedAt ?? 0),
+    ...(leftAt !== undefined && { leftAt }),
+    ...(joinedAt !== undefined && { joinedAt }),
+  }
+}
+
+// ── The periods of all chats ──
+
+interface Build {
+  /** The roster's version when it began. */
+  version: number
+  building: Promise<readonly MembershipPeriod[]>
+  periods?: readonly MembershipPeriod[]
+}
+
+/**
+ * Who sat in which chat, and when. What was built holds until the chat's roster changes; whoever
+ * writes or deletes a membership row also invalidates it, after the commit.
+ */
+export class MembershipPeriodsCache {
+  readonly #builds = new Map<string, Build>()
+
+  constructor(private readonly rosters: MembershipCache) {}
+
+  getPeriods(chatId: string, database: ChatDatabase): Promise<readonly MembershipPeriod[]> {
+    return (this.#present(chatId) ?? this.#build(chatId, database)).building
+  }
+
+  /** Nothing while they are not built. */
+  peek = (chatId: string): readonly MembershipPeriod[] | undefined => this.#present(chatId)?.periods
+
+  /** Whoever is seated now passes for any time, without a look into the database. */
+  async wasMemberAt(
+    chatId: string,
+    did: string,
+    ts: number,
+    database: ChatDatabase,
+  ): Promise<boolean> {
+    if (this.rosters.get(chatId)?.isActive(did)) return true
+    return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
+  }
+
+  /** @param correctedTs the event's time less its sender's clock offset */
+  async seatedForEvent(
+    chatId: string,
+    did: string,
+    ts: number,
+    correctedTs: number,
+    database: ChatDatabase,
+  ): Promise<boolean> {
+    if (await this.wasMemberAt(chatId, did, ts, database)) return true
+    return correctedTs !== ts && this.wasMemberAt(chatId, did, correctedTs, database)
+  }
+
+  invalidate(chatId: string): void {
+    this.#builds.delete(chatId)
+  }
+
+  #present(chatId: string): Build | undefined {
+    const version = this.rosters.versionOf(chatId)
+    const build = this.#builds.get(chatId)
+    return build?.version === version ? build : undefined
+  }
+
+  #build(chatId: string, database: ChatDatabase): Build {
+    const version = this.rosters.versionOf(chatId)
+    const build: Build = { version, building: readPeriods(chatId, database) }
+    this.#builds.set(chatId, build)
+    build.building.then(
+      (periods) => (build.periods = periods),
+      // The next to ask tries again.
+      () => this.#builds.get(chatId) === build && this.#builds.delete(chatId),
+    )
+    return build
+  }
+}
+
+const readPeriods = async (chatId: string, db: ChatDatabase): Promise<MembershipPeriod[]> =>
+  foldMembershipPeriods(await membershipEventsOf(chatId, db))
+
+/** What the chat's timeline tells of joins and exits. */
+export async function membershipEventsOf(
+  chatId: string,
+  db: ChatDatabase,
+): Promise<MembershipEvent[]> {
+  const rows = await db.transaction('r', db.messagesView, () =>
+    Promise.all(
+      MEMBERSHIP_VIEW_TYPES.map((type) =>
+        db.messagesView.where('[chatId+type]').equals([chatId, type]).toArray(),
+      ),
+    ),
+  )
+  return rows.flat().flatMap((row) => membershipEventFromMessage(row) ?? [])
+}

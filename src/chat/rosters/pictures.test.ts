@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { AvatarPictures, type PictureForm, pictureFormRefusal } from './pictures'
+import { until } from '../../../test/support/until'
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue())
+
+test.each<[PictureForm | undefined, string]>([
+  [undefined, ''],
+  [{ size: 3_000_000 }, ''],
+  [{ mime: ' Image/PNG ', size: 2_097_152 }, ''],
+  [{ mime: 'image/gif', duration: 6 }, ''],
+  [{ mime: 'video/mp4', duration: 5 }, ''],
+  [{ mime: 'image/bmp' }, 'форма "image/bmp" не годится в картинку'],
+  [{ mime: 'image/png', size: 2_097_153 }, 'размер 2097153 Б больше предела 2097152 Б'],
+  [{ mime: 'video/mp4', duration: 6 }, 'длительность 6 с больше предела 5 с'],
+])('a picture file of the form %j', (form, refusal) => {
+  expect(pictureFormRefusal(form)).toBe(refusal)
+})
+
+/** Picture files with the bytes "tea", which know of the given forms. */
+function picturesWith(forms: Record<string, PictureForm> = {}) {
+  const pictures = new AvatarPictures()
+  const release = vi.fn<() => void>()
+  const acquireForViewer = vi.fn<AvatarPictures['files']['acquireForViewer']>(async () => ({
+    url: 'data:image/png;base64,dGVh',
+    release,
+  }))
+  pictures.files = {
+    nodeFileRow: () => null,
+    fileMetadata: async (fileId) => forms[fileId],
+    acquireForViewer,
+  }
+  return { pictures, acquireForViewer, release }
+}
+
+test('a picture file is read once, and drawing code hears of it once', async () => {
+  const { pictures, acquireForViewer, release } = picturesWith()
+  const before = pictures.trackAvatarPictures()
+  for (let time = 0; time < 3; time++)
+    expect(pictures.avatarPicture('chat', 'file')).toBeUndefined()
+  await until(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
+  expect(pictures.trackAvatarPictures()).toBe(before + 1)
+  expect(acquireForViewer).toHaveBeenCalledExactlyOnceWith('file', 'image', 'chat')
+  expect(release).toHaveBeenCalledOnce()
+})
+
+test('a file of a wrong form is never fetched', async () => {
+  const { pictures, acquireForViewer } = picturesWith({ file: { mime: 'text/html' } })
+  expect(await pictures.avatarPictureBytes('chat', 'file')).toBeUndefined()
+  pictures.files.nodeFileRow = () => ({ mime: 'image/png' })
+  expect(await pictures.avatarPictureBytes('chat', 'file')).toBe('dGVh')
+  expect(acquireForViewer).toHaveBeenCalledOnce()
+})
+
+test('a picture that could not be read is asked for again', async () => {
+  const { pictures, acquireForViewer, release } = picturesWith()
+  acquireForViewer.mockResolvedValueOnce({ url: 'nowhere:', release })
+  pictures.avatarPicture('chat', 'file')
+  await until(() => expect(release).toHaveBeenCalledOnce())
+  await until(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
+  expect(release).toHaveBeenCalledTimes(2)
+})

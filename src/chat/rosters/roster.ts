@@ -1,0 +1,227 @@
+import type { Seat } from '../membership/seats'
+
+/** A member of a chat, present or former. Never changed: news replace the whole record. */
+export interface RosterMember {
+  did: string
+  name: string
+  avatarId: string
+  hotPublicKey: string
+  coldPublicKeyHash: string | undefined
+  coldPublicKey: string | undefined
+  mailboxPublicKey: string | undefined
+  /** Base64. A member shows either this or a file. */
+  avatarImage: string | undefined
+  avatarImageFile: string | undefined
+  /** Milliseconds. */
+  mutedUntil: number | undefined
+  language: string | undefined
+  inviterDid: string | undefined
+  /** Start of the present stay, or of the last one. */
+  joinedAt: Date
+  isCreator: boolean
+  roles: readonly string[]
+  isActive: boolean
+  leftAt: Date | undefined
+  leftReason: 'left' | 'removed' | undefined
+  removedBy: string | undefined
+}
+
+/** What is told of a member. What is left out stays as it was known. */
+export type RosterEntry = Pick<RosterMember, 'did' | 'joinedAt'> & {
+  [Field in Exclude<keyof RosterMember, 'isActive' | 'leftAt' | 'leftReason' | 'removedBy'>]?:
+    | RosterMember[Field]
+    | undefined
+}
+
+export interface RosterExit {
+  leftAt: Date
+  reason: 'left' | 'removed'
+  removedBy?: string | undefined
+}
+
+/** The members of one chat, in the order in which they came. */
+export class ChatRoster {
+  readonly #members = new Map<string, RosterMember>()
+  #creatorDid: string | undefined
+  #active: readonly RosterMember[] | undefined
+  #former: readonly RosterMember[] | undefined
+
+  /** True for a new member. */
+  addMember(entry: RosterEntry): boolean {
+    const known = this.#members.get(entry.did)
+    this.#put(known ? withNews(known, entry) : newMember(entry))
+    return !known
+  }
+
+  setMute(did: string, until: number): boolean {
+    const member = this.#members.get(did)
+    if (!member) return false
+    this.#put({ ...member, mutedUntil: until })
+    return true
+  }
+
+  /** Whether the member was seated, and did not come back since. */
+  deactivate(did: string, exit: RosterExit): boolean {
+    const member = this.#members.get(did)
+    const outside = member && exited(member, exit)
+    if (!outside || outside === member) return false
+    this.#put(outside)
+    return true
+  }
+
+  isActive = (did: string): boolean => this.#members.get(did)?.isActive ?? false
+  has = (did: string): boolean => this.#members.has(did)
+  get = (did: string): RosterMember | undefined => this.#members.get(did)
+
+  /** The same list until the roster changes, as is that of former members. */
+  getActive(): readonly RosterMember[] {
+    return (this.#active ??= this.getAll().filter(({ isActive }) => isActive))
+  }
+
+  /** Whoever left last comes first. */
+  getFormer(): readonly RosterMember[] {
+    return (this.#former ??= this.getAll()
+      .filter(({ isActive }) => !isActive)
+      .sort((a, b) => Number(b.leftAt ?? 0) - Number(a.leftAt ?? 0)))
+  }
+
+  getAll = (): RosterMember[] => [...this.#members.values()]
+  activeCount = (): number => this.getActive().length
+  getActiveDids = (): string[] => this.getActive().map(({ did }) => did)
+  getCreator = (): string | undefined => this.#creatorDid
+  isCreator = (did: string): boolean => did === this.#creatorDid
+  getInviter = (did: string): string | undefined => this.#members.get(did)?.inviterDid
+
+  /** Takes in the chat's seats. Whoever is known already stays in their place. */
+  loadFromIntroductions(seats: readonly Seat[]): void {
+    for (const held of seatsByMember(seats)) {
+      const base = held.find(({ isActive }) => isActive) ?? held[0]!
+      const entry = entryOfSeat(base, held)
+      const known = this.#members.get(entry.did)
+      const member = known ? withNews(known, entry) : newMember(entry)
+      this.#put(base.isActive ? member : outsideOf(member, held))
+    }
+  }
+
+  findByAvatarId(avatarId: string): RosterMember | undefined {
+    for (const member of this.#members.values()) if (member.avatarId === avatarId) return member
+    return undefined
+  }
+
+  clear(): void {
+    this.#members.clear()
+    this.#creatorDid = this.#active = this.#former = undefined
+  }
+
+  #put(member: RosterMember): void {
+    const known = this.#members.get(member.did)
+    if (known && isSame(known, member)) return
+    this.#members.set(member.did, member)
+    if (member.isCreator && !known?.isCreator) this.#creatorDid = member.did
+    this.#active = this.#former = undefined
+  }
+}
+
+// All records have the same members in the same order, which the engine reads fastest.
+const newMember = (entry: RosterEntry): RosterMember => ({
+  did: entry.did,
+  name: entry.name ?? '',
+  avatarId: entry.avatarId ?? '',
+  hotPublicKey: entry.hotPublicKey ?? '',
+  coldPublicKeyHash: entry.coldPublicKeyHash,
+  coldPublicKey: entry.coldPublicKey,
+  mailboxPublicKey: entry.mailboxPublicKey,
+  avatarImage: entry.avatarImageFile ? undefined : entry.avatarImage,
+  avatarImageFile: entry.avatarImageFile,
+  mutedUntil: entry.mutedUntil,
+  language: entry.language,
+  inviterDid: entry.inviterDid,
+  joinedAt: entry.joinedAt,
+  isCreator: entry.isCreator ?? false,
+  roles: entry.roles ?? [],
+  isActive: true,
+  leftAt: undefined,
+  leftReason: undefined,
+  removedBy: undefined,
+})
+
+function withNews(known: RosterMember, entry: RosterEntry): RosterMember {
+  const member: RosterMember = {
+    ...known,
+    name: entry.name || known.name,
+    hotPublicKey: entry.hotPublicKey || known.hotPublicKey,
+    coldPublicKeyHash: entry.coldPublicKeyHash || known.coldPublicKeyHash,
+    coldPublicKey: entry.coldPublicKey || known.coldPublicKey,
+    mailboxPublicKey: entry.mailboxPublicKey || known.mailboxPublicKey,
+    ...seatPicture(entry),
+    mutedUntil: entry.mutedUntil ?? known.mutedUntil,
+    language: entry.language ?? known.language,
+    roles: entry.roles?.length ? entry.roles : known.roles,
+    isCreator: known.isCreator || Boolean(entry.isCreator),
+  }
+  if (known.leftAt && !known.isActive && entry.joinedAt <= known.leftAt) return member
+  const seated = { ...member, inviterDid: entry.inviterDid || known.inviterDid }
+  if (known.isActive) return seated
+  return {
+    ...seated,
+    joinedAt: entry.joinedAt,
+    isActive: true,
+    leftAt: undefined,
+    leftReason: undefined,
+    removedBy: undefined,
+  }
+}
+
+/** The picture that news bring; nothing when they bring none. */
+function seatPicture({
+  avatarImage,
+  avatarImageFile,
+}: Partial<Pick<RosterMember, 'avatarImage' | 'avatarImageFile'>>) {
+  if (avatarImageFile) return { avatarImage: undefined, avatarImageFile }
+  return avatarImage ? { avatarImage, avatarImageFile: undefined } : undefined
+}
+
+/** Each member's seats, the newest first. Whoever came first stands first. */
+function seatsByMember(seats: readonly Seat[]): Iterable<Seat[]> {
+  const held = new Map<string, Seat[]>()
+  for (const seat of [...seats].sort((a, b) => Number(a.introducedAt) - Number(b.introducedAt))) {
+    const earlier = held.get(seat.avatarDid)
+    if (earlier) earlier.unshift(seat)
+    else held.set(seat.avatarDid, [seat])
+  }
+  return held.values()
+}
+
+const entryOfSeat = (seat: Seat, held: readonly Seat[]): RosterEntry => ({
+  ...seat,
+  did: seat.avatarDid,
+  name: seat.avatarName,
+  joinedAt: seat.introducedAt,
+  isCreator: held.some(({ roles }) => roles?.includes('creator')),
+})
+
+/** Whoever holds closed seats only, unless the roster knows of a later return. */
+function outsideOf(member: RosterMember, held: readonly Seat[]): RosterMember {
+  const last = held.find(({ leftAt }) => leftAt)
+  if (last?.leftAt) {
+    const { leftAt, leftReason: reason = 'left', removedBy } = last
+    return exited(member, { leftAt, reason, removedBy })
+  }
+  return member.joinedAt <= held[0]!.introducedAt ? { ...member, isActive: false } : member
+}
+
+/** The same record when nothing changes: already outside, or seated again since. */
+function exited(member: RosterMember, { leftAt, reason, removedBy }: RosterExit): RosterMember {
+  if (!member.isActive || leftAt < member.joinedAt) return member
+  return { ...member, isActive: false, leftAt, leftReason: reason, removedBy }
+}
+
+const isSame = (a: RosterMember, b: RosterMember): boolean =>
+  (Object.keys(a) as (keyof RosterMember)[]).every((field) => {
+    const [before, after] = [a[field], b[field]]
+    // Times and roles are the only objects.
+    return (
+      before === after ||
+      (typeof before === 'object' && JSON.stringify(before) === JSON.stringify(after))
+    )
+  })

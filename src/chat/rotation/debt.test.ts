@@ -1,0 +1,161 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { Author, ChatDevice } from '../../../test/support/chat/chat'
+import {
+  createKeyRotationSettler,
+  clearKeyRotationDebt,
+  type KeyRotationDuties,
+  KeyRotationStates,
+  noteKeyEpochAt,
+  recordKeyRotationDebt,
+  removalDebtReason,
+  REMOVER_HEAD_START_MS,
+  rotationDebtState,
+} from './debt'
+import { until } from '../../../test/support/until'
+
+const IN_2100 = Date.UTC(2100, 0)
+
+beforeEach(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+})
+afterEach(() => void vi.useRealTimers())
+
+/** The settler of one device, whose rotation notes a new epoch as the real one does. */
+function settlerOf(device: ChatDevice, myDid: string, more: Partial<KeyRotationDuties> = {}) {
+  const states = new KeyRotationStates()
+  const rotate = vi.fn((chatId: string) => noteKeyEpochAt(device.db, chatId, Date.now() + 1000))
+  const facts = async (chatId: string) => {
+    const { keyRotationDebt: debt, keyEpochAt: epochAt } = (await device.db.chats.get(chatId))!
+    return { debt, epochAt, encrypted: true, mayRotate: true, myDid }
+  }
+  const clear = (chatId: string) => clearKeyRotationDebt(device.db, chatId)
+  return {
+    rotate,
+    states,
+    settle: createKeyRotationSettler({ facts, rotate, clear, ...more }, states),
+  }
+}
+
+describe('after a removal', () => {
+  async function removal() {
+    const [anna, boris] = [await Author.named('Anna'), await Author.named('Boris')]
+    const { chatId, genesis } = await anna.found()
+    const inviteToken = await anna.token(chatId)
+    const events = [
+      genesis,
+      await anna.join(chatId, 1),
+      await boris.join(chatId, 2, { inviteToken }),
+    ]
+    const device = new ChatDevice()
+    await device.open(chatId)
+    await device.takeAll(events)
+    return { anna, boris, chatId, device, removed: await anna.remove(chatId, 4, boris) }
+  }
+
+  it("the remover's device makes one new key; a failure leaves it owed", async () => {
+    const { anna, boris, chatId, device } = await removal()
+    const { rotate, states, settle } = settlerOf(device, anna.did)
+    await recordKeyRotationDebt(
+      device.db,
+      chatId,
+      removalDebtReason(boris.did),
+      Date.now(),
+      anna.did,
+    )
+    rotate.mockRejectedValueOnce(new Error('offline'))
+    expect(await settle(chatId)).toBe('due')
+    expect(states.get(chatId)).toEqual({ state: 'due', cause: 'removal', causeTarget: boris.did })
+
+    expect(await Promise.all([settle(chatId), settle(chatId)])).toEqual(['rotated', 'rotated'])
+    expect(rotate).toHaveBeenCalledTimes(2)
+    expect(states.get(chatId)).toBeUndefined()
+    expect(await device.db.chats.get(chatId)).not.toHaveProperty('keyRotationDebt')
+  })
+
+  it('other members wait for its key', async () => {
+    const { chatId, device, removed } = await removal()
+    const { rotate, states, settle } = settlerOf(device, 'did:third')
+    const heard = vi.fn<(chatId: string) => void>()
+    states.onChanged(heard)
+    await device.take(removed)
+    expect([await settle(chatId), await settle(chatId)]).toEqual(['pending-admin', 'pending-admin'])
+    expect(heard).toHaveBeenCalledTimes(1)
+    await noteKeyEpochAt(device.db, chatId, removed.ts / 1000 + 1)
+    expect(await settle(chatId)).toBe('rotated')
+    expect(states.get(chatId)).toBeUndefined()
+    expect(rotate).not.toHaveBeenCalled()
+  })
+
+  it("the remover's other device lets the first one go ahead", async () => {
+    const { anna, chatId, device, removed } = await removal()
+    const { rotate, settle } = settlerOf(device, anna.did)
+    await device.take(removed)
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+    expect(await settle(chatId)).toBe('due')
+    expect(rotate).not.toHaveBeenCalled()
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    await until(() => expect(rotate).toHaveBeenCalledTimes(1))
+  })
+
+  it('no key is made while the chat’s history still comes in', async () => {
+    const { anna, chatId, device, removed } = await removal()
+    const isCatchingUp = vi.fn(() => true)
+    const { rotate, settle } = settlerOf(device, anna.did, { isCatchingUp })
+    await device.take(removed)
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    expect(await settle(chatId)).toBe('due')
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    await until(() => expect(isCatchingUp).toHaveBeenCalledTimes(2))
+    expect(rotate).not.toHaveBeenCalled()
+
+    isCatchingUp.mockReturnValue(false)
+    vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
+    await until(() => expect(rotate).toHaveBeenCalledTimes(1))
+  })
+
+  it('nothing dated in the future excuses a key, or asks for one without end', async () => {
+    const { boris, chatId, device } = await removal()
+    const owe = (at: number) =>
+      recordKeyRotationDebt(device.db, chatId, removalDebtReason(boris.did), at, 'did:remover')
+    const state = async () => {
+      const { keyRotationDebt: debt, keyEpochAt: epochAt } = (await device.db.chats.get(chatId))!
+      return rotationDebtState({ debt, epochAt, encrypted: true, mayRotate: true })
+    }
+    vi.useFakeTimers({ toFake: ['Date'] })
+    await noteKeyEpochAt(device.db, chatId, IN_2100)
+    vi.advanceTimersByTime(1)
+    await owe(Date.now())
+    expect(await state()).toBe('pending-admin')
+    // A remover whose clock runs ahead, and the epoch that follows in the same moment.
+    await owe(IN_2100)
+    await noteKeyEpochAt(device.db, chatId, IN_2100 + 1)
+    expect(await state()).toBe('rotated')
+  })
+
+  it('the seat is not closed without the debt', async () => {
+    const { boris, chatId, device, removed } = await removal()
+    const failing = vi.spyOn(device.db.chats, 'update').mockRejectedValueOnce(new Error('full'))
+    await expect(device.take(removed)).rejects.toThrow('full')
+    failing.mockRestore()
+    expect(await device.seat(chatId, boris)).toMatchObject({ isActive: true })
+    expect(await device.take(removed)).toMatchObject({ accepted: true })
+    expect(await device.db.chats.get(chatId)).toMatchObject({
+      keyRotationDebt: { code: 'removal', target: boris.did },
+    })
+  })
+})
+
+it.each([
+  ['rotated', { encrypted: false }],
+  ['rotated', { epochAt: 11 }],
+  ['due', { epochAt: 10 }],
+  ['pending-admin', { myDid: 'did:other' }],
+  ['pending-admin', { mayRotate: false }],
+  ['rotated', { debt: undefined }],
+] as const)('is %s with %o', (state, facts) => {
+  const debt = { code: 'removal', at: 10, by: 'did:me' }
+  expect(
+    rotationDebtState({ debt, encrypted: true, mayRotate: true, myDid: 'did:me', ...facts }),
+  ).toBe(state)
+})

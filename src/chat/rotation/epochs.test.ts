@@ -1,0 +1,160 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { Writer } from '../../../test/support/chat/writer'
+import { exportRawKey, generateChatKey } from '../../keys/epochs/chat-key-records'
+import type { EventContent } from '../../protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { type KnocksPort, separatePorts } from '../ports'
+import { applyChatKeyRotation, holdUntilEpochKey, restoreKeyEpochs } from './epochs'
+import { chatKeyAsk } from './key-requests'
+import { until } from '../../../test/support/until'
+
+let anna: Writer
+let boris: Writer
+let chat: string
+
+/** Hands knocks from one person to the other, opened. */
+const knocksTo = (peer: () => Writer): KnocksPort => ({
+  ...separatePorts({}).knocks,
+  mailboxKey: async ({ did }) => `mailbox of ${did}`,
+  async seal({ did }, _, message) {
+    const ask = chatKeyAsk(peer().service)!
+    await ((await ask.onAsk(did, message)) === 'malformed' && ask.onGive(did, message))
+    return true
+  },
+})
+
+beforeEach(async () => {
+  anna = await Writer.named('anna', { ports: { knocks: knocksTo(() => boris) } })
+  boris = await Writer.named('boris', { ports: { knocks: knocksTo(() => anna) } })
+  chat = await anna.chat('basic')
+  const keys = await anna.service.keys.chatKeys.exportDualKeys(chat, { purpose: 'own-copy' })
+  await boris.chat('basic')
+  await boris.db.chatKeys.clear()
+  boris.service.keys.chatKeys.invalidateChat(chat)
+  await boris.service.keys.chatKeys.importDualKeys(chat, keys.metaKey, keys.contentKey)
+  const reachable = { mailboxPublicKey: 'mailbox' }
+  for (const each of [anna, boris])
+    for (const member of [anna, boris]) await each.seat(chat, member, reachable)
+})
+
+/** Changes the chat's key and answers the envelope that tells of it. */
+async function rotate(): Promise<TransportEnvelope> {
+  await anna.service.rotateChatKey(chat, 'test')
+  return anna.relay.sent.at(-1)!
+}
+
+async function take(transport: TransportEnvelope, keyEpoch?: object) {
+  const { ke, ...metadata } = await anna.opened(transport, boris)
+  const content = { ke: keyEpoch ? JSON.stringify(keyEpoch) : ke }
+  return applyChatKeyRotation(boris.service, chat, metadata, content, transport.ts)
+}
+
+const versions = async ({ service }: Writer) =>
+  (await service.keys.chatKeys.getChatKeyChain(chat)).map((key) => [key.keyType, key.version])
+
+const say = async (text: string) => {
+  await anna.service.sendMessage(text, chat)
+  return anna.relay.sent.at(-1)!
+}
+
+it('hands a new key to the members, and the old ones to whoever knows only the new', async () => {
+  const old = await say('old')
+  const change = await rotate()
+  expect((await anna.db.chats.get(chat))?.keyEpochAt).toBe(Math.floor(change.ts / 1000))
+  expect(await take(change)).toEqual({ accepted: true })
+  expect(await versions(boris)).toEqual(await versions(anna))
+  expect(await boris.opened(await say('new'))).toMatchObject({ m: 'new' })
+
+  const { chatKeys } = boris.service.keys
+  const newest = await chatKeys.exportDualKeys(chat, { purpose: 'own-copy' })
+  await boris.db.chatKeys.clear()
+  chatKeys.invalidateChat(chat)
+  await chatKeys.importDualKeys(chat, newest.metaKey, newest.contentKey)
+  await expect(boris.opened(old)).rejects.toThrow()
+  await boris.db.saveRawEvent((await anna.db.rawEvents.get(change.id))!)
+  const read = vi.spyOn(boris.db, 'eventsOfTypes')
+  expect(await restoreKeyEpochs(boris.service, chat)).toBe(2)
+  expect(await boris.opened(old)).toMatchObject({ m: 'old' })
+  expect(await restoreKeyEpochs(boris.service, chat)).toBe(0)
+  expect(read).toHaveBeenCalledTimes(1)
+})
+
+it('takes no message for damaged while a new key is being stored', async () => {
+  const [change, said] = [await rotate(), await say('new')]
+  const { chatKeys } = boris.service.keys
+  const store = chatKeys.importChatKey.bind(chatKeys)
+  const answers: unknown[] = []
+  vi.spyOn(chatKeys, 'importChatKey').mockImplementation(async (...key) => {
+    const stored = await store(...key)
+    const opened = boris.opened(said)
+    answers.push(
+      await opened.then(
+        ({ m }) => m,
+        ({ name }: Error) => name,
+      ),
+    )
+    return stored
+  })
+  await take(change)
+  expect(answers).toEqual(['EpochKeyUnknownError', 'new'])
+})
+
+it('takes no key that is for another chat, from the future, one too many or no key at all', async () => {
+  const change = await rotate()
+  const exported = async (chatId: string, version: number) =>
+    exportRawKey(await generateChatKey(), chatId, version, 'meta')
+  const before = await versions(boris)
+  vi.spyOn(console, 'info').mockReturnValue()
+  const refused = [
+    await exported('dev:tea:other', 5),
+    await exported(chat, Date.now() + 2 * 86_400_000),
+    '{}',
+    'key',
+  ]
+  for (const nm of refused) expect(await take(change, { nm })).toEqual({ accepted: true })
+  expect(await versions(boris)).toEqual(before)
+  expect(await boris.db.chatKeys.where({ chatId: 'dev:tea:other' }).count()).toBe(0)
+
+  for (let count = 0; count < 9; count++) await take(change, { nm: await exported(chat, 5) })
+  expect(await versions(boris)).toHaveLength(before.length + 8)
+})
+
+it('waits for the seat of whoever changed the key', async () => {
+  const change = await rotate()
+  await boris.seat(chat, anna, { isActive: false })
+  boris.service.permissions.clearCache()
+  expect(await take(change)).toMatchObject({ accepted: false, retryable: true })
+  const noVersion: ProtocolEvent = { T: 'CK', S: boris.avatar.did }
+  const content: EventContent = {}
+  expect(await applyChatKeyRotation(boris.service, chat, noVersion, content, 1)).toEqual({
+    accepted: false,
+    reason: 'CK без версии эпохи',
+  })
+})
+
+it('keeps what no key opens, gets the key from another member and tries again', async () => {
+  await rotate()
+  const envelope = await say('new')
+  const ingest = vi.spyOn(boris.service.receiveIntake, 'admit').mockResolvedValue()
+  await holdUntilEpochKey(boris.service, envelope)
+  expect(boris.service.quarantine.has(envelope.id)).toBe(true)
+  await until(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
+  expect(await boris.opened(envelope)).toMatchObject({ m: 'new' })
+})
+
+it('answers with the very keys that open the envelope, also one that is wrapped for readers', async () => {
+  const answer = (id: string) => chatKeyAsk(anna.service)!.deps.epochOfEnvelope(chat, id)
+  const keyOf = async (type: 'meta' | 'content') =>
+    (await anna.service.keys.chatKeys.getCurrentKeyByType(chat, type))!
+  const text = async (type: 'meta' | 'content') =>
+    anna.service.keys.chatKeys.serializeKey(await keyOf(type))
+  const first = [await text('meta'), await text('content')]
+  const { id } = await say('old')
+  const rotation = await rotate()
+  for (const envelopeId of [id, rotation.id]) {
+    const { meta, content } = (await answer(envelopeId))!
+    const materials = [meta, content, ...first].map((key) => (JSON.parse(key) as { id: string }).id)
+    expect(materials.slice(0, 2)).toEqual(materials.slice(2))
+  }
+  expect(await answer('unknown')).toBeNull()
+})

@@ -1,0 +1,23 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { setKeySharingPolicy } from '../../keys/epochs/key-sharing'
+import { keySharingConfirmed, resetKeySharingAsker, setKeySharingAsker } from './sharing'
+
+afterEach(() => {
+  resetKeySharingAsker()
+  setKeySharingPolicy(() => true)
+})
+
+it('hands a chat key to outsiders only as the person wants', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const confirmed = () => keySharingConfirmed('invite', 'tea')
+  expect(await confirmed()).toBe(false)
+  expect(warn).toHaveBeenCalledOnce()
+  const ask = vi.fn(async () => true)
+  setKeySharingAsker(ask)
+  expect(await confirmed()).toBe(true)
+  expect(ask).toHaveBeenCalledWith('invite', 'tea')
+  ask.mockResolvedValue(false)
+  expect(await confirmed()).toBe(false)
+  setKeySharingPolicy(() => false)
+  expect(await confirmed()).toBe(true)
+})

@@ -1,0 +1,67 @@
+import type { ChatService } from '../../../chat/service'
+import type { InviteDescription } from '../../contract/types'
+import { RefusedWork } from '../deadline'
+import type { CommandBackends } from '../deps'
+import { inviteCarriesChatKeys } from '../../../invites/link'
+import { InviteService } from '../../../invites/service'
+import { withoutGaps } from '../../../protocol/encoding'
+
+/** What the contract's commands on chats and invites do with the engine of a page. */
+export function chatCommands(
+  chats: ChatService,
+): Pick<CommandBackends, 'createChat' | 'createInvite' | 'describeInvite' | 'joinChat'> {
+  const invites = new InviteService(chats)
+  return {
+    async createChat({ name, type = 'group', creatorAvatarId, poolSlug, ...more }) {
+      const { avatar, encryptionMode = 'enhanced', inviteMode, slug, targetDid } = more
+      const { readReceipts, reactions } = more
+      const features = withoutGaps({ readReceipts, reactions })
+      const { chatId } = await chats.createChatWithGenesis({
+        chatName: name,
+        chatType: type,
+        creatorAvatarId,
+        poolSlug,
+        encryptionMode,
+        ...withoutGaps({ chatSlug: slug, chatAvatar: avatar, inviteMode, targetDid }),
+        ...(Object.keys(features).length && { features }),
+      })
+      return chatId
+    },
+
+    async createInvite({ chat, personalFor, password, expiresInHours: expiresIn, confirmed }) {
+      // An open link in its place would let everybody in.
+      if (personalFor)
+        throw new RefusedWork('unsupported', 'Личных приглашений это окно не выпускает')
+      const options = withoutGaps({ password, expiresIn, confirmed })
+      return (await invites.generateInviteLink(chat, options)).url
+    },
+
+    async describeInvite({ link, password }): Promise<InviteDescription> {
+      try {
+        const invite = await invites.parseInviteLink(link, password)
+        const { chatId, chatName, createdBy: inviterDid } = invite
+        const { chatType, encryptionMode, expiresAt } = invite
+        return {
+          personal: false,
+          needsPassword: false,
+          carriesKeys: inviteCarriesChatKeys(invite),
+          chatId,
+          chatName,
+          inviterDid,
+          ...withoutGaps({ chatType, encryptionMode, expiresAt }),
+        }
+      } catch (error) {
+        if (!(error instanceof Error) || error.message !== 'Password required') throw error
+        return { personal: false, needsPassword: true, carriesKeys: false }
+      }
+    },
+
+    async joinChat({ link, password, avatarId }) {
+      const invite = await invites.parseInviteLink(link, password)
+      const avatar = await chats.db.avatars.get(avatarId)
+      if (!avatar) throw new Error(`Аватар ${avatarId} не найден`)
+      await invites.joinChatWithInvite(invite, avatar)
+      return invite.chatId
+    },
+  }
+}

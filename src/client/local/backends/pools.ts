@@ -1,0 +1,105 @@
+import { computePoolId } from '../../../protocol/crypto/pool-proofs'
+import type { PoolRouter } from '../../../relay/router'
+import type { ChatDatabase } from '../../../storage/database'
+import type { PoolConfig } from '../../../storage/schema'
+import type { CommandParams } from '../../contract/types'
+import type { CommandBackends } from '../deps'
+
+export interface PoolPlaces {
+  db: Pick<ChatDatabase, 'getPool'>
+  router: Pick<PoolRouter, 'addPool' | 'updatePool' | 'removePool' | 'connectToServer'>
+}
+
+/** What the pool commands do in the page. */
+export const poolBackends = (
+  places: PoolPlaces,
+): Pick<CommandBackends, 'addPool' | 'updatePool' | 'removePool' | 'poolKey'> => ({
+  addPool: (params) => poolAddBackend(places, params),
+  updatePool: (params) => poolUpdateBackend(places, params),
+  removePool: (params) => poolRemoveBackend(places, params),
+  poolKey: (params) => poolKeyBackend(places, params),
+})
+
+/** Answers the id as soon as the pool is stored: its relay may be away. */
+async function poolAddBackend(
+  { router }: PoolPlaces,
+  { name, slug, serverUrl, key, icon, color }: CommandParams['pool.add'],
+): Promise<string> {
+  const id = await computePoolId(slug, key)
+  await router.addPool({
+    id,
+    slug,
+    name: name.trim(),
+    serverUrl,
+    poolKey: key,
+    ...(icon && { icon }),
+    ...(color && { color }),
+    origin: 'user',
+    createdAt: new Date(),
+  })
+  router.connectToServer(serverUrl, [id]).catch((error: unknown) => {
+    console.error('[pools] Новый пул не подключился:', error)
+  })
+  return id
+}
+
+async function poolUpdateBackend(
+  { db, router }: PoolPlaces,
+  params: CommandParams['pool.update'],
+): Promise<string> {
+  const current = await storedPool(db, params.pool)
+  if (current.type === 'vault')
+    throw new Error('Личный ящик не настраивают: право в нём доказывается подписью')
+  const { record, oldId } = await editedPoolRecord(current, params)
+  await router.updatePool(record, oldId)
+  return record.id
+}
+
+/** The record after a change; `oldId` when a new key or slug gave the pool another id. */
+export async function editedPoolRecord(
+  current: PoolConfig,
+  params: Omit<CommandParams['pool.update'], 'pool'>,
+  idOf = computePoolId,
+): Promise<{ record: PoolConfig; oldId?: string }> {
+  const { icon: oldIcon, color: oldColor, ...kept } = current
+  // A form that could not fetch the key sends an empty one.
+  const poolKey = params.key || current.poolKey
+  const slug = params.slug?.trim() || current.slug
+  const serverUrl = params.serverUrl?.trim() || current.serverUrl
+  const isKeyNew = poolKey !== current.poolKey
+  const id = isKeyNew || slug !== current.slug ? await idOf(slug, poolKey) : current.id
+  const icon = params.icon ?? oldIcon
+  const color = params.color ?? oldColor
+  const record: PoolConfig = {
+    ...kept,
+    id,
+    slug,
+    name: params.name?.trim() || current.name,
+    serverUrl,
+    poolKey,
+    ...(icon && { icon }),
+    ...(color && { color }),
+    ...((isKeyNew || serverUrl !== current.serverUrl) && { origin: 'user' }),
+  }
+  return id === current.id ? { record } : { record, oldId: current.id }
+}
+
+async function poolRemoveBackend(
+  { db, router }: PoolPlaces,
+  { pool }: CommandParams['pool.remove'],
+): Promise<void> {
+  if ((await db.getPool(pool))?.type === 'vault')
+    throw new Error('Личный ящик не убирают: в нём живёт состояние учётки')
+  await router.removePool(pool)
+}
+
+const poolKeyBackend = async (
+  { db }: PoolPlaces,
+  { pool }: CommandParams['pool.key'],
+): Promise<string> => (await storedPool(db, pool)).poolKey
+
+async function storedPool(db: PoolPlaces['db'], id: string): Promise<PoolConfig> {
+  const pool = await db.getPool(id)
+  if (!pool) throw new Error('Пула с таким идентификатором нет')
+  return pool
+}

@@ -1,0 +1,40 @@
+import { expect, it, vi } from 'vitest'
+import { ChatClient } from '../../../../test/support/chat/chat-client'
+import { contractDeps } from '../../../../test/support/chat/contract'
+import { until } from '../../../../test/support/until'
+import type { PeriodEntry } from '../../contract/types'
+import { LocalClient } from '../client'
+import type { AvatarRow } from '../../../storage/schema'
+import { engineSources } from './sources'
+
+it('tells who was a member once that is worked out, though nobody comes or goes', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create()
+  const contract = new LocalClient(contractDeps(anna.service, () => anna.avatar))
+  let periods: readonly PeriodEntry[] = []
+  contract.watch('periods', { chat }, (value) => (periods = value.periods))
+  await until(() => expect(periods).toMatchObject([{ did: anna.did, isCreator: true }]))
+})
+
+it('reads the chats anew for another person, not for a new name', async () => {
+  const anna = await ChatClient.named('anna')
+  let reader: AvatarRow | null = null
+  let tell = () => {}
+  const { chats } = engineSources(anna.service, {
+    current: () => reader,
+    onChanged(listener) {
+      tell = listener
+      return () => {}
+    },
+  })
+  const changed = vi.fn()
+  chats?.onIdentityChanged?.(changed)
+  const become = (next: AvatarRow | null) => {
+    reader = next
+    tell()
+    return changed.mock.calls.length
+  }
+  expect(become(anna.avatar)).toBe(1)
+  expect(become({ ...anna.avatar, name: 'Anna K.' })).toBe(1)
+  expect(become(null)).toBe(2)
+})

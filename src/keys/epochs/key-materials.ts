@@ -1,0 +1,108 @@
+import {
+  type ChatKeyRecord,
+  importJwk,
+  jwkOf,
+  materialFingerprint,
+  readExportedKey,
+  readKeyFor,
+} from './chat-key-records'
+import { openUnder } from './epoch-seals'
+import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../ports'
+
+// What is asked of the stored rows themselves, since another tab may have written some.
+
+/** Both sealed parts of an envelope that waits for its key. */
+export interface HeldFrame {
+  /** The metadata. */
+  sealed?: string
+  /** The content. */
+  payload?: string
+}
+
+export interface EpochMaterials {
+  /** The offered key is stored. */
+  has: boolean
+  /** Different keys stored under its epoch. */
+  distinct: number
+}
+
+/** Fingerprints of a chat's keys of both streams, newest epoch last. */
+export async function askFingerprints(db: KeyDatabase, chatId: string): Promise<string[]> {
+  const rows = await db.chatKeys.where({ chatId }).toArray()
+  return rows
+    .filter(({ keyType }) => keyType === 'meta' || keyType === 'content')
+    .sort((a, b) => a.version - b.version || byId(a, b))
+    .flatMap(fingerprintOf)
+}
+
+export async function epochFingerprints(
+  db: KeyDatabase,
+  chatId: string,
+  type: ChatKeyType = 'meta',
+): Promise<string[]> {
+  const rows = await db.chatKeys.where({ chatId }).toArray()
+  return rows.filter(isOf(type)).sort(byId).flatMap(fingerprintOf)
+}
+
+export async function epochMaterials(
+  db: KeyDatabase,
+  chatId: string,
+  keyText: string,
+): Promise<EpochMaterials> {
+  const { keyType, version, jwk } = readKeyFor(chatId, keyText, 'meta')
+  const held = new Set((await rowsOfEpoch(db, chatId, keyType, version)).flatMap(fingerprintOf))
+  return { has: held.has(materialFingerprint(jwk)), distinct: held.size }
+}
+
+export async function hasKeyMaterial(
+  db: KeyDatabase,
+  chatId: string,
+  type: ChatKeyType,
+  version: number,
+  k: string | undefined,
+): Promise<boolean> {
+  if (!k) return false
+  const rows = await rowsOfEpoch(db, chatId, type, version)
+  return rows.some(({ key }) => readable(() => jwkOf(key).k)[0] === k)
+}
+
+/** Whether an offered key opens one of the frames. */
+export async function materialOpensAny(
+  keyText: string,
+  frames: readonly HeldFrame[],
+): Promise<boolean> {
+  const { keyType, jwk } = readExportedKey(keyText)
+  const key = await importJwk(jwk, ['decrypt'])
+  for (const { sealed, payload } of frames) {
+    const part = keyType === 'content' ? payload : sealed
+    if (part && (await opens(key, part))) return true
+  }
+  return false
+}
+
+const opens = (key: ChatKeyRecord['key'], part: string): Promise<boolean> =>
+  openUnder(key, part).then(
+    () => true,
+    () => false,
+  )
+
+const rowsOfEpoch = async (db: KeyDatabase, chatId: string, type: ChatKeyType, version: number) =>
+  (await db.chatKeys.where({ chatId, version }).toArray()).filter(isOf(type))
+
+const isOf =
+  (type: ChatKeyType) =>
+  ({ keyType = 'meta' }: ChatKeyRow): boolean =>
+    keyType === type
+
+const byId = (a: ChatKeyRow, b: ChatKeyRow) => (a.id < b.id ? -1 : 1)
+
+const fingerprintOf = ({ key }: ChatKeyRow): string[] => readable(() => materialFingerprint(key))
+
+/** Nothing for a row whose JWK does not parse. */
+function readable<Value>(read: () => Value): Value[] {
+  try {
+    return [read()]
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,220 @@
+import { generateDIDFromColdKey, generateHotKeyPair } from '../crypto/did-crypto'
+import { type AdoptionDependencies } from './hot-key-handoff'
+import { type HotKeyPending, hotKeyPending } from './hot-key-pending'
+import type { KeyStore } from '../sealed/key-store'
+import type { HotKeyRow, KeyDatabase, SeatRow } from '../ports'
+import { putHotKey } from '../sealed/sealed-keys'
+import { UnderWay } from '../../base/single-flight'
+
+type Identity = { id: string; did: string }
+
+// ── A usable key at start ──
+
+const ensuring = new UnderWay<KeyDatabase, HotKeyRow>()
+
+/** The identity's current hot key. Mends a lost reference; makes a key only for who never had one. */
+export const ensureHotKey = (
+  db: KeyDatabase,
+  avatarId: string,
+  store?: KeyStore,
+): Promise<HotKeyRow> => ensuring.share(db, avatarId, () => usableHotKey(db, avatarId, store))
+
+async function usableHotKey(
+  db: KeyDatabase,
+  avatarId: string,
+  store: KeyStore | undefined,
+): Promise<HotKeyRow> {
+  const avatar = await db.avatars.get(avatarId)
+  if (!avatar) throw new Error(`[HotKeys] Аватар не найден: ${avatarId}`)
+
+  const { currentHotKeyId } = avatar
+  const current = currentHotKeyId ? await db.hotKeys.get(currentHotKeyId) : undefined
+  if (current && isUsable(current)) return current
+
+  const rows = await db.hotKeys.where({ avatarId }).toArray()
+  const seats = await seatsOf(db, avatar.did)
+  const announced = new Set(seats.map(({ hotPublicKey }) => hotPublicKey))
+  const isAnnounced = ({ publicKey }: HotKeyRow) => announced.has(publicKey)
+  const [found] = rows
+    .filter((row) => isUsable(row) && !(row.validUntil && Number(row.validUntil) <= Date.now()))
+    .sort(
+      (a, b) =>
+        Number(isAnnounced(b)) - Number(isAnnounced(a)) ||
+        Number(b.createdAt) - Number(a.createdAt),
+    )
+  if (found) {
+    await db.avatars.update(avatarId, { currentHotKeyId: found.id })
+    const note = isAnnounced(found) ? 'объявленный' : 'не объявленный ни в одном чате'
+    console.warn(
+      `[HotKeys] Ссылка на горячий ключ потерялась — подобран прежний: ${found.id} (${note})`,
+    )
+    return found
+  }
+
+  // Chats take another key only by a key change, so a lost one is never replaced silently.
+  if (currentHotKeyId || rows.length)
+    throw new Error(
+      `[HotKeys] Горячий ключ аватара потерян: ${avatarId}, записей ${rows.length}, ссылка ${currentHotKeyId || 'пуста'}. Смена ключа возможна только событием K.`,
+    )
+
+  const made = await putHotKey(db, await generateHotKeyPair(avatarId), store)
+  await db.avatars.update(avatarId, { currentHotKeyId: made.id })
+  console.log(`[HotKeys] У аватара не было горячего ключа — заведён ${made.id}`)
+  return made
+}
+
+const isUsable = ({ source, privateKey, sealed }: HotKeyRow): boolean =>
+  source === 'external' || Boolean(privateKey || sealed)
+
+// ── Following the key that the chats know ──
+
+export interface HotKeyDependencies extends AdoptionDependencies {
+  onSwitched?: ((avatarId: string, hotPublicKey: string) => unknown) | undefined
+  pending?: HotKeyPending | undefined
+}
+
+/** "pending": the seats name a key that has not arrived yet. */
+export type SeatKeyOutcome = 'current' | 'no-seat' | 'switched' | 'pending'
+
+interface Follow {
+  running: Promise<SeatKeyOutcome>
+  next?: Promise<SeatKeyOutcome>
+}
+
+const following = new WeakMap<HotKeyPending, Map<string, Follow>>()
+
+/**
+ * Makes the key current that the identity's seats name. A key change in many chats asks for this
+ * once a chat: one run goes at a time, and one more serves all who asked meanwhile.
+ */
+export function followSeatHotKey(
+  dependencies: HotKeyDependencies,
+  avatar: Identity,
+): Promise<SeatKeyOutcome> {
+  const { pending = hotKeyPending } = dependencies
+  const follows = following.get(pending) ?? new Map<string, Follow>()
+  following.set(pending, follows)
+
+  const follow = follows.get(avatar.id)
+  if (follow)
+    return (follow.next ??= follow.running
+      .catch(() => {})
+      .then(() => followSeatHotKey(dependencies, avatar)))
+  const running = followNow(dependencies, avatar, pending).finally(() => follows.delete(avatar.id))
+  follows.set(avatar.id, { running })
+  return running
+}
+
+async function followNow(
+  { db, onSwitched }: HotKeyDependencies,
+  { id, did }: Identity,
+  pending: HotKeyPending,
+): Promise<SeatKeyOutcome> {
+  const rows = await db.hotKeys.where({ avatarId: id }).toArray()
+  const seats = await seatsOf(db, did)
+  pending.replace(pendingChats(seats, rows, pending))
+  if (pending.ownRotation?.did === did) return 'current'
+
+  const currentId = (await db.avatars.get(id))?.currentHotKeyId
+  const current = rows.find((row) => row.id === currentId)
+  const seat = decidingSeat(seats, current)
+  if (!seat) return 'no-seat'
+  if (seat.hotPublicKey === current?.publicKey) return 'current'
+  const named = rows.find(({ publicKey }) => publicKey === seat.hotPublicKey)
+  if (!named) return 'pending'
+
+  await makeCurrent(db, id, named.id)
+  await onSwitched?.(id, named.publicKey)
+  console.log('[HotKeys] Текущий hot-ключ сведён к ключу места')
+  return 'switched'
+}
+
+/** The seat whose hot key was set last. */
+function decidingSeat(
+  seats: readonly SeatRow[],
+  current: HotKeyRow | undefined,
+): SeatRow | undefined {
+  const announcedAt = ({ hotKeyAt }: SeatRow) => (hotKeyAt ? new Date(hotKeyAt).getTime() : 0)
+  // A chat that was left hears of no key change: its old key must not undo a later one.
+  const mayKnow = (seat: SeatRow) =>
+    seat.isActive || !current || announcedAt(seat) >= Number(current.createdAt)
+  return seats
+    .filter((seat) => seat.hotPublicKey && mayKnow(seat))
+    .reduce<SeatRow | undefined>(
+      (last, seat) => (last && announcedAt(last) >= announcedAt(seat) ? last : seat),
+      undefined,
+    )
+}
+
+/** Lets another of the identity's keys sign from now on. */
+export const makeCurrent = (db: KeyDatabase, avatarId: string, hotKeyId: string): Promise<void> =>
+  db.transaction('rw', [db.avatars, db.hotKeys], async () => {
+    const before = (await db.avatars.get(avatarId))?.currentHotKeyId
+    if (before) await db.hotKeys.update(before, { validUntil: new Date() })
+    await db.avatars.update(avatarId, { currentHotKeyId: hotKeyId })
+  })
+
+export async function refreshPendingChats(
+  db: KeyDatabase,
+  { id, did }: Identity,
+  pending: HotKeyPending = hotKeyPending,
+): Promise<void> {
+  const rows = await db.hotKeys.where({ avatarId: id }).toArray()
+  pending.replace(pendingChats(await seatsOf(db, did), rows, pending))
+}
+
+function pendingChats(
+  seats: readonly SeatRow[],
+  rows: readonly HotKeyRow[],
+  { ownRotation }: HotKeyPending,
+): string[] {
+  const signing = new Set(rows.map(({ publicKey }) => publicKey))
+  if (ownRotation) signing.delete(ownRotation.hotPublicKey)
+  return seats
+    .filter(({ hotPublicKey }) => hotPublicKey && !signing.has(hotPublicKey))
+    .map(({ chatId }) => chatId)
+}
+
+/** Whether the identity's seat in a chat names a hot key that is not here. */
+export async function seatHotKeyPending(
+  db: KeyDatabase,
+  avatarId: string,
+  did: string,
+  chatId: string,
+): Promise<boolean> {
+  const seat = (await seatsOf(db, did)).find((each) => each.chatId === chatId)
+  if (!seat?.hotPublicKey) return false
+  const rows = await db.hotKeys.where({ avatarId }).toArray()
+  return !rows.some(({ publicKey }) => publicKey === seat.hotPublicKey)
+}
+
+const seatsOf = async (db: KeyDatabase, did: string): Promise<SeatRow[]> =>
+  did ? db.chatIntroductions.where({ avatarDid: did }).toArray() : []
+
+// ── When a local node holds the identities ──
+
+/** Empties the window's own key tables, if the node holds every identity in them. Says how many rows went. */
+export async function purgeWindowKeysOnNode(
+  db: KeyDatabase,
+  nodeDids: readonly string[],
+): Promise<number> {
+  const derived = await Promise.all((await db.coldKeys.toArray()).map(generateDIDFromColdKey))
+  const dids = [...derived, ...(await db.avatars.toArray()).map(({ did }) => did)]
+  const onlyHere = dids.filter((did) => !nodeDids.includes(did))
+  if (onlyHere.length) {
+    console.warn('[Ключи окна] не вычищены: узел держит не все личности окна', onlyHere)
+    return 0
+  }
+
+  const tables = [db.coldKeys, db.hotKeys, db.chatKeys, db.pools, db.avatars]
+  const removed = await db.transaction('rw', tables, async () => {
+    let rows = 0
+    for (const table of tables) {
+      rows += await table.count()
+      await table.clear()
+    }
+    return rows
+  })
+  if (removed) console.log(`[Ключи окна] в режиме узла вычищено записей: ${removed}`)
+  return removed
+}

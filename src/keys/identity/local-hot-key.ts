@@ -1,0 +1,270 @@
+import {
+  computeBlindKid,
+  openMessageContent,
+  openWithPrivateKey,
+  sealToPublicKey,
+} from '../../protocol/crypto/boxes'
+import { type Bytes, isRecord, safeJsonParse } from '../../protocol/encoding'
+import type { EventContent } from '../../protocol/events/envelope'
+import { createInviteToken } from '../../protocol/contact/invites'
+import {
+  type ContentSignature,
+  envelopeSigner,
+  signContent,
+} from '../../protocol/crypto/signatures'
+import type { ProtocolEvent } from '../../protocol/types'
+import {
+  type HotKeyAccess,
+  HotKeyLockedError,
+  HotKeyUnavailableError,
+  type WrappedContent,
+} from './access'
+import {
+  decryptWithECDH,
+  importPrivateKeyForECDH,
+  sharedSecretOf,
+  signData,
+} from '../crypto/did-crypto'
+import { getKeyStore, type KeyStore } from '../sealed/key-store'
+import { type HotKeyRow, type KeyDatabase, keyPorts, type SealedKeyRecord } from '../ports'
+import { opened, resealRow, sealForBackup, sealPlainRow } from '../sealed/sealed-keys'
+
+type SealedHotKey = HotKeyRow & { sealed: SealedKeyRecord }
+
+/** Hot keys that rest on this device. */
+export class LocalHotKey implements HotKeyAccess {
+  readonly source = 'local'
+
+  /** Row of the key that opened an identity's content last: old messages come in runs. */
+  readonly #lastReaders = new Map<string, string>()
+  readonly #byPublicKey = new Map<string, LocalHotKey>()
+
+  /** @param hotPublicKey names the key to use instead of the identity's current one */
+  constructor(
+    private readonly database: () => KeyDatabase,
+    private readonly store: KeyStore,
+    private readonly hotPublicKey?: string,
+  ) {}
+
+  knownAs(hotPublicKey: string): LocalHotKey {
+    const made =
+      this.#byPublicKey.get(hotPublicKey) ??
+      new LocalHotKey(this.database, this.store, hotPublicKey)
+    this.#byPublicKey.set(hotPublicKey, made)
+    return made
+  }
+
+  async status(avatarId: string): Promise<'present' | 'absent'> {
+    const row = await this.#row(avatarId)
+    return row?.privateKey || row?.sealed ? 'present' : 'absent'
+  }
+
+  async publicKey(avatarId: string): Promise<string | null> {
+    return (await this.#row(avatarId))?.publicKey ?? null
+  }
+
+  signMetadata(avatarId: string, event: ProtocolEvent): Promise<string> {
+    return this.#withKey(avatarId, async (key) => (await envelopeSigner.sign(event, key)).sig)
+  }
+
+  signContent(avatarId: string, content: EventContent): Promise<ContentSignature> {
+    return this.#withKey(avatarId, (key, publicKey) => signContent(content, key, publicKey))
+  }
+
+  signData(avatarId: string, data: unknown): Promise<string> {
+    return this.#withKey(avatarId, (key) => signData(data, key))
+  }
+
+  signInviteToken(
+    avatarId: string,
+    chatId: string,
+    inviterDid: string,
+    options?: { expiresIn?: number },
+  ): Promise<string> {
+    return this.#withKey(avatarId, (key) => createInviteToken(chatId, inviterDid, key, options))
+  }
+
+  deriveSharedSecret(
+    avatarId: string,
+    peerPublicKey: Bytes,
+    format: 'raw' | 'spki',
+  ): Promise<CryptoKey> {
+    return this.#withKey(avatarId, (key) => sharedSecretOf(key, peerPublicKey, format))
+  }
+
+  async decryptECIES(avatarId: string, box: string): Promise<string> {
+    const parts = safeJsonParse(box)
+    const { epk, iv, enc } = isRecord(parts) ? parts : {}
+    return decryptWithECDH(String(enc), String(epk), String(iv), await this.ecdhHandle(avatarId))
+  }
+
+  openSealed(avatarId: string, blob: string): Promise<string> {
+    return this.#withKey(avatarId, (key) => openWithPrivateKey(blob, key))
+  }
+
+  ecdhHandle(avatarId: string): Promise<CryptoKey> {
+    return this.#withKey(avatarId, importPrivateKeyForECDH)
+  }
+
+  /** Tries earlier own keys too: a message may have been sealed before the key changed. */
+  async openContent(
+    avatarId: string,
+    did: string,
+    items: WrappedContent[],
+  ): Promise<(string | null)[]> {
+    const texts = items.map((): string | null => null)
+    if (!items.length) return texts
+
+    let closed = [...items.entries()].filter(
+      ([, { entry, messageId }]) => entry.d === computeBlindKid(did, messageId),
+    )
+    for await (const { id, sealed } of this.#readers(avatarId)) {
+      const key = await importPrivateKeyForECDH(await this.store.open(sealed))
+      await Promise.all(
+        closed.map(async ([at, { entry, messageId, contentPayload }]) => {
+          const text = openMessageContent(entry, did, key, messageId, contentPayload)
+          texts[at] = await text.catch(() => null)
+        }),
+      )
+      const left = closed.filter(([at]) => texts[at] === null)
+      if (left.length < closed.length) this.#lastReaders.set(avatarId, id)
+      closed = left
+      if (!closed.length) break
+    }
+    return texts
+  }
+
+  /** The identity's keys that open here, likeliest first. */
+  async *#readers(avatarId: string): AsyncGenerator<SealedHotKey> {
+    const hotKeys = this.database().hotKeys
+    const current = await this.#openableRow(avatarId)
+    const lastId = this.#lastReaders.get(avatarId)
+    const last = lastId && lastId !== current.id ? await hotKeys.get(lastId) : undefined
+    const opens = (row: HotKeyRow | undefined): row is SealedHotKey =>
+      Boolean(row?.sealed && this.store.canOpen(row.sealed))
+
+    if (opens(last)) yield last
+    yield current
+    const newestFirst = await hotKeys.where({ avatarId }).reverse().sortBy('createdAt')
+    for (const row of newestFirst)
+      if (row.id !== current.id && row.id !== last?.id && opens(row)) yield row
+  }
+
+  async resealUnder(avatarId: string, from: string, to: string): Promise<void> {
+    await this.#reseal(avatarId, async (sealed) =>
+      sealed.kdf.salt === this.store.salt
+        ? undefined
+        : this.store.resealUnderStoreSalt(await opened(sealed, from), to),
+    )
+  }
+
+  async adoptVaultSalt(avatarId: string, password: string): Promise<void> {
+    await this.#reseal(avatarId, async (sealed) => {
+      const isSettled = !sealed.byDefaultPassword && this.store.canOpen(sealed)
+      if (isSettled || !this.store.salt || sealed.kdf.salt === this.store.salt) return undefined
+      // Keys made while no password was set open by themselves, and now come under it.
+      const open = sealed.byDefaultPassword ? this.store.open(sealed) : opened(sealed, password)
+      return this.store.resealUnderStoreSalt(await open, password)
+    })
+  }
+
+  async #reseal(
+    avatarId: string,
+    reseal: (sealed: SealedKeyRecord) => Promise<SealedKeyRecord | undefined>,
+  ): Promise<void> {
+    const db = this.database()
+    const row = await this.#usableRow(avatarId)
+    const stored = await resealRow<HotKeyRow>(
+      db,
+      db.hotKeys,
+      row,
+      async ({ sealed }) => sealed && reseal(sealed),
+    )
+    if (!stored) throw new HotKeyUnavailableError(avatarId)
+  }
+
+  async sealPrivateKeyWith(
+    avatarId: string,
+    fileKey: CryptoKey,
+    password: string,
+  ): Promise<string> {
+    const { sealed } = await this.#usableRow(avatarId)
+    return sealForBackup(this.database(), sealed, fileKey, password)
+  }
+
+  sealCurrentKeyTo(avatarId: string, recipientPublicKey: string): Promise<string> {
+    return this.#withKey(avatarId, (key) => sealToPublicKey(key, recipientPublicKey))
+  }
+
+  async wipeLocalMaterial(avatarId: string): Promise<void> {
+    const { hotKeys } = this.database()
+    const current = await this.#row(avatarId)
+    if (!current) throw new HotKeyUnavailableError(avatarId)
+    const own = hotKeys.where('avatarId').equals(avatarId).or('id').equals(current.id)
+    await own.modify((row) => {
+      row.source = 'external'
+      delete row.privateKey
+      delete row.sealed
+    })
+    this.store.sealedOnceAvatars.delete(avatarId)
+  }
+
+  async #withKey<Result>(
+    avatarId: string,
+    use: (privateKey: string, publicKey: string) => Promise<Result>,
+  ): Promise<Result> {
+    const { sealed, publicKey } = await this.#openableRow(avatarId)
+    return use(await this.store.open(sealed), publicKey)
+  }
+
+  async #openableRow(avatarId: string): Promise<SealedHotKey> {
+    const row = await this.#usableRow(avatarId)
+    if (!this.store.canOpen(row.sealed)) throw new HotKeyLockedError(avatarId)
+    return row
+  }
+
+  async #usableRow(avatarId: string): Promise<SealedHotKey> {
+    const row = await this.#row(avatarId)
+    const stored = (row?.privateKey || row?.sealed) && (await this.#sealed(row))
+    if (!stored || !stored.sealed) throw new HotKeyUnavailableError(avatarId)
+    await this.#sealEarlierKeys(avatarId)
+    return { ...stored, sealed: stored.sealed }
+  }
+
+  /** The key to use. Each event is signed, and most ask first whether it can be. */
+  readonly #row = keyPorts().untilTablesChange(
+    ['avatars', 'hotKeys'],
+    async (avatarId: string): Promise<HotKeyRow | undefined> => {
+      const { avatars, hotKeys } = this.database()
+      if (this.hotPublicKey !== undefined) {
+        const own = await hotKeys.where({ avatarId }).toArray()
+        return own.find(({ publicKey }) => publicKey === this.hotPublicKey)
+      }
+      const avatar = await avatars.get(avatarId)
+      return avatar?.currentHotKeyId ? hotKeys.get(avatar.currentHotKeyId) : undefined
+    },
+  )
+
+  #sealed(row: HotKeyRow): Promise<HotKeyRow | undefined> {
+    const db = this.database()
+    return sealPlainRow(db, db.hotKeys, row, this.store)
+  }
+
+  /** Once a page. */
+  async #sealEarlierKeys(avatarId: string): Promise<void> {
+    const done = this.store.sealedOnceAvatars
+    if (done.has(avatarId)) return
+    done.add(avatarId)
+    try {
+      for (const row of await this.database().hotKeys.where({ avatarId }).toArray())
+        if (row.privateKey) await this.#sealed(row)
+    } catch (error) {
+      console.warn('[HotKeyAccess] прежние ключи не запечатались:', error)
+    }
+  }
+}
+
+export const createLocalHotKeySigner = (
+  db?: KeyDatabase,
+  store: KeyStore = getKeyStore(),
+): LocalHotKey => new LocalHotKey(() => db ?? keyPorts().database(), store)

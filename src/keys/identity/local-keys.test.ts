@@ -1,0 +1,306 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { makeIdentity } from '../../../test/support/identity'
+import { wrapMessageKey } from '../../protocol/crypto/boxes'
+import { verifyDidOwnership } from '../../protocol/crypto/did'
+import { getCrypto } from '../../protocol/encoding'
+import { envelopeSigner } from '../../protocol/crypto/signatures'
+import { generateVaultKeyPair } from '../../protocol/crypto/vault-keys'
+import { ChatDatabase } from '../../storage/database'
+import {
+  ColdKeyDidMismatchError,
+  ColdKeyLockedError,
+  ColdKeyUnavailableError,
+  HotKeyLockedError,
+} from './access'
+import { generateHotKeyPair, importPublicKeyForECDH } from '../crypto/did-crypto'
+import { EncryptionManager } from '../crypto/encryption-manager'
+import { KeyStore } from '../sealed/key-store'
+import { createLocalColdKeySigner } from './local-cold-key'
+import { createLocalHotKeySigner } from './local-hot-key'
+import type { AvatarRow, PoolConfig } from '../ports'
+import { openPoolKey, putHotKey, resealRow, sealedPool } from '../sealed/sealed-keys'
+import { DEFAULT_PASSWORD, WrongColdKeyPasswordError } from '../sealed/sealing'
+
+const databases: ChatDatabase[] = []
+afterEach(async () => {
+  for (const db of databases.splice(0)) await db.delete()
+})
+
+function makeDatabase(): ChatDatabase {
+  const db = new ChatDatabase(`keys-${Math.random()}`)
+  databases.push(db)
+  return db
+}
+
+/** A page over the database: each starts with a locked store. */
+function openPage(db: ChatDatabase) {
+  const store = new KeyStore()
+  return {
+    store,
+    cold: createLocalColdKeySigner(db, store),
+    hot: createLocalHotKeySigner(db, store),
+  }
+}
+
+type Page = ReturnType<typeof openPage>
+
+async function expectSignatures({ cold, hot }: Page, { id, did }: AvatarRow): Promise<void> {
+  const publicKey = (await hot.publicKey(id))!
+  const event = { T: 'M', S: did, ts: 1 }
+  const sig = await hot.signMetadata(id, event)
+  expect(await envelopeSigner.verify({ ...event, sig }, publicKey)).toMatchObject({ valid: true })
+  const proof = await cold.proveOwnership(id, did, publicKey)
+  expect(await verifyDidOwnership(did, publicKey, proof)).toBe(true)
+}
+
+async function unlock({ cold, hot }: Page, avatar: AvatarRow, password: string): Promise<void> {
+  await cold.unlock(avatar.id, password)
+  await hot.adoptVaultSalt(avatar.id, password)
+}
+
+async function expectNoReadableKey(db: ChatDatabase): Promise<void> {
+  const rows = await Promise.all(
+    [db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()),
+  )
+  // How every private key of this curve begins, in both base64 alphabets.
+  expect(JSON.stringify(rows)).not.toContain('MIGHAgEAMBMGByqGSM49')
+}
+
+async function makeVaultPool(): Promise<PoolConfig> {
+  const { publicKey, privateKey } = await generateVaultKeyPair()
+  return {
+    id: `vlt:${publicKey}`,
+    slug: '__v0',
+    name: 'Vault',
+    serverUrl: '',
+    poolKey: '',
+    type: 'vault',
+    vaultPublicKey: publicKey,
+    vaultPrivateKey: privateKey,
+    createdAt: new Date(),
+  }
+}
+
+describe('without a password of the user', () => {
+  it('keeps keys sealed and opens them by itself after a reload', async () => {
+    const db = makeDatabase()
+    const anna = await makeIdentity(db, 'anna', new KeyStore())
+    await expectNoReadableKey(db)
+    const page = openPage(db)
+    expect(await page.cold.hasUserPassword(anna.id)).toBe(false)
+    await expectSignatures(page, anna)
+    expect(page.store.isOpen).toBe(true)
+  })
+
+  it('seals rows that still hold a key in the clear, the earlier ones too', async () => {
+    const db = makeDatabase()
+    const anna = await makeIdentity(db, 'anna', new KeyStore())
+    const [current, earlier] = [
+      await generateHotKeyPair(anna.id),
+      await generateHotKeyPair(anna.id),
+    ]
+    await db.hotKeys.bulkPut([current, earlier])
+    await db.avatars.update(anna.id, { currentHotKeyId: current.id })
+    const page = openPage(db)
+    expect(await page.hot.status(anna.id)).toBe('present')
+    await expectSignatures(page, anna)
+    await expectNoReadableKey(db)
+    expect(await db.hotKeys.where({ avatarId: anna.id }).count()).toBe(3)
+  })
+})
+
+describe('a change of password', () => {
+  /** Anna with an earlier hot key and a vault pool, and Vera, who has no password. */
+  async function makeHousehold() {
+    const db = makeDatabase()
+    const page = openPage(db)
+    const anna = await makeIdentity(db, 'anna', page.store)
+    const vera = await makeIdentity(db, 'vera', page.store)
+    const earlier = await putHotKey(db, await generateHotKeyPair(anna.id), page.store)
+    const pool = await makeVaultPool()
+    await db.pools.put(await sealedPool(pool, db, page.store))
+    return { db, page, anna, vera, earlier, pool }
+  }
+
+  it('moves all keys of the identity, and only them', async () => {
+    const { db, page, anna, vera, earlier, pool } = await makeHousehold()
+    await expect(page.cold.changePassword(anna.id, 'wrong', 'tulip')).rejects.toThrow(
+      WrongColdKeyPasswordError,
+    )
+    await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+    await page.hot.resealUnder(anna.id, DEFAULT_PASSWORD, 'tulip')
+    await expectSignatures(page, anna)
+    await expectNoReadableKey(db)
+
+    const next = openPage(db)
+    await expectSignatures(next, vera)
+    await expect(next.hot.signData(anna.id, 'text')).rejects.toThrow(HotKeyLockedError)
+    await expect(next.cold.deriveVaultKeys(anna.id)).rejects.toThrow(ColdKeyLockedError)
+    expect(await next.cold.isUnlocked(anna.id)).toBe(false)
+    await expect(unlock(next, anna, DEFAULT_PASSWORD)).rejects.toThrow(WrongColdKeyPasswordError)
+    await unlock(next, anna, 'tulip')
+    await expectSignatures(next, anna)
+    await expectSignatures(next, vera)
+
+    const storedPool = (await db.pools.get(pool.id))!
+    expect(await openPoolKey(storedPool, next.store)).toBe(pool.vaultPrivateKey)
+    const storedEarlier = (await db.hotKeys.get(earlier.id))!
+    expect(await next.store.open(storedEarlier.sealed!)).toMatch(/^MIGH/)
+  })
+
+  it('leaves the old password in force when any single write fails', async () => {
+    const { db, page, anna } = await makeHousehold()
+    await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+    for (const table of [db.coldKeys, db.hotKeys, db.pools]) {
+      const fail = () => {
+        throw new Error('The tab was closed')
+      }
+      table.hook('updating', fail)
+      await expect(page.cold.changePassword(anna.id, 'tulip', 'rose')).rejects.toThrow()
+      table.hook('updating').unsubscribe(fail)
+    }
+    const next = openPage(db)
+    await unlock(next, anna, 'tulip')
+    await expectSignatures(next, anna)
+  })
+
+  it('takes along identities under the same password', async () => {
+    const { db, page, anna } = await makeHousehold()
+    await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+    const zoe = await makeIdentity(db, 'zoe', page.store)
+    await page.cold.changePassword(anna.id, 'tulip', DEFAULT_PASSWORD)
+    await expectSignatures(openPage(db), zoe)
+  })
+})
+
+it('seals a new hot key under the lock of its own identity', async () => {
+  const db = makeDatabase()
+  const page = openPage(db)
+  const anna = await makeIdentity(db, 'anna', page.store)
+  const vera = await makeIdentity(db, 'vera', page.store)
+  await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+
+  const ofVera = await putHotKey(db, await generateHotKeyPair(vera.id), page.store)
+  expect(ofVera.sealed?.byDefaultPassword).toBe(true)
+  const locked = openPage(db).store
+  await expect(putHotKey(db, await generateHotKeyPair(anna.id), locked)).rejects.toThrow(
+    'Хранилище ключей',
+  )
+})
+
+describe('wrapped content', () => {
+  async function makeContent(did: string, publicKey: string, messageId: string, text: string) {
+    const { subtle } = getCrypto()
+    const usages: KeyUsage[] = ['encrypt', 'decrypt']
+    const key = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, true, usages)
+    const { ciphertext, iv } = await new EncryptionManager().encryptSymmetric(text, key)
+    const reader = await importPublicKeyForECDH(publicKey)
+    return {
+      messageId,
+      entry: await wrapMessageKey(key, did, reader, messageId),
+      contentPayload: Buffer.concat([iv, ciphertext]).toString('base64'),
+    }
+  }
+
+  it('opens under the current and the earlier keys, in order', async () => {
+    const db = makeDatabase()
+    const page = openPage(db)
+    const anna = await makeIdentity(db, 'anna', page.store)
+    const first = (await page.hot.publicKey(anna.id))!
+    const second = await putHotKey(db, await generateHotKeyPair(anna.id), page.store)
+    await db.avatars.update(anna.id, { currentHotKeyId: second.id })
+
+    const items = [
+      await makeContent(anna.did, first, 'm1', 'old'),
+      await makeContent('did:kiv:avatar-other', first, 'm2', 'not hers'),
+      await makeContent(anna.did, second.publicKey, 'm3', 'new'),
+      { ...(await makeContent(anna.did, first, 'm4', 'damaged')), contentPayload: 'AAAA' },
+    ]
+    const expected = ['old', null, 'new', null]
+    expect(await page.hot.openContent(anna.id, anna.did, items)).toEqual(expected)
+    expect(await page.hot.openContent(anna.id, anna.did, items)).toEqual(expected)
+  })
+
+  it('is never called blind while the key is locked', async () => {
+    const db = makeDatabase()
+    const page = openPage(db)
+    const anna = await makeIdentity(db, 'anna', page.store)
+    const item = await makeContent(anna.did, (await page.hot.publicKey(anna.id))!, 'm1', 'text')
+    await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+    const { hot } = openPage(db)
+    await expect(hot.openContent(anna.id, anna.did, [item])).rejects.toThrow(HotKeyLockedError)
+    expect(await hot.openContent(anna.id, anna.did, [])).toEqual([])
+  })
+})
+
+it('signs nothing for a DID that the key does not derive', async () => {
+  const db = makeDatabase()
+  const { cold, store } = openPage(db)
+  const anna = await makeIdentity(db, 'anna', store)
+  const claimed = 'did:kiv:avatar-other'
+  const refused = cold.proveOwnership(anna.id, claimed, 'key')
+  await expect(refused).rejects.toThrow(ColdKeyDidMismatchError)
+  await expect(refused).rejects.toMatchObject({ claimedDid: claimed, derivedDid: anna.did })
+  await expect(cold.proveHotKeys(anna.id, claimed, [])).rejects.toThrow(ColdKeyDidMismatchError)
+})
+
+it('backs all keys up under the one password that is asked for', async () => {
+  const db = makeDatabase()
+  const page = openPage(db)
+  const anna = await makeIdentity(db, 'anna', page.store)
+  const vera = await makeIdentity(db, 'vera', page.store)
+  const usages: KeyUsage[] = ['encrypt', 'decrypt']
+  const kind = { name: 'AES-GCM', length: 256 }
+  const fileKey = await getCrypto().subtle.generateKey(kind, false, usages)
+  const backup = ({ id }: AvatarRow, password: string) =>
+    openPage(db).hot.sealPrivateKeyWith(id, fileKey, password)
+  await expect(backup(vera, 'tulip')).rejects.toThrow(WrongColdKeyPasswordError)
+
+  await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+  await expect(backup(anna, 'rose')).rejects.toThrow(WrongColdKeyPasswordError)
+  await expect(backup(vera, 'rose')).rejects.toThrow(WrongColdKeyPasswordError)
+  for (const avatar of [anna, vera]) {
+    const box = Buffer.from(await backup(avatar, 'tulip'), 'base64')
+    const [iv, ciphertext] = [new Uint8Array(box.subarray(0, 12)), new Uint8Array(box.subarray(12))]
+    expect(await new EncryptionManager().decryptWithKey(ciphertext, iv, fileKey)).toMatch(/^MIGH/)
+  }
+})
+
+describe('wiping the local keys', () => {
+  it('leaves rows without material, and the vault pool usable', async () => {
+    const db = makeDatabase()
+    const page = openPage(db)
+    const anna = await makeIdentity(db, 'anna', page.store)
+    const pool = await makeVaultPool()
+    await db.pools.put(await sealedPool(pool, db, page.store))
+    await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
+    await expect(openPage(db).cold.wipeLocalMaterial(anna.id)).rejects.toThrow(ColdKeyLockedError)
+
+    await page.cold.wipeLocalMaterial(anna.id)
+    await page.hot.wipeLocalMaterial(anna.id)
+    expect(page.store.isOpen).toBe(false)
+    expect([await page.cold.status(anna.id), await page.hot.status(anna.id)]).toEqual([
+      'external',
+      'absent',
+    ])
+    await expect(page.cold.deriveVaultKeys(anna.id)).rejects.toThrow(ColdKeyUnavailableError)
+    const stored = (await db.pools.get(pool.id))!
+    expect(await openPoolKey(stored, new KeyStore())).toBe(pool.vaultPrivateKey)
+  })
+})
+
+it('takes up the row of another tab instead of overwriting it', async () => {
+  const db = makeDatabase()
+  const { store } = openPage(db)
+  const anna = await makeIdentity(db, 'anna', store)
+  const row = (await db.hotKeys.get(anna.currentHotKeyId))!
+  const ofOtherTab = await store.seal('other')
+  const seen: unknown[] = []
+  const stored = await resealRow(db, db.hotKeys, row, async ({ sealed }) => {
+    seen.push(sealed)
+    if (seen.length === 1) await db.hotKeys.update(row.id, { sealed: ofOtherTab })
+    return seen.length === 1 ? store.seal('mine') : undefined
+  })
+  expect(seen).toEqual([row.sealed, ofOtherTab])
+  expect(stored?.sealed).toEqual(ofOtherTab)
+})

@@ -1,0 +1,162 @@
+import type { EventContent } from '../../protocol/events/envelope'
+import { type ContentSignature, isContentSignature } from '../../protocol/crypto/signatures'
+import type { DidOwnershipProof, ProtocolEvent } from '../../protocol/types'
+import {
+  type ColdKeyAccess,
+  ColdKeyBackupNotPossibleError,
+  ColdKeyDidMismatchError,
+  ColdKeyUnavailableError,
+  type HotKeyAccess,
+  HotKeyNotInVaultError,
+  type WrappedContent,
+} from './access'
+import { generateDID } from '../crypto/did-crypto'
+import { keyPorts, type Lockhold } from '../ports'
+
+/** Where the extension's adapter is found. Every call asks anew: it may come and go. */
+type FindLockhold = () => Lockhold | null
+
+/** The cold key in the key-vault extension, which never lets it out. */
+export class LockholdColdKey implements ColdKeyAccess {
+  readonly source = 'lockhold'
+
+  constructor(private readonly find: FindLockhold) {}
+
+  async status(): Promise<'present' | 'external' | 'absent'> {
+    const { hasProfile, unlocked, connected } = await this.#lockhold().status()
+    if (!hasProfile) return 'absent'
+    return unlocked && connected ? 'present' : 'external'
+  }
+
+  async publicKey(): Promise<string> {
+    return (await this.#lockhold().identity()).coldPublicKey
+  }
+
+  async proveOwnership(avatarId: string, did: string): Promise<DidOwnershipProof> {
+    const proof = await this.#lockhold().proveDidOwnership()
+    const derived = await generateDID(proof.coldPublicKey)
+    if (derived !== did) throw new ColdKeyDidMismatchError(avatarId, did, derived)
+    return proof
+  }
+
+  async proveHotKeys(avatarId: string): Promise<never> {
+    throw outside(
+      avatarId,
+      'Хранилище не доказывает прежние hot-ключи: миграцию старых чатов делают на устройстве, где холодный ключ лежит локально',
+    )
+  }
+
+  async deriveSharedSecret(avatarId: string): Promise<never> {
+    throw outside(
+      avatarId,
+      'Хранилище не отдаёт общий секрет: personal-инвайт открывается операцией openPersonalInvite целиком внутри расширения',
+    )
+  }
+
+  async deriveVaultKeys(avatarId: string): Promise<never> {
+    throw outside(
+      avatarId,
+      'Хранилище не выводит пул учётки: правило вывода обязано жить в том, кто держит холодный ключ — пока расширение его не умеет, хранилище берётся из файла учётки',
+    )
+  }
+
+  async sealPrivateKeyWith(): Promise<never> {
+    throw new ColdKeyBackupNotPossibleError(this.source)
+  }
+
+  #lockhold(): Lockhold {
+    const lockhold = this.find()
+    if (lockhold) return lockhold
+    throw new ColdKeyUnavailableError(
+      'absent',
+      '-',
+      'Выбрано хранилище KIV Lockhold, но расширение не установлено в этой вкладке',
+    )
+  }
+}
+
+const outside = (avatarId: string, message: string) =>
+  new ColdKeyUnavailableError('external', avatarId, message)
+
+/** The hot key in the key-vault extension: it signs and opens, and refuses the rest. */
+export class LockholdHotKey implements HotKeyAccess {
+  readonly source = 'lockhold'
+
+  constructor(private readonly find: FindLockhold) {}
+
+  async status(): Promise<'present' | 'absent'> {
+    const { hasProfile, unlocked, connected } = await this.#lockhold().status()
+    return hasProfile && unlocked && connected ? 'present' : 'absent'
+  }
+
+  async publicKey(): Promise<string> {
+    return (await this.#lockhold().identity()).hotPublicKey
+  }
+
+  async signMetadata(_avatarId: string, event: ProtocolEvent): Promise<string> {
+    return (await this.#lockhold().signMetadata(event)).sig
+  }
+
+  async signContent(_avatarId: string, content: EventContent): Promise<ContentSignature> {
+    const { csg } = await this.#lockhold().signContent(content)
+    if (!isContentSignature(csg)) throw new Error('[Lockhold] Not a content signature')
+    return csg
+  }
+
+  async signData(_avatarId: string, data: unknown): Promise<string> {
+    const value = typeof data === 'string' ? { type: 'raw', value: data } : data
+    return (await this.#lockhold().signMetadata(value as Record<string, unknown>)).sig
+  }
+
+  async signInviteToken(
+    _avatarId: string,
+    chatId: string,
+    inviterDid: string,
+    options: { expiresIn?: number } = {},
+  ): Promise<string> {
+    return (await this.#lockhold().signInviteToken({ chatId, inviterDid, ...options })).token
+  }
+
+  async openContent(
+    _avatarId: string,
+    _did: string,
+    items: WrappedContent[],
+  ): Promise<(string | null)[]> {
+    if (!items.length) return []
+    return this.#lockhold().openContent(
+      items.map(({ messageId, entry, contentPayload }) => ({
+        messageId,
+        d: entry.d,
+        k: entry.k,
+        p: contentPayload,
+      })),
+    )
+  }
+
+  /** Nothing to do: the extension's key rests in no row. */
+  async adoptVaultSalt(): Promise<void> {}
+
+  deriveSharedSecret = refusal('вывод общего секрета')
+  decryptECIES = refusal('расшифровка vault')
+  openSealed = refusal('распечатывание стука')
+  ecdhHandle = refusal('ручка ECDH')
+  resealUnder = refusal('смена пароля ключа')
+  sealPrivateKeyWith = refusal('шифрование ключа для копии')
+  sealCurrentKeyTo = refusal('передача ключа своим устройствам')
+
+  #lockhold(): Lockhold {
+    const lockhold = this.find()
+    if (lockhold) return lockhold
+    throw new HotKeyNotInVaultError('подпись: расширение не установлено в этой вкладке')
+  }
+}
+
+const refusal = (operation: string) => (): Promise<never> =>
+  Promise.reject(new HotKeyNotInVaultError(operation))
+
+const installed: FindLockhold = () => keyPorts().lockhold()
+
+export const createLockholdColdKeySigner = (find = installed): LockholdColdKey =>
+  new LockholdColdKey(find)
+export const createLockholdHotKeySigner = (find = installed): LockholdHotKey =>
+  new LockholdHotKey(find)

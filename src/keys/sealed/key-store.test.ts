@@ -1,0 +1,92 @@
+import { describe, expect, it, vi } from 'vitest'
+import { getCrypto } from '../../protocol/encoding'
+import { KeyStore, newSealKey, sealWith } from './key-store'
+import { DEFAULT_PASSWORD, VaultLockedError, WrongColdKeyPasswordError } from './sealing'
+
+const recordUnder = async (password: string, text = 'key') =>
+  sealWith(await newSealKey(password), text)
+
+describe('a locked store', () => {
+  it('opens itself for what no password of the user protects', async () => {
+    const store = new KeyStore()
+    const [one, other] = [await recordUnder(DEFAULT_PASSWORD), await recordUnder(DEFAULT_PASSWORD)]
+    expect(await store.open(one)).toBe('key')
+    expect(store.salt).toBe(one.kdf.salt)
+    expect(await store.open(other)).toBe('key')
+    expect(await store.seal('new')).toMatchObject({ kdf: one.kdf, byDefaultPassword: true })
+  })
+
+  it('needs the right password for the rest, and tells when it opens', async () => {
+    const store = new KeyStore()
+    const opened = vi.fn()
+    const stop = store.onOpened(opened)
+    const record = await recordUnder('tulip')
+    await expect(store.open(record)).rejects.toThrow(VaultLockedError)
+    await expect(store.ensureOpen(record)).rejects.toThrow('Хранилище ключей заперт паролем')
+    await expect(store.unlock('', record)).rejects.toThrow(WrongColdKeyPasswordError)
+    expect([store.isOpen, opened.mock.calls.length]).toEqual([false, 0])
+
+    await store.unlock('tulip', record)
+    expect(await store.open(record)).toBe('key')
+    expect(await store.seal('new')).toMatchObject({ kdf: record.kdf, byDefaultPassword: false })
+    expect(opened).toHaveBeenCalledOnce()
+
+    stop()
+    store.lock()
+    await store.unlock('tulip', record)
+    expect(opened).toHaveBeenCalledOnce()
+  })
+})
+
+it('opens identities with and without a password side by side', async () => {
+  const store = new KeyStore()
+  const [free, anna, boris] = await Promise.all(
+    [DEFAULT_PASSWORD, 'anna', 'boris'].map((password) => recordUnder(password, password)),
+  )
+  await store.open(free!)
+  await expect(store.open(anna!)).rejects.toThrow('под другой солью')
+  await store.unlock('anna', anna)
+  await store.unlock('boris', boris)
+  expect(await Promise.all([free!, anna!, boris!].map((record) => store.open(record)))).toEqual([
+    DEFAULT_PASSWORD,
+    'anna',
+    'boris',
+  ])
+})
+
+describe('while a derivation runs', () => {
+  it('lets concurrent unlocks share it', async () => {
+    const record = await recordUnder('tulip')
+    const derive = vi.spyOn(getCrypto().subtle, 'deriveKey')
+    const store = new KeyStore()
+    await Promise.all([store.unlock('tulip', record), store.unlock('other', record)])
+    expect(derive).toHaveBeenCalledOnce()
+    expect(derive.mock.lastCall?.[0]).toMatchObject({ hash: 'SHA-256', iterations: 600_000 })
+  })
+
+  it('lets a waiting unlock try its own password after a wrong one', async () => {
+    const record = await recordUnder('tulip')
+    const store = new KeyStore()
+    const wrong = expect(store.unlock('rose', record)).rejects.toThrow(WrongColdKeyPasswordError)
+    await store.unlock('tulip', record)
+    await wrong
+    expect(store.isOpen).toBe(true)
+  })
+
+  it('stays locked when it was locked meanwhile', async () => {
+    const store = new KeyStore()
+    const unlocking = expect(store.unlock('tulip')).rejects.toThrow(VaultLockedError)
+    store.lock()
+    await unlocking
+    expect(store.isOpen).toBe(false)
+  })
+})
+
+it('never seals under its salt what its key would not open', async () => {
+  const store = new KeyStore()
+  await store.unlock('tulip')
+  const own = await store.resealUnderStoreSalt('key', 'tulip')
+  const foreign = await store.resealUnderStoreSalt('key', 'rose')
+  expect([own, foreign].map(({ kdf }) => kdf.salt === store.salt)).toEqual([true, false])
+  expect(await store.open(own)).toBe('key')
+})

@@ -1,0 +1,104 @@
+import { deriveAvatarDid, verifyDidOwnership } from '../crypto/did'
+import {
+  base64ToUint8Array,
+  base64UrlToBase64,
+  hasTexts,
+  safeJsonParse,
+  textOfUtf8,
+  uint8ArrayToBase64Url,
+  utf8,
+} from '../encoding'
+
+/** How somebody can be reached: their keys, and the mailbox for knocks. */
+export interface PeerCard {
+  did: string
+  coldPublicKey: string
+  hotPublicKey: string
+  /** The cold key's signature for `did` and `hotPublicKey`. */
+  proof: string
+  mailboxPublicKey: string
+  name?: string
+}
+
+const PROVEN_TEXTS = ['did', 'coldPublicKey', 'hotPublicKey', 'proof'] as const
+const CARD_TEXTS = [...PROVEN_TEXTS, 'mailboxPublicKey'] as const
+
+/** Whether a value has a card's form; whether it is true says `verifyParticipantCard`. */
+export const isPeerCard = (value: unknown): value is PeerCard =>
+  hasTexts(value, CARD_TEXTS) &&
+  (!('name' in value) || value.name === undefined || typeof value.name === 'string')
+
+export interface CardOwner {
+  coldPublicKey: string
+  hotPublicKey: string
+  mailboxPublicKey: string
+  name?: string | undefined
+  /** Answers the cold key's signature for the DID and the hot key. */
+  prove(did: string, hotPublicKey: string): Promise<string>
+}
+
+export async function buildParticipantCard(owner: CardOwner): Promise<PeerCard> {
+  const { coldPublicKey, hotPublicKey, mailboxPublicKey, name } = owner
+  const did = await deriveAvatarDid(coldPublicKey)
+  const proof = await owner.prove(did, hotPublicKey)
+  return { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, ...(name && { name }) }
+}
+
+export interface CardMember {
+  avatarDid?: string | undefined
+  coldPublicKey?: string | undefined
+  hotPublicKey?: string | undefined
+  didProofSignature?: string | undefined
+  mailboxPublicKey?: string | undefined
+  avatarName?: string | undefined
+}
+
+/** The card of somebody who sits in a common chat, or null while something of it is unknown. */
+export function cardFromMember(member: CardMember): PeerCard | null {
+  const card = {
+    did: member.avatarDid,
+    coldPublicKey: member.coldPublicKey,
+    hotPublicKey: member.hotPublicKey,
+    proof: member.didProofSignature,
+    mailboxPublicKey: member.mailboxPublicKey,
+    name: member.avatarName,
+  }
+  return isPeerCard(card) ? plainCard(card) : null
+}
+
+export function cardLink(baseAddress: string, card: PeerCard): string {
+  const text = uint8ArrayToBase64Url(utf8(JSON.stringify(plainCard(card))))
+  return `${baseAddress.replace(/\/+$/, '')}/me#${text}`
+}
+
+export function cardFromLink(link: string): PeerCard | null {
+  try {
+    const { pathname, hash } = new URL(link)
+    if (pathname !== '/me' && pathname !== '/me/') return null
+    const text = textOfUtf8(base64ToUint8Array(base64UrlToBase64(hash.slice(1))))
+    const card = safeJsonParse(text)
+    return isPeerCard(card) ? plainCard(card) : null
+  } catch {
+    return null
+  }
+}
+
+/** A card's own members only, in the order in which links carry them. */
+function plainCard(card: PeerCard): PeerCard {
+  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name } = card
+  return { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, ...(name && { name }) }
+}
+
+export type CardCheck =
+  | { ok: true }
+  | { ok: false; reason: 'malformed' | 'no_mailbox' | 'did_mismatch' | 'bad_proof' }
+
+export async function verifyParticipantCard(card: unknown): Promise<CardCheck> {
+  if (!hasTexts(card, PROVEN_TEXTS)) return { ok: false, reason: 'malformed' }
+  if (!hasTexts(card, ['mailboxPublicKey'])) return { ok: false, reason: 'no_mailbox' }
+
+  const { did, coldPublicKey, hotPublicKey, proof } = card
+  if ((await deriveAvatarDid(coldPublicKey)) !== did) return { ok: false, reason: 'did_mismatch' }
+  const isProven = await verifyDidOwnership(did, hotPublicKey, { coldPublicKey, signature: proof })
+  return isProven ? { ok: true } : { ok: false, reason: 'bad_proof' }
+}

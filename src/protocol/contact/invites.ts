@@ -1,0 +1,198 @@
+import { signText, verifyText } from '../crypto/ecdsa'
+import {
+  base64ToUint8Array,
+  isRecord,
+  safeJsonParse,
+  textOfUtf8,
+  uint8ArrayToBase64,
+  utf8,
+} from '../encoding'
+import { errorMessageOf } from '../../base/errors'
+import { resolveInviteRight } from '../trust/rules'
+import type { EncryptionMode, InviteMode } from '../types'
+
+/** What an invite token says. Times are milliseconds. */
+export interface InviteClaim {
+  /** Chat id. */
+  c: string
+  /** The inviter's DID. */
+  i: string
+  ts: number
+  exp?: number
+}
+
+export async function createInviteToken(
+  chatId: string,
+  inviterDid: string,
+  hotPrivateKey: string,
+  { expiresIn }: { expiresIn?: number | undefined } = {},
+): Promise<string> {
+  const ts = Date.now()
+  const claim = { c: chatId, i: inviterDid, ts, ...(expiresIn && { exp: ts + expiresIn }) }
+  const sig = await signText(JSON.stringify(claim), hotPrivateKey)
+  return uint8ArrayToBase64(utf8(JSON.stringify({ ...claim, sig })))
+}
+
+export interface InviteTokenCheck {
+  valid: boolean
+  token: InviteClaim
+  error?: string
+}
+
+/** Never fails: what is wrong stands in the answer. */
+export async function verifyInviteToken(
+  token: string,
+  chatId: string,
+  inviterHotPublicKey: string,
+  nowMs: number,
+): Promise<InviteTokenCheck> {
+  try {
+    const { sig, ...signed } = membersOf(token)
+    const claim = claimOf(signed)
+    const invalid = (error: string) => ({ valid: false, token: claim, error })
+    if (claim.c !== chatId) return invalid('chatId mismatch')
+    if (claim.exp && claim.exp < nowMs) return invalid('Token expired')
+    // The members as they came: a token is signed in its own order.
+    const holds = await verifyText(JSON.stringify(signed), String(sig), inviterHotPublicKey)
+    return holds ? { valid: true, token: claim } : invalid('Invalid signature')
+  } catch (error) {
+    const token = { c: '', i: '', ts: 0 }
+    return { valid: false, token, error: `Parse error: ${errorMessageOf(error) ?? ''}` }
+  }
+}
+
+/** Reads a token without any check of its signature. */
+export function parseInviteToken(token: string): InviteClaim | null {
+  try {
+    return claimOf(membersOf(token))
+  } catch {
+    return null
+  }
+}
+
+function membersOf(token: string): Record<string, unknown> {
+  const members = safeJsonParse(textOfUtf8(base64ToUint8Array(token)))
+  if (!isRecord(members)) throw new Error('Invite token is no record')
+  return members
+}
+
+/** Members of a wrong kind read as missing. */
+const claimOf = ({ c, i, ts, exp }: Record<string, unknown>): InviteClaim => ({
+  c: typeof c === 'string' ? c : '',
+  i: typeof i === 'string' ? i : '',
+  ts: typeof ts === 'number' ? ts : 0,
+  ...(typeof exp === 'number' && { exp }),
+})
+
+// ── Who may join ──
+
+/** What is known of a join's chat and people when its right is judged. */
+export interface JoinFacts {
+  chatId: string
+  senderDid: string
+  /** The join's own key. */
+  senderHotPublicKey?: string | undefined
+  inviteToken?: string | undefined
+  eventTsMs: number
+  genesis?: JoinGenesis | null | undefined
+  /** The chat's last change of its invite mode. */
+  inviteState?: { mode: InviteMode; changedAtMs: number } | null | undefined
+  /** The sender's own active seat. */
+  activeSeat?: { inviterDid?: string | undefined } | null | undefined
+  /** The active seat of the token's inviter. */
+  inviterSeat?:
+    | { hotPublicKey?: string | undefined; roles?: readonly string[] | undefined }
+    | null
+    | undefined
+}
+
+export interface JoinGenesis {
+  creatorDid?: string | undefined
+  /** The other person of a direct chat. */
+  targetDid?: string | undefined
+  encryptionMode?: EncryptionMode | undefined
+  inviteMode?: InviteMode | undefined
+}
+
+/** "waiting": a fact is missing that may still arrive. */
+export type JoinRight =
+  | { right: 'granted'; inviterDid?: string | undefined }
+  | { right: 'denied'; reason: string }
+  | { right: 'waiting'; reason: string; inviterDid?: string | undefined }
+
+const granted = (inviterDid?: string): JoinRight => ({ right: 'granted', inviterDid })
+const denied = (reason: string): JoinRight => ({ right: 'denied', reason })
+const waiting = (reason: string, inviterDid?: string): JoinRight => ({
+  right: 'waiting',
+  reason,
+  inviterDid,
+})
+
+export async function resolveJoinRight(facts: JoinFacts): Promise<JoinRight> {
+  const { chatId, senderDid, inviteToken, eventTsMs } = facts
+  if (!inviteToken) return rightWithoutToken(facts)
+
+  const claim = parseInviteToken(inviteToken)
+  if (!claim) return denied('malformed_invite_token')
+  if (claim.c && claim.c !== chatId) return denied('token_chat_mismatch')
+  if (claim.exp && claim.exp < eventTsMs) return denied('expired_invite_token')
+  return claim.i === senderDid
+    ? rightBySelfInvite(facts, inviteToken)
+    : rightByInviter(facts, inviteToken, claim.i)
+}
+
+function rightWithoutToken({ senderDid, genesis, activeSeat }: JoinFacts): JoinRight {
+  if (!genesis) return waiting('genesis_unknown')
+  if (activeSeat) return granted(activeSeat.inviterDid)
+  if (isFounder(genesis, senderDid)) return granted()
+  return denied(genesis.encryptionMode === 'none' ? 'channel_join_not_author' : 'no_invite_token')
+}
+
+async function rightBySelfInvite(facts: JoinFacts, token: string): Promise<JoinRight> {
+  const { chatId, senderDid, senderHotPublicKey, eventTsMs, genesis } = facts
+  if (!genesis) return waiting('genesis_unknown')
+  if (!senderDid || senderDid !== genesis.creatorDid) return denied('non_creator_self_invite')
+  if (!senderHotPublicKey) return granted()
+  const { valid } = await verifyInviteToken(token, chatId, senderHotPublicKey, eventTsMs)
+  return valid ? granted() : denied('invalid_token_signature')
+}
+
+async function rightByInviter(
+  facts: JoinFacts,
+  token: string,
+  inviterDid: string,
+): Promise<JoinRight> {
+  const { chatId, senderDid, eventTsMs, genesis, activeSeat, inviterSeat } = facts
+  if (!inviterSeat?.hotPublicKey) return waiting('inviter_unknown', inviterDid)
+  if (!resolveInviteRight(inviterSeat.roles ?? []).allowed) return denied('no_invite_permission')
+
+  const { valid } = await verifyInviteToken(token, chatId, inviterSeat.hotPublicKey, eventTsMs)
+  if (!valid) return denied('invalid_token_signature')
+
+  const isExpected = activeSeat || isFounder(genesis, senderDid)
+  if (!isExpected && inviteModeAt(facts) === 'closed')
+    return waiting('seat_not_announced', inviterDid)
+  return granted(inviterDid)
+}
+
+/** The chat's invite mode when the join was written: before its last change it was the other one. */
+export function inviteModeAt({
+  inviteState,
+  genesis,
+  eventTsMs,
+}: Pick<JoinFacts, 'inviteState' | 'genesis' | 'eventTsMs'>): InviteMode | undefined {
+  if (!inviteState) return genesis?.inviteMode
+  if (eventTsMs >= inviteState.changedAtMs) return inviteState.mode
+  return inviteState.mode === 'open' ? 'closed' : 'open'
+}
+
+export const joinNeedsToken = (facts: {
+  genesis?: JoinGenesis | null | undefined
+  hasActiveSeat: boolean
+  senderDid: string
+}): boolean =>
+  Boolean(facts.genesis) && !facts.hasActiveSeat && !isFounder(facts.genesis, facts.senderDid)
+
+/** A missing DID equals nobody. */
+const isFounder = (genesis: JoinGenesis | null | undefined, did: string): boolean =>
+  Boolean(did) && (genesis?.creatorDid === did || genesis?.targetDid === did)

@@ -1,0 +1,80 @@
+import { signText, verifyText } from './ecdsa'
+import { base58Encode, getCrypto, utf8 } from '../encoding'
+import { DID_OWNERSHIP_TAG } from '../labels'
+import type { DidOwnershipProof, ProtocolEvent } from '../types'
+
+export const AVATAR_DID_PREFIX = 'did:kiv:avatar-'
+
+/** What stands for an identity that has not told its name. */
+export const shortDidLabel = (did: string): string => (did.length > 12 ? `…${did.slice(-8)}` : did)
+
+/** A DID short enough for a line of text, and still to be told from others. */
+export const abbreviateDid = (did: string): string =>
+  did.length > 24 ? `${did.slice(0, 12)}...${did.slice(-8)}` : did
+
+/** The digest is over the key's text, so the same key written otherwise is another identity. */
+export async function hashPublicKey(publicKey: string): Promise<string> {
+  const digest = await getCrypto().subtle.digest('SHA-256', utf8(publicKey))
+  return base58Encode(new Uint8Array(digest))
+}
+
+export const deriveAvatarDid = async (coldPublicKey: string): Promise<string> =>
+  AVATAR_DID_PREFIX + (await hashPublicKey(coldPublicKey))
+
+export const didOwnershipPayload = (did: string, hotPublicKey: string): string =>
+  `${DID_OWNERSHIP_TAG}${did}:${hotPublicKey}`
+
+export async function proveDidOwnership(
+  did: string,
+  hotPublicKey: string,
+  coldPrivateKey: string,
+  coldPublicKey: string,
+): Promise<DidOwnershipProof> {
+  const signature = await signText(didOwnershipPayload(did, hotPublicKey), coldPrivateKey)
+  return { coldPublicKey, signature }
+}
+
+/** A proof as an event or a card gives it; parts may be missing. */
+type ClaimedProof = { [Part in keyof DidOwnershipProof]?: DidOwnershipProof[Part] | undefined }
+
+const MEMO_LIMIT = 512
+const checked = new Map<string, boolean>()
+
+/** Whether the cold key behind a DID vouches for a hot key. Remembers its last answers. */
+export async function verifyDidOwnership(
+  did: string,
+  hotPublicKey: string,
+  proof: ClaimedProof | null | undefined,
+): Promise<boolean> {
+  const { coldPublicKey, signature } = proof ?? {}
+  if (!coldPublicKey || !signature) return false
+
+  const memo = [did, hotPublicKey, coldPublicKey, signature].join('|')
+  const known = checked.get(memo)
+  if (known !== undefined) return known
+
+  const holds = await ownershipHolds(did, hotPublicKey, coldPublicKey, signature).catch(() => false)
+  if (checked.size >= MEMO_LIMIT) checked.delete(checked.keys().next().value!)
+  checked.set(memo, holds)
+  return holds
+}
+
+async function ownershipHolds(
+  did: string,
+  hotPublicKey: string,
+  coldPublicKey: string,
+  signature: string,
+): Promise<boolean> {
+  if ((await deriveAvatarDid(coldPublicKey)) !== did) return false
+  return verifyText(didOwnershipPayload(did, hotPublicKey), signature, coldPublicKey)
+}
+
+export const resetDidOwnershipMemo = (): void => checked.clear()
+
+/** Whether an event's own hot key is proven for its sender. */
+export async function verifyJoinDidBinding(event: ProtocolEvent): Promise<boolean> {
+  const { S, pk, cpk, cps } = event
+  if (!S || typeof pk !== 'string' || typeof cpk !== 'string' || typeof cps !== 'string')
+    return false
+  return verifyDidOwnership(S, pk, { coldPublicKey: cpk, signature: cps })
+}

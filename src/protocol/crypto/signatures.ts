@@ -1,0 +1,86 @@
+import { signingKeyOf, signText, verifyKeyOf, verifyText } from './ecdsa'
+import { canonicalJson, isRecord, sha256Hex } from '../encoding'
+import { canonicalContentFields } from '../events/envelope'
+import type { EventContent } from '../events/envelope'
+import { errorMessageOf } from '../../base/errors'
+import type { ProtocolEvent } from '../types'
+
+export interface SignatureCheck {
+  valid: boolean
+  signerDid?: string
+  error?: string
+}
+
+/** An author's word for the content of a message, apart from its metadata. */
+export interface ContentSignature {
+  /** SHA-256 of the signed content members, in hex. */
+  ch: string
+  sig: string
+  /** The signer's hot public key. */
+  pub: string
+}
+
+/** Signs events with a hot key, and checks them. */
+export class EnvelopeSigner {
+  async sign(event: ProtocolEvent, privateKey: string): Promise<ProtocolEvent & { sig: string }> {
+    if (!event.S) throw new Error('[EnvelopeSigner] Envelope must have sender DID (S field)')
+    return { ...event, sig: await signText(this.getCanonicalForm(event), privateKey) }
+  }
+
+  /** Never fails: what is wrong stands in the answer. */
+  async verify(event: ProtocolEvent, publicKey: string): Promise<SignatureCheck> {
+    const { sig, S } = event
+    if (!sig || typeof sig !== 'string') return { valid: false, error: 'Envelope has no signature' }
+    if (!S) return { valid: false, error: 'Envelope has no sender DID' }
+    try {
+      const valid = await verifyText(this.getCanonicalForm(event), sig, publicKey)
+      return { valid, signerDid: S, ...(!valid && { error: 'Signature verification failed' }) }
+    } catch (error) {
+      console.warn('[EnvelopeSigner] Verification error:', error)
+      return { valid: false, error: errorMessageOf(error) ?? 'Unknown verification error' }
+    }
+  }
+
+  isSigned = ({ sig, S }: ProtocolEvent): boolean => Boolean(sig && S)
+
+  /** The text that is signed: every member but the signature itself. */
+  getCanonicalForm = (event: ProtocolEvent): string => canonicalJson({ ...event, sig: undefined })
+
+  getSignableData(event: ProtocolEvent): ProtocolEvent {
+    const signed = { ...event }
+    delete signed.sig
+    return signed
+  }
+
+  canonicalize = canonicalJson
+  getSigningKey = signingKeyOf
+  getVerifyKey = verifyKeyOf
+}
+
+export const envelopeSigner = new EnvelopeSigner()
+
+export async function signContent(
+  content: EventContent,
+  privateKey: string,
+  publicKey: string,
+): Promise<ContentSignature> {
+  const ch = sha256Hex(canonicalContentFields(content))
+  return { ch, sig: await signText(ch, privateKey), pub: publicKey }
+}
+
+export const isContentSignature = (value: unknown): value is ContentSignature =>
+  isRecord(value) && [value.ch, value.sig, value.pub].every((text) => typeof text === 'string')
+
+/** Whether `pub` signed this content. Whose key `pub` is, is the caller's question. */
+export async function verifyContentSig(
+  content: EventContent,
+  signature: unknown,
+): Promise<boolean> {
+  if (!isContentSignature(signature)) return false
+  try {
+    const { ch, sig, pub } = signature
+    return sha256Hex(canonicalContentFields(content)) === ch && (await verifyText(ch, sig, pub))
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,227 @@
+import { isFilledText, isRecord, utf8 } from '../encoding'
+import type { InfoBlock, InfoReference } from '../types'
+
+export const FILE_INFO_MAX_BYTES = 16_384
+export const FILE_INFO_MAX_VALUE_BYTES = 8_192
+
+/** Tag of the block that points to the full list, which travels as a file of its own. */
+export const FULL_INFO_SOURCE = 'full'
+export const FULL_INFO_REF_KIND = 'info'
+export const RECORDING_INFO_SOURCE = 'rec'
+const USER_INFO_SOURCE = 'user'
+
+type Blocks = readonly InfoBlock[] | null | undefined
+type InfoValue = [name: string, value: string | number]
+
+const sizeOf = (text: string): number => utf8(text).length
+const listOrNothing = <Item>(items: Item[]): Item[] | undefined =>
+  items.length ? items : undefined
+
+/** Cuts a list to what may travel inline: links first, then the person's own words, then the rest. */
+export function clampFileInfo(blocks: Blocks): InfoBlock[] | undefined {
+  const list = blocks ?? []
+  let room = FILE_INFO_MAX_BYTES
+  const admit = (cost: number): boolean => {
+    if (cost > room) return false
+    room -= cost
+    return true
+  }
+
+  const references = new Map(list.map((block) => [block, admittedReferences(block, admit)]))
+  const values = new Map<InfoBlock, InfoValue[]>()
+  const isUsers = (block: InfoBlock) => block.t === USER_INFO_SOURCE
+  for (const block of [...list.filter(isUsers), ...list.filter((each) => !isUsers(each))])
+    values.set(block, admittedValues(block, admit))
+
+  return listOrNothing(
+    list.flatMap((block) => blockOf(block.t, values.get(block)!, references.get(block)!)),
+  )
+}
+
+function admittedReferences(block: InfoBlock, admit: (cost: number) => boolean): InfoReference[] {
+  // The block's own frame is paid for by its first link.
+  let frame = sizeOf(JSON.stringify({ t: block.t, v: {}, r: [] })) + 1
+  return (block.r ?? [])
+    .filter(({ k, id }) => k && id)
+    .map(({ k, id, lang }) => ({ k, id, ...(lang && { lang }) }))
+    .filter((reference) => {
+      if (!admit(sizeOf(JSON.stringify(reference)) + 1 + frame)) return false
+      frame = 0
+      return true
+    })
+}
+
+const admittedValues = (block: InfoBlock, admit: (cost: number) => boolean): InfoValue[] =>
+  Object.entries(block.v).filter(([name, value]) => {
+    const size = typeof value === 'string' ? sizeOf(value) : 8
+    return size <= FILE_INFO_MAX_VALUE_BYTES && admit(sizeOf(name) + size)
+  })
+
+/** A block with what it holds; none when that is nothing. */
+function blockOf(t: string, values: InfoValue[], references: InfoReference[]): InfoBlock[] {
+  if (!values.length && !references.length) return []
+  return [{ t, v: Object.fromEntries(values), ...(references.length && { r: references }) }]
+}
+
+/** How many values and links are lost when the list is cut. */
+export const fileInfoDroppedCount = (blocks: Blocks): number =>
+  Math.max(0, countFacts(blocks) - countFacts(clampFileInfo(blocks)))
+
+const countFacts = (blocks: Blocks): number =>
+  (blocks ?? []).reduce((sum, { v, r }) => sum + Object.keys(v).length + (r?.length ?? 0), 0)
+
+export const fullFileInfoJSON = (blocks: readonly InfoBlock[]): string => JSON.stringify(blocks)
+
+/** The inline list with a pointer to the part file that holds `fullJson`. */
+export function withFullFileInfoRef(
+  blocks: Blocks,
+  partFileId: string | null | undefined,
+  fullJson: string,
+): InfoBlock[] | undefined {
+  if (!partFileId) return clampFileInfo(blocks)
+  const list = blocks ?? []
+  const pointer: InfoBlock = {
+    t: FULL_INFO_SOURCE,
+    v: { bytes: sizeOf(fullJson), blocks: list.length },
+    r: [{ k: FULL_INFO_REF_KIND, id: partFileId }],
+  }
+  return clampFileInfo([...list, pointer])
+}
+
+const pointsToFullInfo = ({ k, id }: InfoReference): boolean =>
+  k === FULL_INFO_REF_KIND && Boolean(id)
+
+export function fullFileInfoRef(
+  blocks: Blocks,
+): { id: string; bytes: number; blocks: number } | undefined {
+  for (const { t, v, r } of blocks ?? []) {
+    const pointer = t === FULL_INFO_SOURCE && r?.find(pointsToFullInfo)
+    if (pointer)
+      return { id: pointer.id, bytes: Number(v.bytes) || 0, blocks: Number(v.blocks) || 0 }
+  }
+  return undefined
+}
+
+export function stripFullFileInfoRef(blocks: InfoBlock[] | undefined): InfoBlock[] | undefined {
+  if (!blocks?.some(({ t }) => t === FULL_INFO_SOURCE)) return blocks
+  return listOrNothing(blocks.filter(({ t }) => t !== FULL_INFO_SOURCE))
+}
+
+/** Points to another copy of the full list; with an empty id, to none. */
+export function retargetFullFileInfoRef(
+  blocks: InfoBlock[] | undefined,
+  partFileId: string | null | undefined,
+): InfoBlock[] | undefined {
+  if (!partFileId) return stripFullFileInfoRef(blocks)
+  if (!fullFileInfoRef(blocks)) return blocks
+  return blocks?.map((block) => {
+    if (block.t !== FULL_INFO_SOURCE || !block.r) return block
+    const r = block.r.map((each) => (pointsToFullInfo(each) ? { ...each, id: partFileId } : each))
+    return { ...block, r }
+  })
+}
+
+/** The full list, and what only the inline one knows. */
+export function mergeFullFileInfo(
+  inline: InfoBlock[] | undefined,
+  full: Blocks,
+): InfoBlock[] | undefined {
+  if (!full?.length) return inline?.length ? inline : undefined
+  const known = new Set(full.map(({ t }) => t))
+  return [...full, ...(inline ?? []).filter(({ t }) => !known.has(t))]
+}
+
+export function parseFullFileInfo(text: string): InfoBlock[] | undefined {
+  try {
+    return readFileInfo(JSON.parse(text))
+  } catch {
+    return undefined
+  }
+}
+
+/** Reads a list that came from outside; what is not sound in it falls away. */
+export const readFileInfo = (value: unknown): InfoBlock[] | undefined =>
+  Array.isArray(value) ? listOrNothing(value.flatMap(readBlock)) : undefined
+
+function readBlock(value: unknown): InfoBlock[] {
+  if (!isRecord(value) || !isFilledText(value.t)) return []
+  const values = Object.entries(isRecord(value.v) ? value.v : {}).filter(
+    (entry): entry is InfoValue => typeof entry[1] === 'string' || typeof entry[1] === 'number',
+  )
+  return blockOf(value.t, values, Array.isArray(value.r) ? value.r.flatMap(readReference) : [])
+}
+
+function readReference(value: unknown): InfoReference[] {
+  if (!isRecord(value)) return []
+  const { k, id, lang } = value
+  if (!isFilledText(k) || !isFilledText(id)) return []
+  return [{ k, id, ...(isFilledText(lang) && { lang }) }]
+}
+
+export const voiceRecordingInfo = (): InfoBlock => ({
+  t: RECORDING_INFO_SOURCE,
+  v: { kind: 'voice' },
+})
+
+export const videoNoteRecordingInfo = (shape?: unknown, path?: unknown): InfoBlock => ({
+  t: RECORDING_INFO_SOURCE,
+  v: {
+    kind: 'note',
+    ...(isVideoNoteShapeName(shape) && { shape }),
+    ...(isVideoNotePath(path) && { path }),
+  },
+})
+
+const recordingOf = (blocks: Blocks, kind: 'voice' | 'note'): InfoBlock | undefined =>
+  blocks?.find(({ t, v }) => t === RECORDING_INFO_SOURCE && v.kind === kind)
+
+export const isVoiceRecording = (blocks: Blocks, waveform?: readonly number[] | null): boolean =>
+  Boolean(recordingOf(blocks, 'voice') ?? waveform?.length)
+
+export function videoNoteShapeOf(blocks: Blocks): string | undefined {
+  const note = recordingOf(blocks, 'note')
+  if (!note) return undefined
+  return isVideoNoteShapeName(note.v.shape) ? note.v.shape : VIDEO_NOTE_SHAPES[0]
+}
+
+export function videoNotePathOf(blocks: Blocks): string | undefined {
+  const path = recordingOf(blocks, 'note')?.v.path
+  return isVideoNotePath(path) ? path : undefined
+}
+
+export const VIDEO_NOTE_SHAPES = ['circle', 'triangle', 'heart', 'star', 'kiv'] as const
+export const VIDEO_NOTE_SHAPE_NAME_MAX = 32
+export const VIDEO_NOTE_PATH_MAX = 5_000
+
+export const isVideoNoteShapeName = (value: unknown): value is string =>
+  typeof value === 'string' &&
+  value.length <= VIDEO_NOTE_SHAPE_NAME_MAX &&
+  /^[A-Za-z\d-]+$/.test(value)
+
+/** Numbers that each command of a frame's outline takes, or a multiple of them. */
+const PATH_COMMANDS: ReadonlyMap<string, number> = new Map(
+  Object.entries({ M: 2, L: 2, T: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, A: 7, Z: 0 }),
+)
+
+/** Whether a text is an outline of plain drawing commands. Read piece by piece: it comes from outside. */
+export function isVideoNotePath(value: unknown): value is string {
+  if (typeof value !== 'string' || value.length > VIDEO_NOTE_PATH_MAX) return false
+  return value.startsWith('M') && value.match(/[A-Z][^A-Z]*/g)!.every(isPathSegment)
+}
+
+function isPathSegment(segment: string): boolean {
+  const count = PATH_COMMANDS.get(segment.charAt(0))
+  const numbers = segment
+    .slice(1)
+    .split(/[\s,]+/)
+    .filter(Boolean)
+  if (!count) return count === 0 && !numbers.length
+  return (
+    numbers.length > 0 &&
+    numbers.length % count === 0 &&
+    numbers.every((number) => /^-?\d+(\.\d{1,2})?$/.test(number))
+  )
+}
+
+/** A file with a role (cover, part, avatar picture) belongs to another one and is not listed. */
+export const isFilePartRole = isFilledText

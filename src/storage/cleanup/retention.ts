@@ -1,0 +1,69 @@
+import { eraseChatBefore, NOTHING_ERASED, type EraseCounts } from './erasure'
+import type { RetentionRule } from '../schema'
+import type { ChatTables } from '../db/tables'
+
+const DAY = 86_400_000
+
+type Rule = RetentionRule | null | undefined
+
+export interface RetentionRun {
+  db: ChatTables
+  ruleOf: (chatId: string) => Rule | Promise<Rule>
+  nowMs?: number
+}
+
+/** History older than this many milliseconds since 1970 goes; 0 keeps everything. */
+export function retentionCutoff(rule: Rule, now: number): number {
+  const horizon = rule?.horizonDays ?? 0
+  if (!rule || rule.forever || !(horizon > 0)) return 0
+  return now - Math.max(horizon, rule.days ?? 0) * DAY
+}
+
+export async function runRetentionErase(run: RetentionRun, chatId: string): Promise<EraseCounts> {
+  const { db, ruleOf, nowMs = Date.now() } = run
+  const cutoff = chatId ? retentionCutoff(await ruleOf(chatId), nowMs) : 0
+  if (!(cutoff > 0)) return { ...NOTHING_ERASED }
+
+  const counts = await eraseChatBefore(db, chatId, cutoff)
+  await markRetentionErased(db, chatId, cutoff, counts)
+  return counts
+}
+
+/** Remembers how far history is gone. The mark only moves forward. */
+export async function markRetentionErased(
+  db: ChatTables,
+  chatId: string,
+  cutoff: number,
+  { messages, events, files }: EraseCounts,
+): Promise<void> {
+  if (!messages && !events && !files) return
+  try {
+    await db.chats
+      .where('id')
+      .equals(chatId)
+      .modify((chat) => {
+        if (!((chat.retentionErasedUntilMs ?? 0) >= cutoff)) chat.retentionErasedUntilMs = cutoff
+      })
+  } catch (error) {
+    const end = chatId.slice(-12)
+    console.warn(`[Срок хранения] граница убранного не записана для ${end}:`, error)
+  }
+}
+
+/** Runs without anybody waiting; how it went stands in the log. */
+export function scheduleRetentionErase(run: RetentionRun, chatId: string): void {
+  const end = chatId.slice(-12)
+  runRetentionErase(run, chatId).then(
+    ({ messages, events, chunks, files, blobs }) => {
+      if (!messages && !events && !files) return
+      console.log(
+        `[Срок хранения] чат ${end}: снято сообщений ${messages}, событий ${events}, ` +
+          `чанков ${chunks}, вложений ${files}, кусков ${blobs}`,
+      )
+    },
+    (error: unknown) => console.warn(`[Срок хранения] чат ${end} не убран:`, error),
+  )
+}
+
+export const applyChatRetention = (db: ChatTables, chatId: string, rule: Rule): void =>
+  scheduleRetentionErase({ db, ruleOf: () => rule }, chatId)

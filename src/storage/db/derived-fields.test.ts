@@ -1,0 +1,112 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { MessageView } from '../../protocol/types'
+import { dropFeedChanges, pendingFeedChanges, subscribeFeedChanges, takeFeedChanges } from './feed'
+import type { FileMetadataRow, RawEventRow } from '../schema'
+import { ChatTables } from './tables'
+
+const CHAT = 'dev:general:1'
+let db: ChatTables
+
+beforeEach(() => {
+  db = new ChatTables(`derived-${Math.random()}`)
+})
+
+const message = (id: string, rest: Partial<MessageView> = {}): MessageView => ({
+  id,
+  chatId: CHAT,
+  senderAvatarId: 'anna',
+  type: 'text',
+  content: 'Hello, Boris',
+  createdAt: new Date(1000),
+  ts: 2_000_000,
+  status: 'sent',
+  ...rest,
+})
+
+test('an event is pending until it is applied, however it is written', async () => {
+  const event = { id: 'e', chatId: CHAT, materialized: false } as RawEventRow
+  await db.rawEvents.add(event)
+  const pending = () => db.rawEvents.where('pending').equals(1).count()
+  expect(await pending()).toBe(1)
+  await db.rawEvents.toCollection().modify((row) => void (row.materialized = true))
+  expect(await pending()).toBe(0)
+  await db.rawEvents.put({ ...event, materialized: true, pending: 1 })
+  expect(await db.rawEvents.get('e')).not.toHaveProperty('pending')
+  await db.rawEvents.update('e', { materialized: false })
+  expect(await pending()).toBe(1)
+})
+
+test('an update leaves alone what it does not touch', async () => {
+  await db.messagesView.put(message('m', { clockOffset: 500, status: 'pending' }))
+  expect(await db.messagesView.get('m')).toMatchObject({
+    pos: 1_999_500,
+    sending: 1,
+    terms: ['hello', 'boris'],
+  })
+  await db.messagesView.update('m', { terms: ['mine'], pos: 7 })
+  await db.messagesView.bulkUpdate([{ key: 'm', changes: { status: 'sent' } }])
+  const sent = await db.messagesView.get('m')
+  expect(sent).toMatchObject({ terms: ['mine'], pos: 7 })
+  expect(sent).not.toHaveProperty('sending')
+
+  await db.messagesView.upsert('m', { isDeleted: true })
+  expect(await db.messagesView.get('m')).toMatchObject({ terms: [], pos: 7 })
+  await db.messagesView.update('m', { ts: 3_000_000 })
+  expect(await db.messagesView.get('m')).toMatchObject({ pos: 2_999_500 })
+})
+
+test('a row without a usable time keeps its place, or gets the present one', async () => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue()
+  const lost = { ts: NaN, createdAt: 'yesterday' as unknown as Date }
+  await db.messagesView.put(message('m', { ...lost, pos: 7 }))
+  expect(await db.messagesView.get('m')).toMatchObject({ pos: 7 })
+  expect(warned).not.toHaveBeenCalled()
+
+  const before = Date.now() * 1000
+  await db.messagesView.put(message('n', lost))
+  expect((await db.messagesView.get('n'))!.pos).toBeGreaterThanOrEqual(before)
+  expect(warned.mock.calls[0]?.[0]).toBe('[ChatDB] ключ порядка не считается, ставлю время приёма:')
+
+  await db.messagesView.put(message('o', { ts: NaN }))
+  expect(await db.messagesView.get('o')).toMatchObject({ pos: 1_000_000 })
+})
+
+test('a file is found by its name, title and artist', async () => {
+  const file = { id: 'f', chatId: CHAT, createdAt: new Date(0) } satisfies FileMetadataRow
+  const info = [{ t: 'id3', v: { TIT2: 'Moon River', TPE1: 'Anna' } }]
+  await db.fileMetadata.put({ ...file, name: 'track 01.mp3', info })
+  expect(await db.fileMetadata.where('terms').equals('river').primaryKeys()).toEqual(['f'])
+  await db.fileMetadata.update('f', { isDeleted: true })
+  expect(await db.fileMetadata.get('f')).toMatchObject({ terms: [] })
+})
+
+test('the search index hears of committed changes only', async () => {
+  const heard = vi.fn()
+  await db.messagesView.put(message('unheard'))
+  expect(pendingFeedChanges(db.name)).toBe(0)
+  const stop = subscribeFeedChanges(db.name, heard)
+
+  await db.messagesView.bulkPut([message('a'), message('b')])
+  await db.messagesView.delete('b')
+  const aborted = db.transaction('rw', db.messagesView, async () => {
+    await db.messagesView.clear()
+    throw new Error('no')
+  })
+  await expect(aborted).rejects.toThrow('no')
+  expect(heard).toHaveBeenCalledTimes(3)
+  expect(takeFeedChanges(db.name)).toEqual([
+    { id: 'a', row: { id: 'a', chatId: CHAT, ts: 2_000_000 } },
+    { id: 'b', row: null },
+  ])
+
+  await db.messagesView.clear()
+  expect(takeFeedChanges(db.name)).toEqual([
+    { id: 'a', row: null },
+    { id: 'unheard', row: null },
+  ])
+  await db.messagesView.put(message('c'))
+  dropFeedChanges(db.name)
+  stop()
+  await db.messagesView.put(message('d'))
+  expect(takeFeedChanges(db.name)).toEqual([])
+})

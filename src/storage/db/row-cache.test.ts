@@ -1,0 +1,86 @@
+import { Dexie } from 'dexie'
+import { beforeEach, expect, test } from 'vitest'
+import type { ChatRow } from '../schema'
+import { ChatTables } from './tables'
+
+let db: ChatTables
+let plain: Dexie
+
+beforeEach(async () => {
+  db = new ChatTables(`cache-${Math.random()}`)
+  await db.open()
+  // Writes past the cache, as another tab does.
+  plain = await new Dexie(db.name, { cache: 'disabled' }).open()
+  globalThis.__kivWork = {}
+})
+
+const chat = (id: string, name = id): ChatRow => ({
+  id,
+  name,
+  createdAt: new Date(0),
+  lastActivity: new Date(0),
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+})
+
+const work = (name: string) => globalThis.__kivWork![`idcache.${name}@chats`] ?? 0
+
+test('a row is read once, and handed out as a copy', async () => {
+  await db.chats.bulkPut([chat('a'), chat('b')])
+  const first = await db.chats.get('a')
+  first!.name = 'changed by its reader'
+  expect(await db.chats.bulkGet(['a', 'b', 'unknown'])).toEqual([chat('a'), chat('b'), undefined])
+  expect(await db.chats.get('a')).toEqual(chat('a'))
+  expect([work('hit'), work('miss.cold')]).toEqual([2, 3])
+})
+
+test('nobody reads the old row after a write', async () => {
+  await db.chats.put(chat('a'))
+  await db.chats.get('a')
+  await db.chats.update('a', { name: 'new' })
+  expect((await db.chats.get('a'))?.name).toBe('new')
+
+  const write = db.transaction('rw', db.chats, async () => {
+    await db.chats.update('a', { name: 'newer' })
+    expect((await db.chats.get('a'))?.name).toBe('newer')
+  })
+  const meanwhile = db.chats.get('a')
+  await write
+  expect(['new', 'newer']).toContain((await meanwhile)?.name)
+  expect((await db.chats.get('a'))?.name).toBe('newer')
+
+  const failed = db.transaction('rw', db.chats, async () => {
+    await db.chats.clear()
+    throw new Error('no')
+  })
+  await expect(failed).rejects.toThrow('no')
+  expect((await db.chats.get('a'))?.name).toBe('newer')
+  await db.chats.clear()
+  expect(await db.chats.get('a')).toBeUndefined()
+})
+
+test('a change of one row, made elsewhere, drops only that row; a range drops all inside', async () => {
+  const rows = ['a', 'b', 'c'].map((id) => chat(id))
+  await db.chats.bulkPut(rows)
+  const read = () => db.chats.bulkGet(['a', 'b', 'c'])
+  await read()
+  await plain.table('chats').update('b', { name: 'from elsewhere' })
+  expect((await read())[1]?.name).toBe('from elsewhere')
+  expect([work('hit'), work('drop.mutated')]).toEqual([2, 1])
+
+  await plain.table('chats').where('id').between('a', 'b', true, true).delete()
+  expect(await read()).toEqual([undefined, undefined, chat('c')])
+})
+
+test('the row that was not read for the longest time goes first', async () => {
+  await db.chats.bulkPut(Array.from({ length: 2001 }, (_, at) => chat(`c${at}`)))
+  await db.chats.bulkGet(Array.from({ length: 2000 }, (_, at) => `c${at}`))
+  await db.chats.get('c0')
+  await db.chats.get('c2000')
+  const hits = work('hit')
+  await db.chats.get('c0')
+  expect(work('hit') - hits).toBe(1)
+  await db.chats.get('c1')
+  expect(work('hit') - hits).toBe(1)
+})

@@ -1,0 +1,104 @@
+import { Dexie } from 'dexie'
+import { parseChunkId } from '../../protocol/time'
+import type { ChunkCacheRow, RawEventRow } from '../schema'
+import type { ChatTables } from '../db/tables'
+
+/** The stored days of these events, by id. */
+export async function daysOf(db: ChatTables, events: readonly RawEventRow[]): Promise<Days> {
+  const ids = [...byDay(events).keys()]
+  const days = await db.chunkCache.bulkGet(ids)
+  return new Map(ids.map((id, at) => [id, days[at]]))
+}
+
+type Days = ReadonlyMap<string, ChunkCacheRow | undefined>
+
+/**
+ * Adds events to the counts of their days and hours; hashes of these must be computed again.
+ * `stored` spares reading the days once more within the same transaction.
+ */
+export async function bulkUpdateChunkCache(
+  db: ChatTables,
+  events: readonly RawEventRow[],
+  stored?: Days,
+): Promise<void> {
+  await changeDays(db, events, stored, (day, added) => {
+    day ??= emptyDay(added[0]!.chunkId)
+    for (const event of added) {
+      const hour = (day.hours[hourOf(event)] ??= { n: 0, h: '' })
+      hour.n++
+      hour.h = ''
+    }
+    day.count += added.length
+    day.lastEventId = added.at(-1)!.id
+    return day
+  })
+}
+
+/** Takes deleted events out of the counts again. */
+export async function lowerChunkCache(
+  db: ChatTables,
+  events: readonly RawEventRow[],
+): Promise<void> {
+  await changeDays(db, events, undefined, (day, removed) => {
+    if (!day) return undefined
+    for (const event of removed) {
+      const hour = day.hours[hourOf(event)]
+      if (!hour) continue
+      hour.n = Math.max(0, hour.n - 1)
+      hour.h = ''
+    }
+    day.count = Math.max(0, day.count - removed.length)
+    return day
+  })
+}
+
+async function changeDays(
+  db: ChatTables,
+  events: readonly RawEventRow[],
+  known: Days | undefined,
+  change: (
+    day: ChunkCacheRow | undefined,
+    events: readonly RawEventRow[],
+  ) => ChunkCacheRow | undefined,
+): Promise<void> {
+  const days = byDay(events)
+  if (!days.size) return
+  const write = async () => {
+    const stored = known ?? (await daysOf(db, events))
+    const changed = Array.from(days, ([id, ofDay]) => change(stored.get(id), ofDay) ?? []).flat()
+    const stale = { hash: '', dirty: true, updatedAt: new Date() }
+    await db.chunkCache.bulkPut(changed.map((day) => ({ ...day, ...stale })))
+  }
+  // A transaction within a transaction would hold up the work beside it.
+  await (Dexie.currentTransaction ? write() : db.transaction('rw', db.chunkCache, write))
+}
+
+function byDay(events: readonly RawEventRow[]): Map<string, RawEventRow[]> {
+  const days = new Map<string, RawEventRow[]>()
+  for (const event of events) {
+    const { chunkId, streamType, wallClockTime } = event
+    // Rows of older versions may lack one of these.
+    if (!chunkId || !streamType || !Number.isFinite(wallClockTime?.getTime())) continue
+    const day = days.get(chunkId)
+    if (day) day.push(event)
+    else if (parseChunkId(chunkId)) days.set(chunkId, [event])
+  }
+  return days
+}
+
+const hourOf = (event: RawEventRow): string => event.wallClockTime.toISOString().slice(11, 13)
+
+function emptyDay(id: string): ChunkCacheRow {
+  const { chatId, streamType, date } = parseChunkId(id)!
+  const hashes = { hours: {}, hash: '', dirty: true }
+  return {
+    id,
+    chatId,
+    streamType,
+    date,
+    count: 0,
+    lastEventId: '',
+    updatedAt: new Date(),
+    ...hashes,
+  }
+}

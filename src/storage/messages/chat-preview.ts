@@ -1,0 +1,223 @@
+import { callState, type CallRecord } from '../../protocol/events/calls'
+import type { MessageView } from '../../protocol/types'
+import { ownPeople, type OwnPeople } from '../user/own-people'
+import { rowOrderKey } from '../db/row-rules'
+import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
+import type { ChatTables } from '../db/tables'
+import { newestRows } from './windows'
+
+/** Rows of these kinds never stand for their chat. */
+export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
+  'message_edit',
+  'message_delete',
+  'sync_request',
+  'sync_response',
+  'sync_ack',
+  'system',
+  'avatar_introduction',
+  'join',
+  'invite',
+  'genesis',
+  'key_rotation',
+  'chat_metadata',
+  'access_change',
+  'chat_key_rotation',
+])
+
+/** What has to be in a transaction that brings previews up to date. */
+export const previewTables = (db: ChatTables) => [
+  db.chats,
+  db.messagesView,
+  db.fileMetadata,
+  db.chatIntroductions,
+]
+
+/** Shows the newest message that is left, or none. */
+export async function refreshChatPreview(db: ChatTables, chatId: string): Promise<void> {
+  const people = await ownPeople(db)
+  await db.transaction('rw', previewTables(db), async () => {
+    const chat = await db.chats.get(chatId)
+    if (chat) await db.chats.put(await withNewestPreview(db, people, chat))
+  })
+}
+
+export async function withNewestPreview(
+  db: ChatTables,
+  people: OwnPeople,
+  chat: ChatRow,
+): Promise<ChatRow> {
+  for (let below = Infinity; ;) {
+    const [newest] = await newestRows(db, chat.id, 1, mayStandForChat, below)
+    if (!newest) return withoutPreview(chat)
+    if (!(await isRevoked(db, newest)))
+      return { ...withoutPreview(chat), ...(await previewOf(db, people, newest)) }
+    below = rowOrderKey(newest)
+  }
+}
+
+/** A row that came, ready to stand for its chat. */
+interface Candidate {
+  row: MessageView
+  preview: Partial<ChatRow>
+}
+
+export type Candidates = ReadonlyMap<string, Candidate>
+
+/** Readies for each chat the newest of the rows that came. */
+export async function newestArrivals(
+  db: ChatTables,
+  people: OwnPeople,
+  arrived: readonly MessageView[],
+): Promise<Candidates> {
+  const newest = new Map<string, MessageView>()
+  for (const row of newestFirst(arrived.filter(mayStandForChat)))
+    if (!newest.has(row.chatId)) newest.set(row.chatId, row)
+
+  const candidates = new Map<string, Candidate>()
+  const add = async (row: MessageView) => {
+    const [revoked, preview] = await Promise.all([isRevoked(db, row), previewOf(db, people, row)])
+    if (!revoked) candidates.set(row.chatId, { row, preview })
+  }
+  await Promise.all(Array.from(newest.values(), add))
+  return candidates
+}
+
+/** Shows the newest of the rows that came, unless the chat shows a newer one. */
+export async function withArrivals(
+  db: ChatTables,
+  people: OwnPeople,
+  chat: ChatRow,
+  arrived: readonly MessageView[],
+  candidate?: Candidate,
+): Promise<ChatRow> {
+  const shown = chat.lastMessagePos ?? (await orderKeyOfShown(db, chat))
+  const newer = arrived.filter((row) => mayStandForChat(row) && rowOrderKey(row) >= shown)
+  // An early edit or deletion may have made another row of it.
+  if (candidate && newer.includes(candidate.row))
+    return { ...withoutPreview(chat), ...candidate.preview }
+  for (const row of newestFirst(newer))
+    if (!(await isRevoked(db, row)))
+      return { ...withoutPreview(chat), ...(await previewOf(db, people, row)) }
+  return chat
+}
+
+async function orderKeyOfShown(
+  db: ChatTables,
+  { lastMessageId, lastMessageAt }: ChatRow,
+): Promise<number> {
+  const shown = lastMessageId && (await db.messagesView.get(lastMessageId))
+  return shown ? rowOrderKey(shown) : (lastMessageAt?.getTime() ?? 0) * 1000
+}
+
+const newestFirst = (rows: MessageView[]): MessageView[] =>
+  rows.sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
+
+export function withoutPreview(chat: ChatRow): ChatRow {
+  const bare = { ...chat }
+  delete bare.lastMessageId
+  delete bare.lastMessagePos
+  // Without it, history that arrives later may show again.
+  delete bare.lastMessageAt
+  delete bare.lastMessage
+  delete bare.lastMessageType
+  delete bare.lastMessageSenderId
+  delete bare.lastMessageSenderName
+  return bare
+}
+
+async function previewOf(
+  db: ChatTables,
+  people: OwnPeople,
+  row: MessageView,
+): Promise<Partial<ChatRow>> {
+  const nameOf = (person: string | undefined) => nameInChat(db, people, row.chatId, person)
+  const senderName = await nameOf(row.senderAvatarId)
+  return {
+    lastMessageId: row.id,
+    lastMessagePos: rowOrderKey(row),
+    lastActivity: row.createdAt,
+    lastMessageAt: row.createdAt,
+    lastMessage: await extractLastMessage(db, row, senderName, nameOf),
+    lastMessageType: row.type,
+    lastMessageSenderId: row.senderAvatarId,
+    ...(senderName && { lastMessageSenderName: senderName }),
+  }
+}
+
+async function extractLastMessage(
+  db: ChatTables,
+  row: MessageView,
+  author: string | undefined,
+  nameOf: (person: string | undefined) => Promise<string | undefined>,
+): Promise<LastMessagePreview> {
+  const { type, content, format, fileRefs = [], technicalData, undecrypted } = row
+  const by = author ? { author } : {}
+  if (type === 'call' || type === 'call_participation') return { kind: 'call', ...callOf(row.call) }
+  if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
+  if (type === 'participant_removed') {
+    const target = await nameOf(technicalData?.participantDid)
+    return { kind: 'system', system: 'removed', ...by, ...(target && { targetName: target }) }
+  }
+  return {
+    kind: type,
+    text: content ?? '',
+    ...(fileRefs.length && { files: await filesOf(db, fileRefs) }),
+    ...(format && { format }),
+    ...(undecrypted && { undecrypted }),
+    ...(type === 'sticker' && { sticker: true }),
+    ...(type === 'forward' && { forwarded: true }),
+  }
+}
+
+function callOf(call: CallRecord | undefined): Pick<LastMessagePreview, 'call'> {
+  if (!call) return {}
+  const event = call.durationSec === undefined ? 'offered' : 'ended'
+  const missed = callState(call, Date.now()) === 'missed'
+  return { call: { event, ...(missed && { missed }) } }
+}
+
+/** One entry for each file; only the first says what it is. */
+async function filesOf(
+  db: ChatTables,
+  ids: readonly string[],
+): Promise<NonNullable<LastMessagePreview['files']>> {
+  const first = await db.fileMetadata.get(ids[0]!)
+  return ids.map((_, at) => (at === 0 && first ? describedFile(first) : {}))
+}
+
+const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetadataRow) => ({
+  ...(name !== undefined && { name }),
+  ...(mime !== undefined && { mime }),
+  ...(size !== undefined && { size }),
+  ...(duration && { duration }),
+  ...(info?.length && { info }),
+  ...(waveform?.length && { waveform: waveform.length }),
+})
+
+const mayStandForChat = (row: MessageView): boolean =>
+  !row.isDeleted && !NO_PREVIEW_TYPES.has(row.type)
+
+/** Whether a message had files and all of them are gone. */
+async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boolean> {
+  if (!fileRefs?.length) return false
+  const files = await db.fileMetadata.bulkGet(fileRefs)
+  return files.every((file) => file?.isDeleted)
+}
+
+/** What a person is called in the chat; an own identity that has no seat there, by its own name. */
+async function nameInChat(
+  db: ChatTables,
+  people: OwnPeople,
+  chatId: string,
+  person: string | undefined,
+): Promise<string | undefined> {
+  if (!person) return undefined
+  const seat = await db.chatIntroductions.where({ chatId, avatarId: person }).first()
+  if (seat?.avatarName) return seat.avatarName
+  // No seat has the id of an own identity as its DID.
+  const own = people.get(person)
+  if (own) return own.name
+  const seats = await db.chatIntroductions.where({ avatarDid: person }).toArray()
+  const here = seats.filter((each) => each.chatId === chatId && each.avatarName)
+  return (here.find((each) => each.isActive) ?? here[0])?.avatarName
+}

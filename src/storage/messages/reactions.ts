@@ -1,0 +1,179 @@
+import { Dexie } from 'dexie'
+import { computeChunkId } from '../../protocol/time'
+import { saveRawEventsTracked } from '../log/events'
+import type { RawEventRow, ReactionRow } from '../schema'
+import type { ChatTables } from '../db/tables'
+
+/** One reaction event: "RC" sets an emoji, "RX" takes it back. */
+export interface ReactionItem {
+  eventId: string
+  chatId: string
+  type: 'RC' | 'RX'
+  messageId: string
+  emoji: string
+  senderDid: string
+  /** Microseconds. */
+  timestamp: number
+  wallClockTime: Date
+  /** Given when the event is to be logged. */
+  envelope?: string
+}
+
+export const buildReactionId = (messageId: string, emoji: string, senderDid: string): string =>
+  `${messageId}:${emoji}:${senderDid}`
+
+export const getReactionsForChat = (db: ChatTables, chatId: string): Promise<ReactionRow[]> =>
+  db.reactionsView.where({ chatId }).toArray()
+
+/** Adds the row unless one with its id is there. */
+export const addReaction = (db: ChatTables, row: ReactionRow): Promise<void> =>
+  db.transaction('rw', db.reactionsView, async () => {
+    if (!(await db.reactionsView.get(row.id))) await db.reactionsView.add(row)
+  })
+
+/** Answers whether there was such a reaction. */
+export const removeReaction = (
+  db: ChatTables,
+  messageId: string,
+  emoji: string,
+  senderDid: string,
+): Promise<boolean> =>
+  db.transaction('rw', db.reactionsView, async () => {
+    const id = buildReactionId(messageId, emoji, senderDid)
+    const row = await db.reactionsView.get(id)
+    if (row) await db.reactionsView.delete(id)
+    return row !== undefined
+  })
+
+/**
+ * Logs and applies reaction events. They may come in any order and in several calls: the latest of
+ * one sender, message and emoji decides.
+ */
+export async function persistReactions(
+  db: ChatTables,
+  items: readonly ReactionItem[],
+): Promise<void> {
+  if (!items.length) return
+  await db.transaction('rw', db.rawEvents, db.chunkCache, db.reactionsView, async () => {
+    const removals = await laterRemovals(db, items)
+    await logReactions(db, items)
+
+    const ids = [...new Set(items.map(idOf))]
+    const stored = await db.reactionsView.bulkGet(ids)
+    const rows = new Map(ids.map((id, at) => [id, stored[at]]))
+    for (const item of [...items].sort((a, b) => a.timestamp - b.timestamp)) {
+      const id = idOf(item)
+      rows.set(id, afterReaction(rows.get(id), item, removals.get(id)))
+    }
+    const changed = ids.filter((id, at) => rows.get(id) !== stored[at])
+    await db.reactionsView.bulkPut(changed.flatMap((id) => rows.get(id) ?? []))
+    await db.reactionsView.bulkDelete(changed.filter((id) => !rows.get(id)))
+  })
+}
+
+const idOf = ({ messageId, emoji, senderDid }: ReactionItem): string =>
+  buildReactionId(messageId, emoji, senderDid)
+
+/** The row of one reaction after the event; nothing when the reaction is gone. */
+function afterReaction(
+  row: ReactionRow | undefined,
+  item: ReactionItem,
+  removedAt: number | undefined,
+): ReactionRow | undefined {
+  const { chatId, messageId, emoji, senderDid, eventId, wallClockTime } = item
+  if (row && row.chatId !== chatId) return row
+  if (item.type !== 'RC') return row && row.createdAt > wallClockTime ? row : undefined
+  if (row && row.createdAt >= wallClockTime) return row
+  if (row) return { ...row, createdAt: wallClockTime, sourceEventId: eventId }
+  if (removedAt !== undefined && removedAt > wallClockTime.getTime()) return undefined
+  return {
+    id: idOf(item),
+    chatId,
+    messageId,
+    emoji,
+    senderDid,
+    senderName: senderDid.slice(-8),
+    createdAt: wallClockTime,
+    sourceEventId: eventId,
+  }
+}
+
+/** When reactions that come only now were already taken back (ms), by reaction id. */
+async function laterRemovals(
+  db: ChatTables,
+  items: readonly ReactionItem[],
+): Promise<Map<string, number>> {
+  const late: ReactionItem[] = []
+  for (const chatId of new Set(items.map((item) => item.chatId))) {
+    // Nothing can have overtaken a reaction that is newer than all logged ones.
+    const newest = await newestReactionAt(db, chatId)
+    if (newest) late.push(...items.filter((i) => i.chatId === chatId && i.wallClockTime < newest))
+  }
+
+  const removals = new Map<string, number>()
+  if (!late.length) return removals
+  const targets = [...new Set(late.map(({ messageId }) => messageId))]
+  const events = await db.rawEvents.where('targetMessageId').anyOf(targets).toArray()
+  for (const { chatId, targetMessageId = '', parked } of events) {
+    if (parked?.kind !== 'unreact' || !late.some((item) => item.chatId === chatId)) continue
+    const id = buildReactionId(targetMessageId, parked.emoji ?? '', parked.sender)
+    removals.set(id, Math.max(removals.get(id) ?? 0, parked.at.getTime()))
+  }
+  return removals
+}
+
+async function newestReactionAt(db: ChatTables, chatId: string): Promise<Date | undefined> {
+  const key = await db.rawEvents
+    .where('[chatId+streamType+wallClockTime]')
+    .between([chatId, 'reactions', Dexie.minKey], [chatId, 'reactions', Dexie.maxKey])
+    .lastKey()
+  return key ? (key as [string, string, Date])[2] : undefined
+}
+
+async function logReactions(db: ChatTables, items: readonly ReactionItem[]): Promise<void> {
+  const stored = await db.rawEvents.bulkGet(items.map(({ eventId }) => eventId))
+  const known = items.filter((item, at) => stored[at]?.chatId === item.chatId)
+  await db.rawEvents.bulkUpdate(
+    known.map((item) => ({
+      key: item.eventId,
+      changes: { ...(item.envelope && { materialized: true }), ...removalOf(item) },
+    })),
+  )
+  await saveRawEventsTracked(
+    db,
+    items.flatMap((item, at) => (stored[at] ? [] : logRowOf(item))),
+  )
+}
+
+function logRowOf(item: ReactionItem): RawEventRow[] {
+  const { eventId, chatId, type, messageId, timestamp, wallClockTime, envelope } = item
+  if (!envelope) return []
+  const row: RawEventRow = {
+    id: eventId,
+    chatId,
+    streamType: 'reactions',
+    envelopeType: type,
+    targetMessageId: messageId,
+    timestamp,
+    wallClockTime,
+    envelope,
+    chunkId: computeChunkId(chatId, 'reactions', wallClockTime),
+    materialized: true,
+    ...removalOf(item),
+  }
+  return [row]
+}
+
+/** A removal stays readable in the log: the reaction that it takes back may come after it. */
+const removalOf = (item: ReactionItem): Pick<RawEventRow, 'targetMessageId' | 'parked'> =>
+  item.type === 'RC'
+    ? {}
+    : {
+        targetMessageId: item.messageId,
+        parked: {
+          kind: 'unreact',
+          sender: item.senderDid,
+          at: item.wallClockTime,
+          emoji: item.emoji,
+        },
+      }

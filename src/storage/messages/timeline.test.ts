@@ -1,0 +1,361 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { encodePayload } from '../../protocol/events/envelope'
+import type { MessageView } from '../../protocol/types'
+import { setStoragePorts } from '../ports'
+import { refreshChatPreview } from './chat-preview'
+import { onChatsNeedRecount } from './read-marks'
+import type { ChatRow, SeatRow } from '../schema'
+import { ChatTables } from '../db/tables'
+import { persistMessage, persistMessages, saveMessage, type TimelineEntry } from './timeline'
+
+const CHAT = 'dev:tea:1'
+const ANNA = 'did:anna'
+const BORIS = 'did:boris'
+const CREATOR = 'did:creator'
+const START = Date.UTC(2026, 4, 1, 12)
+
+let db: ChatTables
+let warn: ReturnType<typeof vi.spyOn>
+
+beforeEach(async () => {
+  warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  db = new ChatTables(`timeline-${Math.random()}`)
+  await db.chats.bulkPut([chat(CHAT), chat('dev:tea:2', { creatorDid: BORIS })])
+})
+afterEach(async () => {
+  setStoragePorts({ mayDeleteAny: null })
+  vi.restoreAllMocks()
+  await db.delete()
+})
+
+const chat = (id: string, rest: Partial<ChatRow> = {}): ChatRow => ({
+  id,
+  name: id,
+  createdAt: new Date(START),
+  lastActivity: new Date(START),
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+  creatorDid: CREATOR,
+  ...rest,
+})
+
+/** A message at a second of the day. */
+const message = (id: string, second: number, rest: Partial<MessageView> = {}): MessageView => ({
+  id,
+  chatId: CHAT,
+  senderAvatarId: ANNA,
+  type: 'text',
+  content: id,
+  createdAt: new Date(START + second * 1000),
+  ts: (START + second * 1000) * 1000,
+  status: 'sent',
+  ...rest,
+})
+
+const edit = (id: string, second: number, content: string, rest: Partial<MessageView> = {}) =>
+  message(id, second, { type: 'message_edit', targetMessageId: 'm', content, ...rest })
+const deletion = (id: string, second: number, rest: Partial<MessageView> = {}) =>
+  message(id, second, { type: 'message_delete', targetMessageId: 'm', content: '', ...rest })
+
+/** Logged, so that it can wait for its message; sealed, unless the event is given. */
+const logged = (each: MessageView, event?: object): TimelineEntry => ({
+  message: each,
+  envelope: JSON.stringify({ v: 3, c: CHAT, e: event ? encodePayload(event) : 'c2VhbGVk' }),
+  timestamp: each.ts,
+})
+
+const seat = (did: string, rest: Partial<SeatRow> = {}): SeatRow => ({
+  id: `seat-${did}`,
+  chatId: CHAT,
+  avatarId: did,
+  avatarDid: did,
+  hotPublicKey: '',
+  isActive: true,
+  introducedAt: new Date(START),
+  ...rest,
+})
+
+const row = async (id = 'm') => (await db.messagesView.get(id))!
+
+describe('changes and their message in any order', () => {
+  const m = logged(message('m', 1, { content: 'first' }))
+  const older = logged(edit('e1', 2, 'older'))
+  const newer = logged(edit('e2', 3, 'newer'))
+  const gone = logged(deletion('d', 4))
+  const reaction = logged(message('z', 5, { targetMessageId: 'm' }))
+
+  test.each<[string, TimelineEntry[], Partial<MessageView>]>([
+    ['in time', [m, older, newer], { content: 'newer', editCount: 2 }],
+    ['edits the other way round', [m, newer, older], { content: 'newer', editCount: 1 }],
+    ['edits before the message', [newer, older, m], { content: 'newer', isEdited: true }],
+    ['the same edit twice', [m, newer, newer], { content: 'newer', editCount: 1 }],
+    ['the message written again', [m, newer, m], { content: 'newer', editCount: 1 }],
+    ['deletion first', [gone, m], { isDeleted: true, deletedBy: ANNA }],
+    ['deletion, later events, message', [gone, newer, reaction, m], { isDeleted: true }],
+    ['a deleted message written again', [m, gone, m], { isDeleted: true }],
+  ])('%s', async (_, entries, expected) => {
+    for (const entry of entries) await persistMessages(db, [entry])
+    expect(await row()).toMatchObject(expected)
+
+    await db.messagesView.clear()
+    await db.rawEvents.clear()
+    await persistMessages(db, entries)
+    const { editCount: __, ...shown } = expected
+    expect(await row()).toMatchObject(shown)
+  })
+
+  test('a change waits on its log row only until it was applied', async () => {
+    await persistMessages(db, [newer, gone])
+    const parked = { kind: 'edit', sender: ANNA, content: 'newer', at: newer.message.createdAt }
+    expect(await db.rawEvents.get('e2')).toMatchObject({ targetMessageId: 'm', parked })
+    await persistMessages(db, [newer])
+    await persistMessages(db, [m])
+    const events = await db.rawEvents.toArray()
+    expect(events.map(({ id, parked: left }) => [id, left])).toEqual([
+      ['d', undefined],
+      ['e2', undefined],
+      ['m', undefined],
+    ])
+  })
+
+  test('logged changes of older versions are read when they are packed open', async () => {
+    const event = { S: ANNA, T: 'E', t: 'm', m: 'opened', mf: 'md' }
+    const entry = logged(edit('e', 2, ''), event)
+    await persistMessages(db, [entry])
+    await db.rawEvents.update('e', (event) => {
+      delete event.parked
+    })
+    await persistMessages(db, [m])
+    expect(await row()).toMatchObject({ content: 'opened', format: 'md', isEdited: true })
+  })
+
+  test('what was sent stays so when another tab writes it as it was before', async () => {
+    await persistMessages(db, [m])
+    await saveMessage(db, message('m', 1, { status: 'pending' }))
+    expect(await row()).toMatchObject({ status: 'sent' })
+  })
+
+  test('text that could be read is not lost to a copy that cannot', async () => {
+    await persistMessages(db, [m])
+    await saveMessage(db, message('m', 1, { content: '', undecrypted: true }))
+    expect(await row()).toMatchObject({ content: 'first' })
+
+    await persistMessages(db, [{ message: edit('e', 2, '', { undecrypted: true }) }])
+    expect(await row()).toMatchObject({ content: '', undecrypted: true })
+    await persistMessages(db, [m])
+    expect(await row()).toMatchObject({ content: 'first', isEdited: false })
+  })
+})
+
+describe('who may delete', () => {
+  test.each<[string, Partial<MessageView>, boolean]>([
+    ['the author', { senderAvatarId: ANNA }, true],
+    ["the chat's creator", { senderAvatarId: CREATOR }, true],
+    ['the creator on the own device', { senderAvatarId: 'avatar-creator' }, true],
+    ['a moderator', { senderAvatarId: 'did:mod' }, true],
+    ['a moderator who has left', { senderAvatarId: 'did:former' }, true],
+    ['another member', { senderAvatarId: BORIS }, false],
+    ['nobody', { senderAvatarId: '' }, false],
+    ['a creator in the own chat', { senderAvatarId: BORIS, chatId: 'dev:tea:2' }, false],
+    ['the author in another chat', { senderAvatarId: ANNA, chatId: 'dev:tea:2' }, false],
+  ])('%s', async (_, sender, allowed) => {
+    await db.avatars.put({ ...avatar, id: 'avatar-creator', did: CREATOR })
+    await db.chatIntroductions.bulkPut([
+      seat('did:mod', { roles: ['mod'] }),
+      seat('did:former', { roles: ['admin'], isActive: false }),
+      seat(BORIS),
+    ])
+    const entries = [{ message: message('m', 1) }, logged(deletion('d', 2, sender))]
+    await persistMessages(db, entries)
+    expect((await row()).isDeleted).toBe(allowed)
+    expect(warn).toHaveBeenCalledTimes(allowed ? 0 : 1)
+
+    // The same when the deletion came first.
+    await db.messagesView.clear()
+    await db.rawEvents.clear()
+    for (const entry of entries.reverse()) await persistMessages(db, [entry])
+    expect((await row()).isDeleted).toBe(allowed)
+  })
+
+  test('the roles of that time decide when somebody knows them', async () => {
+    const mayDeleteAny = vi.fn(async () => true)
+    setStoragePorts({ mayDeleteAny }, db)
+    await persistMessages(db, [{ message: message('m', 1) }])
+    await persistMessages(db, [{ message: deletion('d', 2, { senderAvatarId: BORIS }) }])
+    expect((await row()).isDeleted).toBe(true)
+    const [asked, did, at] = mayDeleteAny.mock.calls[0] as unknown[]
+    expect([asked, did, at]).toEqual([
+      expect.objectContaining({ id: CHAT }),
+      BORIS,
+      (START + 2000) * 1000,
+    ])
+  })
+
+  test('a call can be edited and deleted by nobody', async () => {
+    await persistMessages(db, [{ message: message('m', 1, { type: 'call' }) }])
+    await persistMessages(db, [{ message: edit('e', 2, 'x') }, { message: deletion('d', 3) }])
+    expect(await row()).toMatchObject({ isEdited: false, isDeleted: false })
+    expect(warn).toHaveBeenCalledTimes(2)
+  })
+})
+
+const avatar = {
+  localUserId: 'user',
+  name: 'Me',
+  coldKeyId: '',
+  currentHotKeyId: '',
+  createdAt: new Date(START),
+  isDefault: true,
+}
+
+describe('writing', () => {
+  test('an id of another chat is not taken over', async () => {
+    await persistMessages(db, [logged(message('m', 1, { content: 'mine' }))])
+    await persistMessages(db, [logged(message('m', 2, { chatId: 'dev:tea:2', content: 'theirs' }))])
+    expect(await row()).toMatchObject({ chatId: CHAT, content: 'mine' })
+    expect((await db.rawEvents.get('m'))?.chatId).toBe(CHAT)
+  })
+
+  test('a batch is kept whole or not at all, and the next one works', async () => {
+    const heard = vi.fn()
+    const stop = onChatsNeedRecount(heard)
+    const good = logged(message('m', 1))
+    const bad = logged(message('x', 2, { type: 'chat_metadata' }))
+    await expect(persistMessages(db, [good, { message: deletion('d', 2) }, bad])).rejects.toThrow(
+      '[Database] Unknown message type for stream classification: chat_metadata. Add explicit mapping.',
+    )
+    expect([await db.messagesView.count(), await db.rawEvents.count()]).toEqual([0, 0])
+    expect(heard).not.toHaveBeenCalled()
+    await persistMessages(db, [good])
+    expect(await db.rawEvents.get('m')).toMatchObject({
+      streamType: 'messages',
+      envelopeType: 'M',
+      materialized: true,
+      chunkId: `${CHAT}:messages:2026-05-01:0`,
+    })
+    expect((await db.chunkCache.toArray()).map(({ count }) => count)).toEqual([1])
+    stop()
+  })
+
+  test('deletions call for a recount after the commit, whatever a listener does', async () => {
+    const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const stopBad = onChatsNeedRecount(() => {
+      throw new Error('no')
+    })
+    const heard = vi.fn()
+    const stop = onChatsNeedRecount(heard)
+    await persistMessages(db, [{ message: message('m', 1) }])
+    expect(heard).not.toHaveBeenCalled()
+    await persistMessages(db, [{ message: deletion('d', 2) }])
+    expect(heard.mock.calls).toEqual([[[CHAT]]])
+    expect(error).toHaveBeenCalledOnce()
+    expect((await db.chats.get(CHAT))?.unreadStaleAt).toBeGreaterThan(0)
+    stop()
+    stopBad()
+  })
+
+  test('what never becomes a row, and what becomes another kind', async () => {
+    const grant = JSON.stringify({ kind: 'buddy_grant' })
+    for (const type of ['sync_request', 'sync_response', 'sync_ack', 'system', 'message_edit'])
+      await persistMessage(db, message(type, 1, { type }))
+    expect(await db.messagesView.count()).toBe(0)
+    await saveMessage(db, message('m', 1, { content: grant, csg: 'x', quote: '' }))
+    const stored = await row()
+    expect(stored).not.toHaveProperty('csg')
+    expect(stored).not.toHaveProperty('quote')
+    expect(stored.originalContent).toBe(grant)
+  })
+})
+
+describe('the chat row', () => {
+  const preview = async () => {
+    const { lastMessageId, lastMessage, lastMessageSenderName } = (await db.chats.get(CHAT))!
+    return [lastMessageId, lastMessage?.text, lastMessageSenderName]
+  }
+
+  test('follows the newest message through edits and deletions', async () => {
+    await db.chatIntroductions.put(seat(ANNA, { avatarName: 'Anna' }))
+    await persistMessages(db, [
+      { message: message('m', 3) },
+      { message: message('old', 1, { senderAvatarId: 'did:gone' }) },
+      { message: message('topic', 9, { type: 'chat_metadata' }) },
+    ])
+    expect(await preview()).toEqual(['m', 'm', 'Anna'])
+
+    await persistMessages(db, [{ message: message('older', 2) }])
+    expect(await preview()).toEqual(['m', 'm', 'Anna'])
+    await persistMessages(db, [{ message: edit('e', 4, 'better') }])
+    expect(await preview()).toEqual(['m', 'better', 'Anna'])
+
+    await persistMessages(db, [
+      { message: deletion('d1', 5) },
+      { message: deletion('d2', 5, { targetMessageId: 'older' }) },
+    ])
+    expect(await preview()).toEqual(['old', 'old', undefined])
+    const last = deletion('d3', 5, { targetMessageId: 'old', senderAvatarId: CREATOR })
+    await persistMessages(db, [{ message: last }])
+    expect(await preview()).toEqual([undefined, undefined, undefined])
+
+    // History from before all that was deleted.
+    await persistMessages(db, [{ message: message('first', 0) }])
+    expect(await preview()).toEqual(['first', 'first', 'Anna'])
+  })
+
+  test('stays as it is when asked to', async () => {
+    await persistMessages(db, [{ message: message('m', 3) }], { skipChatUpdate: true })
+    expect(await preview()).toEqual([undefined, undefined, undefined])
+  })
+
+  test('passes over messages whose files are all revoked', async () => {
+    const file = { chatId: CHAT, createdAt: new Date(START) }
+    await db.fileMetadata.bulkPut([
+      { ...file, id: 'f1', isDeleted: true },
+      { ...file, id: 'f2', name: 'a.ogg', mime: 'audio/ogg', size: 9, waveform: [1, 2, 3] },
+    ])
+    await persistMessages(db, [
+      { message: message('kept', 1, { content: '', fileRefs: ['f2', 'f1'] }) },
+      { message: message('revoked', 2, { fileRefs: ['f1'] }) },
+      { message: message('m', 3) },
+      { message: deletion('d', 4) },
+    ])
+    expect((await db.chats.get(CHAT))?.lastMessage).toEqual({
+      kind: 'text',
+      text: '',
+      files: [{ name: 'a.ogg', mime: 'audio/ogg', size: 9, waveform: 3 }, {}],
+    })
+
+    await persistMessages(db, [{ message: message('first', 0) }])
+    await db.fileMetadata.update('f2', { isDeleted: true })
+    await refreshChatPreview(db, CHAT)
+    expect(await preview()).toEqual(['first', 'first', undefined])
+  })
+
+  const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: Date.now() }
+  const parts = { media: 'audio' as const, participants: [ANNA] }
+  test.each<[string, Partial<MessageView>, object | undefined]>([
+    ['sticker', { content: '' }, { kind: 'sticker', text: '', sticker: true }],
+    ['forward', {}, { kind: 'forward', text: 'm', forwarded: true }],
+    ['leave', {}, { kind: 'system', system: 'leave', author: 'Anna' }],
+    [
+      'participant_removed',
+      { technicalData: { participantDid: BORIS } },
+      { kind: 'system', system: 'removed', author: 'Anna', targetName: 'Boris' },
+    ],
+    ['call', { call: { ...call, ...parts } }, { kind: 'call', call: { event: 'offered' } }],
+    [
+      'call',
+      { call: { ...call, ...parts, durationSec: 0 } },
+      { kind: 'call', call: { event: 'ended', missed: true } },
+    ],
+    ['invite', {}, undefined],
+    ['join', {}, undefined],
+  ])('tells of a %s', async (type, rest, summary) => {
+    await db.chatIntroductions.bulkPut([
+      seat(ANNA, { avatarName: 'Anna' }),
+      seat(BORIS, { avatarName: 'Boris', avatarId: 'avatar-boris', isActive: false }),
+    ])
+    await persistMessages(db, [{ message: message('m', 1, { type, ...rest }) }])
+    expect((await db.chats.get(CHAT))?.lastMessage).toEqual(summary)
+  })
+})

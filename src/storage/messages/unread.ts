@@ -1,0 +1,191 @@
+import { Dexie } from 'dexie'
+import type { MessageView } from '../../protocol/types'
+import { OWN_MESSAGE_TYPES } from './changes'
+import { getReadCursor, readCursorId } from './read-marks'
+import { latestOrderKey } from './relay-clock'
+import { rowOrderKey } from '../db/row-rules'
+import type { ChatTables } from '../db/tables'
+import { watchTable } from '../db/watch-table'
+
+interface Reader {
+  chatId: string
+  avatarDid: string
+  /** Own messages made on this device name it as their sender. */
+  ownAvatarId: string | undefined
+}
+
+/** Messages from others after the read mark, and calls of others, each call once. */
+export async function countUnread(
+  db: ChatTables,
+  chatId: string,
+  avatarDid: string,
+  ownAvatarId?: string,
+): Promise<{ count: number }> {
+  let counts = countsOf.get(db)
+  if (!counts) countsOf.set(db, (counts = new UnreadCounts(db)))
+  return { count: await counts.count({ chatId, avatarDid, ownAvatarId }) }
+}
+
+/** Spares the next count reading these rows. Call it right after their commit. */
+export const rememberWritten = (db: ChatTables, rows: readonly MessageView[]): void =>
+  countsOf.get(db)?.remember(rows)
+
+/** More changed rows than this are not looked at one by one. */
+const CHANGES_LIMIT = 2000
+
+/**
+ * Remembers what is unread: a chat off screen is counted after each of its messages. Only what
+ * changed is read again, whichever tab changed it.
+ */
+class UnreadCounts {
+  private readonly known = new Map<string, Unread>()
+  /** Messages to look at again. */
+  private readonly changed = new Set<string>()
+  private turn: Promise<unknown> = Promise.resolve()
+  private running = 0
+
+  constructor(private readonly db: ChatTables) {
+    watchTable('messagesView', (ids) => this.noteMessages(ids))
+    watchTable('readCursors', (ids) => this.noteMarks(ids))
+  }
+
+  /** One count at a time, since each takes the changes that it has read. */
+  count(reader: Reader): Promise<number> {
+    this.running++
+    const counted = this.turn.then(() => this.countNow(reader))
+    this.turn = counted.catch(() => this.forget()).finally(() => this.running--)
+    return counted
+  }
+
+  remember(rows: readonly MessageView[]): void {
+    // A count that runs may have read an older state, and would put it over this one.
+    if (this.running) return
+    for (const row of rows) {
+      if (!Number.isFinite(rowOrderKey(row)) || !this.changed.delete(row.id)) continue
+      for (const unread of this.known.values()) unread.take(row.id, row)
+    }
+  }
+
+  private noteMessages(ids: readonly string[] | undefined): void {
+    if (!this.known.size) return
+    for (const id of ids ?? []) this.changed.add(id)
+    if (!ids || this.changed.size > CHANGES_LIMIT) this.forget()
+  }
+
+  private noteMarks(ids: readonly string[] | undefined): void {
+    for (const unread of this.known.values())
+      if (!ids || ids.includes(unread.markId)) unread.isMarkKnown = false
+  }
+
+  private forget(): void {
+    this.known.clear()
+    this.changed.clear()
+  }
+
+  private async countNow(reader: Reader): Promise<number> {
+    await this.readChanges()
+    const key = JSON.stringify(Object.values(reader))
+    const known = this.known.get(key)
+    if (known?.isMarkKnown) return known.count()
+
+    // Set before reading: the mark may move again meanwhile.
+    if (known) known.isMarkKnown = true
+    const mark = (await getReadCursor(this.db, reader.chatId, reader.avatarDid))?.lastReadTs ?? 0
+    if (known?.moveTo(mark)) return known.count()
+    this.known.delete(key)
+    if (!(mark > 0)) return 0
+
+    // Kept before it is filled, so that it hears of rows that change meanwhile.
+    const unread = new Unread(reader, mark)
+    this.known.set(key, unread)
+    await unread.fill(this.db)
+    return unread.count()
+  }
+
+  private async readChanges(): Promise<void> {
+    const ids = [...this.changed]
+    this.changed.clear()
+    if (!ids.length) return
+    const rows = await this.db.messagesView.bulkGet(ids)
+    for (const unread of this.known.values()) ids.forEach((id, at) => unread.take(id, rows[at]))
+  }
+}
+
+// At the instance: another one of the same database hears the same changes.
+const countsOf = new WeakMap<ChatTables, UnreadCounts>()
+
+/** What one reader has not read in one chat. */
+class Unread {
+  /** Order keys of the messages after the mark. */
+  private readonly messages = new Map<string, number>()
+  private readonly calls = new Map<string, MessageView>()
+  readonly markId: string
+  isMarkKnown = true
+
+  constructor(
+    private readonly reader: Reader,
+    private mark: number,
+  ) {
+    this.markId = readCursorId(reader.chatId, reader.avatarDid)
+  }
+
+  async fill(db: ChatTables): Promise<void> {
+    const { chatId } = this.reader
+    const table = db.messagesView
+    const found = await Promise.all([
+      table
+        .where('[chatId+pos]')
+        .between([chatId, this.mark], [chatId, Dexie.maxKey], false)
+        .toArray(),
+      table.where({ chatId, type: 'call' }).toArray(),
+      table.where({ chatId, type: 'call_participation' }).toArray(),
+    ])
+    for (const row of found.flat()) this.take(row.id, row)
+  }
+
+  /** Looks at a row anew; without one it was deleted. */
+  take(id: string, row: MessageView | undefined): void {
+    this.messages.delete(id)
+    this.calls.delete(id)
+    if (row?.chatId !== this.reader.chatId || row.isDeleted) return
+    if (row.type === 'call' || row.type === 'call_participation') this.calls.set(id, row)
+    else if (OWN_MESSAGE_TYPES.has(row.type) && !this.isOurs(row) && rowOrderKey(row) > this.mark)
+      this.messages.set(id, rowOrderKey(row))
+  }
+
+  /** False when the mark went back, so that rows are missing. */
+  moveTo(mark: number): boolean {
+    if (mark < this.mark) return false
+    if (mark > this.mark)
+      for (const [id, pos] of this.messages) if (pos <= mark) this.messages.delete(id)
+    this.mark = mark
+    return true
+  }
+
+  /** The read mark cannot reach what is dated in the future, so that does not count yet. */
+  count(): number {
+    const latest = latestOrderKey()
+    let count = this.unreadCalls(latest)
+    for (const pos of this.messages.values()) if (pos <= latest) count++
+    return count
+  }
+
+  /** Records of one call form a group. Taking part makes it ours, but gives it no time. */
+  private unreadCalls(latest: number): number {
+    const times = new Map<string, number>()
+    const ours = new Set<string>()
+    for (const row of this.calls.values()) {
+      const call = row.call?.cid || row.id
+      if (this.isOurs(row)) ours.add(call)
+      if (row.type === 'call') times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
+    }
+    const isUnread = ([call, at]: [string, number]) =>
+      at > this.mark && at <= latest && !ours.has(call)
+    return [...times].filter(isUnread).length
+  }
+
+  private isOurs({ senderAvatarId }: MessageView): boolean {
+    const { avatarDid, ownAvatarId } = this.reader
+    return senderAvatarId === avatarDid || senderAvatarId === ownAvatarId
+  }
+}

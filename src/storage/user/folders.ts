@@ -1,0 +1,52 @@
+import { firstLocalUser } from './local-user'
+import type { FolderRow } from '../schema'
+import { nextStamp } from '../settings/stamps'
+import type { ChatTables } from '../db/tables'
+
+/** Stores a folder made or replaced on this device; it wins over all versions known here. */
+export const putUserFolder = (db: ChatTables, folder: FolderRow): Promise<void> =>
+  changeFolders(db, async () => {
+    const stamp = nextStamp(await newestStamp(db, folder.id), Date.now())
+    await db.chatFolders.put({ ...folder, stamp })
+  })
+
+export const updateUserFolder = (
+  db: ChatTables,
+  id: string,
+  patch: Partial<FolderRow>,
+): Promise<void> =>
+  changeFolders(db, async () => {
+    const folder = await db.chatFolders.get(id)
+    if (!folder) return
+    await db.chatFolders.update(id, { ...patch, stamp: nextStamp(folder.stamp, Date.now()) })
+  })
+
+/** Takes a folder of another device when it is newer than what was stored or deleted here. */
+export const applyRemoteFolder = (db: ChatTables, folder: FolderRow): Promise<boolean> =>
+  changeFolders(db, async () => {
+    if ((folder.stamp ?? 0) <= (await newestStamp(db, folder.id))) return false
+    await db.chatFolders.put(folder)
+    return true
+  })
+
+/** Deletes a folder; a user's own leaves a mark, so that older copies do not bring it back. */
+export const deleteUserFolder = (db: ChatTables, id: string): Promise<void> =>
+  changeFolders(db, async () => {
+    const folder = await db.chatFolders.get(id)
+    if (!folder) return
+    const stamp = nextStamp(await newestStamp(db, id), Date.now())
+    await db.chatFolders.delete(id)
+    const user = await firstLocalUser(db)
+    if (folder.isSystem || !user) return
+    const folderTombstones = { ...user.folderTombstones, [id]: stamp }
+    await db.localUsers.update(user.id, { folderTombstones })
+  })
+
+const changeFolders = <Answer>(db: ChatTables, change: () => Promise<Answer>): Promise<Answer> =>
+  db.transaction('rw', db.chatFolders, db.localUsers, change)
+
+/** The stamp of the stored folder or of its deletion, whichever is newer; 0 without either. */
+async function newestStamp(db: ChatTables, id: string): Promise<number> {
+  const [folder, user] = [await db.chatFolders.get(id), await firstLocalUser(db)]
+  return Math.max(folder?.stamp ?? 0, user?.folderTombstones?.[id] ?? 0)
+}

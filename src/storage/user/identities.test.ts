@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { newKeyTexts } from '../../../test/support/identity'
+import { getKeyStore, KeyStore } from '../../keys/sealed/key-store'
+import { ChatDatabase } from '../database'
+import type { AvatarRow, ColdKeyRow, HotKeyRow, PoolConfig, SeatRow } from '../schema'
+
+let count = 0
+let db: ChatDatabase
+beforeEach(() => {
+  db = new ChatDatabase(`identities-${++count}`)
+})
+
+const at = (ms: number) => new Date(ms)
+
+const avatar = (id: string, more: Partial<AvatarRow> = {}): AvatarRow => ({
+  id,
+  localUserId: 'local-1',
+  name: id,
+  did: `did:kiv:avatar-${id}`,
+  coldKeyId: `cold-${id}`,
+  currentHotKeyId: `hot-${id}`,
+  createdAt: at(1),
+  isDefault: false,
+  ...more,
+})
+
+it('gives the identities of an owner, oldest first', async () => {
+  await db.avatars.bulkAdd([
+    avatar('b', { createdAt: at(2) }),
+    avatar('c', { createdAt: at(1) }),
+    avatar('a', { localUserId: 'local-2' }),
+  ])
+  expect((await db.getAvatarsForUser('local-1')).map(({ id }) => id)).toEqual(['c', 'b'])
+})
+
+it('stamps a picture only when it changes, above the stamp of any other clock', async () => {
+  const ahead = Date.now() + 1e9
+  await db.avatars.add(avatar('a', { image: 'old', imageStamp: ahead }))
+  await db.updateAvatarDetails('a', { image: 'old', name: 'Anna' })
+  expect(await db.avatars.get('a')).toMatchObject({ name: 'Anna', imageStamp: ahead })
+  await db.updateAvatarDetails('a', { image: 'new' })
+  expect(await db.avatars.get('a')).toMatchObject({ image: 'new', imageStamp: ahead + 1 })
+  await db.updateAvatarDetails('nobody', { name: 'Boris' })
+  expect(await db.avatars.count()).toBe(1)
+})
+
+it('binds a chat to one identity, also when two tabs write', async () => {
+  await db.avatars.bulkAdd([avatar('a'), avatar('b')])
+  const other = new ChatDatabase(db.name)
+  await Promise.all([
+    db.saveAvatarBinding('chat', 'local-1', 'a'),
+    other.saveAvatarBinding('chat', 'local-1', 'b'),
+  ])
+  expect(await db.chatAvatarBindings.count()).toBe(1)
+  await db.saveAvatarBinding('chat', 'local-1', 'a')
+  expect(await db.getLastUsedAvatarForChat('chat', 'local-1')).toBe('a')
+  expect(await db.getLastUsedAvatarForChat('chat', 'local-2')).toBeUndefined()
+  expect((await db.avatars.get('a'))!.lastUsedAt).toBeInstanceOf(Date)
+})
+
+it('finds seats by avatar id first, then by DID, and only active ones of the chat', async () => {
+  const seat = (id: string, more: Partial<SeatRow>): SeatRow => ({
+    id,
+    chatId: 'chat',
+    avatarId: id,
+    avatarDid: 'did:anna',
+    hotPublicKey: '',
+    isActive: true,
+    introducedAt: at(1),
+    ...more,
+  })
+  await db.chatIntroductions.bulkAdd([
+    seat('elsewhere', { chatId: 'other', hotPublicKey: 'key' }),
+    seat('gone', { isActive: false, hotPublicKey: 'key' }),
+    seat('invited', {}),
+    seat('joined', { hotPublicKey: 'key' }),
+    seat('boris', { avatarDid: 'did:boris' }),
+  ])
+  const found = async (...who: [string, string?]) => [
+    (await db.getIntroductionByAvatarId('chat', ...who))?.id,
+    (await db.getJoinedIntroduction('chat', ...who))?.id,
+  ]
+  expect(await found('boris', 'did:anna')).toEqual(['boris', 'joined'])
+  expect(await found('gone', 'did:anna')).toEqual(['invited', 'joined'])
+  expect(await found('gone')).toEqual([undefined, undefined])
+  const active = await db.getActiveIntroductions('chat')
+  expect(active.map(({ id }) => id)).toEqual(['boris', 'invited', 'joined'])
+})
+
+describe('private keys', () => {
+  afterEach(() => getKeyStore().lock())
+
+  async function makeRows() {
+    const keys = await newKeyTexts()
+    const cold: ColdKeyRow = { id: 'cold-a', ...keys, source: 'local', label: '', createdAt: at(1) }
+    const hot: HotKeyRow = {
+      id: 'hot-a',
+      avatarId: 'a',
+      ...keys,
+      createdAt: at(1),
+      validFrom: at(1),
+    }
+    const pool: PoolConfig = {
+      id: 'pool',
+      slug: '__v0',
+      name: 'Vault',
+      serverUrl: '',
+      poolKey: '',
+      vaultPrivateKey: keys.privateKey,
+      createdAt: at(1),
+    }
+    return { keys, cold, hot, pool }
+  }
+
+  const allRows = () =>
+    Promise.all([db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()))
+
+  it('rest sealed in every table, and open again', async () => {
+    const { keys, cold, hot, pool } = await makeRows()
+    await db.saveColdKey(cold)
+    await db.saveHotKey(hot)
+    await db.savePool(pool)
+    await db.rekeyPool('pool', { ...pool, id: 'moved' })
+    const rows = await allRows()
+    expect(JSON.stringify(rows)).not.toContain(keys.privateKey.slice(0, 20))
+    for (const row of rows.flat())
+      expect(await getKeyStore().open(row.sealed!)).toBe(keys.privateKey)
+    await expect(db.saveColdKey(cold)).rejects.toThrow('exists')
+    await expect(db.saveHotKey(hot)).rejects.toThrow('exists')
+  })
+
+  it('are not stored at all while sealing is impossible', async () => {
+    const { keys, cold, hot, pool } = await makeRows()
+    const store = new KeyStore()
+    await store.unlock('tulip')
+    const sealed = await store.seal(keys.privateKey)
+    const { privateKey: _, ...locked } = cold
+    await db.coldKeys.add({ ...locked, id: 'locked', sealed })
+    const before = await allRows()
+    for (const save of [
+      () => db.saveColdKey(cold),
+      () => db.saveHotKey(hot),
+      () => db.savePool(pool),
+    ])
+      await expect(save()).rejects.toThrow('Хранилище ключей')
+    expect(await allRows()).toEqual(before)
+  })
+})
+
+it('gives the hot key that the identity names, not the newest', async () => {
+  await db.avatars.add(avatar('a'))
+  const key = { avatarId: 'a', publicKey: '', validFrom: at(1) }
+  await db.hotKeys.bulkAdd([
+    { ...key, id: 'hot-a', createdAt: at(1) },
+    { ...key, id: 'hot-newer', createdAt: at(2) },
+  ])
+  expect((await db.getCurrentHotKeyForAvatar('a'))?.id).toBe('hot-a')
+  expect(await db.getCurrentHotKeyForAvatar('b')).toBeUndefined()
+})

@@ -1,0 +1,112 @@
+import { sealedRecord } from '../../keys/sealed/sealed-keys'
+import type { AvatarRow, ColdKeyRow, HotKeyRow, SeatRow } from '../schema'
+import { nextStamp } from '../settings/stamps'
+import type { ChatTables } from '../db/tables'
+
+/** The identities of the device's owner, oldest first. */
+export const getAvatarsForUser = (db: ChatTables, localUserId: string): Promise<AvatarRow[]> =>
+  db.avatars.where({ localUserId }).sortBy('createdAt')
+
+export async function updateAvatarLastUsed(db: ChatTables, id: string): Promise<void> {
+  await db.avatars.update(id, { lastUsedAt: new Date() })
+}
+
+/** Changes an identity; a new picture is stamped, so that it wins on the other devices. */
+export async function updateAvatarDetails(
+  db: ChatTables,
+  id: string,
+  patch: Partial<AvatarRow>,
+): Promise<void> {
+  await db.transaction('rw', db.avatars, async () => {
+    const avatar = await db.avatars.get(id)
+    if (!avatar) return
+    const newPicture = 'image' in patch && patch.image !== avatar.image
+    const stamp = newPicture && { imageStamp: nextStamp(avatar.imageStamp, Date.now()) }
+    await db.avatars.update(id, { ...patch, ...stamp })
+  })
+}
+
+/** Remembers with which identity the owner speaks in a chat. */
+export async function saveAvatarBinding(
+  db: ChatTables,
+  chatId: string,
+  localUserId: string,
+  avatarId: string,
+): Promise<void> {
+  await db.transaction('rw', db.chatAvatarBindings, db.avatars, async () => {
+    const now = new Date()
+    const binding = await bindingOf(db, chatId, localUserId)
+    await db.chatAvatarBindings.put({
+      id: `binding-${chatId}-${localUserId}-${now.getTime()}`,
+      chatId,
+      localUserId,
+      createdAt: now,
+      ...binding,
+      avatarId,
+      lastUsedAt: now,
+    })
+    await updateAvatarLastUsed(db, avatarId)
+  })
+}
+
+export const getLastUsedAvatarForChat = async (
+  db: ChatTables,
+  chatId: string,
+  localUserId: string,
+): Promise<string | undefined> => (await bindingOf(db, chatId, localUserId))?.avatarId
+
+const bindingOf = (db: ChatTables, chatId: string, localUserId: string) =>
+  db.chatAvatarBindings.where('[chatId+localUserId]').equals([chatId, localUserId]).first()
+
+/** A filter in the query would fetch the rows one by one. */
+export const getActiveIntroductions = async (db: ChatTables, chatId: string): Promise<SeatRow[]> =>
+  (await db.chatIntroductions.where({ chatId }).toArray()).filter((seat) => seat.isActive)
+
+/** The seat with this avatar id, else the one of this DID. */
+export async function getIntroductionByAvatarId(
+  db: ChatTables,
+  chatId: string,
+  avatarId: string,
+  did?: string,
+): Promise<SeatRow | undefined> {
+  const named = db.chatIntroductions.where('[chatId+avatarId]').equals([chatId, avatarId])
+  const seat = await named.filter((each) => each.isActive).first()
+  return seat ?? (did ? seatOfDid(db, chatId, did) : undefined)
+}
+
+async function seatOfDid(
+  db: ChatTables,
+  chatId: string,
+  avatarDid: string,
+): Promise<SeatRow | undefined> {
+  const seats = await db.chatIntroductions.where({ avatarDid }).toArray()
+  return seats.find((seat) => seat.chatId === chatId && seat.isActive)
+}
+
+/** The seat of somebody whose keys are known in the chat. */
+export const getJoinedIntroduction = async (
+  db: ChatTables,
+  chatId: string,
+  avatarId: string,
+  did?: string,
+): Promise<SeatRow | undefined> =>
+  (await getActiveIntroductions(db, chatId))
+    .filter((seat) => !!seat.hotPublicKey)
+    .find((seat) => seat.avatarId === avatarId || (!!did && seat.avatarDid === did))
+
+/** Stores a new key, its private part sealed. Fails when the id is taken or sealing fails. */
+export async function saveColdKey(db: ChatTables, key: ColdKeyRow): Promise<void> {
+  await db.coldKeys.add(await sealedRecord(db, key))
+}
+
+export async function saveHotKey(db: ChatTables, key: HotKeyRow): Promise<void> {
+  await db.hotKeys.add(await sealedRecord(db, key))
+}
+
+export async function getCurrentHotKeyForAvatar(
+  db: ChatTables,
+  avatarId: string,
+): Promise<HotKeyRow | undefined> {
+  const avatar = await db.avatars.get(avatarId)
+  return avatar?.currentHotKeyId ? db.hotKeys.get(avatar.currentHotKeyId) : undefined
+}

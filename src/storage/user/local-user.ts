@@ -1,0 +1,163 @@
+import type { LocalUserRow } from '../schema'
+import { storagePorts } from '../ports'
+import {
+  incomingWins,
+  isAccountSetting,
+  mergeStampedSettings,
+  type Settings,
+  type SettingStamps,
+  stampSettingChanges,
+} from '../settings/stamps'
+import type { ChatTables } from '../db/tables'
+import { randomUuid } from '../../base/uuid'
+
+const MIB = 1024 * 1024
+
+/** What the device fetches by itself; `maxSize` in bytes, 0 for any size. */
+export const DEFAULT_AUTO_DOWNLOAD = {
+  enabled: true,
+  photos: { enabled: true, maxSize: 0, onWifi: true, onCellular: true },
+  videos: { enabled: true, maxSize: 100 * MIB, onWifi: true, onCellular: false },
+  audio: { enabled: true, maxSize: 50 * MIB, onWifi: true, onCellular: true },
+  files: { enabled: false, maxSize: 10 * MIB, onWifi: true, onCellular: false },
+}
+
+export const DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS = 7
+
+export const DEFAULT_STORAGE_LIMITS = {
+  maxStorageBytes: 0,
+  autoCleanupEnabled: false,
+  keepDays: 30,
+}
+
+const initialSettings = (language: string): Settings => ({
+  theme: 'dark',
+  language,
+  fontSize: 'medium',
+  notifications: {
+    enabled: true,
+    sounds: true,
+    desktop: true,
+    mentions: true,
+    directMessages: true,
+    groupMessages: true,
+  },
+  autoLockTimeout: 0,
+  enterToSend: true,
+  showTimestamps: true,
+  autoDownloadMedia: true,
+  mediaAutoDownload: structuredClone(DEFAULT_AUTO_DOWNLOAD),
+  autoDownloadMaxAgeDays: DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
+  storageLimits: { ...DEFAULT_STORAGE_LIMITS },
+})
+
+export async function createDefaultLocalUser(db: ChatTables): Promise<LocalUserRow> {
+  const now = new Date()
+  const deviceId = `device-${now.getTime()}-${randomUuid().slice(0, 9)}`
+  const user: LocalUserRow = {
+    id: `local-${deviceId}`,
+    deviceId,
+    createdAt: now,
+    lastActiveAt: now,
+    settings: initialSettings(storagePorts(db).locale()),
+  }
+  await db.localUsers.add(user)
+  return user
+}
+
+export const firstLocalUser = (db: ChatTables): Promise<LocalUserRow | undefined> =>
+  db.localUsers.toCollection().first()
+
+/** The device's owner, made on the first call, also when two tabs ask at once. */
+export const ensureLocalUser = async (db: ChatTables): Promise<LocalUserRow> =>
+  (await firstLocalUser(db)) ??
+  db.transaction(
+    'rw',
+    db.localUsers,
+    async () => (await firstLocalUser(db)) ?? createDefaultLocalUser(db),
+  )
+
+export async function updateLocalUserActivity(db: ChatTables, id: string): Promise<void> {
+  await db.localUsers.update(id, { lastActiveAt: new Date() })
+}
+
+export interface MergedSettings {
+  settings: Settings
+  /** The keys whose value is another one now; a removed key is there without a value. */
+  changed: Settings
+}
+
+/**
+ * Merges settings of the account's other devices by their stamps. A key without a value was removed
+ * there: it goes here too, and the next value for it is judged by the stamp as it stood.
+ */
+export async function mergeLocalUserSettings(
+  db: ChatTables,
+  userId: string,
+  incoming: Settings,
+  incomingStamps: SettingStamps,
+): Promise<MergedSettings> {
+  const values = plainCopy(incoming)
+  const removed = Object.keys(incoming).filter(
+    (key) => isAccountSetting(key) && incoming[key] === undefined,
+  )
+  return db.transaction('rw', db.localUsers, async () => {
+    const { settings: before, settingsStamps = {} } = await settingsOwner(db, userId)
+    const { settings, stamps } = mergeStampedSettings(
+      before,
+      settingsStamps,
+      values,
+      incomingStamps,
+    )
+    for (const key of removed) {
+      const stamp = incomingStamps[key] ?? 0
+      const local = { value: before[key], stamp: settingsStamps[key] ?? 0 }
+      if (stamp && !incomingWins(local, { value: undefined, stamp }, false)) continue
+      delete settings[key]
+      if (stamp) stamps[key] = stamp
+    }
+    const changed = Object.keys(incoming).filter((key) => !sameJson(before[key], settings[key]))
+    // A newer stamp counts alone: an older value that comes later must not win.
+    if (changed.length || !sameJson(stamps, settingsStamps))
+      await storeSettings(db, userId, settings, stamps)
+    return { settings, changed: Object.fromEntries(changed.map((key) => [key, settings[key]])) }
+  })
+}
+
+/** Records the owner's own changes; a key without a value is removed. Gives all settings. */
+export async function updateLocalUserSettings(
+  db: ChatTables,
+  userId: string,
+  patch: Settings,
+): Promise<Settings> {
+  const values = plainCopy(patch)
+  const removed = Object.keys(patch).filter((key) => patch[key] === undefined)
+  return db.transaction('rw', db.localUsers, async () => {
+    const { settings: before, settingsStamps = {} } = await settingsOwner(db, userId)
+    const settings = { ...before, ...values }
+    for (const key of removed) delete settings[key]
+    const stamps = stampSettingChanges(before, settings, settingsStamps, Date.now())
+    await storeSettings(db, userId, settings, stamps)
+    return settings
+  })
+}
+
+async function settingsOwner(db: ChatTables, userId: string): Promise<LocalUserRow> {
+  const user = await db.localUsers.get(userId)
+  if (user) return user
+  throw new Error(`Настройки некуда записать: пользователь ${userId} в базе не найден`)
+}
+
+async function storeSettings(
+  db: ChatTables,
+  userId: string,
+  settings: Settings,
+  settingsStamps: SettingStamps,
+): Promise<void> {
+  await db.localUsers.update(userId, { settings, settingsStamps, lastActiveAt: new Date() })
+}
+
+const plainCopy = (settings: Settings): Settings => JSON.parse(JSON.stringify(settings)) as Settings
+
+const sameJson = (one: unknown, other: unknown): boolean =>
+  JSON.stringify(one) === JSON.stringify(other)

@@ -1,0 +1,66 @@
+import { defer } from '../../../src/chat/membership/context'
+import { logUnappliedEnvelope } from '../../../src/chat/receive/log'
+import { buildJoinEnvelope } from '../../../src/protocol/events/builders'
+import { opaqueId } from '../../../src/protocol/encoding'
+import type { TransportEnvelope } from '../../../src/protocol/types'
+import { invite } from './joining'
+import type { Writer } from './writer'
+
+type Creation = Parameters<Writer['service']['createChatWithGenesis']>[0]
+
+export async function found(host: Writer, creation: Partial<Creation> = {}): Promise<string> {
+  const { chatId } = await host.service.createChatWithGenesis({
+    chatName: 'Tea',
+    chatType: 'group',
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+    poolSlug: 'dev',
+    ...creation,
+    creatorAvatarId: host.avatar.id,
+  })
+  return chatId
+}
+
+/** Gives a guest the keys of a chat and its first events, which then wait in the guest's log. */
+export async function letIn(host: Writer, guest: Writer, chatId: string): Promise<string> {
+  const { keys, bootstrap, inviteToken } = await invite(host.service, host.avatar, chatId)
+  const { db, service, avatar } = guest
+  if (keys) await service.keys.chatKeys.importDualKeys(chatId, keys.metaKey, keys.contentKey)
+  await db.chats.put({
+    id: chatId,
+    name: '',
+    createdAt: new Date(),
+    lastActivity: new Date(),
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    participantAvatarId: avatar.id,
+    assemblyMissing: 'genesis',
+  })
+  for (const { type, envelope } of bootstrap)
+    await logUnappliedEnvelope(service, JSON.parse(envelope) as TransportEnvelope, {
+      T: type,
+      S: '',
+    })
+  return inviteToken
+}
+
+/** Sends the guest's own join, which waits in the guest's log as well. */
+export async function join(guest: Writer, chatId: string, inviteToken: string): Promise<void> {
+  const { service, avatar } = guest
+  const { hotKeys, coldKeys } = service.keys
+  const hotKey = (await hotKeys.publicKey(avatar.id))!
+  const didProof = await coldKeys.proveOwnership(avatar.id, avatar.did, hotKey)
+  const event = buildJoinEnvelope(avatar.did, hotKey, avatar.name, { didProof, inviteToken })
+  await service.publishOwnEnvelope(event, chatId, opaqueId(), async () => defer('not yet'))
+}
+
+/** Hands over all that the others sent since the last time, in whatever order. */
+export async function deliver(
+  to: Writer,
+  from: Writer,
+  arrange: (sent: TransportEnvelope[]) => TransportEnvelope[] = (sent) => sent,
+): Promise<void> {
+  for (const envelope of arrange(from.relay.sent.splice(0)))
+    await to.service.ingestTransport(envelope, 'live')
+}

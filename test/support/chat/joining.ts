@@ -1,0 +1,95 @@
+import type { ChatService } from '../../../src/chat/service'
+import type { AvatarRow } from '../../../src/keys/ports'
+import type { ClassHint } from '../../../src/storage/schema'
+
+/** All that somebody needs to join a chat, as an invite will carry it. */
+export interface Invitation {
+  chatId: string
+  classHint: ClassHint
+  inviterDid: string
+  inviteToken: string
+  keys: { metaKey: string; contentKey: string } | null
+  /** Genesis and the creator's join. */
+  bootstrap: { type: 'G' | 'J'; envelope: string }[]
+}
+
+/** A guest who is named gets a seat first, if the chat is closed. */
+export async function invite(
+  service: ChatService,
+  inviter: AvatarRow,
+  chatId: string,
+  guestDid?: string,
+): Promise<Invitation> {
+  const { db, keys } = service
+  const chat = (await db.chats.get(chatId))!
+  const seats = await db.getActiveIntroductions(chatId)
+  const isSeated = seats.some(({ avatarDid }) => avatarDid === guestDid)
+  if (guestDid && !isSeated && chat.inviteMode === 'closed')
+    await service.announceInvitee(chatId, { inviteeDid: guestDid })
+  const { type: form, encryptionMode: encryption, inviteMode: invite } = chat
+  const options = { purpose: 'invite', confirmed: true } as const
+  const first = await db.eventsOfTypes(chatId, ['G', 'J'])
+  return {
+    chatId,
+    classHint: { form, encryption, invite } as ClassHint,
+    inviterDid: inviter.did,
+    inviteToken: await keys.hotKeys.signInviteToken(inviter.id, chatId, inviter.did),
+    keys: encryption === 'none' ? null : await keys.chatKeys.exportDualKeys(chatId, options),
+    bootstrap: first
+      .sort((a, b) => a.timestamp - b.timestamp)
+      .slice(0, 2)
+      .map(({ envelopeType, envelope }) => ({ type: envelopeType as 'G' | 'J', envelope })),
+  }
+}
+
+export async function join(
+  service: ChatService,
+  me: AvatarRow,
+  invitation: Invitation,
+): Promise<void> {
+  const { chatId, classHint, inviterDid, inviteToken, keys, bootstrap } = invitation
+  if (keys) await service.keys.chatKeys.importDualKeys(chatId, keys.metaKey, keys.contentKey)
+  await service.db.chats.put({
+    id: chatId,
+    name: '',
+    createdAt: new Date(),
+    lastActivity: new Date(),
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    participantAvatarId: me.id,
+    assemblyMissing: 'genesis',
+    classHint,
+    inviterDid,
+    inviteToken,
+  })
+  await service.ingestBootstrapEnvelopes(chatId, bootstrap)
+  service.subscribeAndSyncChats([chatId])
+  await service.ensureIntroduced(me, chatId)
+}
+
+/** The active members, as the chat's roster lists them. */
+export async function membersOf({ db, state }: ChatService, chatId: string) {
+  const roster = await state.membershipCache.ensureLoaded(chatId, db)
+  return roster
+    .getActive()
+    .map(({ did, name, roles, isCreator }) => ({ did, name, roles, isCreator }))
+    .sort((a, b) => (a.did < b.did ? -1 : 1))
+}
+
+/** What the chat shows of what people wrote, the same for all who read it. */
+export async function messagesIn({ db }: ChatService, chatId: string) {
+  const stored = await db.getChatMessages(chatId, { limit: 10_000 })
+  const own = new Map((await db.avatars.toArray()).map(({ id, did }) => [id, did]))
+  return stored
+    .filter(({ type }) => ['text', 'forward'].includes(type))
+    .map(({ id, senderAvatarId, content, quote, isEdited, status, undecrypted }) => ({
+      id,
+      from: own.get(senderAvatarId) ?? senderAvatarId,
+      text: content,
+      ...(quote && { quote }),
+      ...(isEdited && { isEdited }),
+      ...(status === 'pending' && { status }),
+      ...(undecrypted && { undecrypted }),
+    }))
+}

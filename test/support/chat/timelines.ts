@@ -1,0 +1,108 @@
+import '@ionic/vue/css/core.css'
+import '../../../src/styles/colours.css'
+import '../../../src/styles/base.css'
+import { IonicVue } from '@ionic/vue'
+import { disposePinia } from 'pinia'
+import { createApp, h, nextTick, shallowReactive, shallowRef } from 'vue'
+import { setCurrentIdentity } from '../../../src/account/current'
+import { chatState } from '../../../src/chat/state'
+import { LocalClient } from '../../../src/client/local/client'
+import type { CommandBackends } from '../../../src/client/local/deps'
+import type { AvatarRow } from '../../../src/keys/ports'
+import type { ChatDatabase } from '../../../src/storage/database'
+import type { MessageListHandle, MessageListInputs } from '../../../src/views/messages/contracts'
+import MessageList from '../../../src/views/messages/MessageList.vue'
+import { fakeEngine, storesOver } from '../fakes/stores'
+
+export interface TimelinesOptions {
+  db: ChatDatabase
+  me: AvatarRow
+  /** Pixels. */
+  width: number
+  height: number
+  /** Hears of each message whose author is to be told that it was seen. */
+  onSeen?: (messageIds: readonly string[]) => void
+  /** Makes rows of the stored history before a message; answers how many. */
+  materialize?: (before: string) => Promise<number>
+}
+
+/** A page that shows the timelines of a database, without the network. */
+export async function openTimelines(options: TimelinesOptions) {
+  const { db, me, onSeen, materialize, ...size } = options
+  setCurrentIdentity(me)
+  const state = chatState()
+  state.readCursors.init(db, me.did!, me.id)
+  const commands: Partial<CommandBackends> = {
+    async markRead({ chat, until }) {
+      await state.readCursors.advanceCursor(chat, until, `viewport-${until}`)
+      return state.readCursors.position(chat)
+    },
+    materialize: async ({ before = '' }) => (await materialize?.(before)) ?? 0,
+    sendReceipts: async ({ messages }) => onSeen?.(messages),
+  }
+  const client = new LocalClient({
+    chats: {
+      db,
+      localUserId: () => me.id,
+      myDid: () => me.did!,
+      pools: () => ({ slugs: ['dev'] }),
+    },
+    timeline: { db },
+    receipts: { db },
+    // Whoever asks for the others is told that something broke.
+    commands: commands as CommandBackends,
+  })
+  const { pinia, store } = storesOver(client, {
+    ...fakeEngine(),
+    async loadCursor(chat) {
+      await state.readCursors.loadCursor(chat)
+    },
+  })
+  await store.chatsReady
+
+  const list = shallowRef<MessageListHandle>()
+  const inputs = shallowRef<Partial<MessageListInputs>>({})
+  const room = shallowReactive(size)
+  const app = createApp(() => {
+    const chatId = store.currentChat?.id
+    const style = { display: 'flex', width: `${room.width}px`, height: `${room.height}px` }
+    if (!chatId) return h('main', { style })
+    const timeline = h(MessageList, {
+      key: chatId,
+      ref: list,
+      chatId,
+      currentUserId: me.id,
+      currentUserDid: me.did,
+      getUserName: (_, fallback) => fallback ?? me.name,
+      getUserImage: () => undefined,
+      unreadCount: store.ownerUnread(chatId) ?? 0,
+      ...inputs.value,
+    })
+    return h('main', { style }, [timeline])
+  })
+  app.use(pinia).use(IonicVue, { mode: 'ios' })
+  const root = document.body.appendChild(document.createElement('div'))
+  app.mount(root)
+
+  return {
+    state,
+    store,
+    room,
+    list: () => list.value!,
+    scroller: () => document.querySelector<HTMLElement>('.virtual-scroll-container')!,
+    /** Shows a chat in place of the one before. */
+    async open(chatId: string, more: Partial<MessageListInputs> = {}): Promise<void> {
+      inputs.value = more
+      await store.connectToChat(me.id, chatId, me.name)
+      await nextTick()
+    },
+    close(): void {
+      app.unmount()
+      root.remove()
+      state.messageListRegistry.clear()
+      state.readCursors.clear()
+      state.chatViewLanes.clear()
+      disposePinia(pinia)
+    },
+  }
+}

@@ -1,0 +1,132 @@
+import { onTestFinished } from 'vitest'
+import type { ChatPorts } from '../../../src/chat/ports'
+import { ChatService } from '../../../src/chat/service'
+import { createChatState } from '../../../src/chat/state'
+import { KeyStore } from '../../../src/keys/sealed/key-store'
+import type { AvatarRow, SeatRow } from '../../../src/keys/ports'
+import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '../../../src/protocol/types'
+import { envelopeSigner } from '../../../src/protocol/crypto/signatures'
+import { WebSocketAdapter } from '../../../src/relay/adapter'
+import type { ChatRow } from '../../../src/storage/schema'
+import { Outbox } from '../../../src/storage/outbox'
+import { keysOf } from '../client-keys'
+import { makeIdentity } from '../identity'
+import { testClient } from '../relay/relay-client'
+
+/** A relay connection that only takes notes. */
+class NotingAdapter extends WebSocketAdapter {
+  readonly sent: TransportEnvelope[] = []
+  online = true
+
+  override isConnected = () => this.online
+  override subscribe = () => {}
+  override waitForDrain = async () => {}
+  override sendTransportEnvelope = async (envelope: TransportEnvelope) =>
+    this.sendTransportEnvelopeNoAck(envelope)
+  override sendTransportEnvelopeNoAck = (envelope: TransportEnvelope) =>
+    void this.sent.push(envelope)
+  override sendTransportEnvelopeEphemeral = (envelope: TransportEnvelope) => {
+    if (this.online) this.sent.push(envelope)
+    return this.online
+  }
+}
+
+type Reader = Pick<Writer, 'avatar' | 'service'>
+
+/** Somebody who writes. The chat service was not started: a test sets what it needs of a chat. */
+export class Writer {
+  private constructor(
+    readonly service: ChatService,
+    readonly relay: NotingAdapter,
+    public avatar: AvatarRow,
+  ) {}
+
+  static async named(name: string, { password = '', ports = {} as Partial<ChatPorts> } = {}) {
+    const { db, router } = testClient()
+    const store = new KeyStore()
+    if (password) await store.unlock(password)
+    const avatar = await makeIdentity(db, name, store)
+    const outbox = new Outbox()
+    onTestFinished(() => outbox.stop())
+    const relay = new NotingAdapter(router)
+    const state = createChatState()
+    const keys = keysOf(db, store)
+    const service = new ChatService({ db, adapter: relay, state, keys, ports, outbox })
+    service.currentAvatarId = avatar.id
+    state.eventStore.setActorId(avatar.id)
+    return new Writer(service, relay, avatar)
+  }
+
+  get db() {
+    return this.service.db
+  }
+
+  /** Another identity of the same person. */
+  also = (name: string): Promise<AvatarRow> =>
+    makeIdentity(this.db, name, this.service.keys.keyStore)
+
+  /** A chat with its keys, in which this person sits. */
+  async chat(encryptionMode: EncryptionMode, facts: Partial<ChatRow> = {}): Promise<string> {
+    const id = `dev:tea:${encryptionMode}`
+    const now = new Date()
+    await this.service.keys.chatKeys.generateDualKeys(id)
+    await this.db.chats.put({
+      id,
+      name: 'Tea',
+      createdAt: now,
+      lastActivity: now,
+      unreadCount: 0,
+      isArchived: false,
+      isPinned: false,
+      participantAvatarId: this.avatar.id,
+      encryptionMode,
+      ...facts,
+    })
+    await this.seat(id, this)
+    return id
+  }
+
+  async seat(chatId: string, { avatar, service }: Reader, rest: Partial<SeatRow> = {}) {
+    const seat: SeatRow = {
+      id: `${chatId} ${avatar.did}`,
+      chatId,
+      avatarId: avatar.did,
+      avatarDid: avatar.did,
+      hotPublicKey: (await service.keys.hotKeys.publicKey(avatar.id))!,
+      isActive: true,
+      introducedAt: new Date(0),
+      roles: ['member'],
+      ...rest,
+    }
+    await this.db.chatIntroductions.put(seat)
+  }
+
+  /** What a reader makes of an envelope that this person sent. */
+  async opened(transport: TransportEnvelope, { avatar, service }: Reader = this) {
+    const { id, did } = avatar
+    const { hotKeys } = service.keys
+    const { metadata, content } = await this.service.keys.envelopes.decryptEnvelope(
+      transport,
+      transport.c,
+      { did, open: (items) => hotKeys.openContent(id, did, items) },
+    )
+    return { ...metadata, ...content } as ProtocolEvent
+  }
+
+  /** Whether one of the own identities has signed an envelope. */
+  async isSignedBy({ id, did }: AvatarRow, transport: TransportEnvelope): Promise<boolean> {
+    const { envelopes, hotKeys } = this.service.keys
+    const { metadata } = await envelopes.decryptEnvelope(transport, transport.c)
+    const { valid } = await envelopeSigner.verify(metadata, (await hotKeys.publicKey(id))!)
+    return valid && metadata.S === did
+  }
+
+  /** The kinds and texts of all that has left, in order. */
+  sent = () =>
+    Promise.all(
+      this.relay.sent.map(async (envelope) => {
+        const { T, m } = await this.opened(envelope)
+        return m === undefined ? T : `${T} ${m as string}`
+      }),
+    )
+}

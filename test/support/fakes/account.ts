@@ -1,0 +1,52 @@
+import type { AccountPlace, AccountPort, AccountValue } from '../../../src/chat/ports'
+
+type Listener = Parameters<AccountPort['onValue']>[0]
+
+/** The storage of an account, as its devices share it. What one writes, all hear at once. */
+export class SharedAccount {
+  /** By place and key. */
+  readonly values = new Map<string, AccountValue & { place: AccountPlace }>()
+  readonly #listeners = new Set<Listener>()
+
+  static storageOf = ({ did }: { did: string }): string => `dev:storage:${did.slice(-8)}`
+
+  put(place: AccountPlace, key: string, state?: unknown): void {
+    const id = JSON.stringify([place, key])
+    if (state === undefined) this.values.delete(id)
+    else this.values.set(id, { place, key, state })
+    for (const listener of this.#listeners) listener(place, { key, state })
+  }
+
+  /** One device, with a switch of its own. */
+  device(): AccountPort & { turn(on: boolean): void } {
+    let isOn = true
+    const switches = new Set<() => void>()
+    const valuesIn = ({ chat, owner, name }: AccountPlace) =>
+      [...this.values.values()].filter(
+        ({ place }) => place.chat === chat && place.owner === owner && place.name === name,
+      )
+    return {
+      turn(on) {
+        isOn = on
+        for (const tell of switches) tell()
+      },
+      syncEnabled: () => isOn,
+      onSyncSwitch(listener) {
+        switches.add(listener)
+        return () => void switches.delete(listener)
+      },
+      storageChat: async (identity) => SharedAccount.storageOf(identity),
+      value: async (place, key) => valuesIn(place).find((value) => value.key === key) ?? null,
+      values: async (place) => valuesIn(place),
+      write: async (place, key, body) => this.put(place, key, (body as { s?: unknown }).s),
+      onValue: (listener) => {
+        this.#listeners.add(listener)
+        return () => void this.#listeners.delete(listener)
+      },
+      saveVaultSoon() {},
+      publishDevice: async () => {},
+      takeServiceFile: async () => {},
+      startStorage: async () => {},
+    }
+  }
+}

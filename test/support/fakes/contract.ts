@@ -1,0 +1,121 @@
+import type {
+  CommandAnswer,
+  CommandName,
+  CommandParams,
+  CommandValues,
+  ContractClient,
+  RefusalCode,
+  ViewName,
+  ViewParams,
+  ViewValues,
+} from '../../../src/client/contract/types'
+
+type Answer<Name extends CommandName> = (params: CommandParams[Name]) => CommandValues[Name]
+
+interface Watch {
+  view: ViewName
+  params: ViewParams[ViewName]
+  deliver: (value: unknown) => void
+}
+
+/** A messaging service whose answers a test decides. */
+export interface FakeContract {
+  client: ContractClient
+  /** What was asked for, in order. */
+  asked: { name: CommandName; params: CommandParams[CommandName]; origin: string | undefined }[]
+  /** The parameters of the live watches. */
+  watched: <Name extends ViewName>(view: Name) => ViewParams[Name][]
+
+  /** From now on a command is answered so. Without this, the answer is an empty value. */
+  answer: <Name extends CommandName>(name: Name, answer: Answer<Name>) => void
+  /** From now on, or the next few times, a command is refused. */
+  refuse: (name: CommandName, code: RefusalCode, times?: number) => void
+  /** From now on a command takes this long (ms). */
+  delay: (name: CommandName, ms: number) => void
+  /** New watches of the view say nothing until a value is pushed. */
+  hold: (view: ViewName) => void
+  /**
+   * A value for all watches of the view, and the first one of later watches. A function makes it from
+   * the parameters of each; for those that it answers with nothing, there is no news.
+   */
+  push: <Name extends ViewName>(
+    view: Name,
+    value: ViewValues[Name] | ((params: ViewParams[Name]) => ViewValues[Name] | undefined),
+  ) => void
+  /** The view has no source: watching it throws. */
+  leaveUnsupported: (view: ViewName) => void
+}
+
+export function fakeContract(): FakeContract {
+  const answers = new Map<CommandName, (params: never) => unknown>()
+  const refusals = new Map<CommandName, { code: RefusalCode; times: number }>()
+  const delays = new Map<CommandName, number>()
+  const values = new Map<ViewName, (params: never) => unknown>()
+  const held = new Set<ViewName>()
+  const unsupported = new Set<ViewName>()
+  const watches = new Set<Watch>()
+  const named = new Map<string, () => void>()
+  const asked: FakeContract['asked'] = []
+
+  const liveOf = (view: ViewName): Watch[] => [...watches].filter((each) => each.view === view)
+
+  function tell({ view, params, deliver }: Watch): void {
+    const value = values.get(view)?.(params as never)
+    if (value !== undefined) deliver(value)
+  }
+
+  function answerTo(name: CommandName, params: CommandParams[CommandName]): CommandAnswer {
+    const refusal = refusals.get(name)
+    if (refusal && refusal.times-- > 0)
+      return { ok: false, code: refusal.code, message: `${name}: ${refusal.code}` }
+    return { ok: true, value: answers.get(name)?.(params as never) ?? {} }
+  }
+
+  const client: ContractClient = {
+    contract: 'kiv-client/1',
+    supports: (view) => !unsupported.has(view),
+    supportsViewOption: (view, option) => view === 'timeline' && option === 'win',
+    supportsOption: () => true,
+
+    async command<Name extends CommandName>(
+      name: Name,
+      params: CommandParams[Name],
+      { origin }: { origin?: string } = {},
+    ) {
+      asked.push({ name, params, origin })
+      const ms = delays.get(name)
+      if (ms) await new Promise((resolve) => setTimeout(resolve, ms))
+      return answerTo(name, params) as CommandAnswer<CommandValues[Name]>
+    },
+
+    watch(view, params, onValue, { as } = {}) {
+      if (unsupported.has(view)) throw new Error(`View ${view} has no source`)
+      if (as) named.get(as)?.()
+      const watch: Watch = { view, params, deliver: (value) => onValue(value as never) }
+      watches.add(watch)
+      const stop = () => void watches.delete(watch)
+      if (as) named.set(as, stop)
+      if (!held.has(view)) tell(watch)
+      return stop
+    },
+  }
+
+  return {
+    client,
+    asked,
+    watched: <Name extends ViewName>(view: Name) =>
+      liveOf(view).map(({ params }) => params) as ViewParams[Name][],
+    answer: (name, answer) => void answers.set(name, answer as (params: never) => unknown),
+    refuse: (name, code, times = Infinity) => void refusals.set(name, { code, times }),
+    delay: (name, ms) => void delays.set(name, ms),
+    hold: (view) => void held.add(view),
+    push(view, value) {
+      values.set(
+        view,
+        typeof value === 'function' ? (value as (params: never) => unknown) : () => value,
+      )
+      for (const watch of liveOf(view)) tell(watch)
+    },
+    leaveUnsupported: (view) => void unsupported.add(view),
+  }
+}

@@ -1,0 +1,33 @@
+import type { HistorySync } from '../../../src/chat/start/sync-requests'
+import type { SyncProgress } from '../../../src/sync/context'
+
+/** A history sync that only takes notes and answers. */
+export class AnsweringSync implements HistorySync {
+  readonly asked: Parameters<HistorySync['initiateSync']>[] = []
+  readonly lost: Parameters<HistorySync['noteLost']>[] = []
+  mostAtOnce = 0
+  report: (progress: SyncProgress) => void = () => {}
+  #running = 0
+
+  /** `work` stands for a cycle of the sync. */
+  constructor(private readonly work: (chatId: string) => Promise<unknown> = async () => {}) {}
+
+  async initiateSync(...sync: Parameters<HistorySync['initiateSync']>): Promise<void> {
+    this.asked.push(sync)
+    this.mostAtOnce = Math.max(this.mostAtOnce, ++this.#running)
+    await this.work(sync[0]).finally(() => this.#running--)
+  }
+
+  setProgressCallback(listener: (progress: SyncProgress) => void): void {
+    this.report = listener
+  }
+
+  noteLost(...lost: Parameters<HistorySync['noteLost']>): void {
+    this.lost.push(lost)
+  }
+
+  setCurrentAvatarDid(): void {}
+  waitForSync = async () => ({ completed: true, eventsReceived: 0 })
+  async retryDeferredAsks(): Promise<void> {}
+  cleanup(): void {}
+}

@@ -1,0 +1,62 @@
+import { generateAvatarKeysV2 } from '../../src/keys/crypto/did-crypto'
+import type { KeyStore } from '../../src/keys/sealed/key-store'
+import type { AvatarRow, KeyDatabase } from '../../src/keys/ports'
+import { putColdKey, putHotKey } from '../../src/keys/sealed/sealed-keys'
+import { deriveAvatarDid, proveDidOwnership } from '../../src/protocol/crypto/did'
+import { uint8ArrayToBase64 } from '../../src/protocol/encoding'
+import type { DidOwnershipProof } from '../../src/protocol/types'
+
+export interface KeyTexts {
+  publicKey: string
+  privateKey: string
+}
+
+export async function newKeyTexts(): Promise<KeyTexts> {
+  const { subtle } = globalThis.crypto
+  const algorithm = { name: 'ECDSA', namedCurve: 'P-256' }
+  const pair = await subtle.generateKey(algorithm, true, ['sign', 'verify'])
+  const text = (bytes: ArrayBuffer) => uint8ArrayToBase64(new Uint8Array(bytes))
+  return {
+    publicKey: text(await subtle.exportKey('spki', pair.publicKey)),
+    privateKey: text(await subtle.exportKey('pkcs8', pair.privateKey)),
+  }
+}
+
+/** Somebody with a cold key, a hot key and the word of the first for the second. */
+export interface TestIdentity {
+  did: string
+  cold: KeyTexts
+  hot: KeyTexts
+  proof: DidOwnershipProof
+}
+
+export async function newIdentity(): Promise<TestIdentity> {
+  const [cold, hot] = await Promise.all([newKeyTexts(), newKeyTexts()])
+  const did = await deriveAvatarDid(cold.publicKey)
+  const proof = await proveDidOwnership(did, hot.publicKey, cold.privateKey, cold.publicKey)
+  return { did, cold, hot, proof }
+}
+
+/** Makes an identity with both keys and stores it as the app does. */
+export async function makeIdentity(
+  db: KeyDatabase,
+  name: string,
+  store?: KeyStore,
+): Promise<AvatarRow> {
+  const id = `avatar-${name}`
+  const { did, coldKey, hotKey } = await generateAvatarKeysV2(id, name)
+  await putColdKey(db, coldKey, store)
+  await putHotKey(db, hotKey, store)
+  const avatar: AvatarRow = {
+    id,
+    localUserId: 'local-test',
+    name,
+    did,
+    coldKeyId: coldKey.id,
+    currentHotKeyId: hotKey.id,
+    createdAt: new Date(),
+    isDefault: (await db.avatars.count()) === 0,
+  }
+  await db.avatars.put(avatar)
+  return avatar
+}

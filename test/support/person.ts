@@ -1,0 +1,105 @@
+import { AvatarKeyCache } from '../../src/keys/identity/avatar-key-cache'
+import { ChatKeyManager } from '../../src/keys/epochs/chat-key-manager'
+import { EnvelopeEncryptionService } from '../../src/keys/envelopes/envelope-encryption'
+import type { HotKeyDependencies } from '../../src/keys/identity/hot-key-lifecycle'
+import { HotKeyPending } from '../../src/keys/identity/hot-key-pending'
+import { KeyStore } from '../../src/keys/sealed/key-store'
+import { createLocalColdKeySigner } from '../../src/keys/identity/local-cold-key'
+import { createLocalHotKeySigner } from '../../src/keys/identity/local-hot-key'
+import type { AvatarRow, SeatRow } from '../../src/keys/ports'
+import { opaqueId } from '../../src/protocol/encoding'
+import { provenKeysIn } from '../../src/protocol/events/genesis'
+import { JournalSenderKeyResolver } from '../../src/protocol/trust/sender-keys'
+import type { IntroductionView, ProtocolEvent, SeatSource } from '../../src/protocol/types'
+import { SignatureVerifier } from '../../src/protocol/trust/verifier'
+import { ChatDatabase } from '../../src/storage/database'
+import { makeIdentity } from './identity'
+
+/** Somebody with a device of their own: a database, keys, and all that works on them. */
+export class Person {
+  readonly db = new ChatDatabase(`test-${opaqueId()}`)
+  readonly store = new KeyStore()
+  readonly cold = createLocalColdKeySigner(this.db, this.store)
+  readonly hot = createLocalHotKeySigner(this.db, this.store)
+  readonly publicKeys = new AvatarKeyCache()
+  readonly pending = new HotKeyPending()
+  readonly chatKeys = new ChatKeyManager(this.db)
+  /** The chat events that this device has logged. */
+  readonly log: { chatId: string; event: ProtocolEvent }[] = []
+
+  /** Answers closed seats too, the active one first. */
+  readonly seats: SeatSource = {
+    getIntroductions: async (chatId) =>
+      (await this.db.chatIntroductions.where({ chatId }).toArray()).map(seatView),
+    findByDid: async (chatId, did) => {
+      const seats = await this.db.chatIntroductions.where({ avatarDid: did }).toArray()
+      const here = seats.filter((seat) => seat.chatId === chatId).map(seatView)
+      return here.find(({ isActive }) => isActive) ?? here[0]
+    },
+  }
+  readonly senderKeys = new JournalSenderKeyResolver(this.seats, async (chatId, did) => {
+    const own = this.log.filter((each) => each.chatId === chatId && each.event.S === did)
+    const proven = await Promise.all(own.map(({ event }) => provenKeysIn(event)))
+    return proven.flat().map(({ hotPublicKey }) => hotPublicKey)
+  })
+  readonly verifier = new SignatureVerifier(this.seats, this.senderKeys)
+  readonly encryption = new EnvelopeEncryptionService(this.chatKeys, this.hot, {
+    pending: this.pending,
+    keysAt: (...sender) => this.senderKeys.keysAt(...sender),
+  })
+
+  private constructor(
+    readonly name: string,
+    public avatar: AvatarRow,
+  ) {}
+
+  static async named(name: string): Promise<Person> {
+    const person = new Person(name, undefined as never)
+    person.avatar = await makeIdentity(person.db, name, person.store)
+    await person.publicKeys.loadFromDB(person.db, [person.avatar.id])
+    return person
+  }
+
+  get did(): string {
+    return this.avatar.did
+  }
+
+  get keyDependencies(): HotKeyDependencies {
+    const { db, cold, store, pending } = this
+    return { db, cold, store, pending }
+  }
+
+  async hotPublicKey(): Promise<string> {
+    return (await this.hot.publicKey(this.avatar.id))!
+  }
+
+  /** This identity as the reader of a batch. */
+  get reader() {
+    const { id, did } = this.avatar
+    return {
+      did,
+      open: (items: Parameters<typeof this.hot.openContent>[2]) =>
+        this.hot.openContent(id, did, items),
+    }
+  }
+
+  /** Writes down a seat, as taking in a join would. */
+  async seat(chatId: string, member: { did: string }, seat: Partial<SeatRow>): Promise<void> {
+    const id = `${chatId} ${member.did}`
+    const row: SeatRow = {
+      id,
+      chatId,
+      avatarId: member.did,
+      avatarDid: member.did,
+      hotPublicKey: '',
+      isActive: true,
+      introducedAt: new Date(),
+      ...(await this.db.chatIntroductions.get(id)),
+      ...seat,
+    }
+    await this.db.chatIntroductions.put(row)
+    this.senderKeys.invalidate(chatId, member.did)
+  }
+}
+
+const seatView = (seat: SeatRow): IntroductionView => ({ roles: ['member'], ...seat })
