@@ -1,9 +1,10 @@
-// Runs one measurement from this folder and prints it against its limits: npm run bench -- NAME
+// Runs one benchmark and prints its figures against their limits: npm run bench -- AREA/NAME
 import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chromium } from 'playwright'
-import { build, runnerImport } from 'vite'
+import { build } from 'vite'
 import { devConfig } from '../scripts/config-script.mjs'
+import { importTypeScript } from '../scripts/modules.mjs'
 import { chromiumOptions } from '../scripts/setup.mjs'
 
 const RUNS = 5
@@ -11,15 +12,16 @@ const RUNS = 5
 // What people run, not the development variant of the packages.
 process.env.NODE_ENV = 'production'
 
-const names = (await readdir('bench'))
-  .filter((file) => file.endsWith('.ts') && file !== 'bench.ts')
-  .map((file) => file.slice(0, -3))
+const names = (await readdir('bench', { recursive: true }))
+  .map((file) => file.replaceAll('\\', '/').match(/^((?!support\/)[\w-]+\/[\w-]+)\.ts$/)?.[1])
+  .filter(Boolean)
+  .sort((a, b) => a.localeCompare(b))
 const name = process.argv[2]
 if (names.includes(name)) await run()
 else console.log(`npm run bench -- NAME, with one of these names:\n  ${names.join('\n  ')}`)
 
 async function run() {
-  const { startRelay } = await load('dev/relay/relay.ts')
+  const { startRelay } = await importTypeScript('dev/relay/relay.ts')
   const relay = await startRelay({ record: false })
   // Read, not loaded: what is made for Chromium may not even load in Node.
   const inChromium = /\bin: 'chromium'/.test(await readFile(`bench/${name}.ts`, 'utf8'))
@@ -36,7 +38,7 @@ async function run() {
 }
 
 async function openInNode() {
-  return (await load(`bench/${name}.ts`)).default
+  return (await importTypeScript(`bench/${name}.ts`)).default
 }
 
 async function openInChromium(relay) {
@@ -59,7 +61,7 @@ async function openInChromium(relay) {
   const head = ['<!doctype html><link rel="icon" href="data:,">', ...styles].join('')
   await writeFile(join(built, 'bench.html'), `${head}<body></body>`)
 
-  const { servePage } = await load('dev/page/serve.ts')
+  const { servePage } = await importTypeScript('dev/page/serve.ts')
   const server = await servePage(built, devConfig(relay))
   const browser = await chromium.launchPersistentContext(join(folder, 'profile'), chromiumOptions())
   const page = await browser.newPage()
@@ -113,8 +115,4 @@ function verdict({ name: measured, atMost, unit = 'ms' }, { bare, ours }) {
       : `bare ${bare.toFixed(1)} ${unit}, ${figure.toFixed(2)} times, at most ${atMost}`
   const mark = figure > atMost ? '   ABOVE THE LIMIT' : ''
   return `${measured}: ${ours.toFixed(1)} ${unit} (${against})${mark}`
-}
-
-async function load(file) {
-  return (await runnerImport(`./${file}`, { configFile: false })).module
 }

@@ -1,6 +1,6 @@
 // A relay alone, for trying by hand what happens when one goes away.
 import { parseArgs } from 'node:util'
-import { runnerImport } from 'vite'
+import { importTypeScript } from './modules.mjs'
 
 const { values } = parseArgs({
   options: {
@@ -17,8 +17,8 @@ if (!/^\d+$/.test(values.port) || pools.some(({ slug, key }) => !slug || !key)) 
   process.exit(1)
 }
 
-const { module } = await runnerImport('./dev/relay/relay.ts', { configFile: false })
-const relay = await module.startRelay({ port: Number(values.port), pools, record: false })
+const { startRelay } = await importTypeScript('dev/relay/relay.ts')
+const relay = await startRelay({ port: Number(values.port), pools, record: false })
 console.log(`Relay: ${relay.url}  pools: ${pools.map(({ slug }) => slug).join(', ')}`)
 
 // A relay does not keep its process alive by itself.

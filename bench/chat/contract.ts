@@ -1,13 +1,13 @@
 import { Dexie, type Table } from 'dexie'
-import { ChatRoster } from '../../src/chat/rosters/roster'
-import { once } from '../../src/client/contract/once'
-import type { ReceiptEntry } from '../../src/client/contract/types'
-import { LocalClient } from '../../src/client/local/client'
-import type { RosterSource } from '../../src/client/local/deps'
-import { CHAT_LIST_GAP_MS } from '../../src/client/local/watches/chats'
-import { membersViewOf } from '../../src/client/local/watches/members'
-import type { MessageView } from '../../src/protocol/types'
-import { ChatDatabase } from '../../src/storage/database'
+import { ChatRoster } from '@/chat/rosters/roster'
+import { once } from '@/client/contract/once'
+import type { ReceiptEntry } from '@/client/contract/types'
+import { LocalClient } from '@/client/local/client'
+import type { RosterSource } from '@/client/local/deps'
+import { CHAT_LIST_GAP_MS } from '@/client/local/watches/chats'
+import { membersViewOf } from '@/client/local/watches/members'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
 import {
   type ChatRow,
   NEWEST_VERSION,
@@ -16,7 +16,7 @@ import {
   TABLE_LAYOUT,
   type TableName,
   type TableRows,
-} from '../../src/storage/schema'
+} from '@/storage/schema'
 import { bench } from '../bench'
 
 const START = Date.UTC(2026, 4, 1)

@@ -1,9 +1,9 @@
-import { getMembershipProcessor } from '../../src/chat/membership/processor'
-import { didOwnershipPayload, resetDidOwnershipMemo } from '../../src/protocol/crypto/did'
-import { SCHEME, verifyKeyOf } from '../../src/protocol/crypto/ecdsa'
-import { base64ToUint8Array, textOfUtf8, utf8 } from '../../src/protocol/encoding'
-import type { SeatRow } from '../../src/storage/schema'
-import { Author, ChatDevice, messageIn } from '../../test/support/chat/chat'
+import { getMembershipProcessor } from '@/chat/membership/processor'
+import { didOwnershipPayload, resetDidOwnershipMemo } from '@/protocol/crypto/did'
+import { SCHEME, verifyKeyOf } from '@/protocol/crypto/ecdsa'
+import { base64ToUint8Array, textOfUtf8, utf8 } from '@/protocol/encoding'
+import type { SeatRow } from '@/storage/schema'
+import { Author, ChatDevice, messageIn } from '@test/support/chat/chat'
 import { bench } from '../bench'
 
 const JOINS = 500

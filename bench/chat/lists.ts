@@ -1,5 +1,5 @@
-import type { MessageRow } from '../../src/chat/lists/list'
-import { MessageCache } from '../../src/chat/lists/registry'
+import type { MessageRow } from '@/chat/lists/list'
+import { MessageCache } from '@/chat/lists/registry'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'

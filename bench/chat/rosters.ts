@@ -1,10 +1,10 @@
 import { Dexie, type Table } from 'dexie'
-import { EventStore } from '../../src/chat/events'
-import { MEMBERSHIP_VIEW_TYPES, MembershipPeriodsCache } from '../../src/chat/rosters/periods'
-import { MembershipCache } from '../../src/chat/rosters/cache'
-import type { MessageView } from '../../src/protocol/types'
-import { ChatDatabase } from '../../src/storage/database'
-import { NEWEST_VERSION, type SeatRow, TABLE_LAYOUT } from '../../src/storage/schema'
+import { EventStore } from '@/chat/events'
+import { MEMBERSHIP_VIEW_TYPES, MembershipPeriodsCache } from '@/chat/rosters/periods'
+import { MembershipCache } from '@/chat/rosters/cache'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import { NEWEST_VERSION, type SeatRow, TABLE_LAYOUT } from '@/storage/schema'
 import { bench } from '../bench'
 
 const CHATS = 1000

@@ -1,6 +1,6 @@
-import { ChatKeyManager } from '../../src/keys/epochs/chat-key-manager'
-import { sealUnder } from '../../src/keys/epochs/epoch-seals'
-import { ChatDatabase } from '../../src/storage/database'
+import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import { sealUnder } from '@/keys/epochs/epoch-seals'
+import { ChatDatabase } from '@/storage/database'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'

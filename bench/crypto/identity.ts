@@ -1,10 +1,10 @@
-import { setCurrentIdentity, setLocalUser, setOwnIdentities } from '../../src/account/current'
-import { createAvatar } from '../../src/account/identities'
-import { generateAvatarKeysV2 } from '../../src/keys/crypto/did-crypto'
-import { getKeyStore, newSealKey, sealWith } from '../../src/keys/sealed/key-store'
-import { DEFAULT_PASSWORD } from '../../src/keys/sealed/sealing'
-import { deriveVaultKeyPair } from '../../src/protocol/crypto/vault-keys'
-import { db } from '../../src/storage/database'
+import { setCurrentIdentity, setLocalUser, setOwnIdentities } from '@/account/current'
+import { createAvatar } from '@/account/identities'
+import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
+import { getKeyStore, newSealKey, sealWith } from '@/keys/sealed/key-store'
+import { DEFAULT_PASSWORD } from '@/keys/sealed/sealing'
+import { deriveVaultKeyPair } from '@/protocol/crypto/vault-keys'
+import { db } from '@/storage/database'
 import { bench } from '../bench'
 
 /** A device that nobody has used yet. */

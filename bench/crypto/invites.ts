@@ -1,9 +1,9 @@
-import { setChatPorts } from '../../src/chat/ports'
-import { sharedChatService as service } from '../../src/chat/shared'
-import { InviteService } from '../../src/invites/service'
-import { deriveSealKey, randomSalt } from '../../src/keys/sealed/sealing'
-import { db } from '../../src/storage/database'
-import { makeIdentity } from '../../test/support/identity'
+import { setChatPorts } from '@/chat/ports'
+import { sharedChatService as service } from '@/chat/shared'
+import { InviteService } from '@/invites/service'
+import { deriveSealKey, randomSalt } from '@/keys/sealed/sealing'
+import { db } from '@/storage/database'
+import { makeIdentity } from '@test/support/identity'
 import { bench } from '../bench'
 
 /** One link takes too short for a steady figure. */

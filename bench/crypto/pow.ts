@@ -1,8 +1,8 @@
 import { sha256 } from '@noble/hashes/sha2.js'
-import { sha256Hex, utf8 } from '../../src/protocol/encoding'
-import { POW_KNOCK_CONTEXT } from '../../src/protocol/labels'
-import { knockPowPayload, solveProofOfWork } from '../../src/protocol/crypto/pow'
-import { computeMailboxChatId } from '../../src/protocol/crypto/vault-keys'
+import { sha256Hex, utf8 } from '@/protocol/encoding'
+import { POW_KNOCK_CONTEXT } from '@/protocol/labels'
+import { knockPowPayload, solveProofOfWork } from '@/protocol/crypto/pow'
+import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import { bench } from '../bench'
 
 const TRIES = 100_000

@@ -1,8 +1,8 @@
-import { generateECDHKeyPair } from '../../src/keys/crypto/did-crypto'
-import { buildMessageEnvelope } from '../../src/protocol/events/builders'
-import { opaqueId } from '../../src/protocol/encoding'
-import { nowMicroseconds } from '../../src/protocol/time'
-import { Person } from '../../test/support/person'
+import { generateECDHKeyPair } from '@/keys/crypto/did-crypto'
+import { buildMessageEnvelope } from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { nowMicroseconds } from '@/protocol/time'
+import { Person } from '@test/support/person'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'

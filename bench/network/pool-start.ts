@@ -1,9 +1,9 @@
-import { credentialOf, Visitor } from '../../dev/relay/visitor'
-import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
-import { computePoolId } from '../../src/protocol/crypto/pool-proofs'
-import { PoolRouter } from '../../src/relay/router'
-import { db } from '../../src/storage/database'
-import type { ChatRow } from '../../src/storage/schema'
+import { credentialOf, Visitor } from '@dev/relay/visitor'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { PoolRouter } from '@/relay/router'
+import { db } from '@/storage/database'
+import type { ChatRow } from '@/storage/schema'
 import { bench } from '../bench'
 
 const chats = Array.from({ length: 1000 }, (_, index) => ({

@@ -1,8 +1,8 @@
-import { Visitor } from '../../dev/relay/visitor'
-import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
-import { computePoolId } from '../../src/protocol/crypto/pool-proofs'
-import { PoolRouter } from '../../src/relay/router'
-import { db } from '../../src/storage/database'
+import { Visitor } from '@dev/relay/visitor'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { PoolRouter } from '@/relay/router'
+import { db } from '@/storage/database'
 import { bench } from '../bench'
 
 const CHAT = 'dev:bench'

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { WebSocket, WebSocketServer } from 'ws'
-import { Visitor } from '../../dev/relay/visitor'
+import { Visitor } from '@dev/relay/visitor'
 import { bench } from '../bench'
 
 const CHAT = 'dev:bench'

@@ -1,9 +1,9 @@
-import { credentialOf, Visitor } from '../../dev/relay/visitor'
-import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
-import { computePoolId } from '../../src/protocol/crypto/pool-proofs'
-import type { TransportEnvelope } from '../../src/protocol/types'
-import { PoolRouter } from '../../src/relay/router'
-import { db } from '../../src/storage/database'
+import { credentialOf, Visitor } from '@dev/relay/visitor'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import type { TransportEnvelope } from '@/protocol/types'
+import { PoolRouter } from '@/relay/router'
+import { db } from '@/storage/database'
 import { bench } from '../bench'
 
 const envelopes: TransportEnvelope[] = Array.from({ length: 10_000 }, (_, index) => ({

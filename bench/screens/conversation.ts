@@ -1,8 +1,8 @@
 import { Dexie, type Table } from 'dexie'
-import type { MessageView } from '../../src/protocol/types'
-import { ChatDatabase } from '../../src/storage/database'
-import { makeIdentity } from '../../test/support/identity'
-import { openTimelines } from '../../test/support/chat/timelines'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import { makeIdentity } from '@test/support/identity'
+import { openTimelines } from '@test/support/chat/timelines'
 import { bench } from '../bench'
 
 const CHATS = 1000

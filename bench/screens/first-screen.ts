@@ -4,7 +4,7 @@ import { createPinia } from 'pinia'
 import { createApp, h } from 'vue'
 import { createI18n } from 'vue-i18n'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { ChatTables } from '../../src/storage/db/tables'
+import { ChatTables } from '@/storage/db/tables'
 import { bench } from '../bench'
 
 const EMPTY = 'bench-first-screen'

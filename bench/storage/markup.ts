@@ -1,5 +1,5 @@
-import { parseMarkup } from '../../src/text/markup'
-import { splitLinks } from '../../src/text/links'
+import { parseMarkup } from '@/text/markup'
+import { splitLinks } from '@/text/links'
 import { bench, type Measure } from '../bench'
 
 const CHARS = 100_000

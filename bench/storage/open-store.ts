@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie'
-import { NEWEST_VERSION, TABLE_LAYOUT } from '../../src/storage/schema'
-import { ChatTables } from '../../src/storage/db/tables'
+import { NEWEST_VERSION, TABLE_LAYOUT } from '@/storage/schema'
+import { ChatTables } from '@/storage/db/tables'
 import { bench } from '../bench'
 
 const NAME = 'bench-open'

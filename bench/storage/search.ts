@@ -1,14 +1,14 @@
 import { Dexie, type Table } from 'dexie'
-import type { MessageView } from '../../src/protocol/types'
-import { MessageSearchEngine } from '../../src/search/engine'
-import { MessageSearchIndex } from '../../src/search/message-index'
-import { ChatDatabase } from '../../src/storage/database'
+import type { MessageView } from '@/protocol/types'
+import { MessageSearchEngine } from '@/search/engine'
+import { MessageSearchIndex } from '@/search/message-index'
+import { ChatDatabase } from '@/storage/database'
 import {
   NEWEST_VERSION,
   TABLE_LAYOUT,
   type MessageSearchRow,
   type TableName,
-} from '../../src/storage/schema'
+} from '@/storage/schema'
 import { bench } from '../bench'
 
 const MESSAGES = 100_000

@@ -1,4 +1,4 @@
-import { indexTerms } from '../../src/text/terms'
+import { indexTerms } from '@/text/terms'
 import { bench } from '../bench'
 
 // Each grows without limit in one way; none gives so many terms that the scan stops early.

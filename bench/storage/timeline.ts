@@ -1,17 +1,17 @@
 import { Dexie, type Table } from 'dexie'
-import type { MessageView } from '../../src/protocol/types'
-import { advanceReadCursor } from '../../src/storage/messages/read-marks'
+import type { MessageView } from '@/protocol/types'
+import { advanceReadCursor } from '@/storage/messages/read-marks'
 import {
   NEWEST_VERSION,
   TABLE_LAYOUT,
   type ChatRow,
   type TableName,
   type TableRows,
-} from '../../src/storage/schema'
-import { ChatTables } from '../../src/storage/db/tables'
-import { persistMessages, type TimelineEntry } from '../../src/storage/messages/timeline'
-import { countUnread } from '../../src/storage/messages/unread'
-import { getChatMessageViews } from '../../src/storage/messages/windows'
+} from '@/storage/schema'
+import { ChatTables } from '@/storage/db/tables'
+import { persistMessages, type TimelineEntry } from '@/storage/messages/timeline'
+import { countUnread } from '@/storage/messages/unread'
+import { getChatMessageViews } from '@/storage/messages/windows'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'

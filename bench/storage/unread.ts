@@ -1,7 +1,7 @@
-import { ReadCursorManager } from '../../src/chat/signals/cursors'
-import type { MessageView } from '../../src/protocol/types'
-import { ChatDatabase } from '../../src/storage/database'
-import type { ChatRow } from '../../src/storage/schema'
+import { ReadCursorManager } from '@/chat/signals/cursors'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import type { ChatRow } from '@/storage/schema'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'

@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
-import type { IceServer, ServerFrames } from '../../src/relay/frames'
+import type { IceServer, ServerFrames } from '@/relay/frames'
 import type { Client, Hub } from './hub'
 import { isKnock, isPaid, knockTerms } from './knocks'
 import { frame, readMessage, type Message } from './message'

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import type { ServerFrames } from '../../src/relay/frames'
-import { POW_KNOCK_CONTEXT } from '../../src/protocol/labels'
+import type { ServerFrames } from '@/relay/frames'
+import { POW_KNOCK_CONTEXT } from '@/protocol/labels'
 import { isMembers, textOf, type Message } from './message'
 import { sha256 } from './rounds'
 

@@ -1,4 +1,4 @@
-import type { ServerFrames } from '../../src/relay/frames'
+import type { ServerFrames } from '@/relay/frames'
 
 /** One text on the wire and what its reader found in it. */
 export interface Message {

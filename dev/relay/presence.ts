@@ -1,4 +1,4 @@
-import type { PongPayload } from '../../src/relay/frames'
+import type { PongPayload } from '@/relay/frames'
 import type { Client, Hub } from './hub'
 import { frame, textOf, type Members } from './message'
 

@@ -6,7 +6,7 @@ import {
   verify,
   type KeyObject,
 } from 'node:crypto'
-import { CLIENT_POOL_PROOF_CONTEXT } from '../../src/protocol/labels'
+import { CLIENT_POOL_PROOF_CONTEXT } from '@/protocol/labels'
 import { isMembers, textOf, textsOf, type Members } from './message'
 import type { Pool } from './pool'
 

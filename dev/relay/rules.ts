@@ -1,4 +1,4 @@
-import type { EvictedPayload } from '../../src/relay/frames'
+import type { EvictedPayload } from '@/relay/frames'
 import { changed, readMessage, type Members, type Message } from './message'
 import { fits } from './record'
 

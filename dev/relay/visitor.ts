@@ -1,5 +1,5 @@
-import { CLIENT_POOL_PROOF_CONTEXT } from '../../src/protocol/labels'
-import type { ClientFrames, ServerFrames } from '../../src/relay/frames'
+import { CLIENT_POOL_PROOF_CONTEXT } from '@/protocol/labels'
+import type { ClientFrames, ServerFrames } from '@/relay/frames'
 import { readMessage, type Message } from './message'
 import { DEVELOPMENT_POOL, type Pool } from './pool'
 

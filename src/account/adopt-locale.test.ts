@@ -1,11 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { storedLocale } from '../locales'
-import type { LocalUserRow } from '../storage/schema'
-import { changeSettings } from '../storage/settings/actions'
+import { storedLocale } from '@/locales'
+import type { LocalUserRow } from '@/storage/schema'
+import { changeSettings } from '@/storage/settings/actions'
 import { adoptDeviceLocale } from './adopt-locale'
 
-vi.mock('../locales', () => ({ storedLocale: vi.fn() }))
-vi.mock('../storage/settings/actions', () => ({ changeSettings: vi.fn() }))
+vi.mock('@/locales', () => ({ storedLocale: vi.fn() }))
+vi.mock('@/storage/settings/actions', () => ({ changeSettings: vi.fn() }))
 
 beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue())
 

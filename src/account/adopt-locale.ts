@@ -1,6 +1,6 @@
-import { storedLocale } from '../locales'
-import type { LocalUserRow } from '../storage/schema'
-import { changeSettings } from '../storage/settings/actions'
+import { storedLocale } from '@/locales'
+import type { LocalUserRow } from '@/storage/schema'
+import { changeSettings } from '@/storage/settings/actions'
 
 /** Carries a language chosen on this device into the account, which has chosen none. */
 export async function adoptDeviceLocale({ settings, settingsStamps }: LocalUserRow): Promise<void> {

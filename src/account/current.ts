@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import type { AvatarRow, LocalUserRow } from '../storage/schema'
+import type { AvatarRow, LocalUserRow } from '@/storage/schema'
 
 // Who uses the page. Rows are replaced, never changed in place.
 

@@ -1,10 +1,10 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { generateAvatarKeysV2, generateHotKeyPair } from '../keys/crypto/did-crypto'
-import { getKeyStore } from '../keys/sealed/key-store'
-import { generateVaultKeyPair } from '../protocol/crypto/vault-keys'
-import { db } from '../storage/database'
-import type { AvatarRow, PoolConfig } from '../storage/schema'
-import { until } from '../../test/support/until'
+import { generateAvatarKeysV2, generateHotKeyPair } from '@/keys/crypto/did-crypto'
+import { getKeyStore } from '@/keys/sealed/key-store'
+import { generateVaultKeyPair } from '@/protocol/crypto/vault-keys'
+import { db } from '@/storage/database'
+import type { AvatarRow, PoolConfig } from '@/storage/schema'
+import { until } from '@test/support/until'
 
 type Page = Awaited<ReturnType<typeof openPage>>
 
@@ -12,13 +12,13 @@ type Page = Awaited<ReturnType<typeof openPage>>
 async function openPage() {
   vi.resetModules()
   const page = {
-    ...(await import('../storage/database')),
+    ...(await import('@/storage/database')),
     ...(await import('./current')),
     ...(await import('./identities')),
     ...(await import('./speakers')),
     ...(await import('./vault-pool')),
     ...(await import('./mailbox-pool')),
-    ...(await import('../keys/identity/avatar-key-cache')),
+    ...(await import('@/keys/identity/avatar-key-cache')),
   }
   await page.initialize()
   return page
@@ -87,7 +87,7 @@ describe('a new identity', () => {
 
   it('seals a mailbox key that an older version left readable', async () => {
     await page.createAvatar('Anna')
-    const { openPoolKey } = await import('../keys/sealed/sealed-keys')
+    const { openPoolKey } = await import('@/keys/sealed/sealed-keys')
     const [{ sealed: _, ...pool }] = (await db.pools.toArray()) as [PoolConfig]
     const vaultPrivateKey = (await generateVaultKeyPair()).privateKey
     await db.pools.put({ ...pool, vaultPrivateKey })
@@ -131,7 +131,7 @@ describe('the start', () => {
   it('begins anew after a failure', async () => {
     vi.resetModules()
     const { initialize, isInitialized } = await import('./identities')
-    const storage = await import('../storage/database')
+    const storage = await import('@/storage/database')
     const open = vi.spyOn(storage.db, 'open').mockRejectedValueOnce(new Error('Closed'))
     await expect(initialize()).rejects.toThrow('Closed')
     expect(isInitialized()).toBe(false)

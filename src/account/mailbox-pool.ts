@@ -1,16 +1,16 @@
 import { currentIdentity } from './current'
 import { accountVaultPool, recordAccountVault } from './vault-pool'
-import { getColdKeyAccess } from '../keys/identity/holder'
-import { errorMessageOf } from '../base/errors'
+import { getColdKeyAccess } from '@/keys/identity/holder'
+import { errorMessageOf } from '@/base/errors'
 import {
   computeVaultPoolId,
   computeVaultSlug,
   generateVaultKeyPair,
   type VaultKeyPair,
-} from '../protocol/crypto/vault-keys'
-import { getPoolRouter } from '../relay/router'
-import { db } from '../storage/database'
-import type { PoolConfig } from '../storage/schema'
+} from '@/protocol/crypto/vault-keys'
+import { getPoolRouter } from '@/relay/router'
+import { db } from '@/storage/database'
+import type { PoolConfig } from '@/storage/schema'
 
 let ensuring: Promise<PoolConfig> | undefined
 

@@ -1,6 +1,6 @@
-import { db } from '../storage/database'
-import type { LocalUserRow } from '../storage/schema'
-import { applyStoredSettings } from '../storage/settings/actions'
+import { db } from '@/storage/database'
+import type { LocalUserRow } from '@/storage/schema'
+import { applyStoredSettings } from '@/storage/settings/actions'
 import { localUser, setLocalUser } from './current'
 
 /** Of several owners, the one with most identities; else the oldest. */

@@ -1,5 +1,5 @@
-import { db } from '../storage/database'
-import type { AvatarRow } from '../storage/schema'
+import { db } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
 import {
   currentIdentity,
   localUser,

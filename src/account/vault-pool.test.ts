@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
-import { db } from '../storage/database'
-import type { LocalUserRow, PoolConfig } from '../storage/schema'
+import { db } from '@/storage/database'
+import type { LocalUserRow, PoolConfig } from '@/storage/schema'
 import { accountVaultPool, adoptAccountVault, chatInPool } from './vault-pool'
 
 const pool = (id: string, createdAt?: number, type: PoolConfig['type'] = 'vault') =>

@@ -1,6 +1,6 @@
-import { type ChatDatabase, db as pageDatabase } from '../storage/database'
-import { firstLocalUser } from '../storage/user/local-user'
-import type { LocalUserRow, PoolConfig } from '../storage/schema'
+import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
+import { firstLocalUser } from '@/storage/user/local-user'
+import type { LocalUserRow, PoolConfig } from '@/storage/schema'
 import { localUser } from './current'
 
 /** The pool that is the account's own, if it has one yet. */

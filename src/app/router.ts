@@ -7,7 +7,7 @@ import {
   type RouterHistory,
   type RouteRecordRaw,
 } from 'vue-router'
-import ChatView from '../views/chat/ChatView.vue'
+import ChatView from '@/views/chat/ChatView.vue'
 
 export const MAIN_SCREEN_ROUTES: readonly unknown[] = ['chat', 'join-chat']
 

@@ -1,20 +1,20 @@
 import { watch } from 'vue'
-import { currentIdentity, localUser } from '../account/current'
-import { accountVaultPool } from '../account/vault-pool'
-import { sharedChatService } from '../chat/shared'
-import { usePresenceStore } from '../chat/state'
-import { avatarKeyCache } from '../keys/identity/avatar-key-cache'
-import { getColdKeyAccess } from '../keys/identity/holder'
-import { followSeatHotKey } from '../keys/identity/hot-key-lifecycle'
-import { translate } from '../locales'
-import { getConnectionManager } from '../relay/connection-manager'
-import { db } from '../storage/database'
-import type { AvatarRow } from '../storage/schema'
-import { settingOrDefault } from '../storage/settings/defaults'
-import { confirmDialog } from '../shell/dialogs/queue'
-import { showToast } from '../shell/dialogs/toast'
-import { type UnlockScreen, unlockKeysIfNeeded, unlockPoolIfNeeded } from '../shell/key-unlock'
-import { watchOnce } from '../shell/watch-once'
+import { currentIdentity, localUser } from '@/account/current'
+import { accountVaultPool } from '@/account/vault-pool'
+import { sharedChatService } from '@/chat/shared'
+import { usePresenceStore } from '@/chat/state'
+import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
+import { getColdKeyAccess } from '@/keys/identity/holder'
+import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { translate } from '@/locales'
+import { getConnectionManager } from '@/relay/connection-manager'
+import { db } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
+import { settingOrDefault } from '@/storage/settings/defaults'
+import { confirmDialog } from '@/shell/dialogs/queue'
+import { showToast } from '@/shell/dialogs/toast'
+import { type UnlockScreen, unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
+import { watchOnce } from '@/shell/watch-once'
 
 // Imported on demand only: with it comes all that sends, receives and syncs.
 
@@ -60,4 +60,4 @@ const screen: UnlockScreen = {
   toast: showToast,
 }
 
-export { startMessageSearch } from '../search/start'
+export { startMessageSearch } from '@/search/start'

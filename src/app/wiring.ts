@@ -1,19 +1,19 @@
-import { currentIdentity, localUser } from '../account/current'
-import { adoptSettings } from '../account/owner'
-import { setKeySharingAsker } from '../chat/rotation/sharing'
-import { chatPorts, setChatPorts } from '../chat/ports'
-import { nodeFacade } from '../client/node/current'
-import { detectLocale, i18n, loadLocale, translate } from '../locales'
-import { computeMailboxChatId } from '../protocol/crypto/vault-keys'
-import { relayPorts, setRelayPorts } from '../relay/ports'
-import { setSearchFacade } from '../search/contract'
-import { setStoragePorts } from '../storage/ports'
-import { chatContract } from '../stores/chat/contract'
-import { setChatStorePorts } from '../stores/chat/ports'
-import { visibleChats } from '../stores/panes'
-import { confirmDialog } from '../shell/dialogs/queue'
-import { onChatRecheck } from '../shell/navigation'
-import { noteChatOpeningStep } from '../shell/opening/trace'
+import { currentIdentity, localUser } from '@/account/current'
+import { adoptSettings } from '@/account/owner'
+import { setKeySharingAsker } from '@/chat/rotation/sharing'
+import { chatPorts, setChatPorts } from '@/chat/ports'
+import { nodeFacade } from '@/client/node/current'
+import { detectLocale, i18n, loadLocale, translate } from '@/locales'
+import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
+import { relayPorts, setRelayPorts } from '@/relay/ports'
+import { setSearchFacade } from '@/search/contract'
+import { setStoragePorts } from '@/storage/ports'
+import { chatContract } from '@/stores/chat/contract'
+import { setChatStorePorts } from '@/stores/chat/ports'
+import { visibleChats } from '@/stores/panes'
+import { confirmDialog } from '@/shell/dialogs/queue'
+import { onChatRecheck } from '@/shell/navigation'
+import { noteChatOpeningStep } from '@/shell/opening/trace'
 
 /**
  * Hands the lower floors what they ask of those above. Comes before anything starts, and so imports
@@ -34,7 +34,7 @@ export function fillPorts(): void {
   )
 }
 
-const mailbox = () => import('../account/mailbox-pool')
+const mailbox = () => import('@/account/mailbox-pool')
 const hasNode = (): boolean => nodeFacade() !== null
 
 function fillStoragePorts(): void {

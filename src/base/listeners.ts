@@ -12,7 +12,7 @@ export class Listeners<News extends unknown[]> {
     return () => void this.#listeners.delete(own)
   }
 
-  tell(...news: News): void {
+  emit(...news: News): void {
     for (const listener of this.#listeners) {
       try {
         listener(...news)

@@ -1,5 +1,5 @@
 /** Work that all who ask for it share while it is under way, by its owner and subject. */
-export class UnderWay<Owner extends object, Answer> {
+export class SingleFlight<Owner extends object, Answer> {
   readonly #running = new WeakMap<Owner, Map<string, Promise<Answer>>>()
 
   share(owner: Owner, subject: string, work: () => Promise<Answer>): Promise<Answer> {

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { EventStore } from './events'
-import { until } from '../../test/support/until'
+import { until } from '@test/support/until'
 
 it('counts its events, and those of each chat by who made them', () => {
   const store = new EventStore()

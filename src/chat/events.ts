@@ -1,5 +1,5 @@
-import { secureId } from '../protocol/encoding'
-import type { MessageFormat, MessageView } from '../protocol/types'
+import { secureId } from '@/protocol/encoding'
+import type { MessageFormat, MessageView } from '@/protocol/types'
 
 /** What each event says. Message events concern own messages only. */
 export interface StoreEventPayloads {

@@ -1,8 +1,8 @@
-import type { ChatKeyPeer } from '../keys/epochs/chat-key-ask'
-import type { EventContent } from '../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../protocol/types'
-import type { PoolConfig, RawEventRow } from '../storage/schema'
-import type { PartitionLists, StateDigests } from '../sync/frames'
+import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
+import type { EventContent } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { PoolConfig, RawEventRow } from '@/storage/schema'
+import type { PartitionLists, StateDigests } from '@/sync/frames'
 
 // What the chat service asks of rooms that stand beside or above it.
 

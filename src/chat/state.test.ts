@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest'
-import { ChatClient } from '../../test/support/chat/chat-client'
-import { makeIdentity } from '../../test/support/identity'
-import { testRelay } from '../../test/support/relay/relay-client'
-import { until } from '../../test/support/until'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { makeIdentity } from '@test/support/identity'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
 import type { OwnIdentity } from './ports'
 
 vi.setConfig({ testTimeout: 60_000 })

@@ -1,5 +1,5 @@
-import { getRandomValues } from '../protocol/encoding'
-import type { ChatDatabase } from '../storage/database'
+import { getRandomValues } from '@/protocol/encoding'
+import type { ChatDatabase } from '@/storage/database'
 import type { InviteData } from './link'
 
 /** Without letters and digits that look alike. Its 32 signs come up equally often. */

@@ -1,10 +1,10 @@
-import type { ChatContext } from '../chat/context'
-import type { OwnIdentity } from '../chat/ports'
-import { withoutGaps } from '../protocol/encoding'
-import { computePoolId } from '../protocol/crypto/pool-proofs'
-import type { PoolRouter } from '../relay/router'
-import { chatIsLeft } from '../storage/log/events'
-import type { ChatRow } from '../storage/schema'
+import type { ChatContext } from '@/chat/context'
+import type { OwnIdentity } from '@/chat/ports'
+import { omitNullish } from '@/protocol/encoding'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import type { PoolRouter } from '@/relay/router'
+import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow } from '@/storage/schema'
 import { type InviteData, inviteCarriesChatKeys, textOfKey } from './link'
 
 export interface JoinOptions {
@@ -38,7 +38,7 @@ export async function joinChatWithInvite(
     sendJoinMessage(chatId)
     context.ports.account.saveVaultSoon(identity.id)
   }
-  if (!imported) await context.state.readCursors.markJoinRead(chatId, withoutGaps({ invitedAtKey }))
+  if (!imported) await context.state.readCursors.markJoinRead(chatId, omitNullish({ invitedAtKey }))
   context
     .announceChatMembership(chatId)
     .catch((error: unknown) =>
@@ -60,7 +60,7 @@ export async function ensurePoolExists(
   const pool = { id, slug, name: poolName ?? slug, serverUrl, poolKey, createdAt: new Date() }
   // Links carry colours without their "#".
   const color = poolColor && `#${poolColor}`
-  await router.addPool({ ...pool, ...withoutGaps({ icon, color }) })
+  await router.addPool({ ...pool, ...omitNullish({ icon, color }) })
   router
     .connectToServer(serverUrl, [id])
     .catch((error: unknown) =>
@@ -120,7 +120,7 @@ function newChat(
     isArchived: false,
     isPinned: false,
     assemblyMissing: 'genesis',
-    ...withoutGaps({ classHint }),
+    ...omitNullish({ classHint }),
   }
 }
 

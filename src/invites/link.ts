@@ -1,8 +1,8 @@
-import { normalizeChatType } from '../protocol/codes'
-import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../protocol/encoding'
-import { formatClassHint, parseClassHint, pinnedChatClass } from '../protocol/events/genesis'
-import { parseInviteToken } from '../protocol/contact/invites'
-import type { ChatClassDeclaration, ChatType, EncryptionMode } from '../protocol/types'
+import { normalizeChatType } from '@/protocol/codes'
+import { isNonEmptyString, isRecord, safeJsonParse, omitNullish } from '@/protocol/encoding'
+import { formatClassHint, parseClassHint, pinnedChatClass } from '@/protocol/events/genesis'
+import { parseInviteToken } from '@/protocol/contact/invites'
+import type { ChatClassDeclaration, ChatType, EncryptionMode } from '@/protocol/types'
 
 /** An exported chat key, as text or read already. "none" stands for a chat without encryption. */
 export type InviteKey = string | object
@@ -100,7 +100,7 @@ export const textOfKey = (key: InviteKey | undefined): string | undefined =>
 /** Leaves out what has no value. Some readers keep a "+", so blanks are written as %20. */
 function encoded(values: Record<string, unknown>): string {
   const query = Object.entries(values).filter((entry): entry is [string, string] =>
-    isFilledText(entry[1]),
+    isNonEmptyString(entry[1]),
   )
   return new URLSearchParams(query).toString().replaceAll('+', '%20')
 }
@@ -206,7 +206,7 @@ export function readInvite(source: Record<string, unknown>): InviteData {
     chatName: text('chatName') ?? UNNAMED_CHAT,
     createdBy: text('createdBy') ?? 'Anonymous',
     createdAt: timeFrom(source.createdAt) ?? new Date(),
-    ...withoutGaps({
+    ...omitNullish({
       chatKey: isRecord(source.chatKey) ? source.chatKey : text('chatKey'),
       metaKey: isRecord(source.metaKey) ? source.metaKey : text('metaKey'),
       expiresAt: timeFrom(source.expiresAt),
@@ -224,10 +224,10 @@ export function readInvite(source: Record<string, unknown>): InviteData {
   }
 }
 
-const textOr = (value: unknown): string | undefined => (isFilledText(value) ? value : undefined)
+const textOr = (value: unknown): string | undefined => (isNonEmptyString(value) ? value : undefined)
 
 const matching = (value: unknown, form: RegExp): string | undefined =>
-  isFilledText(value) && form.test(value) ? value : undefined
+  isNonEmptyString(value) && form.test(value) ? value : undefined
 
 const isOrderKey = (value: unknown): value is number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0
@@ -245,7 +245,7 @@ function tokenFrom(value: unknown): string | undefined {
 
 function hintsFrom(value: unknown): PoolHints | undefined {
   if (!isRecord(value)) return undefined
-  const hints = withoutGaps({
+  const hints = omitNullish({
     serverUrl: matching(value.serverUrl, /^(wss?|https?):\/\//i),
     poolName: nameFrom(value.poolName),
     poolIcon: matching(value.poolIcon, /^https:\/\//i),

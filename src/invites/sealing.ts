@@ -1,6 +1,6 @@
-import { EncryptionManager } from '../keys/crypto/encryption-manager'
-import { deriveSealKey, randomSalt } from '../keys/sealed/sealing'
-import { base64ToUint8Array, base64UrlToBase64, uint8ArrayToBase64 } from '../protocol/encoding'
+import { EncryptionManager } from '@/keys/crypto/encryption-manager'
+import { deriveSealKey, randomSalt } from '@/keys/sealed/sealing'
+import { base64ToUint8Array, base64UrlToBase64, uint8ArrayToBase64 } from '@/protocol/encoding'
 
 // The sealed text is base64 of salt, IV and ciphertext.
 const SALT_END = 16

@@ -1,14 +1,14 @@
-import type { ChatContext } from '../chat/context'
-import { keySharingConfirmed } from '../chat/rotation/sharing'
-import type { OwnIdentity } from '../chat/ports'
-import { hotKeysIn } from '../chat/send/identity'
-import { KeySharingNotConfirmedError, type KeySharingOptions } from '../keys/epochs/key-sharing'
-import { normalizeChatType } from '../protocol/codes'
-import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../protocol/encoding'
-import { parseChatId, pinnedAccessState, pinnedChatClass } from '../protocol/events/genesis'
-import type { ChatClassDeclaration } from '../protocol/types'
-import { orderKeyNow } from '../storage/messages/relay-clock'
-import type { ChatRow, PoolConfig } from '../storage/schema'
+import type { ChatContext } from '@/chat/context'
+import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import type { OwnIdentity } from '@/chat/ports'
+import { hotKeysIn } from '@/chat/send/identity'
+import { KeySharingNotConfirmedError, type KeySharingOptions } from '@/keys/epochs/key-sharing'
+import { normalizeChatType } from '@/protocol/codes'
+import { isNonEmptyString, isRecord, safeJsonParse, omitNullish } from '@/protocol/encoding'
+import { parseChatId, pinnedAccessState, pinnedChatClass } from '@/protocol/events/genesis'
+import type { ChatClassDeclaration } from '@/protocol/types'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
+import type { ChatRow, PoolConfig } from '@/storage/schema'
 import { generateShortCode, getInviteByCode, storeInvite } from './codes'
 import { joinChatWithInvite, type JoinOptions } from './join'
 import {
@@ -120,7 +120,7 @@ async function newInvite(
     chatType: normalizeChatType(chat.type),
     invitedAtKey: orderKeyNow(),
     poolHints: { ...hintsOf(pool), ...filledOnly(options.poolHints) },
-    ...withoutGaps({
+    ...omitNullish({
       expiresAt: lifetime ? new Date(Date.now() + lifetime) : undefined,
       poolSlug: parseChatId(chatId)?.pool,
       poolKey: pool?.poolKey,
@@ -203,7 +203,7 @@ async function unsealPayload(sealed: string, password: string | undefined): Prom
   if (!password) throw new Error('Password required')
   const payload = await openedPayload(sealed, password)
   if (!isRecord(payload)) throw new Error('Invalid password')
-  if (!isFilledText(payload.chatId))
+  if (!isNonEmptyString(payload.chatId))
     throw new Error('Invalid invite: password payload is malformed')
   return { ...readInvite(payload), password: true }
 }

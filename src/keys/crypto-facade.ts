@@ -10,7 +10,7 @@ export {
   sealToPublicKey,
   unwrapMessageKey,
   wrapMessageKey,
-} from '../protocol/crypto/boxes'
+} from '@/protocol/crypto/boxes'
 export {
   base64ToUint8Array,
   base64ToUint8Array as base64ToBytes,
@@ -28,9 +28,9 @@ export {
   uint8ArrayToBase64,
   uint8ArrayToBase64 as bytesToBase64,
   uint8ArrayToBase64Url,
-} from '../protocol/encoding'
-export { createInviteToken, parseInviteToken, verifyInviteToken } from '../protocol/contact/invites'
-export { CLIENT_POOL_PROOF_CONTEXT, POW_KNOCK_CONTEXT } from '../protocol/labels'
+} from '@/protocol/encoding'
+export { createInviteToken, parseInviteToken, verifyInviteToken } from '@/protocol/contact/invites'
+export { CLIENT_POOL_PROOF_CONTEXT, POW_KNOCK_CONTEXT } from '@/protocol/labels'
 export {
   createAES256JWK,
   decryptDualKeyPayload,
@@ -41,7 +41,7 @@ export {
   newContentSalt,
   packEnvelopePayload,
   unpackEnvelopePayload,
-} from '../protocol/crypto/payloads'
+} from '@/protocol/crypto/payloads'
 export {
   clientProofMessage,
   computePoolId,
@@ -51,7 +51,7 @@ export {
   createPoolProof,
   createPoolProofs,
   normalizeRelayHost,
-} from '../protocol/crypto/pool-proofs'
+} from '@/protocol/crypto/pool-proofs'
 export {
   knockPowPayload,
   leadingZeroBits,
@@ -61,13 +61,13 @@ export {
   proofOfWorkBits,
   solveProofOfWork,
   verifyProofOfWork,
-} from '../protocol/crypto/pow'
+} from '@/protocol/crypto/pow'
 export {
   EnvelopeSigner,
   envelopeSigner,
   signContent,
   verifyContentSig,
-} from '../protocol/crypto/signatures'
+} from '@/protocol/crypto/signatures'
 export {
   computeMailboxChatId,
   computeVaultPoolId,
@@ -78,4 +78,4 @@ export {
   generateVaultKeyPair,
   isVaultChatId,
   isVaultPoolId,
-} from '../protocol/crypto/vault-keys'
+} from '@/protocol/crypto/vault-keys'

@@ -1,5 +1,5 @@
 import type { Dexie, Table } from 'dexie'
-import type { EncryptionMode, InviteMode } from '../protocol/types'
+import type { EncryptionMode, InviteMode } from '@/protocol/types'
 
 /** A private key's text, encrypted under a key that is derived from a password. */
 export interface SealedKeyRecord {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { LANGUAGE_CHOICES, languageOptions } from './choices'
 import { matchLocale } from '.'
-import { until } from '../../test/support/until'
+import { until } from '@test/support/until'
 
 let stored: Map<string, string>
 

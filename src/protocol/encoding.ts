@@ -34,11 +34,11 @@ export const hasTexts = <Name extends string>(
     return typeof member === 'string' && member !== ''
   })
 
-export const isFilledText = (value: unknown): value is string =>
+export const isNonEmptyString = (value: unknown): value is string =>
   typeof value === 'string' && value !== ''
 
 /** A record without the members that hold no value. */
-export const withoutGaps = <Source extends object>(
+export const omitNullish = <Source extends object>(
   record: Source,
 ): { [Name in keyof Source]?: NonNullable<Source[Name]> } =>
   Object.fromEntries(

@@ -6,7 +6,7 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 import { WebSocketAdapter } from './adapter'
 
 const CHAT = 'dev:general'

@@ -1,4 +1,4 @@
-import type { TransportEnvelope } from '../protocol/types'
+import type { TransportEnvelope } from '@/protocol/types'
 import type { ServerFrames } from './frames'
 import { getPoolRouter, type PoolRouter } from './router'
 import type { EnvelopeSendState, PoolRouterConfig } from './state'

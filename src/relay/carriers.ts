@@ -1,4 +1,4 @@
-import type { PoolConfig } from '../storage/schema'
+import type { PoolConfig } from '@/storage/schema'
 import type { ClientFrames } from './frames'
 import type { RelayConnection, RouterState } from './state'
 

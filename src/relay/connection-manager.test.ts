@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { testClient, testPool, testRelay } from '../../test/support/relay/relay-client'
+import { testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import { ConnectionManager } from './connection-manager'
 
 /** A page and a native shell whose signs are given by the test. */

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
-import { routerOnQuietLine } from '../../test/support/relay/fake-relay'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
+import { routerOnQuietLine } from '@test/support/relay/fake-relay'
 import {
   addressFor,
   connectedClient,
@@ -8,7 +8,7 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 
 const CHAT = 'dev:general'
 

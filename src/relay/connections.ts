@@ -1,4 +1,4 @@
-import { isVaultChatId } from '../protocol/crypto/vault-keys'
+import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import { connectionForPool } from './carriers'
 import {
   ObservableSet,
@@ -208,8 +208,8 @@ export class RelayConnections {
       poolIds: [],
       refusedPoolIds: [],
       pendingPoolAuth: new Set(poolIds),
-      subscriptions: new ObservableSet(() => subscriptionsChanged.tell()),
-      subscribing: new ObservableSet(() => subscriptionsChanged.tell()),
+      subscriptions: new ObservableSet(() => subscriptionsChanged.emit()),
+      subscribing: new ObservableSet(() => subscriptionsChanged.emit()),
       reconnectAttempts: 0,
       reconnectTimer: undefined,
       attempt: undefined,
@@ -267,7 +267,7 @@ export class RelayConnections {
     connection.lastError = undefined
     this.calls.startPing(connection)
     this.calls.resume(connection)
-    this.state.listeners.connection.tell(connection.serverId, true)
+    this.state.listeners.connection.emit(connection.serverId, true)
   }
 
   /** Pools may join while others are being proved. One that is accepted is enough. */
@@ -336,7 +336,7 @@ export class RelayConnections {
     this.calls.releasePeersWaiters(connection)
     this.calls.requeue(connection)
     for (const poolId of connection.poolIds) this.calls.reroute(poolId)
-    this.state.listeners.connection.tell(connection.serverId, false)
+    this.state.listeners.connection.emit(connection.serverId, false)
     const successor = this.#connectionTo(connection.url)
     if (!successor || successor === connection) this.calls.abandonMoves(connection.url)
     this.#scheduleReconnect(connection)

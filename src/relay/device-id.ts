@@ -1,4 +1,4 @@
-import { secureId } from '../protocol/encoding'
+import { secureId } from '@/protocol/encoding'
 
 const DEVICE_ID = 'kiv.deviceId'
 

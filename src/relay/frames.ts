@@ -1,6 +1,6 @@
-import { readTransport } from '../protocol/events/envelope'
-import { isFilledText, isRecord } from '../protocol/encoding'
-import type { TransportEnvelope } from '../protocol/types'
+import { readTransport } from '@/protocol/events/envelope'
+import { isNonEmptyString, isRecord } from '@/protocol/encoding'
+import type { TransportEnvelope } from '@/protocol/types'
 
 // Every control message between a client and a relay. Times are microseconds since 1970.
 
@@ -125,7 +125,7 @@ export function readRelayMessage(text: string): RelayMessage | undefined {
 
 function readFrame(message: unknown): ServerFrame | undefined {
   const type = isRecord(message) && message.type
-  if (!isFilledText(type) || !isFrameType(type)) {
+  if (!isNonEmptyString(type) || !isFrameType(type)) {
     console.warn('[PoolRouter] Unknown message type:', type)
     return undefined
   }
@@ -158,7 +158,7 @@ const READERS: {
   pong: (payload) => Object.assign(readTail(payload), members(isNumber, payload, ['t1'])),
   presence_update: (payload) => {
     const { h, on } = payload
-    if (!isFilledText(h) || !isBoolean(on)) return undefined
+    if (!isNonEmptyString(h) || !isBoolean(on)) return undefined
     return { h, on, ...members(isNumber, payload, ['ts']) }
   },
   // The start waits for this answer: one without a list tells of no peers.
@@ -169,7 +169,7 @@ const READERS: {
   ice_servers: ({ servers }) => ({ servers: readEach(servers, readIceServer) }),
   knock_terms: (payload) => {
     const { chatId, epoch } = payload
-    if (!isFilledText(chatId) || !isNumber(epoch)) return undefined
+    if (!isNonEmptyString(chatId) || !isNumber(epoch)) return undefined
     return { chatId, epoch, ...members(isNumber, payload, ['difficulty']) }
   },
   evicted: ({ frames, lost, folded, chats }) => ({
@@ -179,7 +179,7 @@ const READERS: {
     chats: isRecord(chats) ? chats : {},
   }),
   error: ({ code, chatId, poolId, id, ...more }) => {
-    if (!isFilledText(code)) return undefined
+    if (!isNonEmptyString(code)) return undefined
     const names = members(isText, { chatId, poolId, id }, ['chatId', 'poolId', 'id'])
     return { ...more, code, ...names }
   },
@@ -196,7 +196,7 @@ const isNumber = (value: unknown): value is number => typeof value === 'number'
 const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
 
 function readChat({ chatId }: Payload): { chatId: string } | undefined {
-  return isFilledText(chatId) ? { chatId } : undefined
+  return isNonEmptyString(chatId) ? { chatId } : undefined
 }
 
 function readTail(payload: Payload): RelayTail {
@@ -207,11 +207,11 @@ function readTail(payload: Payload): RelayTail {
 
 function readPeer(peer: Payload): PeerEntry | undefined {
   const { serverId, endpoints, poolIds } = peer
-  if (!isFilledText(serverId)) return undefined
+  if (!isNonEmptyString(serverId)) return undefined
   return {
     serverId,
-    endpoints: Array.isArray(endpoints) ? endpoints.filter(isFilledText) : [],
-    ...(Array.isArray(poolIds) && { poolIds: poolIds.filter(isFilledText) }),
+    endpoints: Array.isArray(endpoints) ? endpoints.filter(isNonEmptyString) : [],
+    ...(Array.isArray(poolIds) && { poolIds: poolIds.filter(isNonEmptyString) }),
     ...members(isText, peer, ['status']),
     ...members(isNumber, peer, ['lastSeen']),
   }

@@ -15,7 +15,7 @@ export class Listeners<News extends unknown[]> {
     }
   }
 
-  tell(...news: News): void {
+  emit(...news: News): void {
     for (const listener of this.#listeners) {
       try {
         listener(...news)

@@ -6,14 +6,14 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
-import { openPoolKey } from '../keys/sealed/sealed-keys'
+} from '@test/support/relay/relay-client'
+import { openPoolKey } from '@/keys/sealed/sealed-keys'
 import {
   computeMailboxChatId,
   computeVaultPoolId,
   computeVaultSlug,
   generateVaultKeyPair,
-} from '../protocol/crypto/vault-keys'
+} from '@/protocol/crypto/vault-keys'
 
 it('a mailbox takes knocks once its key is opened, and keeps nobody waiting before', async () => {
   const relay = await testRelay()

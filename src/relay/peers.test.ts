@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { Pool } from '../../dev/relay/pool'
-import { testClient, testPool, testRelay } from '../../test/support/relay/relay-client'
-import { computePoolId } from '../protocol/crypto/pool-proofs'
+import type { Pool } from '@dev/relay/pool'
+import { testClient, testPool, testRelay } from '@test/support/relay/relay-client'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { PEER_CACHE_MAX_AGE } from './peers'
 
 const ONE: Pool = { slug: 'one', key: 'k' }

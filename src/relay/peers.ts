@@ -1,5 +1,5 @@
-import { atMost } from '../protocol/time'
-import type { CachedPeerRow, PoolConfig } from '../storage/schema'
+import { atMost } from '@/protocol/time'
+import type { CachedPeerRow, PoolConfig } from '@/storage/schema'
 import { hasLiveConnection, poolSecret, sendFrame } from './carriers'
 import type { PeerEntry } from './frames'
 import { getDefaultServerUrl } from './runtime-config'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { routerOnQuietLine } from '../../test/support/relay/fake-relay'
-import { addressFor, testClient, testPool, testRelay } from '../../test/support/relay/relay-client'
+import { routerOnQuietLine } from '@test/support/relay/fake-relay'
+import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import type { Presence, PresenceLink, PresenceMode } from './ports'
 
 const WATCHED = ['a'.repeat(16)]

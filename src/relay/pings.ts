@@ -1,5 +1,5 @@
-import { nowMicroseconds } from '../protocol/time'
-import { clockOffsets } from '../storage/messages/relay-clock'
+import { nowMicroseconds } from '@/protocol/time'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { connectionForPool, isOpen, sendFrame } from './carriers'
 import type { RelayTail, ServerFrames } from './frames'
 import type { Presence, PresenceLink } from './ports'

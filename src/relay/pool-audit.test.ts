@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { testPool } from '../../test/support/relay/relay-client'
-import { ChatDatabase } from '../storage/database'
+import { testPool } from '@test/support/relay/relay-client'
+import { ChatDatabase } from '@/storage/database'
 import {
   AUDIT_LIMIT,
   configIdentity,

@@ -1,6 +1,6 @@
-import { sha256Hex } from '../protocol/encoding'
-import { db } from '../storage/database'
-import type { PoolConfig } from '../storage/schema'
+import { sha256Hex } from '@/protocol/encoding'
+import { db } from '@/storage/database'
+import type { PoolConfig } from '@/storage/schema'
 import type { DefaultPool } from './runtime-config'
 import type { RelayDatabase } from './state'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DEVELOPMENT_POOL } from '../../dev/relay/pool'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import {
   addressFor,
   connectedClient,
@@ -7,8 +7,8 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
-import type { PoolConfig } from '../storage/schema'
+} from '@test/support/relay/relay-client'
+import type { PoolConfig } from '@/storage/schema'
 
 const CHAT = 'dev:general'
 const STRANGE = { slug: 'strange', key: 'key' }

@@ -2,12 +2,12 @@ import {
   createBoundPoolProof,
   createPoolProof,
   normalizeRelayHost,
-} from '../protocol/crypto/pool-proofs'
+} from '@/protocol/crypto/pool-proofs'
 import {
   createBoundVaultPoolProof,
   createVaultPoolProof,
   isVaultPoolId,
-} from '../protocol/crypto/vault-keys'
+} from '@/protocol/crypto/vault-keys'
 import { hasLiveConnection, isOpen, poolSecret, sendFrame } from './carriers'
 import type { ServerFrames } from './frames'
 import {
@@ -312,7 +312,7 @@ export class PoolAuth {
 
   #report(poolId: string, reason: PoolAuthFailure): void {
     if (!hasLiveConnection(this.state, poolId)) this.calls.rejectWaiters(poolId, reason)
-    this.state.listeners.poolAuthFailed.tell(poolId, reason)
+    this.state.listeners.poolAuthFailed.emit(poolId, reason)
   }
 }
 

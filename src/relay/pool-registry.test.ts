@@ -7,9 +7,9 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
-import { computePoolId } from '../protocol/crypto/pool-proofs'
-import type { PoolConfig } from '../storage/schema'
+} from '@test/support/relay/relay-client'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import type { PoolConfig } from '@/storage/schema'
 import { listPoolAudit, poolOwner, recordPoolEvent } from './pool-audit'
 import { PoolSlugTakenError } from './pool-registry'
 import { PoolRouter } from './router'

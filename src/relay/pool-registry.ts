@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import type { PoolConfig } from '../storage/schema'
+import type { PoolConfig } from '@/storage/schema'
 import { connectionForPool } from './carriers'
 import type { RelayConnection, RouterState } from './state'
 import { loadPools } from './stored-pools'
@@ -70,7 +70,7 @@ export class PoolRegistry {
     this.#initialized.value = true
     console.log(`[PoolRouter] ${pools.length} pools known`)
     // Without a relay nothing else would tell that chats have a pool after all.
-    this.state.listeners.poolsChanged.tell()
+    this.state.listeners.poolsChanged.emit()
   }
 
   /** Stores a new pool. Callers connect it. */
@@ -241,6 +241,6 @@ export class PoolRegistry {
 
   #tell(change: string, pool?: PoolConfig): void {
     console.log(`[PoolRouter] Pool ${pool?.slug ?? ''} ${change}`)
-    this.state.listeners.poolsChanged.tell()
+    this.state.listeners.poolsChanged.emit()
   }
 }

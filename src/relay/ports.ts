@@ -1,5 +1,5 @@
 import type { PingPayload } from './frames'
-import type { DefaultedSettings } from '../storage/settings/defaults'
+import type { DefaultedSettings } from '@/storage/settings/defaults'
 
 /** A connection as the presence store sees it. */
 export interface PresenceLink {

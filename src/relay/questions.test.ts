@@ -4,7 +4,7 @@ import {
   testClient,
   testEnvelope,
   testRelay,
-} from '../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 
 /** A mailbox of somebody whose pool nobody here holds. */
 const MAILBOX = '__v0123456789abcdef:knock:0123456789ab'

@@ -1,4 +1,4 @@
-import type { TransportEnvelope } from '../protocol/types'
+import type { TransportEnvelope } from '@/protocol/types'
 import { isOpen, sendFrame } from './carriers'
 import type { ServerFrames } from './frames'
 import type { RelayConnection, RelayKnockRefusal, RouterState } from './state'
@@ -81,7 +81,7 @@ export class RelayQuestions {
   /** An "error" frame with one of the knock codes. */
   takeKnockRefusal({ code, id, chatId }: ServerFrames['error']): void {
     console.warn(`[PoolRouter] Knock refused: ${code}, ${id ?? '?'}, ${chatId ?? '?'}`)
-    this.state.listeners.knockRefused.tell({
+    this.state.listeners.knockRefused.emit({
       code,
       ...(id !== undefined && { frameId: id }),
       ...(chatId !== undefined && { mailbox: chatId }),

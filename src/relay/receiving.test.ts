@@ -4,7 +4,7 @@ import {
   connectedClient,
   testEnvelope,
   testRelay,
-} from '../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 import { MAX_DEDUP_ENTRIES, RelayReceiver, REPLAY_WINDOW_MS } from './receiving'
 import { createState, type RelayConnection } from './state'
 

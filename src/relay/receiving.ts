@@ -1,6 +1,6 @@
-import { frameClass, isSyncFrameClass } from '../protocol/events/envelope'
-import type { TransportEnvelope } from '../protocol/types'
-import { countWork } from '../base/counters'
+import { frameClass, isSyncFrameClass } from '@/protocol/events/envelope'
+import type { TransportEnvelope } from '@/protocol/types'
+import { countWork } from '@/base/counters'
 import { isEnvelope, readRelayMessage, type EvictedPayload, type ServerFrames } from './frames'
 import type { RelayConnection, RouterState } from './state'
 
@@ -46,7 +46,7 @@ export class RelayReceiver {
       evicted: (_, frame) => this.#tellEvicted(frame),
       event: ({ serverId }, event) => {
         console.log('[PoolRouter] Server event:', event.type, event.chatId)
-        this.state.listeners.serverEvent.tell(event, serverId)
+        this.state.listeners.serverEvent.emit(event, serverId)
       },
     }
   }
@@ -119,7 +119,7 @@ export class RelayReceiver {
 
   #tellWhenQuiet(): void {
     if (this.relayBacklog() > 0) return
-    if (!this.relayReceiving()) return this.state.listeners.relayTailDrained.tell()
+    if (!this.relayReceiving()) return this.state.listeners.relayTailDrained.emit()
     if (this.#quietTimer) return
     this.#quietTimer = setTimeout(() => {
       this.#quietTimer = undefined
@@ -131,7 +131,7 @@ export class RelayReceiver {
     const now = Date.now()
     if (envelope.id && !this.#isNew(envelope.id, now)) return
     this.#lastChatFrameAt.set(connection, now)
-    this.state.listeners.envelope.tell(envelope, connection.serverId)
+    this.state.listeners.envelope.emit(envelope, connection.serverId)
   }
 
   #isNew(id: string, now: number): boolean {
@@ -162,7 +162,7 @@ export class RelayReceiver {
     affected.delete('')
     console.warn('[PoolRouter] Evicted:', frames, 'in', affected.size, 'chat(s);', lost.length)
     if (!affected.size) return
-    this.state.listeners.evicted.tell([...affected], {
+    this.state.listeners.evicted.emit([...affected], {
       lost: lost.map(({ c, id, ts }) => ({ chat: c, id, ts })),
       folded,
     })

@@ -1,5 +1,5 @@
-import { isRecord } from '../protocol/encoding'
-import { builtInServerUrl } from '../platform/deployment'
+import { isRecord } from '@/protocol/encoding'
+import { builtInServerUrl } from '@/platform/deployment'
 
 declare global {
   /** Put there by the configuration script of the page, before the app runs. */

@@ -7,7 +7,7 @@ import {
   testEnvelope,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 import { relayPorts } from './ports'
 import { EnvelopeSender } from './sending'
 import {

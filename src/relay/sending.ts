@@ -1,6 +1,6 @@
-import { nowMicroseconds } from '../protocol/time'
-import type { TransportEnvelope } from '../protocol/types'
-import { countWork } from '../base/counters'
+import { nowMicroseconds } from '@/protocol/time'
+import type { TransportEnvelope } from '@/protocol/types'
+import { countWork } from '@/base/counters'
 import { connectionForPool, hasLiveConnection, isOpen } from './carriers'
 import type { AckPayload } from './frames'
 import { SocketTraffic } from './socket-traffic'
@@ -161,7 +161,7 @@ export class EnvelopeSender {
     } else if (this.#unacked.delete(eventId)) {
       this.#report({ id: eventId, c: chatId }, 'acked')
     }
-    this.state.listeners.ack.tell(eventId, chatId, connection.serverId)
+    this.state.listeners.ack.emit(eventId, chatId, connection.serverId)
   }
 
   /** What was in flight on a lost connection waits for its pool again. */
@@ -321,7 +321,7 @@ export class EnvelopeSender {
   }
 
   #report({ id, c }: Pick<TransportEnvelope, 'id' | 'c'>, state: EnvelopeSendState): void {
-    this.state.listeners.envelopeState.tell(id, c, state)
+    this.state.listeners.envelopeState.emit(id, c, state)
   }
 }
 

@@ -1,5 +1,5 @@
-import { computePoolId } from '../protocol/crypto/pool-proofs'
-import type { PoolConfig } from '../storage/schema'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import type { PoolConfig } from '@/storage/schema'
 import { configIdentity, configSight, poolOwner, recordPoolEvent } from './pool-audit'
 import { type DefaultPool, getDefaultPoolConfig } from './runtime-config'
 import type { RelayDatabase } from './state'

@@ -5,7 +5,7 @@ import {
   testClient,
   testPool,
   testRelay,
-} from '../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 import { relayPorts } from './ports'
 import { createState, type RelayConnection } from './state'
 import { Subscriptions } from './subscriptions'

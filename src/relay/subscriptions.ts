@@ -207,7 +207,7 @@ export class Subscriptions {
     this.calls.completeMove(poolId, connection)
     this.state.poolReadySet.add(poolId)
     this.calls.flush(poolId)
-    this.state.listeners.poolReady.tell(poolId, chats)
+    this.state.listeners.poolReady.emit(poolId, chats)
   }
 
   #endRound(connection: RelayConnection, poolId: string): Round | undefined {

@@ -1,4 +1,4 @@
-import { withoutGaps } from '../protocol/encoding'
+import { omitNullish } from '@/protocol/encoding'
 import type { MessageSearchEngine, SearchHit, SearchOptions, SearchResult } from './engine'
 import { parseQuery } from './query'
 
@@ -67,7 +67,7 @@ export async function searchMessages(
   const { chatId, chatIds, sort, limit, offset, prefixLast, surface } = options
   const answer = await facadeNow().command('search.messages', {
     query: text,
-    ...withoutGaps({
+    ...omitNullish({
       chat: chatId,
       chats: chatIds?.length ? [...chatIds] : undefined,
       sort,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { MessageView } from '../protocol/types'
-import { ChatDatabase } from '../storage/database'
-import type { FileMetadataRow } from '../storage/schema'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import type { FileMetadataRow } from '@/storage/schema'
 import { MessageSearchEngine, type SearchOptions } from './engine'
 import { MessageSearchIndex } from './message-index'
 

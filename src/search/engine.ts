@@ -1,11 +1,11 @@
-import type { MessageView } from '../protocol/types'
-import { db, type ChatDatabase } from '../storage/database'
-import { searchableTextOf } from '../storage/db/row-rules'
-import type { FileMetadataRow, MessageSearchRow } from '../storage/schema'
+import type { MessageView } from '@/protocol/types'
+import { db, type ChatDatabase } from '@/storage/database'
+import { searchableTextOf } from '@/storage/db/row-rules'
+import type { FileMetadataRow, MessageSearchRow } from '@/storage/schema'
 import { clauseRanges, matchesText } from './match'
 import { parseQuery, type SearchQuery } from './query'
 import { buildSnippet, type Snippet } from './snippet'
-import { tokenizeSpans } from '../text/terms'
+import { tokenizeSpans } from '@/text/terms'
 
 export const SEARCH_DEFAULT_LIMIT = 30
 const SEARCH_CANDIDATE_CAP = 2000

@@ -8,7 +8,7 @@ import {
   snippetParts,
 } from './match'
 import { parseQuery, parseQueryCached, singleWordQuery } from './query'
-import { tokenize, uniqueTerms } from '../text/terms'
+import { tokenize, uniqueTerms } from '@/text/terms'
 
 const shown = (text: string, prefixLast = false) => {
   const query = parseQuery(text, { prefixLast })

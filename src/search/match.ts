@@ -1,6 +1,6 @@
 import type { QueryClause, SearchQuery } from './query'
-import { scanTokens, tokenizeSpans, uniqueTerms } from '../text/terms'
-import type { TokenSpan } from '../text/terms'
+import { scanTokens, tokenizeSpans, uniqueTerms } from '@/text/terms'
+import type { TokenSpan } from '@/text/terms'
 
 /** A piece of a text, in UTF-16 offsets. */
 export interface TextRange {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { MessageView } from '../protocol/types'
-import { ChatDatabase } from '../storage/database'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
 import { MessageSearchIndex } from './message-index'
 
 const CHAT = 'dev:tea:1'

@@ -1,13 +1,13 @@
-import type { MessageView } from '../protocol/types'
-import { db, type ChatDatabase } from '../storage/database'
+import type { MessageView } from '@/protocol/types'
+import { db, type ChatDatabase } from '@/storage/database'
 import {
   dropFeedChanges,
   pendingFeedChanges,
   subscribeFeedChanges,
   takeFeedChanges,
-} from '../storage/db/feed'
-import { fileSearchTerms, messageSearchTerms, searchEntryOf } from '../storage/db/row-rules'
-import type { MessageSearchRow } from '../storage/schema'
+} from '@/storage/db/feed'
+import { fileSearchTerms, messageSearchTerms, searchEntryOf } from '@/storage/db/row-rules'
+import type { MessageSearchRow } from '@/storage/schema'
 
 /** Raised when search rows or message terms are made in another way: all chats are rebuilt then. */
 const INDEX_VERSION = 2

@@ -1,4 +1,4 @@
-import { tokenize } from '../text/terms'
+import { tokenize } from '@/text/terms'
 
 /** A word or a phrase of a query. */
 export interface QueryClause {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { setStoragePorts } from '../storage/ports'
+import { setStoragePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 import {
   searchIndexBuilding,
@@ -7,7 +7,7 @@ import {
   startMessageSearch,
   stopMessageSearch,
 } from './start'
-import { until } from '../../test/support/until'
+import { until } from '@test/support/until'
 
 afterEach(() => {
   stopMessageSearch()

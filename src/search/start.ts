@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { storagePorts } from '../storage/ports'
+import { storagePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 
 const IDLE_TIMEOUT_MS = 5000

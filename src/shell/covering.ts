@@ -1,5 +1,5 @@
 import { onScopeDispose, watch } from 'vue'
-import { chatState } from '../chat/state'
+import { chatState } from '@/chat/state'
 
 /**
  * While `isCovering` holds, what the timelines underneath show counts neither as seen nor as read.

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
-import type { ColdKeyAccess } from '../keys/identity/access'
-import { KeyStore } from '../keys/sealed/key-store'
-import { WrongColdKeyPasswordError } from '../keys/sealed/sealing'
+import type { ColdKeyAccess } from '@/keys/identity/access'
+import { KeyStore } from '@/keys/sealed/key-store'
+import { WrongColdKeyPasswordError } from '@/keys/sealed/sealing'
 import { unlockKeysIfNeeded, unlockPoolIfNeeded } from './key-unlock'
 
 /** Somebody who answers the dialog with these passwords, then cancels. */

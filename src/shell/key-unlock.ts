@@ -1,10 +1,10 @@
-import type { ColdKeyAccess, HotKeyAccess } from '../keys/identity/access'
-import { getColdKeyAccess } from '../keys/identity/holder'
-import { getKeyStore, type KeyStore } from '../keys/sealed/key-store'
-import { createLocalHotKeySigner } from '../keys/identity/local-hot-key'
-import { WrongColdKeyPasswordError } from '../keys/sealed/sealing'
-import { errorMessageOf } from '../base/errors'
-import type { PoolConfig } from '../storage/schema'
+import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/access'
+import { getColdKeyAccess } from '@/keys/identity/holder'
+import { getKeyStore, type KeyStore } from '@/keys/sealed/key-store'
+import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
+import { WrongColdKeyPasswordError } from '@/keys/sealed/sealing'
+import { errorMessageOf } from '@/base/errors'
+import type { PoolConfig } from '@/storage/schema'
 
 export interface PasswordDialog {
   title: string

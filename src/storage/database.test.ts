@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { keyPorts } from '../keys/ports'
+import { keyPorts } from '@/keys/ports'
 import { ChatDatabase, db } from './database'
 
 it('is where the keys of the page rest', () => {

@@ -1,5 +1,5 @@
-import { setKeyPorts } from '../keys/ports'
-import type { MessageView } from '../protocol/types'
+import { setKeyPorts } from '@/keys/ports'
+import type { MessageView } from '@/protocol/types'
 import { refreshChatPreview } from './messages/chat-preview'
 import * as chunks from './log/chunks'
 import * as dayCounts from './log/day-counts'
@@ -21,13 +21,13 @@ import { countUnread } from './messages/unread'
 import { untilTablesChange } from './db/watch-table'
 import * as windows from './messages/windows'
 
-export { computeChunkId } from '../protocol/time'
+export { computeChunkId } from '@/protocol/time'
 export { chatIsLeft } from './log/events'
 export {
   DEFAULT_AUTO_DOWNLOAD,
   DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
   DEFAULT_STORAGE_LIMITS,
-} from './user/local-user'
+} from './settings/defaults'
 export { buildReactionId } from './messages/reactions'
 export { onChatsNeedRecount } from './messages/read-marks'
 export { buildReadReceiptId } from './messages/receipts'

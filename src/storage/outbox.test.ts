@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { MessageView } from '../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { Outbox, OUTBOX_KEY_PREFIX, OUTBOX_MAX_ATTEMPTS, type OutboxItem } from './outbox'
 import { clearStorageFull, isQuotaError, noteStorageFull, storageFull } from './cleanup/quota'
 

@@ -1,6 +1,6 @@
-import { safeJsonParse } from '../protocol/encoding'
-import type { MessageView } from '../protocol/types'
-import { countWork } from '../base/counters'
+import { safeJsonParse } from '@/protocol/encoding'
+import type { MessageView } from '@/protocol/types'
+import { countWork } from '@/base/counters'
 import { clearStorageFull, noteStorageFull } from './cleanup/quota'
 import type { RawEventRow } from './schema'
 

@@ -7,7 +7,7 @@ import type {
   KeyChatRow,
   PoolConfig,
   SeatRow,
-} from '../keys/ports'
+} from '@/keys/ports'
 import type {
   ChatType,
   ClassFields,
@@ -17,7 +17,7 @@ import type {
   MessageFormat,
   MessageView,
   StreamType,
-} from '../protocol/types'
+} from '@/protocol/types'
 
 export type { AvatarRow, ChatKeyRow, ColdKeyRow, ContactRow, HotKeyRow, PoolConfig, SeatRow }
 

@@ -1,15 +1,15 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { currentIdentity, localUser, ownIdentities } from '../account/current'
+import { currentIdentity, localUser, ownIdentities } from '@/account/current'
 import {
   createAvatar,
   initialize,
   isInitialized,
   loadAvatars,
   validateAvatarName,
-} from '../account/identities'
-import { adoptSettings, reloadUser, updateActivity } from '../account/owner'
-import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '../account/speakers'
+} from '@/account/identities'
+import { adoptSettings, reloadUser, updateActivity } from '@/account/owner'
+import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '@/account/speakers'
 
 /** The device's owner and the identities that they speak with. */
 export const useAvatarStore = defineStore('avatar', () => ({

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { remember, remembered, rememberedJson } from '../platform/memory'
+import { remember, remembered, rememberedJson } from '@/platform/memory'
 
 /** The message that is being answered. */
 export interface ReplyTarget {

@@ -1,5 +1,5 @@
-import type { ChatRow } from '../client/contract/types'
-import type { FolderRow } from '../storage/schema'
+import type { ChatRow } from '@/client/contract/types'
+import type { FolderRow } from '@/storage/schema'
 import { chatVisibility } from './folders/rules'
 
 /** The chats that the list shows, in their order. `ownId` is the identity that folders ask for. */

@@ -1,5 +1,5 @@
 import { type DeepReadonly, readonly, shallowReactive, shallowRef } from 'vue'
-import { remember, rememberedJson } from '../platform/memory'
+import { remember, rememberedJson } from '@/platform/memory'
 
 export interface PanesState {
   /** The chat in each slot, or null. */

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
-import { currentIdentity } from '../account/current'
+import { currentIdentity } from '@/account/current'
 import type {
   ContractClient,
   MemberEntry,
@@ -8,7 +8,7 @@ import type {
   PresenceEntry,
   StopWatch,
   ViewValues,
-} from '../client/contract/types'
+} from '@/client/contract/types'
 import { chatContract } from './chat/contract'
 import { watchView } from './chat/views'
 

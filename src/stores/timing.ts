@@ -1,4 +1,4 @@
-import { errorMessageOf } from '../base/errors'
+import { errorMessageOf } from '@/base/errors'
 
 // ── How long the opening of a chat takes ──
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/support/sync/sync-room'
+import { CHAT, event, type SyncMember, SyncRoom, talk } from '@test/support/sync/sync-room'
 import { PEERS_KEPT } from './announcing'
 import type { ChunkStateAnnounce, SyncFrame } from './frames'
 

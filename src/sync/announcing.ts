@@ -1,6 +1,6 @@
-import { opaqueId, sha256Hex } from '../protocol/encoding'
-import type { StreamType } from '../protocol/types'
-import { countWork } from '../base/counters'
+import { opaqueId, sha256Hex } from '@/protocol/encoding'
+import type { StreamType } from '@/protocol/types'
+import { countWork } from '@/base/counters'
 import {
   type PeerState,
   REANNOUNCE_DEBOUNCE_MS,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { StreamType } from '../protocol/types'
-import { ChatDatabase } from '../storage/database'
-import type { RawEventRow } from '../storage/schema'
+import type { StreamType } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
 import { ChunkManager } from './chunking'
 
 const TEA = 'dev:tea:1'

@@ -1,8 +1,8 @@
 import { Dexie } from 'dexie'
-import type { StreamType } from '../protocol/types'
-import type { ConfirmedChunk } from '../storage/log/chunks'
-import type { ChatDatabase } from '../storage/database'
-import type { ChunkConfirmation, RawEventRow } from '../storage/schema'
+import type { StreamType } from '@/protocol/types'
+import type { ConfirmedChunk } from '@/storage/log/chunks'
+import type { ChatDatabase } from '@/storage/database'
+import type { ChunkConfirmation, RawEventRow } from '@/storage/schema'
 import { ChunkBuilder, getUTCDateString, isChunkConfirmed, verifyChunk } from './chunks'
 import { hashRawEvent, MerkleTree } from './merkle'
 

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { sha256Hex } from '../protocol/encoding'
+import { sha256Hex } from '@/protocol/encoding'
 import {
   ChunkBuilder,
   ChunkHashCache,

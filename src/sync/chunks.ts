@@ -1,8 +1,8 @@
-import { sha256Hex } from '../protocol/encoding'
-import { buildChunkId, type ChunkPlace } from '../protocol/time'
-import type { StreamType } from '../protocol/types'
-import type { ConfirmedChunk } from '../storage/log/chunks'
-import type { RawEventRow } from '../storage/schema'
+import { sha256Hex } from '@/protocol/encoding'
+import { buildChunkId, type ChunkPlace } from '@/protocol/time'
+import type { StreamType } from '@/protocol/types'
+import type { ConfirmedChunk } from '@/storage/log/chunks'
+import type { RawEventRow } from '@/storage/schema'
 import type { HourDigests } from './frames'
 import { hashRawEvent, MerkleTree } from './merkle'
 

@@ -1,5 +1,5 @@
-import type { ProtocolEvent, StreamType, TransportEnvelope } from '../protocol/types'
-import type { RawEventRow } from '../storage/schema'
+import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChunkHashCache } from './chunks'
 import type { DaysContext } from './days'
 import type {

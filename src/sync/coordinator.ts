@@ -1,4 +1,4 @@
-import type { ProtocolEvent } from '../protocol/types'
+import type { ProtocolEvent } from '@/protocol/types'
 import * as announcing from './announcing'
 import { ChunkHashCache } from './chunks'
 import {

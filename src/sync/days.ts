@@ -1,7 +1,7 @@
-import { SYNCED_STREAM_TYPES } from '../protocol/codes'
-import { buildChunkId } from '../protocol/time'
-import { countWork } from '../base/counters'
-import type { ChunkCacheRow } from '../storage/schema'
+import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
+import { buildChunkId } from '@/protocol/time'
+import { countWork } from '@/base/counters'
+import type { ChunkCacheRow } from '@/storage/schema'
 import { type ChunkHashCache, computeHourHashes, getUTCDateString, idSetDigest } from './chunks'
 import {
   type AnnounceDrillDown,

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import type { ProtocolEvent } from '../protocol/types'
+import type { ProtocolEvent } from '@/protocol/types'
 import { readSyncFrame } from './frame-reader'
 import type { ChunkResponse } from './frames'
 

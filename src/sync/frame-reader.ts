@@ -1,8 +1,8 @@
-import { STREAM_TYPES, SYNCED_STREAM_TYPES } from '../protocol/codes'
-import { isFilledText, isRecord, safeJsonParse } from '../protocol/encoding'
-import { readTransport } from '../protocol/events/envelope'
-import { parseChunkId } from '../protocol/time'
-import type { ProtocolEvent, StreamType } from '../protocol/types'
+import { STREAM_TYPES, SYNCED_STREAM_TYPES } from '@/protocol/codes'
+import { isNonEmptyString, isRecord, safeJsonParse } from '@/protocol/encoding'
+import { readTransport } from '@/protocol/events/envelope'
+import { parseChunkId } from '@/protocol/time'
+import type { ProtocolEvent, StreamType } from '@/protocol/types'
 import type {
   AnnounceDrillDown,
   ChunkState,
@@ -43,7 +43,7 @@ const readRequest = ({ rid, need, conf, dd, since, sneed, sids, mt }: ProtocolEv
   ...(isCount(since) && { since }),
   ...(Array.isArray(sneed) && { sneed: textsIn(sneed) }),
   ...(Array.isArray(sids) && { sids: textsIn(sids) }),
-  ...(isFilledText(mt) && { mt }),
+  ...(isNonEmptyString(mt) && { mt }),
 })
 
 function readResponse(event: ProtocolEvent, chatId: string) {
@@ -56,8 +56,8 @@ function readResponse(event: ProtocolEvent, chatId: string) {
   return {
     T: 'CRS' as const,
     chunks: listOf(chunks, (chunk) => readChunk(chunk, chatId)),
-    ...(isFilledText(rid) && { rid }),
-    ...(isFilledText(rt) && { rt }),
+    ...(isNonEmptyString(rid) && { rid }),
+    ...(isNonEmptyString(rt) && { rt }),
     ...(Array.isArray(events) && { events: readEvents(events, chatId) }),
     ...(Array.isArray(dd) && { dd: listOf(dd, (answer) => readAnswer(answer, chatId)) }),
     ...(more === true && { more: true as const }),
@@ -180,7 +180,7 @@ const readEvents = (values: unknown, chatId: string, stream?: StreamType): SyncE
 function readSyncEvent(value: unknown, stream?: StreamType): SyncEvent | undefined {
   if (!isRecord(value)) return undefined
   const { id, ts, env, st = stream, et } = value
-  if (!isFilledText(id) || !isTime(ts) || !isText(env) || !isStream(st)) return undefined
+  if (!isNonEmptyString(id) || !isTime(ts) || !isText(env) || !isStream(st)) return undefined
   return { id, ts, env, st, et: textOf(et) }
 }
 

@@ -1,4 +1,4 @@
-import type { ProtocolEvent, StreamType, TransportEnvelope } from '../protocol/types'
+import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
 
 // The three frames in which members of a chat compare and hand over its history.
 // Times of events are microseconds; `lt`, `since` and `wait_ms` are milliseconds. Days are UTC.

@@ -1,4 +1,4 @@
-import { sha256Hex } from '../protocol/encoding'
+import { sha256Hex } from '@/protocol/encoding'
 import type { ChunkRequest, ChunkState } from './frames'
 
 // What keeps members from asking and answering in vain.

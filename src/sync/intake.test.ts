@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/support/sync/sync-room'
-import { encodePayload } from '../protocol/events/envelope'
-import type { RawEventRow } from '../storage/schema'
+import { CHAT, event, type SyncMember, SyncRoom, talk } from '@test/support/sync/sync-room'
+import { encodePayload } from '@/protocol/events/envelope'
+import type { RawEventRow } from '@/storage/schema'
 import type { StateSyncProvider } from './context'
 import type { ChunkRequest, ChunkResponse, PartitionLists, WireChunk } from './frames'
 import { sealChunk, wireEventOf } from './wire-chunks'
-import { until } from '../../test/support/until'
+import { until } from '@test/support/until'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
 const DAY = '2024-05-01'

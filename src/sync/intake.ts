@@ -1,10 +1,10 @@
-import { opaqueId, safeJsonParse } from '../protocol/encoding'
-import { EVENT_TYPE_TO_STREAM, STREAM_PRIORITY } from '../protocol/codes'
-import { decodePayload, isOpenPayload, readEvent } from '../protocol/events/envelope'
-import { computeChunkId, microsToDate, parseChunkId } from '../protocol/time'
-import type { ProtocolEvent, StreamType, TransportEnvelope } from '../protocol/types'
-import { countWork } from '../base/counters'
-import type { RawEventRow } from '../storage/schema'
+import { opaqueId, safeJsonParse } from '@/protocol/encoding'
+import { EVENT_TYPE_TO_STREAM, STREAM_PRIORITY } from '@/protocol/codes'
+import { decodePayload, isOpenPayload, readEvent } from '@/protocol/events/envelope'
+import { computeChunkId, microsToDate, parseChunkId } from '@/protocol/time'
+import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import type { RawEventRow } from '@/storage/schema'
 import type { SyncContext } from './context'
 import {
   type ChunkResponse,

@@ -1,5 +1,5 @@
-import { SYNCED_STREAM_TYPES } from '../protocol/codes'
-import { microsToDate } from '../protocol/time'
+import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
+import { microsToDate } from '@/protocol/time'
 import { getUTCDateString } from './chunks'
 import type { DrillDownAsk, RefusalReason } from './frames'
 

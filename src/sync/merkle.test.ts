@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { sha256Hex } from '../protocol/encoding'
+import { sha256Hex } from '@/protocol/encoding'
 import { hashRawEvent, MerkleTree, ZERO_HASH } from './merkle'
 
 const leaves = (count: number) => Array.from({ length: count }, (_, at) => sha256Hex(`leaf ${at}`))

@@ -1,4 +1,4 @@
-import { bytesToHex, getCrypto, sha256Hex, utf8 } from '../protocol/encoding'
+import { bytesToHex, getCrypto, sha256Hex, utf8 } from '@/protocol/encoding'
 
 /** The root of an empty tree, and what fills a tree up. */
 export const ZERO_HASH = '0'.repeat(64)

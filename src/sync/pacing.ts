@@ -1,4 +1,4 @@
-import { getCrypto } from '../protocol/encoding'
+import { getCrypto } from '@/protocol/encoding'
 
 // What spreads the work of many members and many chats over time.
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ParticipationRecord } from '../storage/schema'
+import type { ParticipationRecord } from '@/storage/schema'
 import { nextParticipation, type OwnSeat } from './participation'
 
 const DAY = 86_400_000

@@ -1,4 +1,4 @@
-import type { ParticipationRecord } from '../storage/schema'
+import type { ParticipationRecord } from '@/storage/schema'
 
 const DAY_MS = 24 * 3600 * 1000
 

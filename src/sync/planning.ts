@@ -1,5 +1,5 @@
-import { SYNCED_STREAM_TYPES } from '../protocol/codes'
-import type { StreamType } from '../protocol/types'
+import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
+import type { StreamType } from '@/protocol/types'
 import { getUTCDateString } from './chunks'
 import {
   type AnnounceDrillDown,

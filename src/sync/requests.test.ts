@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/support/sync/sync-room'
+import { CHAT, event, type SyncMember, SyncRoom, talk } from '@test/support/sync/sync-room'
 import type { ChunkRequest, ChunkResponse, SyncFrame } from './frames'
 import { PLANS_AT_ONCE, REQUEST_TIMEOUT_MS } from './requests'
 import { eventsIn } from './serving'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { CHAT, event, type SyncMember, SyncRoom, talk } from '../../test/support/sync/sync-room'
-import type { SeatRow } from '../storage/schema'
+import { CHAT, event, type SyncMember, SyncRoom, talk } from '@test/support/sync/sync-room'
+import type { SeatRow } from '@/storage/schema'
 import { COMPARE_AGAIN_MS, drillDownOf, readDays } from './days'
 import type { ChunkRequest, ChunkResponse, SyncFrame } from './frames'
 import { flawIn } from './wire-chunks'

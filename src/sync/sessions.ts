@@ -1,4 +1,4 @@
-import { opaqueId } from '../protocol/encoding'
+import { opaqueId } from '@/protocol/encoding'
 
 /** So long after a question, answers that name no asker are taken. */
 export const OPEN_REQUEST_TTL_MS = 30_000

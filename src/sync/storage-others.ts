@@ -1,6 +1,6 @@
-import type { StreamType } from '../protocol/types'
-import type { ChatDatabase } from '../storage/database'
-import type { ChunkConfirmation, SeatRow } from '../storage/schema'
+import type { StreamType } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
+import type { ChunkConfirmation, SeatRow } from '@/storage/schema'
 
 export interface ChunkHashEntry {
   id: string

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { computeChunkId } from '../protocol/time'
-import type { StreamType } from '../protocol/types'
-import { ChatDatabase } from '../storage/database'
-import type { RawEventRow } from '../storage/schema'
+import { computeChunkId } from '@/protocol/time'
+import type { StreamType } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
 import { spanOfDays } from './storage'
 import { createSyncStorageAdapter, type SyncStorageAdapter } from './storage-adapter'
 

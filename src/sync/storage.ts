@@ -1,6 +1,6 @@
-import type { AccessState } from '../protocol/events/genesis'
-import type { StreamType } from '../protocol/types'
-import type { ChunkCacheRow, RawEventRow, SeatRow } from '../storage/schema'
+import type { AccessState } from '@/protocol/events/genesis'
+import type { StreamType } from '@/protocol/types'
+import type { ChunkCacheRow, RawEventRow, SeatRow } from '@/storage/schema'
 import type { EventMark } from './chunks'
 import type { ParticipationState } from './participation'
 

@@ -1,5 +1,5 @@
-import { buildChunkId, type ChunkPlace, parseChunkId } from '../protocol/time'
-import type { RawEventRow } from '../storage/schema'
+import { buildChunkId, type ChunkPlace, parseChunkId } from '@/protocol/time'
+import type { RawEventRow } from '@/storage/schema'
 import { chunkHashOf, merkleRootOf } from './chunks'
 import type { SyncEvent, WireChunk } from './frames'
 import { spanOfDays, type SyncStorage } from './storage'

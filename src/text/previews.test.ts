@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { InfoBlock } from '../protocol/types'
+import type { InfoBlock } from '@/protocol/types'
 import {
   chatRowPreview,
   fileTypeEmoji,

@@ -1,6 +1,6 @@
-import { isBuddyGrantMessage } from '../protocol/contact/asks'
-import { callState, type CallRecord } from '../protocol/events/calls'
-import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '../protocol/events/file-info'
+import { isBuddyGrantMessage } from '@/protocol/contact/asks'
+import { callState, type CallRecord } from '@/protocol/events/calls'
+import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
 import { cutText } from './cut'
 import { markupToPlainText } from './markup'
 

@@ -1,18 +1,19 @@
 import '@ionic/vue/css/core.css'
-import '../../src/styles/colours.css'
-import '../../src/styles/base.css'
+import '@/styles/colours.css'
+import '@/styles/base.css'
 import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
 import { type App, createApp, h, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
-import { setCurrentIdentity } from '../../src/account/current'
-import { chatState } from '../../src/chat/state'
-import type { ChatRow, NodeClient } from '../../src/client/contract/types'
-import { holdNode } from '../../src/client/node/current'
-import { openSideMenu } from '../../src/shell/menus'
-import type { AvatarRow } from '../../src/storage/schema'
-import CreateChatModal from '../../src/views/chat/create/CreateChatModal.vue'
-import ChatSidebar from '../../src/views/chat/list/ChatSidebar.vue'
+import { setCurrentIdentity } from '@/account/current'
+import { chatState } from '@/chat/state'
+import type { ChatRow, NodeClient } from '@/client/contract/types'
+import { holdNode } from '@/client/node/current'
+import { openSideMenu } from '@/shell/menus'
+import type { AvatarRow } from '@/storage/schema'
+import CreateChatModal from '@/views/chat/create/CreateChatModal.vue'
+import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { fakeStores } from '../support/fakes/stores'
 
 const { activityService, chatViewLanes } = chatState()
@@ -79,14 +80,14 @@ const rowOf = (at: number) => page.getByTestId(`chat-row-dev:${at}:x`)
 
 it('covers the chat while it lies over it', async () => {
   await page.viewport(390, 844)
-  await vi.waitFor(() => expect(document.querySelector('ion-menu.menu-enabled')).toBeTruthy())
+  await until(() => expect(document.querySelector('ion-menu.menu-enabled')).toBeTruthy())
   expect(chatViewLanes.isCovered()).toBe(false)
   await openSideMenu()
   expect(chatViewLanes.isCovered()).toBe(true)
   await rowOf(1).click()
   expect(list.onSelectChat.mock.calls).toEqual([[list.chats[1]]])
   await userEvent.keyboard('{Escape}')
-  await vi.waitFor(() => expect(chatViewLanes.isCovered()).toBe(false))
+  await until(() => expect(chatViewLanes.isCovered()).toBe(false))
   await page.viewport(1280, 800)
   await expect.element(rowOf(1)).toBeVisible()
   expect(chatViewLanes.isCovered()).toBe(false)
@@ -102,7 +103,7 @@ it('draws only the row that changed, and moves none', async () => {
   const tops = () => [0, 1, 2].map((at) => rowOf(at).element().getBoundingClientRect().top)
   const before = tops()
   list.chats = list.chats.map(watched)
-  await vi.waitFor(() => expect(drawn).toHaveLength(3))
+  await until(() => expect(drawn).toHaveLength(3))
 
   const [first, second, third] = list.chats as [ChatRow, ChatRow, ChatRow]
   const news = { lastMessagePreview: 'Tea', lastMessageSenderName: undefined, unreadCount: 1 }
@@ -158,7 +159,7 @@ it('creates a chat by keyboard alone; a refusal keeps the form', async () => {
       await expect.element(name).toHaveValue('Tea')
       await userEvent.keyboard('{Enter}')
     }
-    await vi.waitFor(() => expect(dialog.onCreated).toHaveBeenCalledWith('dev:tea:x'))
+    await until(() => expect(dialog.onCreated).toHaveBeenCalledWith('dev:tea:x'))
     await expect.element(name).not.toBeInTheDocument()
   }
   const asked = contract.asked.filter(({ name }) => name === 'chat.create')

@@ -1,20 +1,21 @@
 import '@ionic/vue/css/core.css'
-import '../../src/styles/base.css'
-import '../../src/styles/colours.css'
+import '@/styles/base.css'
+import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, h, shallowRef, toHandlers } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../support/until'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { setCurrentIdentity } from '../../src/account/current'
-import type { MessageRow } from '../../src/chat/lists/list'
-import { chatState } from '../../src/chat/state'
-import type { CommandAnswer } from '../../src/client/contract/types'
-import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
-import type { AvatarRow } from '../../src/storage/schema'
-import { ComposerDrafts } from '../../src/stores/drafts'
-import { type Composer, useComposer } from '../../src/views/chat/screen/composer'
-import type { ScreenContext } from '../../src/views/chat/screen/context'
-import MessageInput from '../../src/views/messages/composer/MessageInput.vue'
+import { setCurrentIdentity } from '@/account/current'
+import type { MessageRow } from '@/chat/lists/list'
+import { chatState } from '@/chat/state'
+import type { CommandAnswer } from '@/client/contract/types'
+import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
+import type { AvatarRow } from '@/storage/schema'
+import { ComposerDrafts } from '@/stores/drafts'
+import { type Composer, useComposer } from '@/views/chat/screen/composer'
+import type { ScreenContext } from '@/views/chat/screen/context'
+import MessageInput from '@/views/messages/composer/MessageInput.vue'
 import { fakeStores } from '../support/fakes/stores'
 
 let app: App
@@ -116,7 +117,7 @@ it('gives a refused text and its reply back to their own chat', async () => {
   composer.listEvents('work')['request-edit']('m2', 'Old')
   await expect.element(field).toHaveValue('Old')
   refuse()
-  await vi.waitFor(() => expect(ComposerDrafts.draft('tea')).toBe('Yes\nBlack\nAnd milk'))
+  await until(() => expect(ComposerDrafts.draft('tea')).toBe('Yes\nBlack\nAnd milk'))
   expect(ComposerDrafts.replyTo('tea')).toMatchObject({ id: 'm1' })
   expect(ComposerDrafts.entry('work')).toMatchObject({ replyTo: null, editing: { text: 'Old' } })
   await expect.element(field).toHaveValue('Old')
@@ -144,7 +145,7 @@ it('corrects the last own message, and stays open with what was typed when that 
 
   contract.refuse('message.edit', 'denied', 1)
   await userEvent.keyboard('y{Enter}')
-  await vi.waitFor(() => expect(toast()).toContain('edit'))
+  await until(() => expect(toast()).toContain('edit'))
   await expect.element(field).toHaveValue('Is ready')
   await expect.element(page.getByTestId('edit-preview')).toHaveTextContent('Is read')
 
@@ -163,14 +164,14 @@ it('deletes a message whose text was taken away, after asking', async () => {
     await page.getByTestId(new RegExp(`confirm-dialog-button-${answer}`)).click()
     if (answer === 'cancel') await expect.element(page.getByTestId('edit-preview')).toBeVisible()
   }
-  await vi.waitFor(() => expect(sent()).toEqual([{ chat: 'tea', message: 'm1' }]))
+  await until(() => expect(sent()).toEqual([{ chat: 'tea', message: 'm1' }]))
 })
 
 it('keeps a text that is too long, and says so', async () => {
   const text = `${'茶'.repeat(1023)}\n`.repeat(1026)
   ComposerDrafts.setDraft('tea', text)
   await sendButton.click()
-  await vi.waitFor(() => expect(toast()).toBe('The text is too long. The limit is 3 MB.'))
+  await until(() => expect(toast()).toBe('The text is too long. The limit is 3 MB.'))
   expect([ComposerDrafts.draft('tea') === text, sent()]).toEqual([true, []])
 })
 
@@ -235,5 +236,5 @@ it.each([true, false])('grows with its text, which a browser does by itself: %s'
   shown.scrollTo(0, 9999)
   expect(shown.scrollTop).toBeGreaterThan(400)
   await userEvent.keyboard('{Enter}')
-  await vi.waitFor(() => expect(height()).toBe(44))
+  await until(() => expect(height()).toBe(44))
 })

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { sealUnder } from '../../src/keys/epochs/epoch-seals'
-import { buildMessageEnvelope } from '../../src/protocol/events/builders'
-import { readTransport } from '../../src/protocol/events/envelope'
-import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '../../src/protocol/types'
+import { sealUnder } from '@/keys/epochs/epoch-seals'
+import { buildMessageEnvelope } from '@/protocol/events/builders'
+import { readTransport } from '@/protocol/events/envelope'
+import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { type ChatLine, foundChat } from './support/chat-line'
 import { startRelay } from './support/relay'
 

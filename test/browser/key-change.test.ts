@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type HotKeyAnnouncement, rotateOwnHotKey } from '../../src/keys/identity/hot-key-rotation'
-import * as build from '../../src/protocol/events/builders'
+import { type HotKeyAnnouncement, rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
+import * as build from '@/protocol/events/builders'
 import { Person } from '../support/person'
 import { ChatLine, foundChat, handKeys } from './support/chat-line'
 import { startRelay } from './support/relay'

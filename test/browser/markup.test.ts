@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { markupToPlainText, parseMarkup, type MarkupNode } from '../../src/text/markup'
+import { markupToPlainText, parseMarkup, type MarkupNode } from '@/text/markup'
 
 const nodesOf = (html: string) => parseMarkup(html, 'html')?.nodes
 

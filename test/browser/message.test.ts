@@ -1,14 +1,15 @@
 import '@ionic/vue/css/core.css'
-import '../../src/styles/colours.css'
+import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import type { MessageRow } from '../../src/chat/lists/list'
-import { chatState } from '../../src/chat/state'
-import ConfirmDialogGlobal from '../../src/shell/dialogs/ConfirmDialogGlobal.vue'
-import MessageItem from '../../src/views/messages/MessageItem.vue'
+import type { MessageRow } from '@/chat/lists/list'
+import { chatState } from '@/chat/state'
+import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
+import MessageItem from '@/views/messages/MessageItem.vue'
 import type { FakeContract } from '../support/fakes/contract'
 import { fakeStores } from '../support/fakes/stores'
 
@@ -93,7 +94,7 @@ it('offers in the menu what the person may do, and does it', async () => {
   await message('mine').click({ button: 'right' })
   await entry('delete').click()
   await page.getByTestId('message-delete-confirm').getByText('Delete', { exact: true }).click()
-  await vi.waitFor(() =>
+  await until(() =>
     expect(told.mock.calls).toEqual([
       ['edit', 'mine', 'Yes'],
       ['delete', 'mine'],

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createApp, defineComponent, h, nextTick, onMounted, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import NavHost from '../../src/app/NavHost.vue'
+import NavHost from '@/app/NavHost.vue'
 
 let mounts = 0
 const MainScreen = defineComponent(() => {

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { LocalClient } from '../../src/client/local/client'
-import type { LocalClientDeps } from '../../src/client/local/deps'
+import { LocalClient } from '@/client/local/client'
+import type { LocalClientDeps } from '@/client/local/deps'
 import {
   checkProfileImage,
   PROFILE_PICTURE_MAX_CHARS,
   profilePictureFromFile,
-} from '../../src/client/local/picture'
+} from '@/client/local/picture'
 
 /** A photo whose left, middle and right parts have colours of their own, or noise all over. */
 async function photo(width: number, height: number, isNoisy = false): Promise<Blob> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Visitor } from '../../dev/relay/visitor'
+import { Visitor } from '@dev/relay/visitor'
 import { startRelay, visitFromNode } from './support/relay'
 
 const CHAT = 'dev:general:1'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { MessageView } from '../../src/protocol/types'
-import { snippetParts } from '../../src/search/match'
-import { db } from '../../src/storage/database'
+import type { MessageView } from '@/protocol/types'
+import { snippetParts } from '@/search/match'
+import { db } from '@/storage/database'
 import { until } from '../support/until'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
@@ -11,10 +11,10 @@ async function openPage() {
   const frame = document.body.appendChild(document.createElement('iframe'))
   const page = frame.contentWindow as Window & typeof globalThis
   const load = page.eval(`(file) => import("${location.origin}/src/" + file)`)
-  const start: typeof import('../../src/search/start') = await load('search/start.ts')
-  const engine: typeof import('../../src/search/engine') = await load('search/engine.ts')
-  const contract: typeof import('../../src/search/contract') = await load('search/contract.ts')
-  const storage: typeof import('../../src/storage/database') = await load('storage/database.ts')
+  const start: typeof import('@/search/start') = await load('search/start.ts')
+  const engine: typeof import('@/search/engine') = await load('search/engine.ts')
+  const contract: typeof import('@/search/contract') = await load('search/contract.ts')
+  const storage: typeof import('@/storage/database') = await load('storage/database.ts')
 
   const source = contract.searchDepsOf(engine.messageSearchEngine)
   contract.setSearchFacade(() => ({

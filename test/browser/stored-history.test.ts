@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { until } from '../support/until'
 import { page } from 'vitest/browser'
 import { openTimelinePage } from './support/timeline-page'
 
@@ -21,7 +22,7 @@ async function openWaitingHistory(materialize: (before: string) => Promise<numbe
   })
   await chat.db.rawEvents.bulkPut([event('m1', 1000, true), event('waiting', 500, false)])
   await chat.open()
-  await vi.waitFor(() => expect(chat.inView()).toContain(5))
+  await until(() => expect(chat.inView()).toContain(5))
   return chat
 }
 
@@ -35,7 +36,7 @@ it('makes rows of what is stored, however few rows there are', async () => {
   })
   const opened = openWaitingHistory(materialize)
   const chat = await opened
-  await vi.waitFor(() => expect(chat.numbers()).toEqual([-2, -1, 0, 1, 2, 3, 4, 5]))
+  await until(() => expect(chat.numbers()).toEqual([-2, -1, 0, 1, 2, 3, 4, 5]))
   expect(materialize.mock.calls).toEqual([['m1']])
   await expect.element(sentinel).not.toBeInTheDocument()
 })
@@ -43,9 +44,9 @@ it('makes rows of what is stored, however few rows there are', async () => {
 it('asks once for what does not come, and again when something has changed', async () => {
   const materialize = vi.fn(async () => 0)
   const chat = await openWaitingHistory(materialize)
-  await vi.waitFor(() => expect(materialize).toHaveBeenCalledOnce())
+  await until(() => expect(materialize).toHaveBeenCalledOnce())
   await new Promise((resolve) => setTimeout(resolve, 700))
   expect(materialize).toHaveBeenCalledOnce()
   await chat.arrive(1)
-  await vi.waitFor(() => expect(materialize).toHaveBeenCalledTimes(2))
+  await until(() => expect(materialize).toHaveBeenCalledTimes(2))
 })

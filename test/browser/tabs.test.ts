@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { liveQuery } from '../../src/storage/db/live-query'
-import type { ChatRow } from '../../src/storage/schema'
-import { ChatTables, onDatabaseDeleted } from '../../src/storage/db/tables'
-import { watchTable } from '../../src/storage/db/watch-table'
+import { liveQuery } from '@/storage/db/live-query'
+import type { ChatRow } from '@/storage/schema'
+import { ChatTables, onDatabaseDeleted } from '@/storage/db/tables'
+import { watchTable } from '@/storage/db/watch-table'
 import { inSecondTab } from './support/tab'
 import { until } from '../support/until'
 
@@ -17,7 +17,7 @@ const chat = (id: string, name: string): ChatRow => ({
 })
 
 const secondTab = () =>
-  inSecondTab<typeof import('../../src/storage/db/tables')>('/src/storage/db/tables.ts')
+  inSecondTab<typeof import('@/storage/db/tables')>('/src/storage/db/tables.ts')
 
 test('what one tab commits, the other sees in lists, in single reads and in its table events', async () => {
   const here = new ChatTables('two-tabs')

@@ -1,9 +1,9 @@
 import { Dexie } from 'dexie'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../../src/storage/user/local-user'
-import { ChatTables } from '../../src/storage/db/tables'
-import { UPGRADE_STEPS } from '../../src/storage/upgrade/steps'
-import versions from '../../src/storage/upgrade/versions.json'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
+import { ChatTables } from '@/storage/db/tables'
+import { UPGRADE_STEPS } from '@/storage/upgrade/steps'
+import versions from '@/storage/upgrade/versions.json'
 
 type Rows = Record<string, Record<string, unknown>[]>
 

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { CommandName, CommandParams, CommandValues } from '../../src/client/contract/types'
+import type { CommandName, CommandParams, CommandValues } from '@/client/contract/types'
 import { type Client, test, until } from './support/engines'
 
 /** Runs a command of the contract in somebody's page, where it must not be refused. */

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { Relay } from '../../dev/relay/relay'
+import type { Relay } from '@dev/relay/relay'
 import { type Client, test, until } from './support/engines'
 
 /** Waits until all see the same messages, each once and none still to be sent. */

@@ -1,8 +1,8 @@
 import type { BrowserContextOptions, Page } from 'playwright'
 import { describe, expect, inject, onTestFinished } from 'vitest'
-import { startRelay } from '../../dev/relay/relay'
+import { startRelay } from '@dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
-import { DEFAULT_PASSWORD } from '../../src/keys/sealed/sealing'
+import { DEFAULT_PASSWORD } from '@/keys/sealed/sealing'
 import { rowsOf, test as people } from './support/people'
 
 /** People whose browsers differ in more than their name. */

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { Relay } from '../../dev/relay/relay'
+import type { Relay } from '@dev/relay/relay'
 import { type Client, test, until } from './support/engines'
 
 /** More than one answer may carry, all within one hour. */

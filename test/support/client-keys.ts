@@ -1,13 +1,13 @@
-import type { ClientKeys } from '../../src/chat/context'
-import { getSignatureVerifier } from '../../src/chat/membership/sources'
-import { AvatarKeyCache } from '../../src/keys/identity/avatar-key-cache'
-import { ChatKeyManager } from '../../src/keys/epochs/chat-key-manager'
-import { EnvelopeEncryptionService } from '../../src/keys/envelopes/envelope-encryption'
-import { HotKeyPending } from '../../src/keys/identity/hot-key-pending'
-import type { KeyStore } from '../../src/keys/sealed/key-store'
-import { createLocalColdKeySigner } from '../../src/keys/identity/local-cold-key'
-import { createLocalHotKeySigner } from '../../src/keys/identity/local-hot-key'
-import type { ChatDatabase } from '../../src/storage/database'
+import type { ClientKeys } from '@/chat/context'
+import { getSignatureVerifier } from '@/chat/membership/sources'
+import { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
+import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
+import { HotKeyPending } from '@/keys/identity/hot-key-pending'
+import type { KeyStore } from '@/keys/sealed/key-store'
+import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
+import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
+import type { ChatDatabase } from '@/storage/database'
 
 /** Everything that works with the keys of one client among several. */
 export function keysOf(db: ChatDatabase, keyStore: KeyStore): ClientKeys {

@@ -1,10 +1,10 @@
-import { generateAvatarKeysV2 } from '../../src/keys/crypto/did-crypto'
-import type { KeyStore } from '../../src/keys/sealed/key-store'
-import type { AvatarRow, KeyDatabase } from '../../src/keys/ports'
-import { putColdKey, putHotKey } from '../../src/keys/sealed/sealed-keys'
-import { deriveAvatarDid, proveDidOwnership } from '../../src/protocol/crypto/did'
-import { uint8ArrayToBase64 } from '../../src/protocol/encoding'
-import type { DidOwnershipProof } from '../../src/protocol/types'
+import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
+import type { KeyStore } from '@/keys/sealed/key-store'
+import type { AvatarRow, KeyDatabase } from '@/keys/ports'
+import { putColdKey, putHotKey } from '@/keys/sealed/sealed-keys'
+import { deriveAvatarDid, proveDidOwnership } from '@/protocol/crypto/did'
+import { uint8ArrayToBase64 } from '@/protocol/encoding'
+import type { DidOwnershipProof } from '@/protocol/types'
 
 export interface KeyTexts {
   publicKey: string

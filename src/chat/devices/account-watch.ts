@@ -1,4 +1,4 @@
-import { chatIsLeft } from '../../storage/log/events'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../context'
 import type { AccountPlace, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'

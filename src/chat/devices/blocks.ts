@@ -1,4 +1,4 @@
-import { isRecord } from '../../protocol/encoding'
+import { isRecord } from '@/protocol/encoding'
 
 /** The collection that names blocked chats and people. */
 export const BLOCKED = 'blocked'

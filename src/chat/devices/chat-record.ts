@@ -1,6 +1,6 @@
-import { isFilledText, isRecord, withoutGaps } from '../../protocol/encoding'
-import { isChatForm, isEncryptionMode, isInviteMode } from '../../protocol/trust/rules'
-import type { ChatType, EncryptionMode, InviteMode } from '../../protocol/types'
+import { isNonEmptyString, isRecord, omitNullish } from '@/protocol/encoding'
+import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
+import type { ChatType, EncryptionMode, InviteMode } from '@/protocol/types'
 
 // What an account's devices tell each other of a chat that they take part in.
 
@@ -41,7 +41,7 @@ export const chatMembershipRecordBody = (record: ChatMembershipRecord): object =
     s: {
       p: pool,
       jt: joinedAtMicros,
-      ...withoutGaps({ f: form, e: encryption, i: inviteMode, g: genesisId }),
+      ...omitNullish({ f: form, e: encryption, i: inviteMode, g: genesisId }),
       ...(epochs.length > 0 && { ks: epochs }),
     },
   }
@@ -54,7 +54,8 @@ export function parseChatMembershipRecord(
 ): ChatMembershipRecord | undefined {
   if (!key.startsWith(CHAT) || key.length === CHAT.length || !isRecord(state)) return undefined
   const { p: pool, jt: joinedAtMicros, f, e, i, g, ks } = state
-  if (!isFilledText(pool) || typeof joinedAtMicros !== 'number' || !joinedAtMicros) return undefined
+  if (!isNonEmptyString(pool) || typeof joinedAtMicros !== 'number' || !joinedAtMicros)
+    return undefined
   return {
     chatId: key.slice(CHAT.length),
     pool,
@@ -63,12 +64,12 @@ export function parseChatMembershipRecord(
     ...(isChatForm(f) && { form: f }),
     ...(isEncryptionMode(e) && { encryption: e }),
     ...(isInviteMode(i) && { inviteMode: i }),
-    ...(isFilledText(g) && { genesisId: g }),
+    ...(isNonEmptyString(g) && { genesisId: g }),
   }
 }
 
 export const parseEpochs = (value: unknown): RecordedEpoch[] =>
   (Array.isArray(value) ? value : []).filter(isRecord).flatMap(({ v, m, c }) => {
-    const keys = { ...(isFilledText(m) && { m }), ...(isFilledText(c) && { c }) }
+    const keys = { ...(isNonEmptyString(m) && { m }), ...(isNonEmptyString(c) && { c }) }
     return Object.keys(keys).length ? { v: typeof v === 'number' ? v : 1, ...keys } : []
   })

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { SharedAccount } from '../../../test/support/fakes/account'
-import { ChatDevice } from '../../../test/support/chat/chat'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatDevice } from '@test/support/chat/chat'
 import type { ChatContext } from '../context'
 import { type AccountPort, separatePorts } from '../ports'
 import { Quarantine } from '../receive/quarantine'
@@ -14,7 +14,7 @@ import {
 } from './blocks'
 import { parseChatMembershipRecord } from './chat-record'
 import { announceChatMembership, dropChatMembership } from './devices'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 vi.mock('../membership/assembly', () => ({ ensureChatAssembled: vi.fn(async () => {}) }))
 

@@ -1,6 +1,6 @@
-import { withoutGaps } from '../../protocol/encoding'
-import type { MessageView } from '../../protocol/types'
-import { orderKeyOf, sortByOrderKey } from '../../storage/messages/order'
+import { omitNullish } from '@/protocol/encoding'
+import type { MessageView } from '@/protocol/types'
+import { orderKeyOf, sortByOrderKey } from '@/storage/messages/order'
 
 /** The most rows of a list whose window names no limit. */
 export const LIST_DEFAULT_MAX = 500
@@ -311,7 +311,7 @@ export class ChatMessageCache {
 
 export const patched = (row: MessageRow, patch: RowPatch): MessageRow =>
   // Nobody takes away what every row must have.
-  withoutGaps({ ...row, ...patch }) as MessageRow
+  omitNullish({ ...row, ...patch }) as MessageRow
 
 /** What only the database needs. A message gets it when it is stored, after it was drawn. */
 const UNSEEN = {

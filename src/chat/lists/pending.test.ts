@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { computed } from 'vue'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { EventStore } from '../events'
 import { LocalOps } from './pending'
 import { MessageCache } from './registry'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author } from '../../../test/support/chat/chat'
-import { Writer } from '../../../test/support/chat/writer'
+import { Author } from '@test/support/chat/chat'
+import { Writer } from '@test/support/chat/writer'
 import { separatePorts } from '../ports'
 import { BOOTSTRAP_ENVELOPE_MAX_CHARS } from './assembly'
 

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import type { ChatRow } from '../../storage/schema'
+import type { ChatRow } from '@/storage/schema'
 import { auditChatClasses, type ClassAuditServices, planClassDeclaration } from './audit'
 
 it.each([

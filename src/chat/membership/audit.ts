@@ -1,6 +1,6 @@
-import { isDeclared } from '../../protocol/codes'
-import { isFilledText } from '../../protocol/encoding'
-import { errorMessageOf } from '../../base/errors'
+import { isDeclared } from '@/protocol/codes'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { errorMessageOf } from '@/base/errors'
 import {
   checkClassDeclaration,
   fixedInviteMode,
@@ -8,10 +8,10 @@ import {
   isEncryptionMode,
   parseGenesisClass,
   resolveChatClass,
-} from '../../protocol/trust/rules'
-import type { ClassFields, ProtocolEvent } from '../../protocol/types'
-import { chatIsLeft } from '../../storage/log/events'
-import type { ChatRow } from '../../storage/schema'
+} from '@/protocol/trust/rules'
+import type { ClassFields, ProtocolEvent } from '@/protocol/types'
+import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow } from '@/storage/schema'
 
 // Chats of old versions may lack parts of their class, and joins in them may be signed with keys that
 // nothing proves. Other members take neither. This device mends what it can.
@@ -43,7 +43,7 @@ export function planClassDeclaration(
   const em = fields.em ?? genesis.em
   if (!isDeclared(im) && isEncryptionMode(em)) fields.im = fixedInviteMode(em) ?? 'open'
   if (ct === 'direct' && !isDeclared(td)) {
-    if (!isFilledText(local.targetDid)) return needsDecision('td_unknown_locally')
+    if (!isNonEmptyString(local.targetDid)) return needsDecision('td_unknown_locally')
     fields.td = local.targetDid
   }
   const checked = checkClassDeclaration(genesis, fields)

@@ -3,11 +3,11 @@ import {
   isKeyRotationEnvelope,
   isLeaveEnvelope,
   senderCheckClassOf,
-} from '../../protocol/codes'
-import { contentHashHolds, type EventContent } from '../../protocol/events/envelope'
-import { mayPublishDurable } from '../../protocol/trust/rules'
-import { envelopeSigner } from '../../protocol/crypto/signatures'
-import type { ProtocolEvent } from '../../protocol/types'
+} from '@/protocol/codes'
+import { contentHashHolds, type EventContent } from '@/protocol/events/envelope'
+import { mayPublishDurable } from '@/protocol/trust/rules'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import type { GenesisFacts } from './processor'
 

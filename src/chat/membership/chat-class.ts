@@ -1,7 +1,7 @@
-import { CLASS_FIELDS, isDeclared } from '../../protocol/codes'
-import { isFilledText } from '../../protocol/encoding'
-import { type ChatClassResult, resolveChatClass } from '../../protocol/trust/rules'
-import type { ChatClassDeclaration, ProtocolEvent } from '../../protocol/types'
+import { CLASS_FIELDS, isDeclared } from '@/protocol/codes'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { type ChatClassResult, resolveChatClass } from '@/protocol/trust/rules'
+import type { ChatClassDeclaration, ProtocolEvent } from '@/protocol/types'
 import { defer, type MembershipContext, type MembershipRefusal, refuse } from './context'
 import type { ClaimedKeys } from './facts'
 
@@ -27,7 +27,8 @@ export async function effectiveGenesis(
 
   const completed = { ...genesis }
   for (const field of CLASS_FIELDS)
-    if (!isDeclared(completed[field]) && isFilledText(first[field])) completed[field] = first[field]
+    if (!isDeclared(completed[field]) && isNonEmptyString(first[field]))
+      completed[field] = first[field]
   return { facts: completed, cls }
 }
 

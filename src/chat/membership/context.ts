@@ -1,6 +1,6 @@
-import { withoutGaps } from '../../protocol/encoding'
-import type { ClassFields, InviteMode, MessageView } from '../../protocol/types'
-import type { ChatRow, FieldClock } from '../../storage/schema'
+import { omitNullish } from '@/protocol/encoding'
+import type { ClassFields, InviteMode, MessageView } from '@/protocol/types'
+import type { ChatRow, FieldClock } from '@/storage/schema'
 import type { ParticipantInvited, StoreEventPayloads } from '../events'
 import type { ChatFacts, ChatFactsSource } from './facts'
 import type { Seat, SeatPatch } from './seats'
@@ -119,7 +119,7 @@ export function tellSeat({ callbacks }: MembershipContext, seat: Seat): void {
     participantPublicKey: seat.hotPublicKey,
     isCreator: Boolean(roles?.includes('creator')),
     avatarId,
-    ...withoutGaps({
+    ...omitNullish({
       participantName: seat.avatarName,
       avatarImage,
       avatarImageFile,

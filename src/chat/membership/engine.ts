@@ -1,5 +1,5 @@
-import type { JoinRight } from '../../protocol/contact/invites'
-import type { MessageView, ProtocolEvent } from '../../protocol/types'
+import type { JoinRight } from '@/protocol/contact/invites'
+import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { type ClassGate, classGate, type EffectiveGenesis, effectiveGenesis } from './chat-class'
 import type {
   MembershipCallbacks,

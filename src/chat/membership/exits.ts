@@ -1,7 +1,7 @@
-import { verifyDidOwnership } from '../../protocol/crypto/did'
-import { withoutGaps } from '../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
-import { resolveRemoveRight } from '../../protocol/trust/rules'
+import { verifyDidOwnership } from '@/protocol/crypto/did'
+import { omitNullish } from '@/protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { resolveRemoveRight } from '@/protocol/trust/rules'
 import { ACCEPTED, defer, type MembershipHandler, refuse, tellSeat } from './context'
 import { decideExit, nonEmptyOr, type Seat, type SeatExit } from './seats'
 
@@ -129,7 +129,7 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
     return ACCEPTED
   }
 
-  const patch = withoutGaps({
+  const patch = omitNullish({
     hotPublicKey: newHotPublicKey,
     hotKeyAt: createdAt,
     coldPublicKey,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author, eventIn } from '../../../test/support/chat/chat'
-import { ChatFactsCache, REGISTRY_KEYS_PER_DID_LIMIT } from '../../protocol/trust/chat-facts'
-import type { KeyProof, TransportEnvelope } from '../../protocol/types'
+import { Author, eventIn } from '@test/support/chat/chat'
+import { ChatFactsCache, REGISTRY_KEYS_PER_DID_LIMIT } from '@/protocol/trust/chat-facts'
+import type { KeyProof, TransportEnvelope } from '@/protocol/types'
 import { ChatFacts, type ChatFactsSource } from './facts'
 
 const CHAT = 'dev:tea:abc'

@@ -2,20 +2,20 @@ import {
   type ChatFactsCache,
   type KeyRegistry,
   REGISTRY_KEYS_PER_DID_LIMIT,
-} from '../../protocol/trust/chat-facts'
-import { isChatMetadataEnvelope, isGenesisEnvelope, isJoinEnvelope } from '../../protocol/codes'
-import { isFilledText } from '../../protocol/encoding'
-import { chatBindingHolds } from '../../protocol/events/envelope'
+} from '@/protocol/trust/chat-facts'
+import { isChatMetadataEnvelope, isGenesisEnvelope, isJoinEnvelope } from '@/protocol/codes'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { chatBindingHolds } from '@/protocol/events/envelope'
 import {
   confirmGenesisCreator,
   featureFieldsForm,
   genesisBuilder,
   type ProvenKey,
   provenKeysIn,
-} from '../../protocol/events/genesis'
-import { envelopeSigner } from '../../protocol/crypto/signatures'
-import type { ProtocolEvent } from '../../protocol/types'
-import { SharedRuns } from '../../base/shared-runs'
+} from '@/protocol/events/genesis'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type { ProtocolEvent } from '@/protocol/types'
+import { SharedRuns } from '@/base/shared-runs'
 
 export interface LoggedProof {
   id: string
@@ -135,7 +135,7 @@ function creatorKeys(
 ): string[] {
   const claimed = extra?.did === creatorDid ? extra.keys : []
   const keys = [...keysHeldBy(registry, creatorDid), ...claimed]
-  return isFilledText(pk) ? keys.filter((key) => key === pk) : keys
+  return isNonEmptyString(pk) ? keys.filter((key) => key === pk) : keys
 }
 
 interface Proof {
@@ -159,11 +159,11 @@ async function readProof(chatId: string, event: ProtocolEvent): Promise<Proof | 
   const signsItself = isJoinEnvelope(event) || isChatMetadataEnvelope(event)
   const [owned, isPossessed] = await Promise.all([
     provenKeysIn(event),
-    signsItself && isFilledText(pk) && isFilledText(event.sig)
+    signsItself && isNonEmptyString(pk) && isNonEmptyString(event.sig)
       ? envelopeSigner.verify(event, pk).then(({ valid }) => valid)
       : false,
   ])
-  return { did, owned, ...(isPossessed && isFilledText(pk) && { possessed: pk }) }
+  return { did, owned, ...(isPossessed && isNonEmptyString(pk) && { possessed: pk }) }
 }
 
 async function refusalOfGenesis(

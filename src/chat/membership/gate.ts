@@ -1,10 +1,10 @@
-import { isJoinEnvelope } from '../../protocol/codes'
-import { verifyJoinDidBinding } from '../../protocol/crypto/did'
-import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import { verifyKeyProofs } from '../../protocol/events/genesis'
-import { type JoinRight, parseInviteToken } from '../../protocol/contact/invites'
-import { envelopeSigner } from '../../protocol/crypto/signatures'
-import type { MessageView, ProtocolEvent } from '../../protocol/types'
+import { isJoinEnvelope } from '@/protocol/codes'
+import { verifyJoinDidBinding } from '@/protocol/crypto/did'
+import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
+import { verifyKeyProofs } from '@/protocol/events/genesis'
+import { type JoinRight, parseInviteToken } from '@/protocol/contact/invites'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import type { MembershipVerdict } from './context'
 import { rightByToken, wasSeatedAt } from './joins'
@@ -37,7 +37,7 @@ export async function validateJoinEvent(
   ts: number,
 ): Promise<JoinVerdict> {
   const { S: did, pk, it } = event
-  if (!isFilledText(pk) || !(await envelopeSigner.verify(event, pk)).valid)
+  if (!isNonEmptyString(pk) || !(await envelopeSigner.verify(event, pk)).valid)
     return reject('sig_not_own_key', `J of ${did} is not signed by the key it carries`)
 
   const eventTsMs = Math.floor(ts / 1000)
@@ -47,8 +47,8 @@ export async function validateJoinEvent(
     event,
     did,
     hotPublicKey: pk,
-    ...withoutGaps({
-      inviteToken: isFilledText(it) ? it : undefined,
+    ...omitNullish({
+      inviteToken: isNonEmptyString(it) ? it : undefined,
       seat: seat && wasSeatedAt(seat, eventTsMs) ? seat : undefined,
     }),
   }
@@ -158,7 +158,7 @@ export async function applyOwnMembershipEvent(
         .catch(failure(`[ChatService] Шаг участия не удался для ${chatId}:`))
     })
   }
-  return { accepted, ...withoutGaps({ reason, retryable }) }
+  return { accepted, ...omitNullish({ reason, retryable }) }
 }
 
 const failure =
@@ -201,6 +201,6 @@ async function isProven(
   const join = await storedEventOf(chatId, envelope, keys.chatKeys)
   if (!join || !isJoinEnvelope(join)) return false
   const { S: did, pk, cpk, cps } = join
-  if (isFilledText(cpk) && isFilledText(cps)) return true
-  return isFilledText(pk) && Boolean(await membership.findKeyProof(chatId, did, pk))
+  if (isNonEmptyString(cpk) && isNonEmptyString(cps)) return true
+  return isNonEmptyString(pk) && Boolean(await membership.findKeyProof(chatId, did, pk))
 }

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, envelopeOf, eventIn } from '../../../test/support/chat/chat'
-import * as build from '../../protocol/events/builders'
-import { opaqueId } from '../../protocol/encoding'
-import { genesisBuilder } from '../../protocol/events/genesis'
-import type { ClassFields, ProtocolEvent } from '../../protocol/types'
+import { Author, ChatDevice, envelopeOf, eventIn } from '@test/support/chat/chat'
+import * as build from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { genesisBuilder } from '@/protocol/events/genesis'
+import type { ClassFields, ProtocolEvent } from '@/protocol/types'
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()

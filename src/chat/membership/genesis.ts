@@ -1,15 +1,15 @@
-import { CLASS_FIELDS, hasClassFields } from '../../protocol/codes'
-import { verifyDidOwnership } from '../../protocol/crypto/did'
-import { isFilledText } from '../../protocol/encoding'
-import { verifyKeyProofs } from '../../protocol/events/genesis'
+import { CLASS_FIELDS, hasClassFields } from '@/protocol/codes'
+import { verifyDidOwnership } from '@/protocol/crypto/did'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { verifyKeyProofs } from '@/protocol/events/genesis'
 import {
   checkClassDeclaration,
   isInviteMode,
   parseGenesisClass,
   resolveChatClass,
-} from '../../protocol/trust/rules'
-import type { ClassFields, MessageView, TechnicalData } from '../../protocol/types'
-import type { FieldClock } from '../../storage/schema'
+} from '@/protocol/trust/rules'
+import type { ClassFields, MessageView, TechnicalData } from '@/protocol/types'
+import type { FieldClock } from '@/storage/schema'
 import { classGate } from './chat-class'
 import {
   ACCEPTED,
@@ -103,7 +103,7 @@ export async function classPin(
   }
 
   const { form, encryption, invite } = cls.declaration
-  const target = genesis.td ? undefined : declarations.map(({ td }) => td).find(isFilledText)
+  const target = genesis.td ? undefined : declarations.map(({ td }) => td).find(isNonEmptyString)
   // An applied access change stays.
   const isInviteChanged = (await storage.getChatInviteState(chatId))?.changedAt !== undefined
   return {
@@ -156,7 +156,7 @@ async function declareClass(
   const { storage } = context
   const declaration: ClassFields = {}
   for (const field of CLASS_FIELDS)
-    if (isFilledText(classFields[field])) declaration[field] = classFields[field]
+    if (isNonEmptyString(classFields[field])) declaration[field] = classFields[field]
   const text = JSON.stringify(declaration)
   const stored = await storage.getClassDeclarations(chatId)
   if (!stored.some((each) => JSON.stringify(each) === text))

@@ -1,20 +1,20 @@
-import { isChatChannel, isChatDirect, isLanguageTag } from '../../protocol/codes'
-import { verifyDidOwnership } from '../../protocol/crypto/did'
-import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import { verifyKeyProofs } from '../../protocol/events/genesis'
+import { isChatChannel, isChatDirect, isLanguageTag } from '@/protocol/codes'
+import { verifyDidOwnership } from '@/protocol/crypto/did'
+import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
+import { verifyKeyProofs } from '@/protocol/events/genesis'
 import {
   type JoinFacts,
   type JoinRight,
   parseInviteToken,
   resolveJoinRight,
-} from '../../protocol/contact/invites'
+} from '@/protocol/contact/invites'
 import {
   BUILTIN_ROLES,
   DEFAULT_CHANNEL_VIEWER_ROLE,
   DEFAULT_MEMBER_ROLE,
-} from '../../protocol/trust/roles'
-import { resolveInviteRight, roleLevel } from '../../protocol/trust/rules'
-import type { ChatType, MessageView, TechnicalData } from '../../protocol/types'
+} from '@/protocol/trust/roles'
+import { resolveInviteRight, roleLevel } from '@/protocol/trust/rules'
+import type { ChatType, MessageView, TechnicalData } from '@/protocol/types'
 import { type ClassGate, classGate } from './chat-class'
 import {
   ACCEPTED,
@@ -98,7 +98,7 @@ async function joinRightOf(
   { seat, inviter, inviteState }: JoinSurroundings,
 ): Promise<JoinRight> {
   const { S: creatorDid, td } = genesis
-  const targetDid = isFilledText(td) ? td : undefined
+  const targetDid = isNonEmptyString(td) ? td : undefined
   if (
     isChatDirect(declaration.form) &&
     !seat?.isActive &&
@@ -207,7 +207,7 @@ export const handleJoin: MembershipHandler = async (context, message) => {
     avatarId: senderAvatarId,
     hotPublicKey,
     coldPublicKey: coldKey,
-    ...withoutGaps({
+    ...omitNullish({
       didProofSignature: data.didProof?.signature,
       mailboxPublicKey: data.mailboxPublicKey,
       avatarImage: data.avatarImage,
@@ -342,11 +342,11 @@ function newSeat({ chatId, createdAt, technicalData }: MessageView, did: string,
     avatarDid: did,
     avatarName,
     hotPublicKey: '',
-    coldPublicKeyHash: isFilledText(coldPublicKeyHash) ? coldPublicKeyHash : '',
+    coldPublicKeyHash: isNonEmptyString(coldPublicKeyHash) ? coldPublicKeyHash : '',
     introducedAt: createdAt,
     isActive: true,
     roles: [role],
-    ...(isFilledText(signature) && { signature }),
+    ...(isNonEmptyString(signature) && { signature }),
   }
 }
 
@@ -377,7 +377,7 @@ export async function upsertIntroduction(
   const { patch, returning } = foldEntry(existing, { ...record, at, bound }, options)
   await storage.updateIntroduction(existing.id, patch)
   // A seat never loses one of its required fields.
-  const seat = withoutGaps({ ...existing, ...patch }) as Seat
+  const seat = omitNullish({ ...existing, ...patch }) as Seat
   if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)
     callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)
   if (returning)

@@ -1,17 +1,10 @@
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import {
-  Author,
-  ChatDevice,
-  dateAt,
-  envelopeOf,
-  eventIn,
-  messageIn,
-} from '../../../test/support/chat/chat'
-import { newKeyTexts } from '../../../test/support/identity'
-import * as build from '../../protocol/events/builders'
-import { opaqueId } from '../../protocol/encoding'
-import { envelopeSigner } from '../../protocol/crypto/signatures'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { Author, ChatDevice, dateAt, envelopeOf, eventIn, messageIn } from '@test/support/chat/chat'
+import { newKeyTexts } from '@test/support/identity'
+import * as build from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { StoreEvent } from '../events'
 
 let anna: Author

@@ -1,12 +1,12 @@
-import { type HotKeyPending, hotKeyPending } from '../../keys/identity/hot-key-pending'
-import { invalidateChatFacts } from '../../protocol/trust/chat-facts'
-import { isJoinEnvelope } from '../../protocol/codes'
-import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import type { JoinRight } from '../../protocol/contact/invites'
-import { isEncryptionMode } from '../../protocol/trust/rules'
-import type { EncryptionMode, MessageView, ProtocolEvent } from '../../protocol/types'
-import type { ChatDatabase } from '../../storage/database'
-import { watchTable } from '../../storage/db/watch-table'
+import { type HotKeyPending, hotKeyPending } from '@/keys/identity/hot-key-pending'
+import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
+import { isJoinEnvelope } from '@/protocol/codes'
+import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
+import type { JoinRight } from '@/protocol/contact/invites'
+import { isEncryptionMode } from '@/protocol/trust/rules'
+import type { EncryptionMode, MessageView, ProtocolEvent } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
+import { watchTable } from '@/storage/db/watch-table'
 import { type EventStore, getEventStore, type StoreEventPayloads } from '../events'
 import type { MembershipCallbacks, MembershipResult } from './context'
 import { MembershipEngine } from './engine'
@@ -68,12 +68,12 @@ export class MembershipProcessor {
     const genesis = await this.#engine.effectiveGenesis(chatId, extra)
     if (!genesis) return undefined
     const { S: creatorDid, td, em, ct, pk, bv } = genesis.facts
-    const text = (value: unknown) => (isFilledText(value) ? value : undefined)
+    const text = (value: unknown) => (isNonEmptyString(value) ? value : undefined)
     return {
       creatorDid,
       classKnown: genesis.cls.ok,
       promises: chatPromisesOf(genesis.facts),
-      ...withoutGaps({
+      ...omitNullish({
         targetDid: text(td),
         encryptionMode: isEncryptionMode(em) ? em : undefined,
         chatForm: text(ct),
@@ -134,7 +134,7 @@ export class MembershipProcessor {
   /** The invite token with which somebody last joined. */
   async ownJoinToken(chatId: string, did: string): Promise<string | undefined> {
     const joins = await this.#joinsOf(chatId, did)
-    return joins.map(({ it }) => it).find(isFilledText)
+    return joins.map(({ it }) => it).find(isNonEmptyString)
   }
 
   /** Whether a join was logged that could not be applied yet. */

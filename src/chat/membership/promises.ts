@@ -1,8 +1,4 @@
-import {
-  CHAT_FEATURE_KEYS,
-  featureFieldsForm,
-  featureFlagsFrom,
-} from '../../protocol/events/genesis'
+import { CHAT_FEATURE_KEYS, featureFieldsForm, featureFlagsFrom } from '@/protocol/events/genesis'
 
 export type ChatFeature = (typeof CHAT_FEATURE_KEYS)[number]
 

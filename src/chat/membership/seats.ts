@@ -1,6 +1,6 @@
-import { withoutGaps } from '../../protocol/encoding'
-import { roleLevel } from '../../protocol/trust/rules'
-import type { SeatRow } from '../../storage/schema'
+import { omitNullish } from '@/protocol/encoding'
+import { roleLevel } from '@/protocol/trust/rules'
+import type { SeatRow } from '@/storage/schema'
 
 // How news of a member change the seat. All devices must come to the same seat, in whatever order
 // the news arrive. What was signed with its time ("bound") outweighs what a relay may have redated.
@@ -71,7 +71,7 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: EntryOptions): 
   const stale = !seat.isActive && !returning
   const { coldPublicKey, didProofSignature, mailboxPublicKey, inviterDid, mutedUntil } = entry
   const known: SeatPatch = {
-    ...withoutGaps({ coldPublicKey, didProofSignature, mailboxPublicKey }),
+    ...omitNullish({ coldPublicKey, didProofSignature, mailboxPublicKey }),
     ...(entry.avatarName && { avatarName: entry.avatarName }),
     ...foldHotKey(seat, entry),
     ...foldPicture(entry),
@@ -82,7 +82,7 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: EntryOptions): 
 
   const seated: SeatPatch = {
     ...known,
-    ...withoutGaps({ inviterDid, mutedUntil }),
+    ...omitNullish({ inviterDid, mutedUntil }),
     isActive: true,
     ...(entry.bound && { periodBound: true }),
   }

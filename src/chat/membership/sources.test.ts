@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author, ChatDevice } from '../../../test/support/chat/chat'
+import { Author, ChatDevice } from '@test/support/chat/chat'
 import { mayDeleteAny, permissionCheckerFor } from './sources'
 
 beforeEach(() => {

@@ -1,9 +1,9 @@
-import { ChatKeyManager } from '../../keys/epochs/chat-key-manager'
-import { isFilledText, isRecord, safeJsonParse, withoutGaps } from '../../protocol/encoding'
-import { decodePayload, readEvent } from '../../protocol/events/envelope'
-import type { ProtocolEvent } from '../../protocol/types'
-import type { ChatDatabase } from '../../storage/database'
-import type { RawEventRow } from '../../storage/schema'
+import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import { isNonEmptyString, isRecord, safeJsonParse, omitNullish } from '@/protocol/encoding'
+import { decodePayload, readEvent } from '@/protocol/events/envelope'
+import type { ProtocolEvent } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
 import type { MembershipStorage } from './context'
 import { recordKeyRotationDebt, removalDebtReason } from '../rotation/debt'
 import type { LoggedProof } from './facts'
@@ -65,7 +65,7 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
           seats.map((seat) => introductionRecord({ ...seat, ...closed } as Seat)),
         )
         if (reason !== 'removed') return
-        const removal = { ...removalDebtReason(did), ...withoutGaps({ receivedAt }) }
+        const removal = { ...removalDebtReason(did), ...omitNullish({ receivedAt }) }
         await recordKeyRotationDebt(db, chatId, removal, leftAt.getTime(), removedBy)
       })
     },
@@ -118,7 +118,7 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
 
 /** A seat without gaps. Older rows may hold times as texts or numbers. */
 export function introductionRecord(row: Seat): Seat {
-  const seat = withoutGaps(row) as Seat
+  const seat = omitNullish(row) as Seat
   for (const field of ['introducedAt', 'leftAt', 'rolesAt', 'hotKeyAt', 'languageAt'] as const) {
     const time = seat[field]
     if (time !== undefined) seat[field] = new Date(time)
@@ -148,7 +148,7 @@ export async function storedEventOf(
     const stored = safeJsonParse(envelope)
     const event = readEvent(stored)
     if (event) return event
-    if (!isRecord(stored) || !isFilledText(stored.e)) return undefined
+    if (!isRecord(stored) || !isNonEmptyString(stored.e)) return undefined
     const open = openEvent(stored.e)
     if (open) return open
     const sealed = await keys.openUnderAnyEpoch(chatId, 'meta', stored.e)

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice } from '../../../test/support/chat/chat'
-import type { TransportEnvelope } from '../../protocol/types'
-import type { ChatRow } from '../../storage/schema'
-import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '../../sync/participation'
+import { Author, ChatDevice } from '@test/support/chat/chat'
+import type { TransportEnvelope } from '@/protocol/types'
+import type { ChatRow } from '@/storage/schema'
+import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '@/sync/participation'
 import type { ChatContext } from '../context'
 import { ChatLocks } from '../locks'
 import { separatePorts } from '../ports'
@@ -13,7 +13,7 @@ import {
   rematerializeAllChats,
   returnCheck,
 } from './upkeep'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 let anna: Author
 let boris: Author

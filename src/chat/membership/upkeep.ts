@@ -1,14 +1,14 @@
-import { invalidateChatFacts } from '../../protocol/trust/chat-facts'
-import { withoutGaps } from '../../protocol/encoding'
-import type { StreamType } from '../../protocol/types'
-import { takeOutOfTrash } from '../../storage/cleanup/erasure'
-import type { ChatRow } from '../../storage/schema'
+import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
+import { omitNullish } from '@/protocol/encoding'
+import type { StreamType } from '@/protocol/types'
+import { takeOutOfTrash } from '@/storage/cleanup/erasure'
+import type { ChatRow } from '@/storage/schema'
 import {
   nextParticipation,
   type OwnSeat,
   participationOf,
   type ParticipationState,
-} from '../../sync/participation'
+} from '@/sync/participation'
 import type { ChatContext } from '../context'
 import { holdsChatKeys } from '../send/mode'
 import {
@@ -151,7 +151,7 @@ export async function returnCheck(
     did,
     hotPublicKey,
     atMs: Date.now(),
-    ...withoutGaps({ inviteToken }),
+    ...omitNullish({ inviteToken }),
   })
   return right === 'granted' ? undefined : 'no-right'
 }

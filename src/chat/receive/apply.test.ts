@@ -1,12 +1,12 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { deliver, found, join, letIn } from '../../../test/support/chat/guest'
-import { messagesIn } from '../../../test/support/chat/joining'
-import { Writer } from '../../../test/support/chat/writer'
-import { buildLeaveEnvelope, buildReactionEnvelope } from '../../protocol/events/builders'
-import { opaqueId } from '../../protocol/encoding'
-import { clearStorageFull, storageFull } from '../../storage/cleanup/quota'
+import { deliver, found, join, letIn } from '@test/support/chat/guest'
+import { messagesIn } from '@test/support/chat/joining'
+import { Writer } from '@test/support/chat/writer'
+import { buildLeaveEnvelope, buildReactionEnvelope } from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { clearStorageFull, storageFull } from '@/storage/cleanup/quota'
 import { showNotificationForMessage } from '../signals/notices'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 vi.mock(import('../rotation/epochs'), async (original) => ({
   ...(await original()),

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import type { ChatDatabase } from '../../storage/database'
+import type { ChatDatabase } from '@/storage/database'
 import type { BacklogOptions, ChatContext } from '../context'
 import { restoreKeyEpochs } from '../rotation/epochs'
 import { applySlices } from './history'

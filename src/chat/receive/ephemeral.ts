@@ -1,11 +1,11 @@
-import { buildPresenceAnswerEnvelope } from '../../protocol/events/builders'
-import { isChatDirect } from '../../protocol/codes'
-import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import type { ProtocolEvent } from '../../protocol/types'
-import { personIsLooking } from '../../platform/attention'
-import { clientPlatform } from '../../platform/client'
-import { APP_VERSION } from '../../storage/journal/version'
-import { settingOrDefault } from '../../storage/settings/defaults'
+import { buildPresenceAnswerEnvelope } from '@/protocol/events/builders'
+import { isChatDirect } from '@/protocol/codes'
+import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
+import type { ProtocolEvent } from '@/protocol/types'
+import { personIsLooking } from '@/platform/attention'
+import { clientPlatform } from '@/platform/client'
+import { APP_VERSION } from '@/storage/journal/version'
+import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../context'
 import type { CallsPort, FilesPort } from '../ports'
 import { sendEphemeralEnvelope } from '../send/sealing'
@@ -72,7 +72,7 @@ function showActivity(
   { S: sender, act, on }: ProtocolEvent,
   chatId: string,
 ): void {
-  if (!isFilledText(act)) return
+  if (!isNonEmptyString(act)) return
   const name =
     ports.screens.nickname(currentAvatarId, sender) ||
     state.membershipCache.resolveName(chatId, sender) ||
@@ -88,7 +88,7 @@ async function answerPresenceQuery(
   { S: asker, pq, pa }: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  if (!isFilledText(pq) || pa) return
+  if (!isNonEmptyString(pq) || pa) return
   const { db, state } = context
   const [me, device, roster] = await Promise.all([
     db.chats.get(chatId).then((chat) => identityIn(context, chat)),
@@ -98,7 +98,7 @@ async function answerPresenceQuery(
   if (!me || !device || !roster.isActive(asker)) return
   if (!(await mayTell(context, chatId, me))) return
   const platform = clientPlatform()
-  const client = withoutGaps({ kind: 'web', version: APP_VERSION, platform })
+  const client = omitNullish({ kind: 'web', version: APP_VERSION, platform })
   const answer = buildPresenceAnswerEnvelope(me.did, pq, device.deviceId, personIsLooking(), client)
   await sendEphemeralEnvelope(context, answer, chatId)
 }

@@ -1,7 +1,7 @@
-import type { TransportEnvelope } from '../../protocol/types'
+import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import type { AcceptedKnock } from '../ports'
-import { Listeners } from '../../base/listeners'
+import { Listeners } from '@/base/listeners'
 
 type KnockListeners = Listeners<[knock: AcceptedKnock]>
 
@@ -24,7 +24,7 @@ export async function takeKnock(context: ChatContext, transport: TransportEnvelo
   if (!knock) return
   console.log(`[ChatService] Стук от ${knock.senderDid.slice(-12)}: ${knock.kind}`)
   await letKeeperIn(context, knock)
-  listeners.get(context)?.tell(knock)
+  listeners.get(context)?.emit(knock)
 }
 
 /** The introduction of a keeper bot needs no answer by the person. */

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { TransportEnvelope } from '../../protocol/types'
+import type { TransportEnvelope } from '@/protocol/types'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './lanes'
 
 beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue())

@@ -1,5 +1,5 @@
-import type { EventContent } from '../../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import type { EventContent } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { Arrival } from './outcomes'
 
 export interface DecodedEnvelope {

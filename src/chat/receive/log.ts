@@ -1,9 +1,9 @@
-import { classifyStream, isMessageEnvelope } from '../../protocol/codes'
-import { isFilledText } from '../../protocol/encoding'
-import { computeChunkId, microsToDate } from '../../protocol/time'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import { clearStorageFull, noteStorageFull } from '../../storage/cleanup/quota'
-import type { RawEventRow } from '../../storage/schema'
+import { classifyStream, isMessageEnvelope } from '@/protocol/codes'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { computeChunkId, microsToDate } from '@/protocol/time'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { clearStorageFull, noteStorageFull } from '@/storage/cleanup/quota'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../context'
 
 /** The log's row of an event that is not applied yet. */
@@ -18,7 +18,7 @@ export function rawEventOf(transport: TransportEnvelope, event: ProtocolEvent): 
     chatId,
     streamType,
     envelopeType: event.T,
-    ...(isFilledText(target) && { targetMessageId: target }),
+    ...(isNonEmptyString(target) && { targetMessageId: target }),
     timestamp,
     wallClockTime,
     envelope: JSON.stringify(transport),

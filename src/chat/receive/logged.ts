@@ -4,13 +4,13 @@ import {
   isInviteEnvelope,
   isJoinEnvelope,
   TrustLevel,
-} from '../../protocol/codes'
-import { safeJsonParse } from '../../protocol/encoding'
-import { isSelfKeyedEnvelope, readTransport } from '../../protocol/events/envelope'
-import { errorMessageOf } from '../../base/errors'
-import { computeChunkId, microsToDate } from '../../protocol/time'
-import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '../../protocol/types'
-import type { RawEventRow } from '../../storage/schema'
+} from '@/protocol/codes'
+import { safeJsonParse } from '@/protocol/encoding'
+import { isSelfKeyedEnvelope, readTransport } from '@/protocol/events/envelope'
+import { errorMessageOf } from '@/base/errors'
+import { computeChunkId, microsToDate } from '@/protocol/time'
+import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../context'
 import { chatFormRule } from '../membership/channels'
 import { type CheckedEvent, touchesMembership } from './apply'

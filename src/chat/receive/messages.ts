@@ -1,5 +1,5 @@
-import type { MessageView } from '../../protocol/types'
-import type { RawEventRow } from '../../storage/schema'
+import type { MessageView } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { MembershipVerdict } from '../membership/context'

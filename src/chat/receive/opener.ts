@@ -1,12 +1,12 @@
-import type { AvatarRow } from '../../keys/ports'
+import type { AvatarRow } from '@/keys/ports'
 import type {
   ContentRecipient,
   DecryptedEnvelope,
   SenderBlockPredicate,
-} from '../../keys/envelopes/envelope-encryption'
-import { computeBlindKid } from '../../protocol/crypto/boxes'
-import { isBlockedContentType, isJoinEnvelope } from '../../protocol/codes'
-import { isRecord } from '../../protocol/encoding'
+} from '@/keys/envelopes/envelope-encryption'
+import { computeBlindKid } from '@/protocol/crypto/boxes'
+import { isBlockedContentType, isJoinEnvelope } from '@/protocol/codes'
+import { isRecord } from '@/protocol/encoding'
 import {
   contentHashHolds,
   decodePayload,
@@ -14,9 +14,9 @@ import {
   readEvent,
   type SplitEvent,
   wrappedKeysOf,
-} from '../../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import type { ChatRow } from '../../storage/schema'
+} from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../context'
 import { acceptOpenChannelEnvelope } from '../membership/channels'
 import { getChatEncryptionMode } from '../send/mode'

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { until } from '../../../test/support/until'
-import type { TransportEnvelope } from '../../protocol/types'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import type { TransportEnvelope } from '@/protocol/types'
 
 it('shows messages that came before their key, their sender and whoever invited them', async () => {
   const relay = await testRelay()

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { opaqueId } from '../../protocol/encoding'
-import { ChatDatabase } from '../../storage/database'
+import { opaqueId } from '@/protocol/encoding'
+import { ChatDatabase } from '@/storage/database'
 import { type HoldReason, Quarantine } from './quarantine'
 
 const warn = vi.spyOn(console, 'warn')

@@ -1,9 +1,9 @@
-import { isRecord } from '../../protocol/encoding'
-import { type EventContent, readEvent, readTransport } from '../../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import { countWork } from '../../base/counters'
-import type { ChatDatabase } from '../../storage/database'
-import type { SuspiciousEventRow } from '../../storage/schema'
+import { isRecord } from '@/protocol/encoding'
+import { type EventContent, readEvent, readTransport } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import type { ChatDatabase } from '@/storage/database'
+import type { SuspiciousEventRow } from '@/storage/schema'
 
 export type HoldReason = SuspiciousEventRow['reason']
 

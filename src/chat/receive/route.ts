@@ -3,10 +3,10 @@ import {
   isLoggedType,
   isReadPositionEnvelope,
   isStateType,
-} from '../../protocol/codes'
-import { isFilledText } from '../../protocol/encoding'
-import { type EventContent, mergeEnvelope } from '../../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+} from '@/protocol/codes'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import { applyLiveLogged } from './apply'
 import { handleEphemeralEvent } from './ephemeral'
@@ -47,7 +47,7 @@ function tellCalls(
   arrival: Arrival,
 ): void {
   const { T: type, cid } = event
-  if (!calls || !isFilledText(cid)) return
+  if (!calls || !isNonEmptyString(cid)) return
   if (type === 'CX') calls.handleExit(chatId, event)
   else if (type === 'CE') calls.handleEnd(chatId, event)
   else if (type === 'CO' && arrival === 'live')
@@ -86,5 +86,5 @@ export async function routeUnlogged(
 /** The bytes of a file chunk travel beside the event, which is signed with their hash. */
 function withBytes(event: ProtocolEvent, { b }: TransportEnvelope): ProtocolEvent {
   const { bh, ...rest } = event
-  return b === undefined || !isFilledText(bh) ? event : { ...rest, bchunks: [{ h: bh, d: b }] }
+  return b === undefined || !isNonEmptyString(bh) ? event : { ...rest, bchunks: [{ h: bh, d: b }] }
 }

@@ -1,4 +1,4 @@
-import type { TransportEnvelope } from '../../protocol/types'
+import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../context'
 
 /** A relay has taken an own message. */

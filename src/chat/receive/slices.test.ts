@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { StreamType } from '../../protocol/types'
+import type { StreamType } from '@/protocol/types'
 import { splitSyncSlices } from './slices'
 
 const rows = (count: number, streamType: StreamType) =>

@@ -1,5 +1,5 @@
-import { isDeclaringChatMetadata, isGenesisEnvelope } from '../../protocol/codes'
-import type { RawEventRow } from '../../storage/schema'
+import { isDeclaringChatMetadata, isGenesisEnvelope } from '@/protocol/codes'
+import type { RawEventRow } from '@/storage/schema'
 import { type CheckedEvent, touchesMembership } from './apply'
 
 /** So many events are applied before others of the chat have their turn. */

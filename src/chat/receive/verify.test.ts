@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, eventIn } from '../../../test/support/chat/chat'
-import * as build from '../../protocol/events/builders'
-import { decodePayload, type EventContent } from '../../protocol/events/envelope'
-import { opaqueId } from '../../protocol/encoding'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { Author, ChatDevice, eventIn } from '@test/support/chat/chat'
+import * as build from '@/protocol/events/builders'
+import { decodePayload, type EventContent } from '@/protocol/events/envelope'
+import { opaqueId } from '@/protocol/encoding'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import { ChatLocks } from '../locks'
 import type { JoinVerdict } from '../membership/gate'
@@ -13,7 +13,7 @@ import type { Arrival } from './outcomes'
 import { Quarantine } from './quarantine'
 import { verifyAndRouteEnvelope, verifyGenesis } from './verify'
 import { SeatWait } from './waits'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 const neighbours = vi.hoisted(() => ({
   applyLiveLogged: vi.fn<(context: ChatContext, transport: TransportEnvelope) => Promise<void>>(),

@@ -7,13 +7,13 @@ import {
   isNewSyncEnvelope,
   senderCheckClassOf,
   TrustLevel,
-} from '../../protocol/codes'
-import { isFilledText } from '../../protocol/encoding'
-import { type EventContent, isFullyBound, wrappedKeysOf } from '../../protocol/events/envelope'
-import { genesisBuilder } from '../../protocol/events/genesis'
-import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '../../protocol/types'
-import { countWork } from '../../base/counters'
-import { participationOf, type ParticipationState } from '../../sync/participation'
+} from '@/protocol/codes'
+import { isNonEmptyString } from '@/protocol/encoding'
+import { type EventContent, isFullyBound, wrappedKeysOf } from '@/protocol/events/envelope'
+import { genesisBuilder } from '@/protocol/events/genesis'
+import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../context'
 import { type JoinVerdict, validateJoinEvent } from '../membership/gate'
 import { logUnappliedEnvelope } from './log'
@@ -136,9 +136,9 @@ function refusalLine(
   return [
     `[ChatService] Rejected envelope: вид ${metadata.T || 'не назван'}`,
     `приезд ${arrival}`,
-    `устройство ${isFilledText(device) ? device : 'не названо'}`,
+    `устройство ${isNonEmptyString(device) ? device : 'не названо'}`,
     `причина ${reason ?? 'не названа'}`,
-    `ключ проверки ${isFilledText(key) ? key : 'не назван'}${isLate ? ' (ключ места объявлен ПОЗЖЕ события — окно ротации, docs/131)' : ''}`,
+    `ключ проверки ${isNonEmptyString(key) ? key : 'не назван'}${isLate ? ' (ключ места объявлен ПОЗЖЕ события — окно ротации, docs/131)' : ''}`,
     `событие ${transport.id || 'не названо'}`,
     `чат ${transport.c}`,
     `отправитель ${metadata.S || 'не назван'}`,

@@ -1,4 +1,4 @@
-import { countWork } from '../../base/counters'
+import { countWork } from '@/base/counters'
 import { keepsWaiting } from './outcomes'
 import type { HeldEnvelope, Quarantine } from './quarantine'
 

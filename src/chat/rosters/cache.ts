@@ -1,6 +1,6 @@
 import { type ShallowRef, shallowRef } from 'vue'
-import type { ChatDatabase } from '../../storage/database'
-import type { SeatRow } from '../../storage/schema'
+import type { ChatDatabase } from '@/storage/database'
+import type { SeatRow } from '@/storage/schema'
 import type { EventStore, ParticipantInvited } from '../events'
 import { type AvatarPictures, avatarPictures } from './pictures'
 import { ChatRoster, type RosterExit, type RosterMember } from './roster'

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest'
-import { Author, ChatDevice, dateAt } from '../../../test/support/chat/chat'
-import type { MessageView } from '../../protocol/types'
+import { Author, ChatDevice, dateAt } from '@test/support/chat/chat'
+import type { MessageView } from '@/protocol/types'
 import { createChatState } from '../state'
 import {
   buildMembershipTree,

@@ -1,7 +1,7 @@
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
-import { roleLevel } from '../../protocol/trust/rules'
-import type { MessageView } from '../../protocol/types'
-import type { ChatDatabase } from '../../storage/database'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { roleLevel } from '@/protocol/trust/rules'
+import type { MessageView } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
 import type { MembershipCache } from './cache'
 
 // Seats say who belongs to a chat now. Its lines about joins and exits say who did at any time.

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AvatarPictures, type PictureForm, pictureFormRefusal } from './pictures'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue())
 

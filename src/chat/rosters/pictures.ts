@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { uint8ArrayToBase64 } from '../../protocol/encoding'
+import { uint8ArrayToBase64 } from '@/protocol/encoding'
 
 export const PICTURE_MIMES: readonly string[] = [
   'image/jpeg',

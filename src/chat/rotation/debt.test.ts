@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice } from '../../../test/support/chat/chat'
+import { Author, ChatDevice } from '@test/support/chat/chat'
 import {
   createKeyRotationSettler,
   clearKeyRotationDebt,
@@ -11,7 +11,7 @@ import {
   REMOVER_HEAD_START_MS,
   rotationDebtState,
 } from './debt'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 const IN_2100 = Date.UTC(2100, 0)
 

@@ -1,7 +1,7 @@
-import { withoutGaps } from '../../protocol/encoding'
-import type { ChatDatabase } from '../../storage/database'
-import type { KeyRotationDebt } from '../../storage/schema'
-import { SharedRuns } from '../../base/shared-runs'
+import { omitNullish } from '@/protocol/encoding'
+import type { ChatDatabase } from '@/storage/database'
+import type { KeyRotationDebt } from '@/storage/schema'
+import { SharedRuns } from '@/base/shared-runs'
 
 // Whoever was removed still holds the chat's keys. The chat owes a new one, and the remover's device
 // makes it.
@@ -100,7 +100,7 @@ export class KeyRotationStates {
       return
     }
     const { code: cause, target: causeTarget, reason } = debt ?? {}
-    const next = { state, ...withoutGaps({ cause, causeTarget, reason }) }
+    const next = { state, ...omitNullish({ cause, causeTarget, reason }) }
     if (JSON.stringify(next) === JSON.stringify(this.#states.get(chatId))) return
     this.#states.set(chatId, next)
     this.#tell(chatId)

@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Writer } from '../../../test/support/chat/writer'
-import { exportRawKey, generateChatKey } from '../../keys/epochs/chat-key-records'
-import type { EventContent } from '../../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { Writer } from '@test/support/chat/writer'
+import { exportRawKey, generateChatKey } from '@/keys/epochs/chat-key-records'
+import type { EventContent } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { type KnocksPort, separatePorts } from '../ports'
 import { applyChatKeyRotation, holdUntilEpochKey, restoreKeyEpochs } from './epochs'
 import { chatKeyAsk } from './key-requests'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 let anna: Writer
 let boris: Writer

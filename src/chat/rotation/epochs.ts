@@ -1,12 +1,12 @@
-import { holdsEpochKeys, isFutureEpoch } from '../../keys/epochs/chat-key-ask'
-import { type ChatKeyRecord, ForeignChatKeyError } from '../../keys/epochs/chat-key-records'
-import type { SealedEpochLink } from '../../keys/epochs/epoch-links'
-import type { AvatarRow } from '../../keys/ports'
-import { invalidateChatFacts } from '../../protocol/trust/chat-facts'
-import { isFilledText, isRecord, safeJsonParse } from '../../protocol/encoding'
-import type { EventContent } from '../../protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
-import type { ChatRow } from '../../storage/schema'
+import { holdsEpochKeys, isFutureEpoch } from '@/keys/epochs/chat-key-ask'
+import { type ChatKeyRecord, ForeignChatKeyError } from '@/keys/epochs/chat-key-records'
+import type { SealedEpochLink } from '@/keys/epochs/epoch-links'
+import type { AvatarRow } from '@/keys/ports'
+import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
+import { isNonEmptyString, isRecord, safeJsonParse } from '@/protocol/encoding'
+import type { EventContent } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../context'
 import { senderOf } from '../send/identity'
 import { getChatEncryptionMode } from '../send/mode'
@@ -55,13 +55,13 @@ async function takeEpoch(
   epoch: OfferedEpoch,
   keyEpoch: unknown,
 ): Promise<boolean> {
-  if (!isFilledText(keyEpoch)) return false
+  if (!isNonEmptyString(keyEpoch)) return false
   try {
     const offered = safeJsonParse(keyEpoch)
     const { nm, nc } = isRecord(offered) ? offered : {}
     // Content first: a message whose metadata opens while its content does not counts as damaged.
-    const hasContent = isFilledText(nc) && (await takeContentKey(context, epoch, nc))
-    return (isFilledText(nm) && (await takeKey(context, epoch, 'meta', nm))) || hasContent
+    const hasContent = isNonEmptyString(nc) && (await takeContentKey(context, epoch, nc))
+    return (isNonEmptyString(nm) && (await takeKey(context, epoch, 'meta', nm))) || hasContent
   } catch (error) {
     console.warn('[ChatService] CK: новая эпоха не принята:', error)
     return false
@@ -168,8 +168,8 @@ function linksIn(envelope: string): SealedEpochLink[] {
     const transport = safeJsonParse(envelope)
     const { pm, pc } = isRecord(transport) ? transport : {}
     return [
-      ...(isFilledText(pm) ? [{ stream: 'meta', sealed: pm } as const] : []),
-      ...(isFilledText(pc) ? [{ stream: 'content', sealed: pc } as const] : []),
+      ...(isNonEmptyString(pm) ? [{ stream: 'meta', sealed: pm } as const] : []),
+      ...(isNonEmptyString(pc) ? [{ stream: 'content', sealed: pc } as const] : []),
     ]
   } catch {
     return []

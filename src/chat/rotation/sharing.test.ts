@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { setKeySharingPolicy } from '../../keys/epochs/key-sharing'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { keySharingConfirmed, resetKeySharingAsker, setKeySharingAsker } from './sharing'
 
 afterEach(() => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { Writer } from '../../../test/support/chat/writer'
-import { isOpenPayload } from '../../protocol/events/envelope'
+import { Writer } from '@test/support/chat/writer'
+import { isOpenPayload } from '@/protocol/events/envelope'
 import { separatePorts } from '../ports'
 
 test.each([

@@ -1,11 +1,11 @@
-import type { AvatarRow } from '../../keys/ports'
-import { buildJoinEnvelope } from '../../protocol/events/builders'
-import { opaqueId, withoutGaps } from '../../protocol/encoding'
-import { encodePayload, splitEnvelope } from '../../protocol/events/envelope'
-import { featureFlagsFrom, genesisBuilder } from '../../protocol/events/genesis'
-import { ProtocolV3Adapter } from '../../protocol/events/messages'
-import { fixedInviteMode } from '../../protocol/trust/rules'
-import { nowMicroseconds } from '../../protocol/time'
+import type { AvatarRow } from '@/keys/ports'
+import { buildJoinEnvelope } from '@/protocol/events/builders'
+import { opaqueId, omitNullish } from '@/protocol/encoding'
+import { encodePayload, splitEnvelope } from '@/protocol/events/envelope'
+import { featureFlagsFrom, genesisBuilder } from '@/protocol/events/genesis'
+import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { fixedInviteMode } from '@/protocol/trust/rules'
+import { nowMicroseconds } from '@/protocol/time'
 import type {
   ChatType,
   EncryptionMode,
@@ -13,8 +13,8 @@ import type {
   MessageView,
   ProtocolEvent,
   TransportEnvelope,
-} from '../../protocol/types'
-import type { ChatRow } from '../../storage/schema'
+} from '@/protocol/types'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext, OwnLogged } from '../context'
 import { ACCEPTED } from '../membership/context'
 import { applyOwnMembershipEvent } from '../membership/gate'
@@ -130,7 +130,7 @@ async function keepChat(
     encryptionMode: em as EncryptionMode,
     inviteMode: im as InviteMode,
     promises: featureFlagsFrom(ft),
-    ...withoutGaps({ avatar, targetDid: td as string | undefined }),
+    ...omitNullish({ avatar, targetDid: td as string | undefined }),
     ...(isSystem && { isSystem }),
   }
   if (em === 'none') {

@@ -1,17 +1,17 @@
 import {
   buildChatMetadataEnvelope,
   buildClassDeclarationEnvelope,
-} from '../../protocol/events/builders'
-import { opaqueId } from '../../protocol/encoding'
-import { readTransport } from '../../protocol/events/envelope'
-import { ProtocolV3Adapter } from '../../protocol/events/messages'
-import { envelopeSigner } from '../../protocol/crypto/signatures'
+} from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { readTransport } from '@/protocol/events/envelope'
+import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type {
   ClassFields,
   EncryptionMode,
   ProtocolEvent,
   TransportEnvelope,
-} from '../../protocol/types'
+} from '@/protocol/types'
 import type { ChatContext } from '../context'
 import { storedEventOf } from '../membership/storage'
 import { didOf, senderOf } from './identity'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { Writer } from '../../../test/support/chat/writer'
+import { Writer } from '@test/support/chat/writer'
 import type { FilesPort, OwnIdentity } from '../ports'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 test('an edit or deletion of what has left follows it', async () => {
   const anna = await Writer.named('anna')

@@ -1,6 +1,6 @@
-import { withoutGaps } from '../../protocol/encoding'
-import type { PermissionDecision } from '../../protocol/trust/permissions'
-import type { MessageFormat, MessageView } from '../../protocol/types'
+import { omitNullish } from '@/protocol/encoding'
+import type { PermissionDecision } from '@/protocol/trust/permissions'
+import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import { ACCEPTED } from '../membership/context'
 import { didOf, senderOf } from './identity'
@@ -26,13 +26,13 @@ export async function editMessage(
   const edit = changeOf(context, message, {
     type: 'message_edit',
     content: text,
-    ...withoutGaps({ format }),
+    ...omitNullish({ format }),
   })
   const news = { messageId, newContent: text, editedAt: edit.createdAt }
   await publishChange(context, edit, isUnsent, () =>
     context.state.eventStore.emit('MESSAGE_EDITED', chatId, {
       ...news,
-      ...withoutGaps({ format }),
+      ...omitNullish({ format }),
     }),
   )
 }

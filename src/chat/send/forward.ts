@@ -1,5 +1,5 @@
-import { withoutGaps } from '../../protocol/encoding'
-import type { ForwardedFrom, MessageView } from '../../protocol/types'
+import { omitNullish } from '@/protocol/encoding'
+import type { ForwardedFrom, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import { newMessage, sendOwnMessage } from './messages'
 import { requireChatEncryptionMode } from './mode'
@@ -26,7 +26,7 @@ export async function sendForwardedMessage(
   const forward = newMessage(context, targetChatId, {
     type: 'forward',
     content,
-    ...withoutGaps({ fileRefs: await filesIn(context, message, targetChatId), stickerMeta }),
+    ...omitNullish({ fileRefs: await filesIn(context, message, targetChatId), stickerMeta }),
     forwardedFrom: originOf(message, options),
   })
   await sendOwnMessage(context, forward)
@@ -45,7 +45,7 @@ export function forwardSourceChat(
 /** Where a message was first written: a forward of a forward names that place too. */
 const originOf = (message: MessageView, { senderName, sourceChat }: ForwardOptions) =>
   message.forwardedFrom ??
-  (withoutGaps({
+  (omitNullish({
     originalMessageId: message.id,
     originalSenderId: message.senderAvatarId,
     originalSenderName: senderName,

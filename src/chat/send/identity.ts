@@ -1,7 +1,7 @@
-import type { HotKeyAccess } from '../../keys/identity/access'
-import { HotKeyPendingError } from '../../keys/identity/hot-key-pending'
-import type { AvatarRow } from '../../keys/ports'
-import type { OwnPeople } from '../../storage/user/own-people'
+import type { HotKeyAccess } from '@/keys/identity/access'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
+import type { AvatarRow } from '@/keys/ports'
+import type { OwnPeople } from '@/storage/user/own-people'
 import type { ChatContext } from '../context'
 
 /** The own identity that a record speaks for: by avatar id, else by DID, else the current one. */

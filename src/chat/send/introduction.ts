@@ -2,11 +2,11 @@ import {
   ColdKeyDidMismatchError,
   ColdKeyLockedError,
   ColdKeyUnavailableError,
-} from '../../keys/identity/access'
-import type { AvatarRow } from '../../keys/ports'
-import { withoutGaps } from '../../protocol/encoding'
-import type { TechnicalData } from '../../protocol/types'
-import { chatIsLeft } from '../../storage/log/events'
+} from '@/keys/identity/access'
+import type { AvatarRow } from '@/keys/ports'
+import { omitNullish } from '@/protocol/encoding'
+import type { TechnicalData } from '@/protocol/types'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../context'
 import { ownAct, publishMembership } from './membership'
 
@@ -68,7 +68,7 @@ export async function ensureIntroduced(
     options.inviteToken ?? chat?.inviteToken ?? (await membership.ownJoinToken(chatId, avatar.did))
   await sendIntroductionMessage(context, avatar, chatId, inviterDid ?? chat?.inviterDid, {
     ...options,
-    ...withoutGaps({ inviteToken }),
+    ...omitNullish({ inviteToken }),
   })
 }
 
@@ -166,7 +166,7 @@ async function introductionOf(
   if (!hotPublicKey) throw new MissingDidProofError(id)
 
   const type = 'avatar_introduction'
-  const introduction: TechnicalData = withoutGaps({
+  const introduction: TechnicalData = omitNullish({
     type,
     chatId,
     avatarId: id,

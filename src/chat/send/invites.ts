@@ -1,7 +1,7 @@
-import { isChatChannel } from '../../protocol/codes'
-import { withoutGaps } from '../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
-import type { InviteMode } from '../../protocol/types'
+import { isChatChannel } from '@/protocol/codes'
+import { omitNullish } from '@/protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import { hotKeysIn, senderOf } from './identity'
 import { ownAct, publishMembership } from './membership'
@@ -32,7 +32,7 @@ export async function announceInvitee(
       chatId,
       avatarDid: inviteeDid,
       inviterDid,
-      ...withoutGaps({
+      ...omitNullish({
         avatarName: inviteeName,
         hotPublicKey: inviteeHotPublicKey ?? (await knownHotKey(context, inviteeDid)),
         // A member may seat others, but not name a role that is not below their own.

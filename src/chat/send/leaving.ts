@@ -1,5 +1,5 @@
-import type { AvatarRow } from '../../keys/ports'
-import { errorMessageOf } from '../../base/errors'
+import type { AvatarRow } from '@/keys/ports'
+import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../context'
 import { senderOf } from './identity'
 import { ownAct, publishMembership } from './membership'

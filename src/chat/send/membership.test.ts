@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { newKeyTexts } from '../../../test/support/identity'
-import { invite, join } from '../../../test/support/chat/joining'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { Writer } from '../../../test/support/chat/writer'
-import { until } from '../../../test/support/until'
-import { buildMessageEnvelope } from '../../protocol/events/builders'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { newKeyTexts } from '@test/support/identity'
+import { invite, join } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { Writer } from '@test/support/chat/writer'
+import { until } from '@test/support/until'
+import { buildMessageEnvelope } from '@/protocol/events/builders'
 import { JoinRightDeniedError, MissingDidProofError } from './introduction'
 
 type Creation = Parameters<ChatClient['create']>[0]

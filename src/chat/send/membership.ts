@@ -1,4 +1,4 @@
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import type { ChatContext } from '../context'
 import type { MembershipVerdict } from '../membership/context'
 import { applyOwnMembershipEvent } from '../membership/gate'

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { Writer } from '../../../test/support/chat/writer'
-import { putHotKey } from '../../keys/sealed/sealed-keys'
-import { generateHotKeyPair } from '../../keys/crypto/did-crypto'
-import { wrappedKeysOf } from '../../protocol/events/envelope'
-import { storageFull } from '../../storage/cleanup/quota'
-import { until } from '../../../test/support/until'
+import { Writer } from '@test/support/chat/writer'
+import { putHotKey } from '@/keys/sealed/sealed-keys'
+import { generateHotKeyPair } from '@/keys/crypto/did-crypto'
+import { wrappedKeysOf } from '@/protocol/events/envelope'
+import { storageFull } from '@/storage/cleanup/quota'
+import { until } from '@test/support/until'
 import type { OwnIdentity } from '../ports'
 
 test('an own message is listed at once and leaves as one envelope, whoever builds it', async () => {

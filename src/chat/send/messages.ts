@@ -1,17 +1,17 @@
-import { classifyStream, isMessageEnvelope } from '../../protocol/codes'
-import { isFilledText, opaqueId, withoutGaps } from '../../protocol/encoding'
-import { ProtocolV3Adapter } from '../../protocol/events/messages'
-import { nowMicroseconds } from '../../protocol/time'
+import { classifyStream, isMessageEnvelope } from '@/protocol/codes'
+import { isNonEmptyString, opaqueId, omitNullish } from '@/protocol/encoding'
+import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { nowMicroseconds } from '@/protocol/time'
 import type {
   EncryptionMode,
   MessageFormat,
   MessageView,
   ProtocolEvent,
   TransportEnvelope,
-} from '../../protocol/types'
-import { clearStorageFull, noteStorageFull } from '../../storage/cleanup/quota'
-import { clockOffsets } from '../../storage/messages/relay-clock'
-import type { ChatRow, RawEventRow } from '../../storage/schema'
+} from '@/protocol/types'
+import { clearStorageFull, noteStorageFull } from '@/storage/cleanup/quota'
+import { clockOffsets } from '@/storage/messages/relay-clock'
+import type { ChatRow, RawEventRow } from '@/storage/schema'
 import type { ChatContext, OwnLogged, OwnWrite } from '../context'
 import { rawEventOf } from '../receive/log'
 import { didOf, senderOf, signerOf } from './identity'
@@ -32,8 +32,8 @@ export async function sendMessage(
   format?: MessageFormat,
   quote?: string,
 ): Promise<string> {
-  const reply = withoutGaps({ replyToId, quote: replyToId && quote })
-  const text = { type: 'text', content, ...withoutGaps({ format }), ...reply }
+  const reply = omitNullish({ replyToId, quote: replyToId && quote })
+  const text = { type: 'text', content, ...omitNullish({ format }), ...reply }
   const message = newMessage(context, chatId, text)
   await sendOwnMessage(context, message)
   return message.id
@@ -67,7 +67,7 @@ export function newMessage(
     createdAt: new Date(Math.floor(ts / 1000)),
     ts,
     status: 'pending',
-    ...withoutGaps({ encryptionLevel: chatEncryptionMode.get(chatId) }),
+    ...omitNullish({ encryptionLevel: chatEncryptionMode.get(chatId) }),
     ...said,
   }
 }
@@ -77,7 +77,7 @@ export async function sendOwnMessage(context: ChatContext, message: MessageView)
   const { id, chatId } = message
   const clockOffset = message.clockOffset ?? clockOffsets.offsetFor(message.ts)
   const { eventStore } = context.state
-  eventStore.emit('MESSAGE_CREATED', chatId, { ...message, ...withoutGaps({ clockOffset }) })
+  eventStore.emit('MESSAGE_CREATED', chatId, { ...message, ...omitNullish({ clockOffset }) })
   await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))
 }
 
@@ -222,7 +222,7 @@ function waitsForChat(
 /** A new chat key brings the ones before it, sealed under itself. */
 function previousKeysIn({ technicalData }: MessageView): Pick<TransportEnvelope, 'pm' | 'pc'> {
   const { previousMetaSealed: pm, previousContentSealed: pc } = technicalData ?? {}
-  return { ...(isFilledText(pm) && { pm }), ...(isFilledText(pc) && { pc }) }
+  return { ...(isNonEmptyString(pm) && { pm }), ...(isNonEmptyString(pc) && { pc }) }
 }
 
 /** Logs a sealed event once, and a message only while it is still wanted as it was sealed. */

@@ -1,6 +1,6 @@
-import { sendModeFromHint } from '../../protocol/events/genesis'
-import { isEncryptionMode } from '../../protocol/trust/rules'
-import type { EncryptionMode } from '../../protocol/types'
+import { sendModeFromHint } from '@/protocol/events/genesis'
+import { isEncryptionMode } from '@/protocol/trust/rules'
+import type { EncryptionMode } from '@/protocol/types'
 import type { ChatContext } from '../context'
 
 export async function getChatEncryptionMode(

@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { SharedAccount } from '../../../test/support/fakes/account'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { until } from '../../../test/support/until'
-import { adoptHotKeys } from '../../keys/identity/hot-key-handoff'
-import { followSeatHotKey } from '../../keys/identity/hot-key-lifecycle'
-import { rotateOwnHotKey } from '../../keys/identity/hot-key-rotation'
-import type { PublishedHotKey } from '../../keys/ports'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
+import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
+import type { PublishedHotKey } from '@/keys/ports'
 
 /** Gives somebody a new hot key, tells the chats, and hands it to the own devices. */
 function rotate({ service, avatar, db }: ChatClient, entries: PublishedHotKey[] = []) {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { Writer } from '../../../test/support/chat/writer'
+import { Writer } from '@test/support/chat/writer'
 import {
   buildCallOfferEnvelope,
   buildCallSignalEnvelope,
@@ -8,9 +8,9 @@ import {
   buildReactionRemoveEnvelope,
   buildReadReceiptEnvelope,
   buildTypingIndicatorEnvelope,
-} from '../../protocol/events/builders'
-import { wrappedKeysOf } from '../../protocol/events/envelope'
-import type { FileDescriptor, ProtocolEvent } from '../../protocol/types'
+} from '@/protocol/events/builders'
+import { wrappedKeysOf } from '@/protocol/events/envelope'
+import type { FileDescriptor, ProtocolEvent } from '@/protocol/types'
 import { ACCEPTED, defer, refuse } from '../membership/context'
 
 test.each([

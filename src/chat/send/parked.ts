@@ -1,7 +1,7 @@
-import type { MessageView } from '../../protocol/types'
-import { countWork } from '../../base/counters'
-import { liveQuery } from '../../storage/db/live-query'
-import { readOwnPeople } from '../../storage/user/own-people'
+import type { MessageView } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import { liveQuery } from '@/storage/db/live-query'
+import { readOwnPeople } from '@/storage/user/own-people'
 import type { ChatContext } from '../context'
 import { didOf, senderAmong } from './identity'
 

@@ -1,7 +1,7 @@
-import type { AvatarRow } from '../../keys/ports'
-import type { RecipientSeat } from '../../keys/envelopes/recipient-keys'
-import type { ChatRow, SeatRow } from '../../storage/schema'
-import { watchTable } from '../../storage/db/watch-table'
+import type { AvatarRow } from '@/keys/ports'
+import type { RecipientSeat } from '@/keys/envelopes/recipient-keys'
+import type { ChatRow, SeatRow } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../context'
 import { senderOf } from './identity'
 

@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { Writer } from '../../../test/support/chat/writer'
-import { until } from '../../../test/support/until'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { Writer } from '@test/support/chat/writer'
+import { until } from '@test/support/until'
 
 /** People in one chat of the first. */
 async function people(names: string[], creation: Parameters<ChatClient['create']>[0] = {}) {

@@ -1,22 +1,17 @@
-import type { AvatarRow } from '../../keys/ports'
-import { HotKeyPendingError } from '../../keys/identity/hot-key-pending'
-import { isContentBearingType } from '../../protocol/codes'
-import { opaqueId } from '../../protocol/encoding'
+import type { AvatarRow } from '@/keys/ports'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
+import { isContentBearingType } from '@/protocol/codes'
+import { opaqueId } from '@/protocol/encoding'
 import {
   type EnvelopeBinding,
   isSelfKeyedEnvelope,
   type PackedEvent,
   packSignedPayload,
-} from '../../protocol/events/envelope'
-import { ProtocolV3Adapter } from '../../protocol/events/messages'
-import { nowMicroseconds } from '../../protocol/time'
-import type {
-  EncryptionMode,
-  FrameClass,
-  ProtocolEvent,
-  TransportEnvelope,
-} from '../../protocol/types'
-import { clockOffsets } from '../../storage/messages/relay-clock'
+} from '@/protocol/events/envelope'
+import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { nowMicroseconds } from '@/protocol/time'
+import type { EncryptionMode, FrameClass, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, OwnLogged } from '../context'
 import { logOwnRawEvent, rawEventOf } from '../receive/log'
 import { hotKeysIn, signerOf } from './identity'

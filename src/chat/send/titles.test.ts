@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Writer } from '../../../test/support/chat/writer'
+import { Writer } from '@test/support/chat/writer'
 import { resolveDirectChatTitles } from './titles'
 
 test('direct chats are named after the other person, as they are known here', async () => {

@@ -1,4 +1,4 @@
-import type { ChatRow } from '../../storage/schema'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../context'
 
 /** Names direct chats after the other person. */

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { Writer } from '../../../test/support/chat/writer'
-import { until } from '../../../test/support/until'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { Writer } from '@test/support/chat/writer'
+import { until } from '@test/support/until'
 
 test('what was written before the other person came is theirs once they join', async () => {
   const relay = await testRelay()

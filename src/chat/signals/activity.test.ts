@@ -1,6 +1,6 @@
 import { effect } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ProtocolEvent } from '../../protocol/types'
+import type { ProtocolEvent } from '@/protocol/types'
 import { type ActivityKind, ActivityService, activityText } from './activity'
 
 const CHAT = 'dev:tea:1'

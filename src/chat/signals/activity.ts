@@ -1,5 +1,5 @@
-import { buildTypingIndicatorEnvelope } from '../../protocol/events/builders'
-import type { ProtocolEvent } from '../../protocol/types'
+import { buildTypingIndicatorEnvelope } from '@/protocol/events/builders'
+import type { ProtocolEvent } from '@/protocol/types'
 import { Versions } from './versions'
 
 const ACTIVITY_KINDS = ['typing', 'recording', 'note', 'sticker', 'uploading'] as const

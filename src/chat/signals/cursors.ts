@@ -1,12 +1,12 @@
 import { Dexie } from 'dexie'
 import { shallowReactive } from 'vue'
-import { OWN_MESSAGE_TYPES } from '../../storage/messages/changes'
-import type { ChatDatabase } from '../../storage/database'
-import { applyClockOffset } from '../../storage/messages/order'
-import { latestOrderKey, orderKeyNow } from '../../storage/messages/relay-clock'
-import { rowOrderKey } from '../../storage/db/row-rules'
-import type { ReadCursorRow } from '../../storage/schema'
-import { Listeners } from '../../base/listeners'
+import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import type { ChatDatabase } from '@/storage/database'
+import { applyClockOffset } from '@/storage/messages/order'
+import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
+import { rowOrderKey } from '@/storage/db/row-rules'
+import type { ReadCursorRow } from '@/storage/schema'
+import { Listeners } from '@/base/listeners'
 import { type Reader, UnreadRecounts } from './recounts'
 import { Versions } from './versions'
 
@@ -199,7 +199,7 @@ export class ReadCursorManager {
     if (stored) this.#keep(stored)
     if (!moved) return false
     await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
-    if (origin === 'local') this.#advanced.tell(chatId, key)
+    if (origin === 'local') this.#advanced.emit(chatId, key)
     return true
   }
 

@@ -1,5 +1,5 @@
-import { isMuteActive } from '../../protocol/time'
-import type { MessageView } from '../../protocol/types'
+import { isMuteActive } from '@/protocol/time'
+import type { MessageView } from '@/protocol/types'
 import {
   mayShowNotifications,
   noticeAllowedForChat,
@@ -8,9 +8,9 @@ import {
   shouldNotify,
   shouldShowInAppNotice,
   showMessageNotification,
-} from '../../platform/notifications'
-import { OWN_MESSAGE_TYPES } from '../../storage/messages/changes'
-import { getMessagePreview, type PreviewFile } from '../../text/previews'
+} from '@/platform/notifications'
+import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import { getMessagePreview, type PreviewFile } from '@/text/previews'
 import type { ChatContext } from '../context'
 import type { Arrival } from '../receive/outcomes'
 import { senderOf } from '../send/identity'

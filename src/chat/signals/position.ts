@@ -1,5 +1,5 @@
-import { buildReadPositionEnvelope } from '../../protocol/events/builders'
-import type { ProtocolEvent } from '../../protocol/types'
+import { buildReadPositionEnvelope } from '@/protocol/events/builders'
+import type { ProtocolEvent } from '@/protocol/types'
 import type { ReadCursorManager } from './cursors'
 
 export const READ_POSITION_THROTTLE_MS = 30_000

@@ -1,12 +1,7 @@
 import { effect } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import {
-  addressFor,
-  testClient,
-  testPool,
-  testRelay,
-} from '../../../test/support/relay/relay-client'
-import type { PresenceLink, PresenceMode } from '../../relay/ports'
+import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
+import type { PresenceLink, PresenceMode } from '@/relay/ports'
 import { LAST_SEEN_LIMIT, LastSeenMap, presenceHashOf, PresenceStore } from './presence'
 
 const [ANNA, BORIS, CLARA, DORA, EMIL] = ['anna', 'boris', 'clara', 'dora', 'emil'].map(

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
-import { bytesToHex, getCrypto, utf8 } from '../../protocol/encoding'
-import type { Presence, PresenceLink, PresenceMode } from '../../relay/ports'
-import { Listeners } from '../../base/listeners'
+import { bytesToHex, getCrypto, utf8 } from '@/protocol/encoding'
+import type { Presence, PresenceLink, PresenceMode } from '@/relay/ports'
+import { Listeners } from '@/base/listeners'
 
 export const PRESENCE_HASH_LENGTH = 16
 export const LAST_SEEN_LIMIT = 2000
@@ -246,7 +246,7 @@ export class PresenceStore implements Presence {
     if (!changed.length) return
     this.#version.value++
     for (const did of changed)
-      if (this.#online.has(did) && did !== this.#ownDid) this.#cameOnline.tell(did)
+      if (this.#online.has(did) && did !== this.#ownDid) this.#cameOnline.emit(did)
   }
 }
 

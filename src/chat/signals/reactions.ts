@@ -1,8 +1,8 @@
-import { buildReactionEnvelope, buildReactionRemoveEnvelope } from '../../protocol/events/builders'
-import type { ProtocolEvent } from '../../protocol/types'
-import type { ChatDatabase } from '../../storage/database'
+import { buildReactionEnvelope, buildReactionRemoveEnvelope } from '@/protocol/events/builders'
+import type { ProtocolEvent } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
 import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/promises'
-import { SharedRuns } from '../../base/shared-runs'
+import { SharedRuns } from '@/base/shared-runs'
 import type { ReactionCache } from './caches'
 
 export interface ReactionDependencies {

@@ -1,6 +1,6 @@
-import { buildReadReceiptEnvelope } from '../../protocol/events/builders'
-import type { ProtocolEvent } from '../../protocol/types'
-import { buildReadReceiptId, type ChatDatabase } from '../../storage/database'
+import { buildReadReceiptEnvelope } from '@/protocol/events/builders'
+import type { ProtocolEvent } from '@/protocol/types'
+import { buildReadReceiptId, type ChatDatabase } from '@/storage/database'
 import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/promises'
 import type { ReadReceiptCache } from './caches'
 

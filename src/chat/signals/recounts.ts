@@ -1,8 +1,8 @@
 import { Dexie } from 'dexie'
-import type { ChatDatabase } from '../../storage/database'
-import { onChatsNeedRecount } from '../../storage/messages/read-marks'
-import type { ChatRow } from '../../storage/schema'
-import { SharedRuns } from '../../base/shared-runs'
+import type { ChatDatabase } from '@/storage/database'
+import { onChatsNeedRecount } from '@/storage/messages/read-marks'
+import type { ChatRow } from '@/storage/schema'
+import { SharedRuns } from '@/base/shared-runs'
 
 export const RECOUNT_DELAY_MS = 800
 

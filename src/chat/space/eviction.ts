@@ -1,5 +1,5 @@
-import { getStorageBridge, type StorageBridge } from '../../platform/storage'
-import type { RetentionRule } from '../../storage/schema'
+import { getStorageBridge, type StorageBridge } from '@/platform/storage'
+import type { RetentionRule } from '@/storage/schema'
 
 export const CHAT_CLASS_UNKNOWN = 0
 export const CHAT_CLASS_GROUP = 1

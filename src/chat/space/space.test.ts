@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { ChatDatabase } from '../../storage/database'
-import type { ChunkEraser } from '../../storage/ports'
-import type { RetentionRule } from '../../storage/schema'
+import { ChatDatabase } from '@/storage/database'
+import type { ChunkEraser } from '@/storage/ports'
+import type { RetentionRule } from '@/storage/schema'
 import {
   CHAT_CLASS_DIRECT,
   CHAT_CLASS_GROUP,

@@ -3,10 +3,10 @@ import {
   storageEstimate,
   type StorageEstimateBytes,
   storagePersisted,
-} from '../../platform/storage'
-import type { ChatDatabase } from '../../storage/database'
-import type { ChunkEraser } from '../../storage/ports'
-import type { ChatRow } from '../../storage/schema'
+} from '@/platform/storage'
+import type { ChatDatabase } from '@/storage/database'
+import type { ChunkEraser } from '@/storage/ports'
+import type { ChatRow } from '@/storage/schema'
 import {
   CHAT_CLASS_DIRECT,
   CHAT_CLASS_GROUP,

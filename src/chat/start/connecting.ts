@@ -1,5 +1,5 @@
-import type { ChatDatabase } from '../../storage/database'
-import { untilTablesChange } from '../../storage/db/watch-table'
+import type { ChatDatabase } from '@/storage/database'
+import { untilTablesChange } from '@/storage/db/watch-table'
 import type { ChatContext } from '../context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { RotationState } from '../rotation/debt'

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { testClient } from '../../../test/support/relay/relay-client'
-import type { ChatRow, RetentionRule } from '../../storage/schema'
+import { testClient } from '@test/support/relay/relay-client'
+import type { ChatRow, RetentionRule } from '@/storage/schema'
 import { ChatHorizons } from './horizons'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 const DAY = 86_400_000
 const NOW = Date.UTC(2024, 5, 1)

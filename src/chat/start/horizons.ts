@@ -1,7 +1,7 @@
-import type { ChatDatabase } from '../../storage/database'
-import { retentionCutoff } from '../../storage/cleanup/retention'
-import type { ChatRow, RetentionRule } from '../../storage/schema'
-import { watchTable } from '../../storage/db/watch-table'
+import type { ChatDatabase } from '@/storage/database'
+import { retentionCutoff } from '@/storage/cleanup/retention'
+import type { ChatRow, RetentionRule } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
 
 type Rule = RetentionRule | undefined
 

@@ -1,4 +1,4 @@
-import { watchWindowVisibility } from '../../platform/attention'
+import { watchWindowVisibility } from '@/platform/attention'
 import type { ChatContext } from '../context'
 import { evaluateAllParticipation } from '../membership/upkeep'
 import { followOtherTabs } from './other-tabs'

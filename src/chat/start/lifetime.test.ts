@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { SharedAccount } from '../../../test/support/fakes/account'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { makeIdentity } from '../../../test/support/identity'
-import { addressFor, testPool, testRelay } from '../../../test/support/relay/relay-client'
-import { Listeners as RelayListeners } from '../../relay/listeners'
-import { Listeners } from '../../base/listeners'
-import { until } from '../../../test/support/until'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { makeIdentity } from '@test/support/identity'
+import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
+import { Listeners as RelayListeners } from '@/relay/listeners'
+import { Listeners } from '@/base/listeners'
+import { until } from '@test/support/until'
 
 it('starts without a relay, sends what waits once there is one, and never starts twice', async () => {
   const relay = await testRelay()

@@ -1,18 +1,18 @@
 import { expect, it, vi } from 'vitest'
-import { SharedAccount } from '../../../test/support/fakes/account'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { makeIdentity } from '../../../test/support/identity'
-import { TestMailbox } from '../../../test/support/fakes/mailbox'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { makeIdentity } from '@test/support/identity'
+import { TestMailbox } from '@test/support/fakes/mailbox'
 import {
   addressFor,
   connectedClient,
   testEnvelope,
   testPool,
   testRelay,
-} from '../../../test/support/relay/relay-client'
+} from '@test/support/relay/relay-client'
 import { BLOCKED, personBlockKey } from '../devices/blocks'
 import { type ChatPorts, separatePorts } from '../ports'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 async function owner(
   relay?: Awaited<ReturnType<typeof testRelay>>,

@@ -1,11 +1,11 @@
-import { openPoolKey } from '../../keys/sealed/sealed-keys'
+import { openPoolKey } from '@/keys/sealed/sealed-keys'
 import {
   buildDirectRefused,
   CHATKEY_ASK_KIND,
   REFUSED_BECAUSE_BLOCKED,
-} from '../../protocol/contact/asks'
-import type { PoolConfig } from '../../storage/schema'
-import { settingOrDefault } from '../../storage/settings/defaults'
+} from '@/protocol/contact/asks'
+import type { PoolConfig } from '@/storage/schema'
+import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../context'
 import { isPersonBlockedIn } from '../devices/blocks'
 import { blockListOf } from '../devices/devices'

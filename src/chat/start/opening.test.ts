@@ -1,13 +1,13 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { AnsweringSync } from '../../../test/support/fakes/sync'
-import { testClient } from '../../../test/support/relay/relay-client'
-import type { MessageView } from '../../protocol/types'
-import type { ChatRow } from '../../storage/schema'
+import { AnsweringSync } from '@test/support/fakes/sync'
+import { testClient } from '@test/support/relay/relay-client'
+import type { MessageView } from '@/protocol/types'
+import type { ChatRow } from '@/storage/schema'
 import { type ChatPorts, separatePorts } from '../ports'
 import { createChatState } from '../state'
 import { ChatLifecycleManager } from './opening'
 import { WATCH_LIST_DELAY_MS } from './watch-list'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 const CHAT = 'dev:tea:1'
 const START = Date.UTC(2026, 4, 1)

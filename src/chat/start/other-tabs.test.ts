@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { until } from '../../../test/support/until'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
 
 it('tells every tab of chats, members and keys, whichever of them took the event in', async () => {
   const relay = await testRelay()

@@ -1,5 +1,5 @@
-import type { SeatRow } from '../../storage/schema'
-import { watchTable } from '../../storage/db/watch-table'
+import type { SeatRow } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../context'
 import { followMembership } from '../receive/messages'
 

@@ -1,7 +1,7 @@
-import { opaqueId, withoutGaps } from '../../protocol/encoding'
-import type { MessageView } from '../../protocol/types'
-import type { OutboxItem } from '../../storage/outbox'
-import { noteStorageFull } from '../../storage/cleanup/quota'
+import { opaqueId, omitNullish } from '@/protocol/encoding'
+import type { MessageView } from '@/protocol/types'
+import type { OutboxItem } from '@/storage/outbox'
+import { noteStorageFull } from '@/storage/cleanup/quota'
 import type { ChatContext } from '../context'
 import type { StoreEvent } from '../events'
 
@@ -54,7 +54,7 @@ function rowOf(event: StoreEvent): MessageView | undefined {
   if (event.type === 'MESSAGE_EDITED') {
     const { messageId, newContent: content, editedAt, format } = event.payload
     const change = changeRow(event, 'message_edit', messageId, editedAt)
-    return { ...change, content, ...withoutGaps({ format }) }
+    return { ...change, content, ...omitNullish({ format }) }
   }
   if (event.type === 'MESSAGE_DELETED') {
     const { messageId, deletedAt, deletedBy } = event.payload

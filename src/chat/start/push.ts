@@ -1,5 +1,5 @@
-import { isRecord } from '../../protocol/encoding'
-import { ensureLocalUser, firstLocalUser } from '../../storage/user/local-user'
+import { isRecord } from '@/protocol/encoding'
+import { ensureLocalUser, firstLocalUser } from '@/storage/user/local-user'
 import type { ChatContext } from '../context'
 
 /** How this device is reached while the app is closed. Its kind is `s`. */

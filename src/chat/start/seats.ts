@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import type { ChatDatabase } from '../../storage/database'
+import type { ChatDatabase } from '@/storage/database'
 import type { ChatContext } from '../context'
 
 type SeatsContext = Pick<

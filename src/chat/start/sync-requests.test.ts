@@ -1,14 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { AnsweringSync } from '../../../test/support/fakes/sync'
-import {
-  addressFor,
-  testClient,
-  testPool,
-  testRelay,
-} from '../../../test/support/relay/relay-client'
-import type { ChatRow } from '../../storage/schema'
+import { AnsweringSync } from '@test/support/fakes/sync'
+import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
+import type { ChatRow } from '@/storage/schema'
 import { ROUTER_SYNC_SLOTS, SyncRequests } from './sync-requests'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 const chats = Array.from({ length: 40 }, (_, at) => `dev:chat:${at}`)
 

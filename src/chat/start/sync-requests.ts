@@ -1,9 +1,9 @@
-import { ConcurrencyLimiter } from '../../base/limiter'
-import type { StreamType } from '../../protocol/types'
-import type { PoolRouter } from '../../relay/router'
-import type { EvictionReport } from '../../relay/state'
-import type { ChatDatabase } from '../../storage/database'
-import type { SyncProgress } from '../../sync/context'
+import { ConcurrencyLimiter } from '@/base/limiter'
+import type { StreamType } from '@/protocol/types'
+import type { PoolRouter } from '@/relay/router'
+import type { EvictionReport } from '@/relay/state'
+import type { ChatDatabase } from '@/storage/database'
+import type { SyncProgress } from '@/sync/context'
 
 /** How many syncs run at once of those that relays give rise to. */
 export const ROUTER_SYNC_SLOTS = 16

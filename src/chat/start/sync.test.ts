@@ -1,11 +1,11 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import type { Relay } from '../../../dev/relay/relay'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { makeIdentity } from '../../../test/support/identity'
-import { invite, join } from '../../../test/support/chat/joining'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { until } from '../../../test/support/until'
-import type { ProtocolEvent } from '../../protocol/types'
+import type { Relay } from '@dev/relay/relay'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { makeIdentity } from '@test/support/identity'
+import { invite, join } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import type { ProtocolEvent } from '@/protocol/types'
 
 vi.setConfig({ testTimeout: 60_000 })
 

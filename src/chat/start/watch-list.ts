@@ -1,4 +1,4 @@
-import type { PoolRouter } from '../../relay/router'
+import type { PoolRouter } from '@/relay/router'
 import type { ChatState } from '../state'
 
 export const WATCH_LIST_DELAY_MS = 250

@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { SharedAccount } from '../../../test/support/fakes/account'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { writeUnsent } from '../../../test/support/chat/long-talk'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { until } from '../../../test/support/until'
-import { rotateOwnHotKey } from '../../keys/identity/hot-key-rotation'
-import { genesisBuilder } from '../../protocol/events/genesis'
-import type { ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { writeUnsent } from '@test/support/chat/long-talk'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
+import { genesisBuilder } from '@/protocol/events/genesis'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 
 const soon = (check: () => Promise<void> | void) => until(check, 30_000)
 

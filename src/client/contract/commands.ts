@@ -1,13 +1,13 @@
-import type { PeerCard } from '../../protocol/contact/cards'
+import type { PeerCard } from '@/protocol/contact/cards'
 import type {
   ChatType,
   EncryptionMode,
   InfoBlock,
   InviteMode,
   MessageFormat,
-} from '../../protocol/types'
-import type { SearchAnswer, SearchCommand } from '../../search/contract'
-import type { RetentionRule } from '../../storage/schema'
+} from '@/protocol/types'
+import type { SearchAnswer, SearchCommand } from '@/search/contract'
+import type { RetentionRule } from '@/storage/schema'
 
 export type Nothing = Record<string, never>
 export interface InChat {

@@ -1,12 +1,12 @@
-import type { PeerCard } from '../../protocol/contact/cards'
+import type { PeerCard } from '@/protocol/contact/cards'
 import type {
   EncryptionMode,
   InfoBlock,
   InviteMode,
   MessageFormat,
   MessageView,
-} from '../../protocol/types'
-import type { ClassHint, RetentionRule } from '../../storage/schema'
+} from '@/protocol/types'
+import type { ClassHint, RetentionRule } from '@/storage/schema'
 import type {
   CollectionDescription,
   FolderDirection,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ChatDatabase } from '../../storage/database'
+import { ChatDatabase } from '@/storage/database'
 import { once } from '../contract/once'
 import type { StopWatch, ViewName } from '../contract/types'
 import { LocalClient } from './client'

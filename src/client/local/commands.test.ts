@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ChatPromiseRefusal } from '../../chat/membership/promises'
-import { ChatDatabase } from '../../storage/database'
+import { ChatPromiseRefusal } from '@/chat/membership/promises'
+import { ChatDatabase } from '@/storage/database'
 import { CONTRACT_COMMANDS } from '../contract/tables'
 import type { CommandName, RefusalCode } from '../contract/types'
 import { LocalClient } from './client'

@@ -1,7 +1,7 @@
-import { ChatPromiseRefusal } from '../../chat/membership/promises'
-import { isFilledText, withoutGaps } from '../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
-import { isInviteMode } from '../../protocol/trust/rules'
+import { ChatPromiseRefusal } from '@/chat/membership/promises'
+import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { isInviteMode } from '@/protocol/trust/rules'
 import { isJoinByAnnouncement, LONG_COMMAND_DEADLINE_MS } from '../contract/tables'
 import type {
   CommandAnswer,
@@ -104,10 +104,10 @@ const COMMANDS: Runners<CommandName> = {
   'receipt.send': done({
     refuse: (params) =>
       noChat(params) ||
-      (!(Array.isArray(params.messages) && params.messages.some(isFilledText)) &&
+      (!(Array.isArray(params.messages) && params.messages.some(isNonEmptyString)) &&
         'Нечего подтверждать'),
     run: (to, { chat, messages }) =>
-      to.sendReceipts({ chat, messages: messages.filter(isFilledText) }),
+      to.sendReceipts({ chat, messages: messages.filter(isNonEmptyString) }),
     codeOf: refusalCodeOfPromise,
   }),
   'activity.announce': done({
@@ -147,7 +147,7 @@ const COMMANDS: Runners<CommandName> = {
         params.avatar === undefined &&
         'Пустое имя чата: «убрать название» действия нет'),
     run: (to, { chat, title, avatar }) =>
-      to.updateChatMeta({ chat, ...(title && { title }), ...withoutGaps({ avatar }) }),
+      to.updateChatMeta({ chat, ...(title && { title }), ...omitNullish({ avatar }) }),
   }),
   'chat.access': done({
     refuse: (params) =>

@@ -1,13 +1,13 @@
-import type { KeyRotationState } from '../../chat/rotation/debt'
-import type { MembershipPeriod } from '../../chat/rosters/periods'
-import type { RosterMember } from '../../chat/rosters/roster'
-import type { ReceiveLanes } from '../../chat/receive/listeners'
-import type { PeerCard } from '../../protocol/contact/cards'
-import type { ConnectionStatus } from '../../relay/state'
-import type { SearchAnswer } from '../../search/contract'
-import type { ChatDatabase } from '../../storage/database'
-import type { JournalSlice } from '../../storage/journal/ring'
-import type { PoolConfig } from '../../storage/schema'
+import type { KeyRotationState } from '@/chat/rotation/debt'
+import type { MembershipPeriod } from '@/chat/rosters/periods'
+import type { RosterMember } from '@/chat/rosters/roster'
+import type { ReceiveLanes } from '@/chat/receive/listeners'
+import type { PeerCard } from '@/protocol/contact/cards'
+import type { ConnectionStatus } from '@/relay/state'
+import type { SearchAnswer } from '@/search/contract'
+import type { ChatDatabase } from '@/storage/database'
+import type { JournalSlice } from '@/storage/journal/ring'
+import type { PoolConfig } from '@/storage/schema'
 import type {
   CallValue,
   CollectionDescription,

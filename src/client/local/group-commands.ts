@@ -1,5 +1,5 @@
-import { isLanguageTag } from '../../protocol/codes'
-import type { ChatDatabase } from '../../storage/database'
+import { isLanguageTag } from '@/protocol/codes'
+import type { ChatDatabase } from '@/storage/database'
 import { SEARCH_DEADLINE_MS } from '../contract/tables'
 import type { CommandName } from '../contract/types'
 import { refusal, RefusedWork } from './deadline'

@@ -1,4 +1,4 @@
-import { pageLogFileName } from '../../storage/journal/journal'
+import { pageLogFileName } from '@/storage/journal/journal'
 import { DEFAULT_COMMAND_DEADLINE_MS } from '../contract/tables'
 import { refusal, withDeadline } from './deadline'
 import { isBlank, noChat, refused, type Runner, type Runners, served } from './work'

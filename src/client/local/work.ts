@@ -1,4 +1,4 @@
-import { isFilledText } from '../../protocol/encoding'
+import { isNonEmptyString } from '@/protocol/encoding'
 import { DEFAULT_COMMAND_DEADLINE_MS } from '../contract/tables'
 import type {
   CommandAnswer,
@@ -63,7 +63,7 @@ export const refused = (objection: string | Refusal): Refusal =>
 // ── What many commands look at ──
 
 export const isBlank = (text: unknown): boolean => typeof text !== 'string' || !text.trim()
-export const isMissing = (text: unknown): boolean => !isFilledText(text)
+export const isMissing = (text: unknown): boolean => !isNonEmptyString(text)
 
 export const noChat = ({ chat }: { chat?: unknown }): Objection => isMissing(chat) && 'Нет чата'
 export const noFile = (params: { chat?: unknown; file?: unknown }): Objection =>

@@ -1,9 +1,9 @@
-import { deriveAvatarDid, hashPublicKey } from '../../protocol/crypto/did'
+import { deriveAvatarDid, hashPublicKey } from '@/protocol/crypto/did'
 import {
   SCHEME,
   signingKeyOf as importPrivateKey,
   verifyKeyOf as importPublicKey,
-} from '../../protocol/crypto/ecdsa'
+} from '@/protocol/crypto/ecdsa'
 import {
   base64ToUint8Array,
   type Bytes,
@@ -11,7 +11,7 @@ import {
   secureId,
   uint8ArrayToBase64,
   utf8,
-} from '../../protocol/encoding'
+} from '@/protocol/encoding'
 import { EncryptionManager } from './encryption-manager'
 import type { ColdKeyRow, HotKeyRow } from '../ports'
 import { deriveSealKey, randomSalt } from '../sealed/sealing'

@@ -1,4 +1,4 @@
-import { getCrypto, getRandomValues, textOfUtf8, utf8, type Bytes } from '../../protocol/encoding'
+import { getCrypto, getRandomValues, textOfUtf8, utf8, type Bytes } from '@/protocol/encoding'
 
 export interface SymmetricBox {
   /** With the 16-byte tag at its end. */

@@ -1,12 +1,12 @@
-import { signText, verifyText } from '../../protocol/crypto/ecdsa'
+import { signText, verifyText } from '@/protocol/crypto/ecdsa'
 import {
   base64ToUint8Array,
   bytesToHex,
   getCrypto,
   uint8ArrayToBase64,
   utf8,
-} from '../../protocol/encoding'
-import type { CryptoProvider } from '../../protocol/types'
+} from '@/protocol/encoding'
+import type { CryptoProvider } from '@/protocol/types'
 import {
   exportPrivateKey,
   generateECDHKeyPair,

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { Person } from '../../../test/support/person'
-import { isFullyBound } from '../../protocol/events/envelope'
-import { ProtocolV3Adapter } from '../../protocol/events/messages'
-import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+import { Person } from '@test/support/person'
+import { isFullyBound } from '@/protocol/events/envelope'
+import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { HotKeyLockedError } from '../identity/access'
 import { type DecryptedEnvelope, EpochKeyUnknownError } from './envelope-encryption'
 import { sealUnder } from '../epochs/epoch-seals'
 import { HotKeyPendingError } from '../identity/hot-key-pending'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 

@@ -1,15 +1,15 @@
-import { type MessageReader, wrapMessageKeys } from '../../protocol/crypto/boxes'
-import { isContentBearingType } from '../../protocol/codes'
-import { safeJsonParse, sha256Hex } from '../../protocol/encoding'
+import { type MessageReader, wrapMessageKeys } from '@/protocol/crypto/boxes'
+import { isContentBearingType } from '@/protocol/codes'
+import { safeJsonParse, sha256Hex } from '@/protocol/encoding'
 import {
   bindEnvelope,
   type EventContent,
   type PackedEvent,
   readEvent,
   splitEnvelope,
-} from '../../protocol/events/envelope'
-import { newContentSalt } from '../../protocol/crypto/payloads'
-import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '../../protocol/types'
+} from '@/protocol/events/envelope'
+import { newContentSalt } from '@/protocol/crypto/payloads'
+import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { HotKeyAccess } from '../identity/access'
 import { ChatKeyManager } from '../epochs/chat-key-manager'
 import { type ChatKeyRecord, generateChatKey } from '../epochs/chat-key-records'

@@ -1,16 +1,16 @@
-import { computeBlindKid } from '../../protocol/crypto/boxes'
-import { isRecord, safeJsonParse } from '../../protocol/encoding'
+import { computeBlindKid } from '@/protocol/crypto/boxes'
+import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import {
   type EventContent,
   isFullyBound,
   readEvent,
   sha256HexOfBytes,
   wrappedKeysOf,
-} from '../../protocol/events/envelope'
-import { errorMessageOf } from '../../base/errors'
-import { provenKeysIn } from '../../protocol/events/genesis'
-import { isContentSignature, verifyContentSig } from '../../protocol/crypto/signatures'
-import type { ProtocolEvent, TransportEnvelope, WrappedKeyEntry } from '../../protocol/types'
+} from '@/protocol/events/envelope'
+import { errorMessageOf } from '@/base/errors'
+import { provenKeysIn } from '@/protocol/events/genesis'
+import { isContentSignature, verifyContentSig } from '@/protocol/crypto/signatures'
+import type { ProtocolEvent, TransportEnvelope, WrappedKeyEntry } from '@/protocol/types'
 import type { WrappedContent } from '../identity/access'
 import type { ChatKeyManager } from '../epochs/chat-key-manager'
 import { type ChatKeyRecord, ChatKeysMissingError } from '../epochs/chat-key-records'

@@ -1,5 +1,5 @@
-import { isFilledText } from '../../protocol/encoding'
-import type { ProtocolEvent } from '../../protocol/types'
+import { isNonEmptyString } from '@/protocol/encoding'
+import type { ProtocolEvent } from '@/protocol/types'
 import { importPublicKeyForECDH } from '../crypto/did-crypto'
 
 /** What tells a member's key, by how much it counts. */
@@ -72,14 +72,14 @@ export class RecipientKeys {
   }
 
   async registerJoin({ T, S: did, pk, cb }: ProtocolEvent): Promise<void> {
-    if (T !== 'J' || !isFilledText(pk)) return
+    if (T !== 'J' || !isNonEmptyString(pk)) return
     const failure = await this.register(did, pk, 'join', chatOf(cb))
     if (failure)
       console.error(`[EnvelopeEncryption] Failed to register keys from Join envelope: ${failure}`)
   }
 
   async registerInvite({ T, p: did, ppk, cb }: ProtocolEvent): Promise<void> {
-    if (T !== 'I' || !isFilledText(did) || !isFilledText(ppk)) return
+    if (T !== 'I' || !isNonEmptyString(did) || !isNonEmptyString(ppk)) return
     const failure = await this.register(did, ppk, 'invite', chatOf(cb))
     if (failure)
       console.error(`[EnvelopeEncryption] Failed to register keys from Invite envelope: ${failure}`)
@@ -128,7 +128,7 @@ const replaces = (origin: KeyOrigin, known: RecipientKey): boolean =>
   origin !== 'invite' && WEIGHTS[origin] >= WEIGHTS[known.origin]
 
 /** Only events that are bound to their chat name it. */
-const chatOf = (binding: unknown): string => (isFilledText(binding) ? binding : ANY_CHAT)
+const chatOf = (binding: unknown): string => (isNonEmptyString(binding) ? binding : ANY_CHAT)
 
 const failureText = (error: unknown): string =>
   error instanceof Error ? `${error.name}: ${error.message}` : String(error)

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { buildChatKeyAsk, buildChatKeyGive } from '../../protocol/contact/asks'
-import { ChatDatabase } from '../../storage/database'
+import { buildChatKeyAsk, buildChatKeyGive } from '@/protocol/contact/asks'
+import { ChatDatabase } from '@/storage/database'
 import { ChatKeyAsk, type ChatKeyAskDeps, type ChatKeyPeer, isFutureEpoch } from './chat-key-ask'
 import { ChatKeyManager } from './chat-key-manager'
 import { exportRawKey, generateChatKey } from './chat-key-records'

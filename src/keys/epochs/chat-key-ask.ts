@@ -9,8 +9,8 @@ import {
   CHATKEY_EPOCH_MATERIAL_LIMIT,
   isChatKeyAskKnock,
   isChatKeyGiveKnock,
-} from '../../protocol/contact/asks'
-import { isRecord, safeJsonParse } from '../../protocol/encoding'
+} from '@/protocol/contact/asks'
+import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { EpochAnswer } from './chat-key-records'
 import type { EpochMaterials } from './key-materials'
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { ChatDatabase } from '../../storage/database'
+import { ChatDatabase } from '@/storage/database'
 import { ChatKeyManager } from './chat-key-manager'
 import { type ChatKeyRecord, type PreparedEpoch, storedKeyId } from './chat-key-records'
 import type { SealedEpochLink } from './epoch-links'

@@ -7,7 +7,7 @@ import {
   isRecord,
   safeJsonParse,
   utf8,
-} from '../../protocol/encoding'
+} from '@/protocol/encoding'
 import type { ChatKeyRow, ChatKeyType } from '../ports'
 
 /** One key of a chat's epoch, ready for use. */

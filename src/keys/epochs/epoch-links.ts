@@ -1,4 +1,4 @@
-import { CHATKEY_EPOCH_MATERIAL_LIMIT } from '../../protocol/contact/asks'
+import { CHATKEY_EPOCH_MATERIAL_LIMIT } from '@/protocol/contact/asks'
 import { type ChatKeyRecord, importedRecord, readKeyFor } from './chat-key-records'
 import type { ChatKeyring } from './chat-keyring'
 import { openUnder } from './epoch-seals'

@@ -1,5 +1,5 @@
-import { getCrypto, textOfUtf8 } from '../../protocol/encoding'
-import { packEnvelopePayload, unpackEnvelopePayload } from '../../protocol/crypto/payloads'
+import { getCrypto, textOfUtf8 } from '@/protocol/encoding'
+import { packEnvelopePayload, unpackEnvelopePayload } from '@/protocol/crypto/payloads'
 import { type ChatKeyRecord, ofType } from './chat-key-records'
 import { EncryptionManager, type SymmetricBox } from '../crypto/encryption-manager'
 import type { ChatKeyType } from '../ports'

@@ -1,13 +1,8 @@
-import type { Bytes } from '../../protocol/encoding'
-import type { EventContent } from '../../protocol/events/envelope'
-import type { ContentSignature } from '../../protocol/crypto/signatures'
-import type {
-  DidOwnershipProof,
-  KeyProof,
-  ProtocolEvent,
-  WrappedKeyEntry,
-} from '../../protocol/types'
-import type { VaultKeyPair } from '../../protocol/crypto/vault-keys'
+import type { Bytes } from '@/protocol/encoding'
+import type { EventContent } from '@/protocol/events/envelope'
+import type { ContentSignature } from '@/protocol/crypto/signatures'
+import type { DidOwnershipProof, KeyProof, ProtocolEvent, WrappedKeyEntry } from '@/protocol/types'
+import type { VaultKeyPair } from '@/protocol/crypto/vault-keys'
 
 /** Who holds the keys: this device, or the key-vault extension. */
 export type KeyHolder = 'local' | 'lockhold'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { makeIdentity } from '../../../test/support/identity'
-import { ChatDatabase } from '../../storage/database'
+import { makeIdentity } from '@test/support/identity'
+import { ChatDatabase } from '@/storage/database'
 import { AvatarKeyCache } from './avatar-key-cache'
 import { generateColdKeyPair, generateDID } from '../crypto/did-crypto'
 import { DIDService } from './did-service'

@@ -1,4 +1,4 @@
-import type { Bytes } from '../../protocol/encoding'
+import type { Bytes } from '@/protocol/encoding'
 import type { ColdKeyAccess } from './access'
 import { type AvatarKeyCache, avatarKeyCache } from './avatar-key-cache'
 import { generateDID } from '../crypto/did-crypto'

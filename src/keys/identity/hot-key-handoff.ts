@@ -2,8 +2,8 @@ import {
   ECIES_EPHEMERAL_LENGTH,
   ECIES_IV_LENGTH,
   sealToPublicKey as sealHotKeyForAccount,
-} from '../../protocol/crypto/boxes'
-import { base64ToUint8Array, getCrypto, secureId } from '../../protocol/encoding'
+} from '@/protocol/crypto/boxes'
+import { base64ToUint8Array, getCrypto, secureId } from '@/protocol/encoding'
 import type { ColdKeyAccess } from './access'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import type { KeyStore } from '../sealed/key-store'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { Person } from '../../../test/support/person'
-import { uint8ArrayToBase64 } from '../../protocol/encoding'
+import { Person } from '@test/support/person'
+import { uint8ArrayToBase64 } from '@/protocol/encoding'
 import { generateColdKeyPair, generateHotKeyPair } from '../crypto/did-crypto'
 import {
   adoptHotKeys,

@@ -4,13 +4,13 @@ import { type HotKeyPending, hotKeyPending } from './hot-key-pending'
 import type { KeyStore } from '../sealed/key-store'
 import type { HotKeyRow, KeyDatabase, SeatRow } from '../ports'
 import { putHotKey } from '../sealed/sealed-keys'
-import { UnderWay } from '../../base/single-flight'
+import { SingleFlight } from '@/base/single-flight'
 
 type Identity = { id: string; did: string }
 
 // ── A usable key at start ──
 
-const ensuring = new UnderWay<KeyDatabase, HotKeyRow>()
+const ensuring = new SingleFlight<KeyDatabase, HotKeyRow>()
 
 /** The identity's current hot key. Mends a lost reference; makes a key only for who never had one. */
 export const ensureHotKey = (

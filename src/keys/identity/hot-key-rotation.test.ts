@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { Person } from '../../../test/support/person'
-import { verifyDidOwnership } from '../../protocol/crypto/did'
+import { Person } from '@test/support/person'
+import { verifyDidOwnership } from '@/protocol/crypto/did'
 import { verifySignature } from '../crypto/did-crypto'
 import { adoptHotKeys } from './hot-key-handoff'
 import { followSeatHotKey } from './hot-key-lifecycle'

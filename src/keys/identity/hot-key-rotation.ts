@@ -14,7 +14,7 @@ import {
   type PublishedHotKey,
 } from '../ports'
 import { putHotKey } from '../sealed/sealed-keys'
-import { UnderWay } from '../../base/single-flight'
+import { SingleFlight } from '@/base/single-flight'
 
 /** What the chats are told of a new hot key. */
 export interface HotKeyAnnouncement {
@@ -60,7 +60,7 @@ const thisPage = (): RotationSurroundings => ({
 
 type Announce = (announcement: HotKeyAnnouncement) => Promise<RotationResult>
 
-const rotating = new UnderWay<HotKeyPending, RotationResult>()
+const rotating = new SingleFlight<HotKeyPending, RotationResult>()
 
 /**
  * Replaces an identity's hot key. The own devices get the new one first, then the chats hear of it,

@@ -1,8 +1,8 @@
-import { proveDidOwnership } from '../../protocol/crypto/did'
-import type { Bytes } from '../../protocol/encoding'
-import { proveHotKeys } from '../../protocol/events/genesis'
-import type { DidOwnershipProof, KeyProof } from '../../protocol/types'
-import { deriveVaultKeyPair, type VaultKeyPair } from '../../protocol/crypto/vault-keys'
+import { proveDidOwnership } from '@/protocol/crypto/did'
+import type { Bytes } from '@/protocol/encoding'
+import { proveHotKeys } from '@/protocol/events/genesis'
+import type { DidOwnershipProof, KeyProof } from '@/protocol/types'
+import { deriveVaultKeyPair, type VaultKeyPair } from '@/protocol/crypto/vault-keys'
 import {
   type ColdKeyAccess,
   ColdKeyDidMismatchError,

@@ -3,16 +3,12 @@ import {
   openMessageContent,
   openWithPrivateKey,
   sealToPublicKey,
-} from '../../protocol/crypto/boxes'
-import { type Bytes, isRecord, safeJsonParse } from '../../protocol/encoding'
-import type { EventContent } from '../../protocol/events/envelope'
-import { createInviteToken } from '../../protocol/contact/invites'
-import {
-  type ContentSignature,
-  envelopeSigner,
-  signContent,
-} from '../../protocol/crypto/signatures'
-import type { ProtocolEvent } from '../../protocol/types'
+} from '@/protocol/crypto/boxes'
+import { type Bytes, isRecord, safeJsonParse } from '@/protocol/encoding'
+import type { EventContent } from '@/protocol/events/envelope'
+import { createInviteToken } from '@/protocol/contact/invites'
+import { type ContentSignature, envelopeSigner, signContent } from '@/protocol/crypto/signatures'
+import type { ProtocolEvent } from '@/protocol/types'
 import {
   type HotKeyAccess,
   HotKeyLockedError,

@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import { makeIdentity } from '../../../test/support/identity'
-import { wrapMessageKey } from '../../protocol/crypto/boxes'
-import { verifyDidOwnership } from '../../protocol/crypto/did'
-import { getCrypto } from '../../protocol/encoding'
-import { envelopeSigner } from '../../protocol/crypto/signatures'
-import { generateVaultKeyPair } from '../../protocol/crypto/vault-keys'
-import { ChatDatabase } from '../../storage/database'
+import { makeIdentity } from '@test/support/identity'
+import { wrapMessageKey } from '@/protocol/crypto/boxes'
+import { verifyDidOwnership } from '@/protocol/crypto/did'
+import { getCrypto } from '@/protocol/encoding'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { generateVaultKeyPair } from '@/protocol/crypto/vault-keys'
+import { ChatDatabase } from '@/storage/database'
 import {
   ColdKeyDidMismatchError,
   ColdKeyLockedError,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { newIdentity, type TestIdentity } from '../../../test/support/identity'
-import { verifyDidOwnership } from '../../protocol/crypto/did'
-import { envelopeSigner, signContent, verifyContentSig } from '../../protocol/crypto/signatures'
+import { newIdentity, type TestIdentity } from '@test/support/identity'
+import { verifyDidOwnership } from '@/protocol/crypto/did'
+import { envelopeSigner, signContent, verifyContentSig } from '@/protocol/crypto/signatures'
 import { ColdKeyUnavailableError, HotKeyNotInVaultError } from './access'
 import { signData, verifySignature } from '../crypto/did-crypto'
 import {

@@ -1,6 +1,6 @@
-import type { EventContent } from '../../protocol/events/envelope'
-import { type ContentSignature, isContentSignature } from '../../protocol/crypto/signatures'
-import type { DidOwnershipProof, ProtocolEvent } from '../../protocol/types'
+import type { EventContent } from '@/protocol/events/envelope'
+import { type ContentSignature, isContentSignature } from '@/protocol/crypto/signatures'
+import type { DidOwnershipProof, ProtocolEvent } from '@/protocol/types'
 import {
   type ColdKeyAccess,
   ColdKeyBackupNotPossibleError,

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { getCrypto } from '../../protocol/encoding'
+import { getCrypto } from '@/protocol/encoding'
 import { KeyStore, newSealKey, sealWith } from './key-store'
 import { DEFAULT_PASSWORD, VaultLockedError, WrongColdKeyPasswordError } from './sealing'
 

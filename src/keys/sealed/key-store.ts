@@ -1,4 +1,4 @@
-import { base64ToUint8Array, uint8ArrayToBase64 } from '../../protocol/encoding'
+import { base64ToUint8Array, uint8ArrayToBase64 } from '@/protocol/encoding'
 import type { SealedKeyRecord } from '../ports'
 import {
   DEFAULT_PASSWORD,

@@ -1,5 +1,5 @@
 import type { Table } from 'dexie'
-import { packEnvelopePayload } from '../../protocol/crypto/payloads'
+import { packEnvelopePayload } from '@/protocol/crypto/payloads'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import { getKeyStore, type KeyStore } from './key-store'
 import {

@@ -5,8 +5,8 @@ import {
   getRandomValues,
   uint8ArrayToBase64,
   utf8,
-} from '../../protocol/encoding'
-import { DEFAULT_PASSWORD } from '../../platform/deployment'
+} from '@/protocol/encoding'
+import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import type { SealedKeyRecord } from '../ports'
 

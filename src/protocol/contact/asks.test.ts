@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import { newIdentity, type TestIdentity } from '../../../test/support/identity'
+import { newIdentity, type TestIdentity } from '@test/support/identity'
 import {
   buildBuddyGrant,
   buildBuddyRequest,

@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import { newIdentity, type TestIdentity } from '../../../test/support/identity'
+import { newIdentity, type TestIdentity } from '@test/support/identity'
 import { textOfUtf8, base64ToUint8Array, uint8ArrayToBase64, utf8 } from '../encoding'
 import {
   createInviteToken,

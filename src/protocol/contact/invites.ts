@@ -7,7 +7,7 @@ import {
   uint8ArrayToBase64,
   utf8,
 } from '../encoding'
-import { errorMessageOf } from '../../base/errors'
+import { errorMessageOf } from '@/base/errors'
 import { resolveInviteRight } from '../trust/rules'
 import type { EncryptionMode, InviteMode } from '../types'
 

@@ -1,6 +1,6 @@
 import { createDecipheriv, createECDH, createHash, createPrivateKey, hkdfSync } from 'node:crypto'
 import { beforeAll, describe, expect, it } from 'vitest'
-import { newIdentity, type KeyTexts, type TestIdentity } from '../../../test/support/identity'
+import { newIdentity, type KeyTexts, type TestIdentity } from '@test/support/identity'
 import {
   computeBlindKid,
   openMessageContent,

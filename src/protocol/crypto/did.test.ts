@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newIdentity } from '../../../test/support/identity'
+import { newIdentity } from '@test/support/identity'
 import { deriveAvatarDid, shortDidLabel, verifyDidOwnership, verifyJoinDidBinding } from './did'
 
 test('a cold key vouches for hot keys of its own DID only', async () => {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { WebCryptoProvider } from '../../keys/crypto/web-crypto-provider'
+import { WebCryptoProvider } from '@/keys/crypto/web-crypto-provider'
 import { base64ToUint8Array, sha256Hex, uint8ArrayToBase64 } from '../encoding'
 import {
   createAES256JWK,

@@ -1,7 +1,7 @@
 import { createHmac } from 'node:crypto'
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { startRelay, type Relay } from '../../../dev/relay/relay'
-import { Visitor } from '../../../dev/relay/visitor'
+import { startRelay, type Relay } from '@dev/relay/relay'
+import { Visitor } from '@dev/relay/visitor'
 import {
   clientProofMessage,
   computePoolId,

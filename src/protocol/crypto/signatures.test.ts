@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest'
-import { newIdentity, newKeyTexts } from '../../../test/support/identity'
-import type { KeyTexts, TestIdentity } from '../../../test/support/identity'
+import { newIdentity, newKeyTexts } from '@test/support/identity'
+import type { KeyTexts, TestIdentity } from '@test/support/identity'
 import { envelopeSigner, signContent, verifyContentSig } from './signatures'
 import type { ProtocolEvent } from '../types'
 

@@ -2,7 +2,7 @@ import { signingKeyOf, signText, verifyKeyOf, verifyText } from './ecdsa'
 import { canonicalJson, isRecord, sha256Hex } from '../encoding'
 import { canonicalContentFields } from '../events/envelope'
 import type { EventContent } from '../events/envelope'
-import { errorMessageOf } from '../../base/errors'
+import { errorMessageOf } from '@/base/errors'
 import type { ProtocolEvent } from '../types'
 
 export interface SignatureCheck {

@@ -1,6 +1,6 @@
 import { createECDH, createPrivateKey, hkdfSync } from 'node:crypto'
 import { expect, it } from 'vitest'
-import { newKeyTexts } from '../../../test/support/identity'
+import { newKeyTexts } from '@test/support/identity'
 import { verifyText } from './ecdsa'
 import { base64ToUint8Array, base64UrlToBase64, uint8ArrayToBase64 } from '../encoding'
 import { isGenesisChatId, parseChatId } from '../events/genesis'

@@ -1,5 +1,5 @@
 import { GENESIS_BINDING_VERSION, isDeclaringChatMetadata, safeQuote } from '../codes'
-import { getRandomValues, uint8ArrayToBase64, withoutGaps } from '../encoding'
+import { getRandomValues, uint8ArrayToBase64, omitNullish } from '../encoding'
 import { clampFileInfo } from './file-info'
 import { parseGenesisClass } from '../trust/rules'
 import type {
@@ -21,7 +21,7 @@ type Options<Members> = { [Name in keyof Members]?: Members[Name] | undefined }
 const event = (T: string, S: string, members: Record<string, unknown> = {}): ProtocolEvent => ({
   T,
   S,
-  ...withoutGaps(members),
+  ...omitNullish(members),
 })
 
 const unlessEmpty = <Value extends { length: number }>(

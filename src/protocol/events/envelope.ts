@@ -9,7 +9,7 @@ import {
 import {
   base64ToUint8Array,
   bytesToHex,
-  isFilledText,
+  isNonEmptyString,
   isRecord,
   sha256Hex,
   textOfUtf8,
@@ -61,7 +61,7 @@ const OPTIONAL_MEMBERS: readonly [string, (value: unknown) => boolean][] = [
  * members of a wrong kind are left out, unknown ones stay.
  */
 export function readTransport(value: unknown): TransportEnvelope | null {
-  if (!isRecord(value) || value.v !== 3 || !isFilledText(value.c) || !isFilledText(value.e))
+  if (!isRecord(value) || value.v !== 3 || !isNonEmptyString(value.c) || !isNonEmptyString(value.e))
     return null
   const misfits = OPTIONAL_MEMBERS.filter(
     ([name, fits]) => value[name] !== undefined && !fits(value[name]),
@@ -79,7 +79,7 @@ export function readTransport(value: unknown): TransportEnvelope | null {
 
 /** An event from outside, or null. All members stay: the signature covers them. */
 export function readEvent(value: unknown): ProtocolEvent | null {
-  if (!isRecord(value) || !isFilledText(value.T) || !isText(value.S)) return null
+  if (!isRecord(value) || !isNonEmptyString(value.T) || !isText(value.S)) return null
   return value as ProtocolEvent
 }
 

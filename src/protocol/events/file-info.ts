@@ -1,4 +1,4 @@
-import { isFilledText, isRecord, utf8 } from '../encoding'
+import { isNonEmptyString, isRecord, utf8 } from '../encoding'
 import type { InfoBlock, InfoReference } from '../types'
 
 export const FILE_INFO_MAX_BYTES = 16_384
@@ -144,7 +144,7 @@ export const readFileInfo = (value: unknown): InfoBlock[] | undefined =>
   Array.isArray(value) ? listOrNothing(value.flatMap(readBlock)) : undefined
 
 function readBlock(value: unknown): InfoBlock[] {
-  if (!isRecord(value) || !isFilledText(value.t)) return []
+  if (!isRecord(value) || !isNonEmptyString(value.t)) return []
   const values = Object.entries(isRecord(value.v) ? value.v : {}).filter(
     (entry): entry is InfoValue => typeof entry[1] === 'string' || typeof entry[1] === 'number',
   )
@@ -154,8 +154,8 @@ function readBlock(value: unknown): InfoBlock[] {
 function readReference(value: unknown): InfoReference[] {
   if (!isRecord(value)) return []
   const { k, id, lang } = value
-  if (!isFilledText(k) || !isFilledText(id)) return []
-  return [{ k, id, ...(isFilledText(lang) && { lang }) }]
+  if (!isNonEmptyString(k) || !isNonEmptyString(id)) return []
+  return [{ k, id, ...(isNonEmptyString(lang) && { lang }) }]
 }
 
 export const voiceRecordingInfo = (): InfoBlock => ({
@@ -224,4 +224,4 @@ function isPathSegment(segment: string): boolean {
 }
 
 /** A file with a role (cover, part, avatar picture) belongs to another one and is not listed. */
-export const isFilePartRole = isFilledText
+export const isFilePartRole = isNonEmptyString

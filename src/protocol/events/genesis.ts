@@ -2,7 +2,13 @@ import { buildGenesisEnvelope } from './builders'
 import type { ChatFeatures, GenesisOptions } from './builders'
 import { GENESIS_BINDING_VERSION, isValidChatType } from '../codes'
 import { proveDidOwnership, verifyDidOwnership } from '../crypto/did'
-import { base58Encode, base64ToUint8Array, getCrypto, isFilledText, isRecord } from '../encoding'
+import {
+  base58Encode,
+  base64ToUint8Array,
+  getCrypto,
+  isNonEmptyString,
+  isRecord,
+} from '../encoding'
 import { isEncryptionMode, isInviteMode, parseGenesisClass, securityClass } from '../trust/rules'
 import type { SecurityClass } from '../trust/rules'
 import { envelopeSigner } from '../crypto/signatures'
@@ -74,9 +80,9 @@ export class GenesisBuilder {
 
   async verify(genesis: ProtocolEvent, chatId: string): Promise<GenesisCheck> {
     const { sig, S: creatorDid, cn, bv, pk } = genesis
-    if (!isFilledText(sig)) return invalid('Genesis has no signature')
+    if (!isNonEmptyString(sig)) return invalid('Genesis has no signature')
     if (!creatorDid) return invalid('Genesis has no sender (creator) DID')
-    if (!isFilledText(cn)) return invalid('Genesis has no chat name')
+    if (!isNonEmptyString(cn)) return invalid('Genesis has no chat name')
 
     const refuse = (error: string) => ({ ...invalid(error), creatorDid })
     if (bv !== undefined && bv !== GENESIS_BINDING_VERSION)
@@ -90,7 +96,7 @@ export class GenesisBuilder {
     if (suffix !== expected)
       return refuse(`Crypto suffix mismatch: expected ${expected}, got ${suffix}`)
 
-    const isKeyNamed = isFilledText(pk)
+    const isKeyNamed = isNonEmptyString(pk)
     if (isKeyNamed && !(await this.signer.verify(genesis, pk)).valid)
       return refuse('Genesis signature does not match its pk')
 
@@ -194,9 +200,9 @@ export async function verifyKeyProofs(
 function areKeyProofs(value: unknown): value is KeyProof[] {
   if (!Array.isArray(value) || !value.length || value.length > KEY_PROOFS_LIMIT) return false
   const keys = new Set(
-    value.map((entry: unknown) => isRecord(entry) && isFilledText(entry.cps) && entry.pk),
+    value.map((entry: unknown) => isRecord(entry) && isNonEmptyString(entry.cps) && entry.pk),
   )
-  return keys.size === value.length && [...keys].every(isFilledText)
+  return keys.size === value.length && [...keys].every(isNonEmptyString)
 }
 
 export interface ProvenKey {
@@ -209,7 +215,11 @@ export interface ProvenKey {
 export async function provenKeysIn(event: ProtocolEvent): Promise<ProvenKey[]> {
   const { S: did, cpk: coldPublicKey, kp } = event
   const [hotPublicKey, signature] = provenKeyOf(event)
-  if (!isFilledText(hotPublicKey) || !isFilledText(signature) || !isFilledText(coldPublicKey))
+  if (
+    !isNonEmptyString(hotPublicKey) ||
+    !isNonEmptyString(signature) ||
+    !isNonEmptyString(coldPublicKey)
+  )
     return []
   if (!(await verifyDidOwnership(did, hotPublicKey, { coldPublicKey, signature }))) return []
 

@@ -10,7 +10,7 @@ import {
   buildMessageEnvelope,
   buildRemoveEnvelope,
 } from './builders'
-import { withoutGaps } from '../encoding'
+import { omitNullish } from '../encoding'
 import { isInviteMode } from '../trust/rules'
 import type { ForwardedFrom, MessageView, ProtocolEvent, TechnicalData } from '../types'
 
@@ -88,7 +88,7 @@ function joinOf(facts: TechnicalData, did: string): ProtocolEvent {
     mailboxPublicKey,
     keyProofs: Array.isArray(keyProofs) ? keyProofs : undefined,
   })
-  const looks = withoutGaps({
+  const looks = omitNullish({
     img: facts.avatarImage,
     imf: facts.avatarImageFile,
     mu: facts.mutedUntil,
@@ -113,7 +113,7 @@ function accessChangeOf({ inviteMode }: TechnicalData, did: string): ProtocolEve
 }
 
 const originOnWire = (origin: ForwardedFrom) =>
-  withoutGaps({
+  omitNullish({
     mid: origin.originalMessageId,
     s: origin.originalSenderId,
     sn: origin.originalSenderName,

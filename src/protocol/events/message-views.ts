@@ -1,7 +1,7 @@
 import { spotOf } from './calls'
 import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
 import { shortDidLabel } from '../crypto/did'
-import { isFilledText, isRecord, withoutGaps } from '../encoding'
+import { isNonEmptyString, isRecord, omitNullish } from '../encoding'
 import { isEncodedPayload, mergeEnvelope, wrappedKeysOf, type EventContent } from './envelope'
 import { microsToDate, truncateClockOffset } from '../time'
 import type {
@@ -63,17 +63,18 @@ function encryptionLevel(metadata: ProtocolEvent, envelope: EnvelopeFacts): Encr
 
 const textIn = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined
-const filledIn = (value: unknown): string | undefined => (isFilledText(value) ? value : undefined)
+const filledIn = (value: unknown): string | undefined =>
+  isNonEmptyString(value) ? value : undefined
 const numberIn = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined
 const textsIn = (value: unknown): string[] | undefined =>
-  Array.isArray(value) ? value.filter(isFilledText) : undefined
+  Array.isArray(value) ? value.filter(isNonEmptyString) : undefined
 
 // Messages
 
 function readMessage(event: ProtocolEvent, content: Content): Facts {
   const replyToId = filledIn(event.t)
-  const common = withoutGaps({
+  const common = omitNullish({
     replyToId,
     quote: replyToId && safeQuote(content?.q),
     fileRefs: textsIn(event.fr),
@@ -94,16 +95,16 @@ function readMessage(event: ProtocolEvent, content: Content): Facts {
   return { type: 'text', content: text, ...formatIn(content), ...common }
 }
 
-const formatIn = (content: Content) => withoutGaps({ format: safeMessageFormat(content?.mf) })
+const formatIn = (content: Content) => omitNullish({ format: safeMessageFormat(content?.mf) })
 
 const stickerIn = (value: unknown): StickerMeta | undefined =>
-  isRecord(value) && isFilledText(value.pk) && isFilledText(value.sk)
+  isRecord(value) && isNonEmptyString(value.pk) && isNonEmptyString(value.sk)
     ? { ...value, pk: value.pk, sk: value.sk }
     : undefined
 
 function originIn(fw: Record<string, unknown>): ForwardedFrom {
   const ts = numberIn(fw.ts)
-  return withoutGaps({
+  return omitNullish({
     originalMessageId: textIn(fw.mid),
     originalSenderId: textIn(fw.s),
     originalSenderName: textIn(fw.sn),
@@ -118,13 +119,13 @@ const readEdit: Reader = (event, content) => ({
   type: 'message_edit',
   content: textIn(content?.m) ?? '',
   ...formatIn(content),
-  ...withoutGaps({ targetMessageId: textIn(event.t) }),
+  ...omitNullish({ targetMessageId: textIn(event.t) }),
 })
 
 const readDeletion: Reader = (event) => ({
   type: 'message_delete',
   content: '',
-  ...withoutGaps({ targetMessageId: textIn(event.t) }),
+  ...omitNullish({ targetMessageId: textIn(event.t) }),
 })
 
 // Membership and system lines
@@ -146,10 +147,12 @@ const system =
 const isBound = (event: ProtocolEvent): boolean => typeof event.tb === 'number'
 
 const didProofIn = ({ cpk, cps }: ProtocolEvent) =>
-  isFilledText(cpk) && isFilledText(cps) ? { coldPublicKey: cpk, signature: cps } : undefined
+  isNonEmptyString(cpk) && isNonEmptyString(cps)
+    ? { coldPublicKey: cpk, signature: cps }
+    : undefined
 
 const joinFacts: FactsReader = (event, content, timestamp) =>
-  withoutGaps({
+  omitNullish({
     avatarDid: event.S,
     avatarName: filledIn(content?.n) ?? filledIn(event.n),
     hotPublicKey: textIn(event.pk),
@@ -174,7 +177,7 @@ const leaveFacts: FactsReader = (event, _, timestamp) => ({
 })
 
 const inviteFacts: FactsReader = (event, _, timestamp) =>
-  withoutGaps({
+  omitNullish({
     inviterDid: event.S,
     avatarDid: textIn(event.p),
     participantDid: textIn(event.p),
@@ -187,7 +190,7 @@ const inviteFacts: FactsReader = (event, _, timestamp) =>
   })
 
 const removalFacts: FactsReader = (event, _, timestamp) =>
-  withoutGaps({
+  omitNullish({
     participantDid: textIn(event.p),
     removedBy: event.S,
     timestamp,
@@ -195,7 +198,7 @@ const removalFacts: FactsReader = (event, _, timestamp) =>
   })
 
 const keyRotationFacts: FactsReader = (event, _, timestamp) =>
-  withoutGaps({
+  omitNullish({
     avatarDid: event.S,
     previousHotPublicKey: textIn(event.opk),
     newHotPublicKey: textIn(event.npk),
@@ -206,7 +209,7 @@ const keyRotationFacts: FactsReader = (event, _, timestamp) =>
   })
 
 const chatKeyRotationFacts: FactsReader = (event) =>
-  withoutGaps({
+  omitNullish({
     avatarDid: event.S,
     newVersion: numberIn(event.nv),
     keyEpoch: textIn(event.ke),
@@ -214,7 +217,7 @@ const chatKeyRotationFacts: FactsReader = (event) =>
   })
 
 const genesisFacts: FactsReader = (event) =>
-  withoutGaps({
+  omitNullish({
     avatarDid: event.S,
     chatName: textIn(event.cn),
     chatType: textIn(event.ct),
@@ -229,21 +232,21 @@ const genesisFacts: FactsReader = (event) =>
   })
 
 const chatMetadataFacts: FactsReader = (event, _, timestamp) =>
-  withoutGaps({
+  omitNullish({
     avatarDid: event.S,
     chatName: textIn(event.cn),
     chatAvatar: textIn(event.ca),
     chatPictureFile: textIn(event.imf),
     timestamp,
     changedAt: numberIn(event.cat),
-    classFields: withoutGaps({ ct: event.ct, em: event.em, im: event.im, td: event.td }),
+    classFields: omitNullish({ ct: event.ct, em: event.em, im: event.im, td: event.td }),
     keyProofs: event.kp,
     hotPublicKey: textIn(event.pk),
     didProof: didProofIn(event),
   })
 
 const accessFacts: FactsReader = (event) =>
-  withoutGaps({ inviteMode: textIn(event.im), bound: isBound(event) })
+  omitNullish({ inviteMode: textIn(event.im), bound: isBound(event) })
 
 const joinLine = ({ avatarName, avatarDid = '' }: TechnicalData): string =>
   `${avatarName ?? shortDidLabel(avatarDid)} joined the chat`

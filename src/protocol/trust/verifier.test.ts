@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { newIdentity, newKeyTexts } from '../../../test/support/identity'
-import type { KeyTexts, TestIdentity } from '../../../test/support/identity'
+import { newIdentity, newKeyTexts } from '@test/support/identity'
+import type { KeyTexts, TestIdentity } from '@test/support/identity'
 import { bindEnvelope } from '../events/envelope'
 import { JournalSenderKeyResolver } from './sender-keys'
 import { envelopeSigner } from '../crypto/signatures'

@@ -1,4 +1,4 @@
-import { translate } from '../../locales'
+import { translate } from '@/locales'
 import { createToast } from './toast'
 
 /** Whether the text reached the clipboard. */

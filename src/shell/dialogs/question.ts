@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import { translate } from '../../locales'
+import { translate } from '@/locales'
 import { useDialogFields } from './fields'
 import type { ConfirmDialogOptions, DialogButton } from './queue'
 

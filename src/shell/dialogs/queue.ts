@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { translate } from '../../locales'
+import { translate } from '@/locales'
 
 export interface DialogInput {
   name: string

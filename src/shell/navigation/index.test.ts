@@ -1,6 +1,6 @@
 import { createMemoryHistory } from 'vue-router'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createAppRouter } from '../../app/router'
+import { createAppRouter } from '@/app/router'
 
 type Navigation = typeof import('.')
 

@@ -1,6 +1,6 @@
 import { createMemoryHistory } from 'vue-router'
 import { describe, expect, it } from 'vitest'
-import { createAppRouter } from '../../app/router'
+import { createAppRouter } from '@/app/router'
 import {
   type NavEvent,
   type NavLocation,

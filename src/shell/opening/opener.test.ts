@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
-import type { AvatarRow } from '../../storage/schema'
+import type { AvatarRow } from '@/storage/schema'
 import { watchOnce } from '../watch-once'
 import { type ChatOpener, createChatOpener, type OpenerDeps, routeChatOpenState } from './opener'
 

@@ -1,6 +1,6 @@
 import { type ShallowRef, shallowRef, watch } from 'vue'
-import { errorMessageOf } from '../../base/errors'
-import type { AvatarRow } from '../../storage/schema'
+import { errorMessageOf } from '@/base/errors'
+import type { AvatarRow } from '@/storage/schema'
 import { useNavigation } from '../navigation'
 import type { NavScreen } from '../navigation/rules'
 

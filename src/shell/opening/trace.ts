@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import type { ChatOpeningStep } from '../../chat/ports'
+import type { ChatOpeningStep } from '@/chat/ports'
 
 /** How far a chat has come on its way to the screen. "store": its rows are being read. */
 export type OpeningStep = 'store' | ChatOpeningStep

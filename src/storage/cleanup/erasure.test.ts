@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { computeChunkId } from '../../protocol/time'
-import type { MessageView, StreamType } from '../../protocol/types'
+import { computeChunkId } from '@/protocol/time'
+import type { MessageView, StreamType } from '@/protocol/types'
 import {
   getChunk,
   getChunksForChat,

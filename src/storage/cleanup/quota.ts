@@ -1,5 +1,5 @@
 import { shallowReadonly, shallowRef } from 'vue'
-import { isRecord } from '../../protocol/encoding'
+import { isRecord } from '@/protocol/encoding'
 
 export const STORAGE_FULL_CODE = 'storage-full'
 

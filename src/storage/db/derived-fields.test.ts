@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { dropFeedChanges, pendingFeedChanges, subscribeFeedChanges, takeFeedChanges } from './feed'
 import type { FileMetadataRow, RawEventRow } from '../schema'
 import { ChatTables } from './tables'

@@ -5,7 +5,7 @@ import type {
   DBCoreTable,
   Middleware,
 } from 'dexie'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { noteFeedChange } from './feed'
 import {
   fileSearchTerms,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { liveQuery, type LiveQuery } from './live-query'
 import { ChatTables } from './tables'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 let db: ChatTables
 const stops: (() => void)[] = []

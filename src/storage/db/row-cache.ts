@@ -7,7 +7,7 @@ import {
   type DBCoreTable,
   type Middleware,
 } from 'dexie'
-import { countWork } from '../../base/counters'
+import { countWork } from '@/base/counters'
 import { hasBroadcastChannel, onPageReturn } from './watch-table'
 
 export const ID_CACHE_TABLES: readonly string[] = ['chats', 'hotKeys']

@@ -1,6 +1,6 @@
-import { infoTagsOf } from '../../protocol/events/info-tags'
-import type { MessageView } from '../../protocol/types'
-import { indexTerms } from '../../text/terms'
+import { infoTagsOf } from '@/protocol/events/info-tags'
+import type { MessageView } from '@/protocol/types'
+import { indexTerms } from '@/text/terms'
 import { orderKeyOf, type Ordered } from '../messages/order'
 import type { FileMetadataRow, MessageSearchRow } from '../schema'
 

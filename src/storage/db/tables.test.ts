@@ -1,6 +1,6 @@
 import { forceCloseDatabase } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '../schema'
 import {
   ChatTables,
@@ -9,7 +9,7 @@ import {
   releaseAllDatabases,
   setDeletingHere,
 } from './tables'
-import { until } from '../../../test/support/until'
+import { until } from '@test/support/until'
 
 let db: ChatTables
 

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { parseChunkId } from '../../protocol/time'
+import { parseChunkId } from '@/protocol/time'
 import type { ChunkCacheRow, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 

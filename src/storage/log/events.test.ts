@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { computeChunkId } from '../../protocol/time'
+import { computeChunkId } from '@/protocol/time'
 import {
   chatsWithPendingEvents,
   deleteRawEventsTracked,

@@ -1,6 +1,6 @@
 import { cmp, Dexie, type IndexableType } from 'dexie'
-import { EVENT_TYPE_TO_STREAM } from '../../protocol/codes'
-import type { StreamType } from '../../protocol/types'
+import { EVENT_TYPE_TO_STREAM } from '@/protocol/codes'
+import type { StreamType } from '@/protocol/types'
 import { bulkUpdateChunkCache, daysOf, lowerChunkCache } from './day-counts'
 import type { ChatRow, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'

@@ -1,9 +1,9 @@
-import { safeMessageFormat } from '../../protocol/codes'
-import { isRecord, withoutGaps } from '../../protocol/encoding'
-import { decodePayload, mergeEnvelope, readEvent } from '../../protocol/events/envelope'
-import { DEFAULT_MEMBER_ROLE } from '../../protocol/trust/roles'
-import { resolveDeleteRight } from '../../protocol/trust/rules'
-import type { MessageView } from '../../protocol/types'
+import { safeMessageFormat } from '@/protocol/codes'
+import { isRecord, omitNullish } from '@/protocol/encoding'
+import { decodePayload, mergeEnvelope, readEvent } from '@/protocol/events/envelope'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { resolveDeleteRight } from '@/protocol/trust/rules'
+import type { MessageView } from '@/protocol/types'
 import { ownPeople, type OwnPeople } from '../user/own-people'
 import { storagePorts } from '../ports'
 import type { ParkedChange, RawEventRow } from '../schema'
@@ -58,7 +58,7 @@ async function changeOf(
   sender: string,
 ): Promise<ParkedChange> {
   if (type === 'message_edit')
-    return { kind: 'edit', sender, at, content, ...withoutGaps({ format, undecrypted }) }
+    return { kind: 'edit', sender, at, content, ...omitNullish({ format, undecrypted }) }
   const any = await mayDeleteAny(db, chatId, sender, ts ?? at.getTime() * 1000)
   return { kind: 'delete', sender, at, any }
 }
@@ -119,7 +119,7 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
   return {
     ...kept,
     content,
-    ...withoutGaps({ format, undecrypted }),
+    ...omitNullish({ format, undecrypted }),
     isEdited: true,
     // The same edit again, when the time is the same.
     editCount: (row.editCount ?? 0) + (distance === 0 ? 0 : 1),
@@ -133,12 +133,12 @@ export function withKeptChanges(written: MessageView, before: MessageView): Mess
   // Another tab may write what it knew of the message before it was sent.
   const row = before.status === 'sent' ? { ...written, status: before.status } : written
   const { isDeleted, deletedAt, deletedBy, content, format } = before
-  const deletion = isDeleted ? withoutGaps({ isDeleted, deletedAt, deletedBy }) : {}
+  const deletion = isDeleted ? omitNullish({ isDeleted, deletedAt, deletedBy }) : {}
   if (!before.isEdited || before.undecrypted) return { ...row, ...deletion }
 
   const { isEdited, editCount, lastEditedAt } = before
   const { format: _, ...own } = row
-  const edit = withoutGaps({ format, isEdited, editCount, lastEditedAt })
+  const edit = omitNullish({ format, isEdited, editCount, lastEditedAt })
   return { ...own, ...deletion, content, ...edit }
 }
 
@@ -182,7 +182,7 @@ function openChange(row: MessageView, { envelope, wallClockTime }: RawEventRow) 
     if (event?.T === 'D') return { kind: 'delete', sender, at: wallClockTime } as const
     if (event?.T !== 'E') return null
     const content = typeof event.m === 'string' ? event.m : ''
-    const format = withoutGaps({ format: safeMessageFormat(event.mf) })
+    const format = omitNullish({ format: safeMessageFormat(event.mf) })
     return { kind: 'edit', sender, at: wallClockTime, content, ...format } as const
   } catch (error) {
     console.warn(`[database] Failed to apply pending modification for ${row.id}:`, error)

@@ -1,5 +1,5 @@
-import { callState, type CallRecord } from '../../protocol/events/calls'
-import type { MessageView } from '../../protocol/types'
+import { callState, type CallRecord } from '@/protocol/events/calls'
+import type { MessageView } from '@/protocol/types'
 import { ownPeople, type OwnPeople } from '../user/own-people'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'

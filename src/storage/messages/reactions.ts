@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { computeChunkId } from '../../protocol/time'
+import { computeChunkId } from '@/protocol/time'
 import { saveRawEventsTracked } from '../log/events'
 import type { RawEventRow, ReactionRow } from '../schema'
 import type { ChatTables } from '../db/tables'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { eraseChatBefore } from '../cleanup/erasure'
 import { advanceReadCursor, getReadCursor } from './read-marks'
 import { ChatTables } from '../db/tables'

@@ -1,4 +1,4 @@
-import { nowMicroseconds, truncateClockOffset } from '../../protocol/time'
+import { nowMicroseconds, truncateClockOffset } from '@/protocol/time'
 import { applyClockOffset } from './order'
 
 export const CLOCK_SAMPLES_KEPT = 8

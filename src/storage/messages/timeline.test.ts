@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { encodePayload } from '../../protocol/events/envelope'
-import type { MessageView } from '../../protocol/types'
+import { encodePayload } from '@/protocol/events/envelope'
+import type { MessageView } from '@/protocol/types'
 import { setStoragePorts } from '../ports'
 import { refreshChatPreview } from './chat-preview'
 import { onChatsNeedRecount } from './read-marks'

@@ -1,7 +1,7 @@
-import { isBuddyGrantMessage } from '../../protocol/contact/asks'
-import { withoutGaps } from '../../protocol/encoding'
-import { computeChunkId, nowMicroseconds } from '../../protocol/time'
-import type { MessageView, StreamType } from '../../protocol/types'
+import { isBuddyGrantMessage } from '@/protocol/contact/asks'
+import { omitNullish } from '@/protocol/encoding'
+import { computeChunkId, nowMicroseconds } from '@/protocol/time'
+import type { MessageView, StreamType } from '@/protocol/types'
 import {
   changesAmong,
   didsOf,
@@ -259,7 +259,7 @@ export function messageToView(message: MessageView): MessageView {
     createdAt,
     ts,
     status,
-    ...withoutGaps({
+    ...omitNullish({
       senderName: message.senderName,
       format: message.format,
       clockOffset: message.clockOffset,

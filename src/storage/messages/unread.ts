@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
 import { getReadCursor, readCursorId } from './read-marks'
 import { latestOrderKey } from './relay-clock'

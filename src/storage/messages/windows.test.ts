@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { ChatTables } from '../db/tables'
 import { persistMessages } from './timeline'
 import {

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import type { MessageView } from '../../protocol/types'
+import type { MessageView } from '@/protocol/types'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatTables } from '../db/tables'
 

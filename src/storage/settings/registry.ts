@@ -1,4 +1,4 @@
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS } from '../user/local-user'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS } from './defaults'
 import { type SettingEffects, storagePorts } from '../ports'
 import { SETTING_SCOPES, type SettingKey, type Settings, type SettingScope } from './stamps'
 

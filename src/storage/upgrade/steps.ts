@@ -1,8 +1,8 @@
 import type { Transaction } from 'dexie'
-import { isBuddyGrantMessage } from '../../protocol/contact/asks'
-import { computeChunkId, MUTE_FOREVER } from '../../protocol/time'
-import type { MessageView, StreamType } from '../../protocol/types'
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../user/local-user'
+import { isBuddyGrantMessage } from '@/protocol/contact/asks'
+import { computeChunkId, MUTE_FOREVER } from '@/protocol/time'
+import type { MessageView, StreamType } from '@/protocol/types'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../settings/defaults'
 import { storagePorts } from '../ports'
 import { orderKeyOrReceived, sanitizedOrderKey } from '../db/row-rules'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { newKeyTexts } from '../../../test/support/identity'
-import { getKeyStore, KeyStore } from '../../keys/sealed/key-store'
+import { newKeyTexts } from '@test/support/identity'
+import { getKeyStore, KeyStore } from '@/keys/sealed/key-store'
 import { ChatDatabase } from '../database'
 import type { AvatarRow, ColdKeyRow, HotKeyRow, PoolConfig, SeatRow } from '../schema'
 

@@ -1,4 +1,4 @@
-import { sealedRecord } from '../../keys/sealed/sealed-keys'
+import { sealedRecord } from '@/keys/sealed/sealed-keys'
 import type { AvatarRow, ColdKeyRow, HotKeyRow, SeatRow } from '../schema'
 import { nextStamp } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'

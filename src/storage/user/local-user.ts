@@ -1,6 +1,11 @@
 import type { LocalUserRow } from '../schema'
 import { storagePorts } from '../ports'
 import {
+  DEFAULT_AUTO_DOWNLOAD,
+  DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
+  DEFAULT_STORAGE_LIMITS,
+} from '../settings/defaults'
+import {
   incomingWins,
   isAccountSetting,
   mergeStampedSettings,
@@ -9,26 +14,7 @@ import {
   stampSettingChanges,
 } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
-import { randomUuid } from '../../base/uuid'
-
-const MIB = 1024 * 1024
-
-/** What the device fetches by itself; `maxSize` in bytes, 0 for any size. */
-export const DEFAULT_AUTO_DOWNLOAD = {
-  enabled: true,
-  photos: { enabled: true, maxSize: 0, onWifi: true, onCellular: true },
-  videos: { enabled: true, maxSize: 100 * MIB, onWifi: true, onCellular: false },
-  audio: { enabled: true, maxSize: 50 * MIB, onWifi: true, onCellular: true },
-  files: { enabled: false, maxSize: 10 * MIB, onWifi: true, onCellular: false },
-}
-
-export const DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS = 7
-
-export const DEFAULT_STORAGE_LIMITS = {
-  maxStorageBytes: 0,
-  autoCleanupEnabled: false,
-  keepDays: 30,
-}
+import { randomUuid } from '@/base/uuid'
 
 const initialSettings = (language: string): Settings => ({
   theme: 'dark',

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { ChatDatabase } from '../database'
-import type { SealedKeyRecord } from '../../keys/ports'
+import type { SealedKeyRecord } from '@/keys/ports'
 import type { PoolConfig } from '../schema'
 
 const home: PoolConfig = {

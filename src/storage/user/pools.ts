@@ -1,4 +1,4 @@
-import { sealedPool } from '../../keys/sealed/sealed-keys'
+import { sealedPool } from '@/keys/sealed/sealed-keys'
 import type { CachedPeerRow, PoolConfig } from '../schema'
 import type { ChatTables } from '../db/tables'
 

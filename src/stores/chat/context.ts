@@ -1,6 +1,6 @@
 import type { ComputedRef } from 'vue'
-import type { MessageRow } from '../../chat/lists/list'
-import type { ChatState } from '../../chat/state'
+import type { MessageRow } from '@/chat/lists/list'
+import type { ChatState } from '@/chat/state'
 import type {
   ChatRow,
   CommandAnswer,
@@ -10,9 +10,9 @@ import type {
   ContractClient,
   OlderEdge,
   PoolEntry,
-} from '../../client/contract/types'
-import type { AvatarRow } from '../../storage/schema'
-import type { ChatType, EncryptionMode, InviteMode, MessageFormat } from '../../protocol/types'
+} from '@/client/contract/types'
+import type { AvatarRow } from '@/storage/schema'
+import type { ChatType, EncryptionMode, InviteMode, MessageFormat } from '@/protocol/types'
 import type { FeedIntent } from '../intent'
 
 // ── What the store is made of ──

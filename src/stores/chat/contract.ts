@@ -1,7 +1,7 @@
-import type { ContractClient } from '../../client/contract/types'
-import { lateClient } from '../../client/late'
-import { localAbilities } from '../../client/local/abilities'
-import { nodeFacade } from '../../client/node/current'
+import type { ContractClient } from '@/client/contract/types'
+import { lateClient } from '@/client/late'
+import { localAbilities } from '@/client/local/abilities'
+import { nodeFacade } from '@/client/node/current'
 
 /** Messaging is most of the app's code: no screen waits for it. */
 const pageClient = lateClient(

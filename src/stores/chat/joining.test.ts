@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest'
-import { resetKeySharingAsker, setKeySharingAsker } from '../../chat/rotation/sharing'
-import type { NodeClient } from '../../client/contract/types'
-import { holdNode } from '../../client/node/current'
-import { setKeySharingPolicy } from '../../keys/epochs/key-sharing'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import type { NodeClient } from '@/client/contract/types'
+import { holdNode } from '@/client/node/current'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { createInvite } from './joining'
 
 it('asks for no link when the person does not want to hand out the key', async () => {

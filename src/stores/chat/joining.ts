@@ -1,5 +1,5 @@
-import { keySharingConfirmed } from '../../chat/rotation/sharing'
-import type { CommandAnswer, CommandParams, CommandValues } from '../../client/contract/types'
+import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import type { CommandAnswer, CommandParams, CommandValues } from '@/client/contract/types'
 import { chatContract } from './contract'
 
 type Ask<Name extends 'chat.create' | 'invite.create' | 'invite.describe' | 'chat.join'> = (

@@ -1,8 +1,8 @@
 import { computed, shallowRef } from 'vue'
-import type { ChatRow, ContractClient } from '../../client/contract/types'
-import { isGenesisChatId } from '../../protocol/events/genesis'
-import { remember } from '../../platform/memory'
-import { isPackChat } from '../../stickers/pack-chats'
+import type { ChatRow, ContractClient } from '@/client/contract/types'
+import { isGenesisChatId } from '@/protocol/events/genesis'
+import { remember } from '@/platform/memory'
+import { isPackChat } from '@/stickers/pack-chats'
 import { openChatRow } from './rows'
 import { watchView } from './views'
 

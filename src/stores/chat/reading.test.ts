@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { CommandAnswer } from '../../client/contract/types'
+import type { CommandAnswer } from '@/client/contract/types'
 import { ReadMarks } from './reading'
 import { RECEIPT_FLUSH_MS, ReceiptQueue } from './receipts'
 

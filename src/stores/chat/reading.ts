@@ -1,6 +1,6 @@
-import type { ChatState } from '../../chat/state'
-import type { CommandAnswer, ContractOptions } from '../../client/contract/types'
-import { latestOrderKey } from '../../storage/messages/relay-clock'
+import type { ChatState } from '@/chat/state'
+import type { CommandAnswer, ContractOptions } from '@/client/contract/types'
+import { latestOrderKey } from '@/storage/messages/relay-clock'
 
 export interface ReadingOptions {
   lanes: Pick<ChatState['chatViewLanes'], 'isOnScreen' | 'isCovered'>

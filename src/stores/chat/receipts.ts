@@ -1,4 +1,4 @@
-import type { CommandAnswer } from '../../client/contract/types'
+import type { CommandAnswer } from '@/client/contract/types'
 
 export const RECEIPT_FLUSH_MS = 1500
 export const RECEIPT_BATCH_MAX = 50

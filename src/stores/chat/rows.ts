@@ -1,5 +1,5 @@
-import type { ChatRow } from '../../client/contract/types'
-import { normalizeChatType } from '../../protocol/codes'
+import type { ChatRow } from '@/client/contract/types'
+import { normalizeChatType } from '@/protocol/codes'
 import type { OpenChat } from './context'
 
 const CHAT_TYPES: readonly unknown[] = ['direct', 'group', 'channel']

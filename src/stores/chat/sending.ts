@@ -1,7 +1,7 @@
-import type { ChatState } from '../../chat/state'
-import type { CommandAnswer, CommandParams, ContractClient } from '../../client/contract/types'
-import { withoutGaps } from '../../protocol/encoding'
-import type { MessageFormat } from '../../protocol/types'
+import type { ChatState } from '@/chat/state'
+import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
+import { omitNullish } from '@/protocol/encoding'
+import type { MessageFormat } from '@/protocol/types'
 import type { SendingMembers } from './context'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
@@ -57,12 +57,12 @@ export function setUpSending({ contract, lists, openChatId }: SendingOptions): S
   return {
     sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {
       const answered = replyTo ? { replyTo, quote } : {}
-      return inTurn(chat, () => send({ chat, text, ...withoutGaps({ format, ...answered }) }))
+      return inTurn(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))
     },
 
     async editMessage(message: string, text: string, format?: MessageFormat) {
       const chat = chatOfMessage(message)
-      const params = { chat, message, text, ...withoutGaps({ format }) }
+      const params = { chat, message, text, ...omitNullish({ format }) }
       orThrow(await contract.command('message.edit', params))
     },
 

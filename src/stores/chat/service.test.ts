@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
-import { ChatClient } from '../../../test/support/chat/chat-client'
-import { testRelay } from '../../../test/support/relay/relay-client'
-import { until } from '../../../test/support/until'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
 import { engineFor } from './service'
 
 it('knows the members of all chats once the first one is open', async () => {

@@ -1,7 +1,7 @@
-import { getAvatarForChat } from '../../account/speakers'
-import type { ChatService } from '../../chat/service'
-import { chatIsLeft } from '../../storage/log/events'
-import { applyChatRetention } from '../../storage/cleanup/retention'
+import { getAvatarForChat } from '@/account/speakers'
+import type { ChatService } from '@/chat/service'
+import { chatIsLeft } from '@/storage/log/events'
+import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './context'
 
 /** Lets the chat store open chats with one engine. */

@@ -1,12 +1,12 @@
 import { nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { fakeContract } from '../../../test/support/fakes/contract'
-import { fakeEngine, fakeStores } from '../../../test/support/fakes/stores'
-import { makeIdentity } from '../../../test/support/identity'
-import { setCurrentIdentity } from '../../account/current'
-import { chatState } from '../../chat/state'
-import type { ChatRow } from '../../client/contract/types'
-import { db } from '../../storage/database'
+import { fakeContract } from '@test/support/fakes/contract'
+import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
+import { makeIdentity } from '@test/support/identity'
+import { setCurrentIdentity } from '@/account/current'
+import { chatState } from '@/chat/state'
+import type { ChatRow } from '@/client/contract/types'
+import { db } from '@/storage/database'
 
 const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
 const [TEA = '', WORK = ''] = CHATS

@@ -1,8 +1,8 @@
 import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { fakeContract } from '../../../test/support/fakes/contract'
-import { createChatState } from '../../chat/state'
-import type { TimelineRow, TimelineValue, ViewParams } from '../../client/contract/types'
+import { fakeContract } from '@test/support/fakes/contract'
+import { createChatState } from '@/chat/state'
+import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
 import { setUpTimeline } from './timeline'
 import { Visits } from './visits'
 

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { watchFeedSnapshot } from '../../chat/lists/feed'
-import type { TimelineRow, TimelineValue } from '../../client/contract/types'
-import { orderKeyOf } from '../../storage/messages/order'
+import { watchFeedSnapshot } from '@/chat/lists/feed'
+import type { TimelineRow, TimelineValue } from '@/client/contract/types'
+import { orderKeyOf } from '@/storage/messages/order'
 import { type FeedIntent, logFeedIntent } from '../intent'
 import type {
   ChatStoreParts,

@@ -4,7 +4,7 @@ import type {
   ViewName,
   ViewParams,
   ViewValues,
-} from '../../client/contract/types'
+} from '@/client/contract/types'
 
 const missing = new Set<ViewName>()
 

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import type { ReadCursorManager } from '../../chat/signals/cursors'
+import type { ReadCursorManager } from '@/chat/signals/cursors'
 import type { Placer } from './context'
 
 /**

@@ -1,5 +1,5 @@
-import type { TimelineRow, TimelineValue } from '../../client/contract/types'
-import { orderKeyOf } from '../../storage/messages/order'
+import type { TimelineRow, TimelineValue } from '@/client/contract/types'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { TimelineWindow } from './context'
 
 export const DEFAULT_WINDOW = 20

@@ -1,6 +1,6 @@
-import type { ChatRow } from '../../client/contract/types'
-import { isPackChat } from '../../stickers/pack-chats'
-import type { FolderRow } from '../../storage/schema'
+import type { ChatRow } from '@/client/contract/types'
+import { isPackChat } from '@/stickers/pack-chats'
+import type { FolderRow } from '@/storage/schema'
 
 /** Which list of chats a chat belongs to. */
 export type ChatVisibility = 'removed' | 'left' | 'system' | 'sticker' | 'normal'

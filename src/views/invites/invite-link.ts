@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
-import type { CommandAnswer } from '../../client/contract/types'
-import { caughtWords, type Translate } from '../../locales/refusal-words'
+import type { CommandAnswer } from '@/client/contract/types'
+import { caughtWords, type Translate } from '@/locales/refusal-words'
 
 export interface ShownLink {
   url: string

@@ -1,10 +1,10 @@
 import { ref } from 'vue'
-import { createAvatar, initialize } from '../../account/identities'
-import { switchToAvatar } from '../../account/speakers'
-import { currentLocale, translate } from '../../locales'
-import { caughtWords } from '../../locales/refusal-words'
-import type { AvatarRow } from '../../storage/schema'
-import { showToast } from '../../shell/dialogs/toast'
+import { createAvatar, initialize } from '@/account/identities'
+import { switchToAvatar } from '@/account/speakers'
+import { currentLocale, translate } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
+import type { AvatarRow } from '@/storage/schema'
+import { showToast } from '@/shell/dialogs/toast'
 
 const TOLD_MS = 4000
 

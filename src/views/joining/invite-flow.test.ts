@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { setOwnIdentities } from '../../account/current'
-import type { InviteDescription, Refusal } from '../../client/contract/types'
-import type { AvatarRow } from '../../storage/schema'
+import { setOwnIdentities } from '@/account/current'
+import type { InviteDescription, Refusal } from '@/client/contract/types'
+import type { AvatarRow } from '@/storage/schema'
 import { createInviteFlow } from './invite-flow'
 
 const LINK = 'https://kiv.example/join/tea?key=k&name=50%25%20off&by=did:anna'

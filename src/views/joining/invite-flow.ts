@@ -1,12 +1,12 @@
 import { computed, shallowRef } from 'vue'
-import { createAvatar as makeIdentity } from '../../account/identities'
-import { bindAvatarToChat, switchToAvatar } from '../../account/speakers'
-import type { InviteDescription, Refusal } from '../../client/contract/types'
-import { translate } from '../../locales'
-import { caughtWords, RefusedError } from '../../locales/refusal-words'
-import { withoutGaps } from '../../protocol/encoding'
-import type { AvatarRow } from '../../storage/schema'
-import { type ChatStore, useChatStore } from '../../stores/chat'
+import { createAvatar as makeIdentity } from '@/account/identities'
+import { bindAvatarToChat, switchToAvatar } from '@/account/speakers'
+import type { InviteDescription, Refusal } from '@/client/contract/types'
+import { translate } from '@/locales'
+import { caughtWords, RefusedError } from '@/locales/refusal-words'
+import { omitNullish } from '@/protocol/encoding'
+import type { AvatarRow } from '@/storage/schema'
+import { type ChatStore, useChatStore } from '@/stores/chat'
 
 export type InviteStep =
   | 'idle'
@@ -87,7 +87,7 @@ export function createInviteFlow(calls: () => InviteCalls) {
   async function describe(link: string, password?: string): Promise<void> {
     const own = ++turn
     const asAvatarDid = state.value.selectedAvatar?.did
-    const answer = await calls().describeInvite({ link, ...withoutGaps({ password, asAvatarDid }) })
+    const answer = await calls().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
     if (own !== turn) return
     if (!answer.ok) return showRefusal(answer, password !== undefined)
     if (answer.value.needsPassword)
@@ -189,7 +189,7 @@ export function createInviteFlow(calls: () => InviteCalls) {
 
   async function introduce(avatar: AvatarRow, chatId: string, inviterDid?: string): Promise<void> {
     try {
-      await calls().ensureIntroduced(avatar, chatId, withoutGaps({ inviterDid }))
+      await calls().ensureIntroduced(avatar, chatId, omitNullish({ inviterDid }))
     } catch (error) {
       // By name: with its class comes all that sends.
       if (error instanceof Error && error.name === 'JoinRightDeniedError')

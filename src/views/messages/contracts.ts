@@ -1,7 +1,7 @@
-import type { MessageRow } from '../../chat/lists/list'
-import type { CommandAnswer } from '../../client/contract/types'
-import type { MessageFormat } from '../../protocol/types'
-import type { EditTarget } from '../../stores/drafts'
+import type { MessageRow } from '@/chat/lists/list'
+import type { CommandAnswer } from '@/client/contract/types'
+import type { MessageFormat } from '@/protocol/types'
+import type { EditTarget } from '@/stores/drafts'
 
 // What the parts of a timeline are given, and what they tell. Each passes on the events of those
 // within it unchanged; the screen acts on them.

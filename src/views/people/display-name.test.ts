@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
-import { setOwnIdentities } from '../../account/current'
-import { chatState } from '../../chat/state'
-import type { AvatarRow } from '../../storage/schema'
+import { setOwnIdentities } from '@/account/current'
+import { chatState } from '@/chat/state'
+import type { AvatarRow } from '@/storage/schema'
 import { nameAnywhere, useDisplayName } from './display-name'
 import { colorForName } from './name-colour'
 

@@ -1,6 +1,6 @@
-import { ownIdentities } from '../../account/current'
-import { chatState } from '../../chat/state'
-import { translate } from '../../locales'
+import { ownIdentities } from '@/account/current'
+import { chatState } from '@/chat/state'
+import { translate } from '@/locales'
 
 export function shortDid(did: string): string {
   return did.length > 12 ? `…${did.slice(-8)}` : did

@@ -1,6 +1,6 @@
-import { Visitor } from '../../../dev/relay/visitor'
-import { buildJoinEnvelope } from '../../../src/protocol/events/builders'
-import { opaqueId } from '../../../src/protocol/encoding'
+import { Visitor } from '@dev/relay/visitor'
+import { buildJoinEnvelope } from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
 import {
   contentHashHolds,
   decodePayload,
@@ -10,9 +10,9 @@ import {
   packSignedPayload,
   readEvent,
   readTransport,
-} from '../../../src/protocol/events/envelope'
-import { ProtocolV3Adapter } from '../../../src/protocol/events/messages'
-import { microsToDate, nowMicroseconds } from '../../../src/protocol/time'
+} from '@/protocol/events/envelope'
+import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type {
   ChatType,
   EncryptionMode,
@@ -20,8 +20,8 @@ import type {
   ProtocolEvent,
   TransportEnvelope,
   TrustVerdict,
-} from '../../../src/protocol/types'
-import { genesisBuilder } from '../../../src/protocol/events/genesis'
+} from '@/protocol/types'
+import { genesisBuilder } from '@/protocol/events/genesis'
 import { Person } from '../../support/person'
 
 export interface Heard {

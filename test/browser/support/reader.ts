@@ -1,5 +1,5 @@
-import { ReadCursorManager } from '../../../src/chat/signals/cursors'
-import { ChatDatabase } from '../../../src/storage/database'
+import { ReadCursorManager } from '@/chat/signals/cursors'
+import { ChatDatabase } from '@/storage/database'
 
 /** What one tab has of its own: a connection to the database, and its cursors. */
 export function openReader(database: string, did: string) {

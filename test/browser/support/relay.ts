@@ -1,5 +1,5 @@
 import { commands } from 'vitest/browser'
-import type { Message } from '../../../dev/relay/message'
+import type { Message } from '@dev/relay/message'
 import type {
   ClientSwitches,
   FrameMatch,
@@ -8,7 +8,7 @@ import type {
   RuleAction,
   RuleMatch,
   Switches,
-} from '../../../dev/relay/relay'
+} from '@dev/relay/relay'
 
 declare module 'vitest/browser' {
   interface BrowserCommands {

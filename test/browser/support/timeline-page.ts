@@ -1,8 +1,8 @@
 import { onTestFinished, vi } from 'vitest'
-import type { MessageView } from '../../../src/protocol/types'
-import { ChatDatabase } from '../../../src/storage/database'
-import { orderKeyOf } from '../../../src/storage/messages/order'
-import type { MessageListInputs } from '../../../src/views/messages/contracts'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import { orderKeyOf } from '@/storage/messages/order'
+import type { MessageListInputs } from '@/views/messages/contracts'
 import { makeIdentity } from '../../support/identity'
 import { openTimelines, type TimelinesOptions } from '../../support/chat/timelines'
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { inject } from 'vitest'
-import { type Relay, startRelay } from '../../../dev/relay/relay'
+import { type Relay, startRelay } from '@dev/relay/relay'
 import { devConfig } from '../../../scripts/config-script.mjs'
 import { test as people } from './people'
 

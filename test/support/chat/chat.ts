@@ -1,16 +1,13 @@
-import { createChatState, type ChatState } from '../../../src/chat/state'
-import type { MembershipResult } from '../../../src/chat/membership/context'
-import {
-  getMembershipProcessor,
-  type MembershipProcessor,
-} from '../../../src/chat/membership/processor'
-import { getSignatureVerifier } from '../../../src/chat/membership/sources'
-import { ChatKeyManager } from '../../../src/keys/epochs/chat-key-manager'
-import { HotKeyPending } from '../../../src/keys/identity/hot-key-pending'
-import * as build from '../../../src/protocol/events/builders'
-import { classifyStream } from '../../../src/protocol/codes'
-import { proveDidOwnership } from '../../../src/protocol/crypto/did'
-import { opaqueId } from '../../../src/protocol/encoding'
+import { createChatState, type ChatState } from '@/chat/state'
+import type { MembershipResult } from '@/chat/membership/context'
+import { getMembershipProcessor, type MembershipProcessor } from '@/chat/membership/processor'
+import { getSignatureVerifier } from '@/chat/membership/sources'
+import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import { HotKeyPending } from '@/keys/identity/hot-key-pending'
+import * as build from '@/protocol/events/builders'
+import { classifyStream } from '@/protocol/codes'
+import { proveDidOwnership } from '@/protocol/crypto/did'
+import { opaqueId } from '@/protocol/encoding'
 import {
   type EventContent,
   bindEnvelope,
@@ -19,20 +16,15 @@ import {
   hashPayloadJson,
   readEvent,
   splitEnvelope,
-} from '../../../src/protocol/events/envelope'
-import { genesisBuilder, type GenesisParameters } from '../../../src/protocol/events/genesis'
-import { createInviteToken } from '../../../src/protocol/contact/invites'
-import { messageOfEvent } from '../../../src/protocol/events/message-views'
-import { envelopeSigner } from '../../../src/protocol/crypto/signatures'
-import { computeChunkId } from '../../../src/protocol/time'
-import type {
-  MessageView,
-  ProtocolEvent,
-  TransportEnvelope,
-  TrustVerdict,
-} from '../../../src/protocol/types'
-import { ChatDatabase } from '../../../src/storage/database'
-import type { RawEventRow } from '../../../src/storage/schema'
+} from '@/protocol/events/envelope'
+import { genesisBuilder, type GenesisParameters } from '@/protocol/events/genesis'
+import { createInviteToken } from '@/protocol/contact/invites'
+import { messageOfEvent } from '@/protocol/events/message-views'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { computeChunkId } from '@/protocol/time'
+import type { MessageView, ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
 import { type KeyTexts, newIdentity, newKeyTexts, type TestIdentity } from '../identity'
 
 /** Seconds after the first event of a test chat. */

@@ -1,10 +1,10 @@
-import type { ChatService } from '../../../src/chat/service'
-import type { CommandBackends, LocalClientDeps } from '../../../src/client/local/deps'
-import { poolBackends } from '../../../src/client/local/backends/pools'
-import type { AvatarRow } from '../../../src/keys/ports'
-import { chatCommands } from '../../../src/client/local/backends/chats'
-import { messageCommands } from '../../../src/client/local/backends/messages'
-import { engineSources } from '../../../src/client/local/backends/sources'
+import type { ChatService } from '@/chat/service'
+import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
+import { poolBackends } from '@/client/local/backends/pools'
+import type { AvatarRow } from '@/keys/ports'
+import { chatCommands } from '@/client/local/backends/chats'
+import { messageCommands } from '@/client/local/backends/messages'
+import { engineSources } from '@/client/local/backends/sources'
 
 /** Binds the client contract to one engine, as far as a first conversation needs it. */
 export function contractDeps(service: ChatService, me: () => AvatarRow | null): LocalClientDeps {

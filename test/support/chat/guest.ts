@@ -1,8 +1,8 @@
-import { defer } from '../../../src/chat/membership/context'
-import { logUnappliedEnvelope } from '../../../src/chat/receive/log'
-import { buildJoinEnvelope } from '../../../src/protocol/events/builders'
-import { opaqueId } from '../../../src/protocol/encoding'
-import type { TransportEnvelope } from '../../../src/protocol/types'
+import { defer } from '@/chat/membership/context'
+import { logUnappliedEnvelope } from '@/chat/receive/log'
+import { buildJoinEnvelope } from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import type { TransportEnvelope } from '@/protocol/types'
 import { invite } from './joining'
 import type { Writer } from './writer'
 

@@ -1,6 +1,6 @@
-import type { ChatService } from '../../../src/chat/service'
-import type { AvatarRow } from '../../../src/keys/ports'
-import type { ClassHint } from '../../../src/storage/schema'
+import type { ChatService } from '@/chat/service'
+import type { AvatarRow } from '@/keys/ports'
+import type { ClassHint } from '@/storage/schema'
 
 /** All that somebody needs to join a chat, as an invite will carry it. */
 export interface Invitation {

@@ -1,8 +1,8 @@
-import { rawEventOf } from '../../../src/chat/receive/log'
-import type { ChatService } from '../../../src/chat/service'
-import { buildMessageEnvelope } from '../../../src/protocol/events/builders'
-import { opaqueId } from '../../../src/protocol/encoding'
-import { nowMicroseconds } from '../../../src/protocol/time'
+import { rawEventOf } from '@/chat/receive/log'
+import type { ChatService } from '@/chat/service'
+import { buildMessageEnvelope } from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { nowMicroseconds } from '@/protocol/time'
 
 /** Logs and shows so many own messages that no relay has seen. */
 export async function writeUnsent(service: ChatService, chatId: string, count: number) {

@@ -1,4 +1,4 @@
-import type { AccountPlace, AccountPort, AccountValue } from '../../../src/chat/ports'
+import type { AccountPlace, AccountPort, AccountValue } from '@/chat/ports'
 
 type Listener = Parameters<AccountPort['onValue']>[0]
 

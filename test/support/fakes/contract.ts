@@ -8,7 +8,7 @@ import type {
   ViewName,
   ViewParams,
   ViewValues,
-} from '../../../src/client/contract/types'
+} from '@/client/contract/types'
 
 type Answer<Name extends CommandName> = (params: CommandParams[Name]) => CommandValues[Name]
 

@@ -1,15 +1,15 @@
-import type { AcceptedKnock, KnocksPort, MailboxRules } from '../../../src/chat/ports'
-import { separatePorts } from '../../../src/chat/ports'
-import type { KeyStore } from '../../../src/keys/sealed/key-store'
-import { sealedPool } from '../../../src/keys/sealed/sealed-keys'
+import type { AcceptedKnock, KnocksPort, MailboxRules } from '@/chat/ports'
+import { separatePorts } from '@/chat/ports'
+import type { KeyStore } from '@/keys/sealed/key-store'
+import { sealedPool } from '@/keys/sealed/sealed-keys'
 import {
   computeMailboxChatId,
   computeVaultPoolId,
   computeVaultSlug,
   generateVaultKeyPair,
   type VaultKeyPair,
-} from '../../../src/protocol/crypto/vault-keys'
-import type { ChatDatabase } from '../../../src/storage/database'
+} from '@/protocol/crypto/vault-keys'
+import type { ChatDatabase } from '@/storage/database'
 
 /** A mailbox that takes every knock at its door, opened or not. */
 export class TestMailbox {

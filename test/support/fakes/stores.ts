@@ -1,8 +1,8 @@
 import { createPinia, defineStore, type Pinia, setActivePinia } from 'pinia'
-import { chatState } from '../../../src/chat/state'
-import type { ContractClient } from '../../../src/client/contract/types'
-import { type ChatEngine, setUpChatStore } from '../../../src/stores/chat'
-import { setUpParticipants } from '../../../src/stores/participants'
+import { chatState } from '@/chat/state'
+import type { ContractClient } from '@/client/contract/types'
+import { type ChatEngine, setUpChatStore } from '@/stores/chat'
+import { setUpParticipants } from '@/stores/participants'
 import { type FakeContract, fakeContract } from './contract'
 
 /** An engine that opens every chat at once. */

@@ -1,5 +1,5 @@
-import type { HistorySync } from '../../../src/chat/start/sync-requests'
-import type { SyncProgress } from '../../../src/sync/context'
+import type { HistorySync } from '@/chat/start/sync-requests'
+import type { SyncProgress } from '@/sync/context'
 
 /** A history sync that only takes notes and answers. */
 export class AnsweringSync implements HistorySync {

@@ -1,5 +1,5 @@
 import { onTestFinished, vi } from 'vitest'
-import { PoolRouter } from '../../../src/relay/router'
+import { PoolRouter } from '@/relay/router'
 import { silenceLog } from './relay-client'
 
 /** A relay without a network, in a time that the test moves. It takes every call and answers every text. */

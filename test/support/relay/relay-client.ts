@@ -1,13 +1,13 @@
 import { onTestFinished, vi } from 'vitest'
-import { DEVELOPMENT_POOL, type Pool } from '../../../dev/relay/pool'
-import { startRelay, type Relay, type RelayOptions } from '../../../dev/relay/relay'
-import { computePoolId } from '../../../src/protocol/crypto/pool-proofs'
-import type { TransportEnvelope } from '../../../src/protocol/types'
-import { relayPorts, type RelayPorts } from '../../../src/relay/ports'
-import { PoolRouter } from '../../../src/relay/router'
-import type { PoolRouterConfig } from '../../../src/relay/state'
-import { ChatDatabase } from '../../../src/storage/database'
-import type { PoolConfig } from '../../../src/storage/schema'
+import { DEVELOPMENT_POOL, type Pool } from '@dev/relay/pool'
+import { startRelay, type Relay, type RelayOptions } from '@dev/relay/relay'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import type { TransportEnvelope } from '@/protocol/types'
+import { relayPorts, type RelayPorts } from '@/relay/ports'
+import { PoolRouter } from '@/relay/router'
+import type { PoolRouterConfig } from '@/relay/state'
+import { ChatDatabase } from '@/storage/database'
+import type { PoolConfig } from '@/storage/schema'
 
 /** A relay that ends with the test. */
 export async function testRelay(options?: RelayOptions): Promise<Relay> {

@@ -1,16 +1,10 @@
-import { pinnedAccessState } from '../../../src/protocol/events/genesis'
-import { buildChunkId } from '../../../src/protocol/time'
-import type { StreamType } from '../../../src/protocol/types'
-import type { ChatRow, ChunkCacheRow, RawEventRow, SeatRow } from '../../../src/storage/schema'
-import { getUTCDateString, hourOf } from '../../../src/sync/chunks'
-import { participationOf } from '../../../src/sync/participation'
-import type {
-  ChunkView,
-  LoggedSpan,
-  StreamSpan,
-  SyncStorage,
-  TimeSpan,
-} from '../../../src/sync/storage'
+import { pinnedAccessState } from '@/protocol/events/genesis'
+import { buildChunkId } from '@/protocol/time'
+import type { StreamType } from '@/protocol/types'
+import type { ChatRow, ChunkCacheRow, RawEventRow, SeatRow } from '@/storage/schema'
+import { getUTCDateString, hourOf } from '@/sync/chunks'
+import { participationOf } from '@/sync/participation'
+import type { ChunkView, LoggedSpan, StreamSpan, SyncStorage, TimeSpan } from '@/sync/storage'
 
 /** What a member's device stores, in memory: it waits for no timer, so that a test can move them. */
 export class MemorySyncStorage implements SyncStorage {

@@ -1,10 +1,10 @@
-import type { ChatService } from '../../../chat/service'
+import type { ChatService } from '@/chat/service'
 import type { InviteDescription } from '../../contract/types'
 import { RefusedWork } from '../deadline'
 import type { CommandBackends } from '../deps'
-import { inviteCarriesChatKeys } from '../../../invites/link'
-import { InviteService } from '../../../invites/service'
-import { withoutGaps } from '../../../protocol/encoding'
+import { inviteCarriesChatKeys } from '@/invites/link'
+import { InviteService } from '@/invites/service'
+import { omitNullish } from '@/protocol/encoding'
 
 /** What the contract's commands on chats and invites do with the engine of a page. */
 export function chatCommands(
@@ -15,14 +15,14 @@ export function chatCommands(
     async createChat({ name, type = 'group', creatorAvatarId, poolSlug, ...more }) {
       const { avatar, encryptionMode = 'enhanced', inviteMode, slug, targetDid } = more
       const { readReceipts, reactions } = more
-      const features = withoutGaps({ readReceipts, reactions })
+      const features = omitNullish({ readReceipts, reactions })
       const { chatId } = await chats.createChatWithGenesis({
         chatName: name,
         chatType: type,
         creatorAvatarId,
         poolSlug,
         encryptionMode,
-        ...withoutGaps({ chatSlug: slug, chatAvatar: avatar, inviteMode, targetDid }),
+        ...omitNullish({ chatSlug: slug, chatAvatar: avatar, inviteMode, targetDid }),
         ...(Object.keys(features).length && { features }),
       })
       return chatId
@@ -32,7 +32,7 @@ export function chatCommands(
       // An open link in its place would let everybody in.
       if (personalFor)
         throw new RefusedWork('unsupported', 'Личных приглашений это окно не выпускает')
-      const options = withoutGaps({ password, expiresIn, confirmed })
+      const options = omitNullish({ password, expiresIn, confirmed })
       return (await invites.generateInviteLink(chat, options)).url
     },
 
@@ -48,7 +48,7 @@ export function chatCommands(
           chatId,
           chatName,
           inviterDid,
-          ...withoutGaps({ chatType, encryptionMode, expiresAt }),
+          ...omitNullish({ chatType, encryptionMode, expiresAt }),
         }
       } catch (error) {
         if (!(error instanceof Error) || error.message !== 'Password required') throw error

@@ -1,4 +1,4 @@
-import type { ChatService } from '../../../chat/service'
+import type { ChatService } from '@/chat/service'
 import type { CommandBackends } from '../deps'
 
 /** What the contract's commands on messages do with the engine of a page. */

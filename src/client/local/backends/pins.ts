@@ -1,5 +1,5 @@
-import type { BlockAccess } from '../../../chat/devices/blocks'
-import { isRecord } from '../../../protocol/encoding'
+import type { BlockAccess } from '@/chat/devices/blocks'
+import { isRecord } from '@/protocol/encoding'
 
 /** The collection that names pinned chats. */
 export const PINNED_COLLECTION = 'pinned'

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
-import { computePoolId } from '../../../protocol/crypto/pool-proofs'
-import { PoolSlugTakenError } from '../../../relay/pool-registry'
-import type { PoolConfig } from '../../../storage/schema'
-import { testClient } from '../../../../test/support/relay/relay-client'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { PoolSlugTakenError } from '@/relay/pool-registry'
+import type { PoolConfig } from '@/storage/schema'
+import { testClient } from '@test/support/relay/relay-client'
 import { LocalClient } from '../client'
 import type { CommandBackends } from '../deps'
 import { editedPoolRecord, poolBackends } from './pools'
-import { until } from '../../../../test/support/until'
+import { until } from '@test/support/until'
 
 const pool: PoolConfig = {
   id: 'old',

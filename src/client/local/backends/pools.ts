@@ -1,7 +1,7 @@
-import { computePoolId } from '../../../protocol/crypto/pool-proofs'
-import type { PoolRouter } from '../../../relay/router'
-import type { ChatDatabase } from '../../../storage/database'
-import type { PoolConfig } from '../../../storage/schema'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import type { PoolRouter } from '@/relay/router'
+import type { ChatDatabase } from '@/storage/database'
+import type { PoolConfig } from '@/storage/schema'
 import type { CommandParams } from '../../contract/types'
 import type { CommandBackends } from '../deps'
 

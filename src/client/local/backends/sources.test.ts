@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest'
-import { ChatClient } from '../../../../test/support/chat/chat-client'
-import { contractDeps } from '../../../../test/support/chat/contract'
-import { until } from '../../../../test/support/until'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { contractDeps } from '@test/support/chat/contract'
+import { until } from '@test/support/until'
 import type { PeriodEntry } from '../../contract/types'
 import { LocalClient } from '../client'
-import type { AvatarRow } from '../../../storage/schema'
+import type { AvatarRow } from '@/storage/schema'
 import { engineSources } from './sources'
 
 it('tells who was a member once that is worked out, though nobody comes or goes', async () => {

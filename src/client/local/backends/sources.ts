@@ -1,15 +1,15 @@
 import { watch } from 'vue'
-import { currentIdentity } from '../../../account/current'
-import { createAvatar } from '../../../account/identities'
-import type { ChatService } from '../../../chat/service'
-import { Listeners } from '../../../base/listeners'
+import { currentIdentity } from '@/account/current'
+import { createAvatar } from '@/account/identities'
+import type { ChatService } from '@/chat/service'
+import { Listeners } from '@/base/listeners'
 import type { ProfileSelf } from '../../contract/types'
 import { RefusedWork } from '../deadline'
 import type { Changing, LocalClientDeps, ProfileSource } from '../deps'
 import { rosterSource } from '../watches/members'
-import { withoutGaps } from '../../../protocol/encoding'
-import { liveQuery } from '../../../storage/db/live-query'
-import type { AvatarRow } from '../../../storage/schema'
+import { omitNullish } from '@/protocol/encoding'
+import { liveQuery } from '@/storage/db/live-query'
+import type { AvatarRow } from '@/storage/schema'
 
 /** Whose chats these are. Also tells when something about them changed. */
 export interface Reader extends Changing {
@@ -78,7 +78,7 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       refresh: (chat) =>
         void periods
           .getPeriods(chat, db)
-          .then(() => periodsBuilt.tell())
+          .then(() => periodsBuilt.emit())
           .catch((error: unknown) => console.warn('[ChatStore] Periods of a chat:', error)),
       onChanged: (listener) => both(onRoster(listener), periodsBuilt.add(listener)),
     },
@@ -140,7 +140,7 @@ function selfOf({ keys }: ChatService, identity: AvatarRow | null): ProfileSelf 
   if (!identity?.did) return null
   const { id, did, name, image, language: lang } = identity
   const coldPublicKey = keys.avatarKeys.getColdPublicKey(id)
-  return { id: did, name, ...withoutGaps({ image, lang, coldPublicKey }) }
+  return { id: did, name, ...omitNullish({ image, lang, coldPublicKey }) }
 }
 
 const both =

@@ -1,9 +1,9 @@
-import { abbreviateDid } from '../../../protocol/crypto/did'
-import { isRecord, withoutGaps } from '../../../protocol/encoding'
-import type { ChatDatabase } from '../../../storage/database'
-import { chatIsLeft } from '../../../storage/log/events'
-import type { ChatRow as ChatRecord } from '../../../storage/schema'
-import { isPackChatTitle } from '../../../stickers/pack-chats'
+import { abbreviateDid } from '@/protocol/crypto/did'
+import { isRecord, omitNullish } from '@/protocol/encoding'
+import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow as ChatRecord } from '@/storage/schema'
+import { isPackChatTitle } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
 import type { ChatsSource } from '../deps'
 import { compareTexts } from './collections'
@@ -52,7 +52,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     mutedUntil: facts.mutes.get(id) ?? 0,
     isPinned: facts.pins.has(id),
     isStickerPack: isPack || isPackChatTitle(record.name),
-    ...withoutGaps({
+    ...omitNullish({
       avatar: record.avatar,
       pictureFile: record.pictureFile || undefined,
       createdAt: record.createdAt,

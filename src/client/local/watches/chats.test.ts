@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ChatDatabase } from '../../../storage/database'
-import type { ChatRow as ChatRecord, SeatRow } from '../../../storage/schema'
+import { until } from '@test/support/until'
+import { ChatDatabase } from '@/storage/database'
+import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import type { ChatRow } from '../../contract/types'
 import { LocalClient } from '../client'
 import type { ChatsSource } from '../deps'
@@ -68,8 +69,8 @@ function watch(more: Partial<ChatsSource> = {}) {
   const stop = new LocalClient({ chats: source }).watch('chats', {}, (rows) => lists.push(rows))
   stops.push(stop)
   const row = (id: string) => lists.at(-1)?.find((each) => each.id === id)
-  const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 5 })
-  return { lists, stop, row, until }
+  const expectSoon = (check: () => void) => until(check)
+  return { lists, stop, row, expectSoon }
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -87,16 +88,18 @@ test('pinned chats lead, the latest pin first; the others follow by activity and
     chat('unfounded', { ...at(99), assemblyMissing: 'genesis' }),
   ])
   await db.collectionValues.bulkPut([pin('pinned at 5', 5), pin('pinned at 9', 9)])
-  const { lists, row, until } = watch()
+  const { lists, row, expectSoon } = watch()
   const order = () => lists.at(-1)?.map(({ id }) => id)
-  await until(() =>
+  await expectSoon(() =>
     expect(order()).toEqual(['pinned at 9', 'pinned at 5', 'newest', 'a', 'b', 'unfounded']),
   )
   expect(row('unfounded')).not.toHaveProperty('lastActivity')
 
   await db.collectionValues.put(pin('b', 10))
   await db.chats.delete('newest')
-  await until(() => expect(order()).toEqual(['b', 'pinned at 9', 'pinned at 5', 'a', 'unfounded']))
+  await expectSoon(() =>
+    expect(order()).toEqual(['b', 'pinned at 9', 'pinned at 5', 'a', 'unfounded']),
+  )
 })
 
 test('a row tells of its chat what the screens ask', async () => {
@@ -115,8 +118,8 @@ test('a row tells of its chat what the screens ask', async () => {
     seat('left', BORIS, { avatarName: 'Boris' }),
   ])
   await db.chatIntroductions.update(`left ${BORIS}`, { isActive: false })
-  const { row, until } = watch({ returnable: async (id) => id === 'left' })
-  await until(() => expect(row('left')).toMatchObject({ returnable: true }))
+  const { row, expectSoon } = watch({ returnable: async (id) => id === 'left' })
+  await expectSoon(() => expect(row('left')).toMatchObject({ returnable: true }))
   expect(row('tea:1')).toEqual({
     id: 'tea:1',
     chatId: 'tea:1',
@@ -141,7 +144,7 @@ test('a row tells of its chat what the screens ask', async () => {
 
   const left = row('left')
   await nickname('did:vera', 'Verochka')
-  await until(() => expect(row('named elsewhere')).toMatchObject({ title: 'Verochka' }))
+  await expectSoon(() => expect(row('named elsewhere')).toMatchObject({ title: 'Verochka' }))
   expect(row('left')).toBe(left)
 })
 
@@ -154,34 +157,34 @@ test('mutes, names and pools show without any other change, and leave the other 
   await db.chatIntroductions.bulkPut([seat('tea:1', ME), seat('tea:2', BORIS)])
   const pools = { slugs: ['tea'], home: 'tea' as string | undefined }
   let poolsChanged = () => {}
-  const { lists, row, until } = watch({
+  const { lists, row, expectSoon } = watch({
     pools: () => ({ slugs: pools.slugs, ...(pools.home && { home: pools.home }) }),
     onPoolsChanged(listener) {
       poolsChanged = listener
       return () => {}
     },
   })
-  await until(() => expect(row('local:3')).toMatchObject({ exchange: 'pool_missing' }))
+  await expectSoon(() => expect(row('local:3')).toMatchObject({ exchange: 'pool_missing' }))
   const [first] = lists
 
   await db.chatIntroductions.update(`tea:1 ${ME}`, { mutedUntil: 7 })
-  await until(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 7 }))
+  await expectSoon(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 7 }))
   expect(row('local:3')).toBe(first!.find(({ id }) => id === 'local:3'))
 
   await db.chatIntroductions.update(`tea:2 ${BORIS}`, { avatarName: 'Boris' })
-  await until(() => expect(row('tea:2')).toMatchObject({ title: 'Boris' }))
+  await expectSoon(() => expect(row('tea:2')).toMatchObject({ title: 'Boris' }))
   await nickname(BORIS, 'Borya')
-  await until(() => expect(row('tea:2')).toMatchObject({ title: 'Borya', name: 'Borya' }))
+  await expectSoon(() => expect(row('tea:2')).toMatchObject({ title: 'Borya', name: 'Borya' }))
   expect(row('tea:1')).toMatchObject({ lastMessageSenderName: 'Borya', mutedUntil: 7 })
 
   pools.slugs = ['__v1']
   pools.home = undefined
   poolsChanged()
-  await until(() => expect(row('tea:1')).toMatchObject({ exchange: 'pool_missing' }))
+  await expectSoon(() => expect(row('tea:1')).toMatchObject({ exchange: 'pool_missing' }))
   expect(row('local:3')).not.toHaveProperty('exchange')
   pools.slugs = ['tea']
   poolsChanged()
-  await until(() => expect(row('tea:1')).not.toHaveProperty('exchange'))
+  await expectSoon(() => expect(row('tea:1')).not.toHaveProperty('exchange'))
 })
 
 test('a chat written again and again is delivered to its last state, also while a question waits', async () => {
@@ -193,19 +196,19 @@ test('a chat written again and again is delivered to its last state, also while 
     await pause(150)
     return true
   })
-  const { lists, stop, row, until } = watch({ returnable })
+  const { lists, stop, row, expectSoon } = watch({ returnable })
   let unreadCount = 0
   while (lists.length < 3) {
     await db.chats.update('chat 7', { unreadCount: ++unreadCount })
     await pause(10)
   }
-  await until(() => expect(row('chat 7')).toMatchObject({ unreadCount }))
+  await expectSoon(() => expect(row('chat 7')).toMatchObject({ unreadCount }))
   expect(row('left')).toMatchObject({ returnable: true })
 
   let answer: (() => void) | undefined
   returnable.mockImplementation(() => new Promise((resolve) => (answer = () => resolve(true))))
   await db.chats.update('chat 7', { unreadCount: 0 })
-  await until(() => expect(answer).toBeDefined())
+  await expectSoon(() => expect(answer).toBeDefined())
   const { length } = lists
   stop()
   answer?.()
@@ -221,24 +224,24 @@ test('another identity has a list of its own; after a failure the list is read a
   ])
   let me = ME
   let identityChanged = () => {}
-  const { row, until } = watch({
+  const { row, expectSoon } = watch({
     myDid: () => me,
     onIdentityChanged(listener) {
       identityChanged = listener
       return () => {}
     },
   })
-  await until(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 1 }))
+  await expectSoon(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 1 }))
   me = BORIS
   identityChanged()
-  await until(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 2 }))
+  await expectSoon(() => expect(row('tea:1')).toMatchObject({ mutedUntil: 2 }))
 
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(db.chats, 'bulkGet').mockRejectedValueOnce(new Error('closed'))
   await db.chats.update('tea:1', { unreadCount: 5 })
-  await until(() => expect(failed).toHaveBeenCalled())
+  await expectSoon(() => expect(failed).toHaveBeenCalled())
   await db.contacts.clear()
-  await until(() => expect(row('tea:1')).toMatchObject({ unreadCount: 5 }))
+  await expectSoon(() => expect(row('tea:1')).toMatchObject({ unreadCount: 5 }))
   expect(failed.mock.calls).toEqual([
     ['[LocalClient] Вид chats не пересчитался:', new Error('closed')],
   ])

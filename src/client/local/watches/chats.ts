@@ -1,7 +1,7 @@
-import { isSame } from '../../../chat/lists/list'
-import { withoutGaps } from '../../../protocol/encoding'
-import type { ChatRow as ChatRecord, SeatRow, TableName } from '../../../storage/schema'
-import { watchTable } from '../../../storage/db/watch-table'
+import { isSame } from '@/chat/lists/list'
+import { omitNullish } from '@/protocol/encoding'
+import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
 import { PINNED_COLLECTION, pinnedChats } from '../backends/pins'
@@ -121,7 +121,7 @@ class ChatList {
       const row = chatListRow(record, facts)
       // The last answer stands until the question is asked again.
       const returnable = row.leftAt && this.#rows.get(record.id)?.returnable
-      renew(this.#rows, record.id, { ...row, ...withoutGaps({ returnable }) })
+      renew(this.#rows, record.id, { ...row, ...omitNullish({ returnable }) })
     }
   }
 

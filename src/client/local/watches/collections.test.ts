@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ChatDatabase } from '../../../storage/database'
+import { ChatDatabase } from '@/storage/database'
 import { LocalClient } from '../client'
 import type { CollectionChange, CollectionFacts, CollectionsSource, StoredValue } from '../deps'
-import { until } from '../../../../test/support/until'
+import { until } from '@test/support/until'
 
 const db = new ChatDatabase()
 const DESCRIPTION = { r: 'l', h: 0, p: 30, w: 'm', ot: ['file'], sk: 'order' }

@@ -1,10 +1,5 @@
-import {
-  BLOCKED,
-  blockedByChat,
-  blockedByPerson,
-  type BlockValue,
-} from '../../../chat/devices/blocks'
-import type { ChatDatabase } from '../../../storage/database'
+import { BLOCKED, blockedByChat, blockedByPerson, type BlockValue } from '@/chat/devices/blocks'
+import type { ChatDatabase } from '@/storage/database'
 import type { StopWatch } from '../../contract/types'
 import type { BlockedEntry, CollectionEntry, CollectionRecord } from '../../contract/types'
 import type { CollectionChange, CollectionsSource } from '../deps'

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest'
-import { ChatDatabase } from '../../../storage/database'
-import type { FileMetadataRow } from '../../../storage/schema'
+import { expect, test } from 'vitest'
+import { until } from '@test/support/until'
+import { ChatDatabase } from '@/storage/database'
+import type { FileMetadataRow } from '@/storage/schema'
 import type { FileEntry } from '../../contract/types'
 import { LocalClient } from '../client'
 
@@ -21,9 +22,8 @@ function watch(includeParts: boolean, holding: Record<string, string> = {}) {
   const stop = new LocalClient({ files }).watch('files', { chat: 'c', includeParts }, (value) =>
     values.push(value.files),
   )
-  const until = (check: (files: FileEntry[]) => void) =>
-    vi.waitFor(() => check(values.at(-1)!), { timeout: 10_000, interval: 5 })
-  return { values, stop, until }
+  const expectSoon = (check: (files: FileEntry[]) => void) => until(() => check(values.at(-1)!))
+  return { values, stop, expectSoon }
 }
 
 test('a file tells what is there of it, and follows its download', async () => {
@@ -46,8 +46,8 @@ test('a file tells what is there of it, and follows its download', async () => {
   ])
   const holding: Record<string, string> = {}
   const whole = watch(true)
-  const { values, stop, until } = watch(false, holding)
-  await until((files) =>
+  const { values, stop, expectSoon } = watch(false, holding)
+  await expectSoon((files) =>
     expect(files).toEqual([
       {
         id: 'song',
@@ -71,7 +71,9 @@ test('a file tells what is there of it, and follows its download', async () => {
       expect.objectContaining({ id: 'old', deleted: true, stalled: 'no-answer', name: '' }),
     ]),
   )
-  await whole.until((files) => expect(files.map(({ id }) => id)).toEqual(['song', 'cover', 'old']))
+  await whole.expectSoon((files) =>
+    expect(files.map(({ id }) => id)).toEqual(['song', 'cover', 'old']),
+  )
   whole.stop()
 
   // Many pieces arrive at once, in other chats too.
@@ -80,19 +82,19 @@ test('a file tells what is there of it, and follows its download', async () => {
     await db.fileMetadata.update('song', { downloadStatus: 'partial', downloadedChunks })
     await db.fileMetadata.update('elsewhere', { downloadedChunks })
   }
-  await until((files) => expect(files[0]).toMatchObject({ state: 'partial', chunksHave: 20 }))
+  await expectSoon((files) => expect(files[0]).toMatchObject({ state: 'partial', chunksHave: 20 }))
   expect(values.at(-1)![0]).not.toBe(song)
   expect(values.at(-1)![1]).toBe(old)
 
   // A download whose holders fall silent writes nothing any more.
   await db.fileMetadata.update('song', { downloadActive: true })
-  await until((files) => expect(files[0]).toMatchObject({ downloading: true }))
+  await expectSoon((files) => expect(files[0]).toMatchObject({ downloading: true }))
   holding.song = 'idle-holder'
   await db.fileMetadata.delete('old')
-  await until((files) => expect(files).toMatchObject([{ id: 'song', stalled: 'idle-holder' }]))
+  await expectSoon((files) => expect(files).toMatchObject([{ id: 'song', stalled: 'idle-holder' }]))
 
   await db.fileMetadata.update('song', { downloadActive: undefined })
-  await until((files) => expect(files[0]).not.toHaveProperty('downloading'))
+  await expectSoon((files) => expect(files[0]).not.toHaveProperty('downloading'))
   const { length } = values
   await db.fileMetadata.update('elsewhere', { downloadedChunks: 21 })
   await pause(150)

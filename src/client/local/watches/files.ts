@@ -1,7 +1,7 @@
-import { withoutGaps } from '../../../protocol/encoding'
-import { infoTagsOf } from '../../../protocol/events/info-tags'
-import type { FileMetadataRow } from '../../../storage/schema'
-import { watchTable } from '../../../storage/db/watch-table'
+import { omitNullish } from '@/protocol/encoding'
+import { infoTagsOf } from '@/protocol/events/info-tags'
+import type { FileMetadataRow } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
 import type { FileEntry } from '../../contract/types'
 import type { FilesSource } from '../deps'
 import { gatheredBuilds } from './builds'
@@ -93,7 +93,7 @@ function fileEntry(source: FilesSource, row: FileMetadataRow): FileEntry {
     ...(holders?.length && { holders }),
     ...(info?.length && { info }),
     ...(waveform?.length && { waveform }),
-    ...withoutGaps({
+    ...omitNullish({
       hash: row.hash || undefined,
       stalled: row.downloadStalled || source.stalledOf?.(chatId, id),
       error: row.downloadError,

@@ -3,14 +3,14 @@ import {
   keyRotationStateOf,
   onKeyRotationState,
   settleKeyRotation,
-} from '../../../chat/rotation/debt'
-import type { MembershipPeriod } from '../../../chat/rosters/periods'
-import type { RosterMember } from '../../../chat/rosters/roster'
-import { chatState } from '../../../chat/state'
-import { withoutGaps } from '../../../protocol/encoding'
-import { DEFAULT_MEMBER_ROLE } from '../../../protocol/trust/roles'
-import { resolveRemoveRight } from '../../../protocol/trust/rules'
-import { microsToDate } from '../../../protocol/time'
+} from '@/chat/rotation/debt'
+import type { MembershipPeriod } from '@/chat/rosters/periods'
+import type { RosterMember } from '@/chat/rosters/roster'
+import { chatState } from '@/chat/state'
+import { omitNullish } from '@/protocol/encoding'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { resolveRemoveRight } from '@/protocol/trust/rules'
+import { microsToDate } from '@/protocol/time'
 import type {
   KeyRotationFields,
   MemberEntry,
@@ -110,7 +110,7 @@ function memberEntry(member: RosterMember): MemberEntry {
 }
 
 const keyRotationFields = (debt: KeyRotationState | undefined): KeyRotationFields =>
-  withoutGaps({
+  omitNullish({
     keyRotation: debt?.state,
     keyRotationCause: debt?.cause,
     keyRotationCauseTarget: debt?.causeTarget,

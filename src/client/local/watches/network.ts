@@ -1,5 +1,5 @@
-import { withoutGaps } from '../../../protocol/encoding'
-import type { PoolConfig } from '../../../storage/schema'
+import { omitNullish } from '@/protocol/encoding'
+import type { PoolConfig } from '@/storage/schema'
 import type {
   ConnectionValue,
   DiagnosticsValue,
@@ -90,7 +90,7 @@ const poolEntry = ({
   name,
   serverUrl,
   kind: type === 'vault' ? 'vault' : 'regular',
-  ...withoutGaps({ icon: icon || undefined, color: color || undefined, origin, createdAt }),
+  ...omitNullish({ icon: icon || undefined, color: color || undefined, origin, createdAt }),
 })
 
 export const watchRoute: View<'route'> = ({ route }, params, deliver) => {

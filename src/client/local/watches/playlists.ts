@@ -1,7 +1,7 @@
-import { isFilledText, isRecord } from '../../../protocol/encoding'
-import type { ChatDatabase } from '../../../storage/database'
-import { chatIsLeft } from '../../../storage/log/events'
-import { watchTable } from '../../../storage/db/watch-table'
+import { isNonEmptyString, isRecord } from '@/protocol/encoding'
+import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
+import { watchTable } from '@/storage/db/watch-table'
 import type { CollectionPlace, PlaylistEntry } from '../../contract/types'
 import type { CollectionsSource, StoredValue } from '../deps'
 import { parallelBuilds } from './builds'
@@ -130,7 +130,7 @@ async function playlistOf(
     updatedAt,
     mayWrite,
     ...(first && { firstTrack: first.file }),
-    ...(isFilledText(cover) && { cover }),
+    ...(isNonEmptyString(cover) && { cover }),
   }
 }
 
@@ -143,7 +143,7 @@ interface Track {
 
 const trackOf = ({ key, pointer, state }: StoredValue): Track => ({
   key,
-  order: isRecord(state) && isFilledText(state.o) ? state.o : '',
+  order: isRecord(state) && isNonEmptyString(state.o) ? state.o : '',
   file: pointer?.i ?? key.replace(/^file:/, ''),
 })
 

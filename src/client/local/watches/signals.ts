@@ -1,7 +1,7 @@
 import type { Table } from 'dexie'
-import type { ChatDatabase } from '../../../storage/database'
-import type { ReactionRow, ReadReceiptRow } from '../../../storage/schema'
-import { watchTable } from '../../../storage/db/watch-table'
+import type { ChatDatabase } from '@/storage/database'
+import type { ReactionRow, ReadReceiptRow } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
 import type {
   ReactionEntry,
   ReceiptEntry,

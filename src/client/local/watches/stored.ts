@@ -1,5 +1,5 @@
-import { isSame } from '../../../chat/lists/list'
-import { liveQuery } from '../../../storage/db/live-query'
+import { isSame } from '@/chat/lists/list'
+import { liveQuery } from '@/storage/db/live-query'
 import type { StopWatch, ViewName } from '../../contract/types'
 import { logFailure } from './builds'
 

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { MessageView } from '../../../protocol/types'
-import { ChatDatabase } from '../../../storage/database'
-import type { RawEventRow } from '../../../storage/schema'
-import { setMissingHistory } from '../../../sync/missing'
+import { until } from '@test/support/until'
+import type { MessageView } from '@/protocol/types'
+import { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
+import { setMissingHistory } from '@/sync/missing'
 import type { TimelineValue, ViewName, ViewParams, ViewValues } from '../../contract/types'
 import { LocalClient } from '../client'
 
@@ -41,9 +42,9 @@ function watch<Name extends ViewName>(view: Name, params: ViewParams[Name]) {
   const client = new LocalClient({ timeline: source, reactions: source, receipts: source })
   const stop = client.watch(view, params, (value) => values.push(value))
   stops.push(stop)
-  const until = (check: (value: ViewValues[Name] | undefined) => void) =>
-    vi.waitFor(() => check(values.at(-1)), { timeout: 10_000, interval: 5 })
-  return { values, until, stop }
+  const expectSoon = (check: (value: ViewValues[Name] | undefined) => void) =>
+    until(() => check(values.at(-1)))
+  return { values, expectSoon, stop }
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -64,18 +65,18 @@ test('a window shows the newest rows, or those around a message or a time', asyn
     [{ limit: 9 }, Array.from({ length: 9 }, (_, at) => `m${at + 1}`), false, false],
   ]
   for (const [window, ids, hasOlder, hasNewer] of cases) {
-    const { until } = watch('timeline', { chat: CHAT, limit: 1, ...window })
-    await until((value) => {
+    const { expectSoon } = watch('timeline', { chat: CHAT, limit: 1, ...window })
+    await expectSoon((value) => {
       expect(idsOf(value)).toEqual(ids)
       expect(value).toMatchObject({ chatId: CHAT, hasOlder, hasNewer })
       expect(value?.win).toBe(window.win)
     })
   }
 
-  const { values, until, stop } = watch('timeline', { chat: CHAT, limit: 2 })
-  await until((value) => expect(idsOf(value)).toEqual(['m8', 'm9']))
+  const { values, expectSoon, stop } = watch('timeline', { chat: CHAT, limit: 2 })
+  await expectSoon((value) => expect(idsOf(value)).toEqual(['m8', 'm9']))
   await db.messagesView.put(message(10, { isDeleted: true }))
-  await until((value) => expect(idsOf(value)).toEqual(['m9', 'm10']))
+  await expectSoon((value) => expect(idsOf(value)).toEqual(['m9', 'm10']))
   const { length } = values
   stop()
   await db.messagesView.put(message(11))
@@ -119,10 +120,10 @@ test('the older edge says why nothing older is shown', async () => {
     materialized: true,
     ...more,
   })
-  const { until } = watch('timeline', { chat: CHAT, limit: 5 })
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
   const edge = (expected: string | undefined) =>
-    until((value) => expect(value).toHaveProperty('olderEdge', expected))
-  await until((value) =>
+    expectSoon((value) => expect(value).toHaveProperty('olderEdge', expected))
+  await expectSoon((value) =>
     expect(value).toEqual({ chatId: CHAT, messages: [], hasOlder: false, hasNewer: false }),
   )
 
@@ -141,7 +142,7 @@ test('the older edge says why nothing older is shown', async () => {
   await db.chats.put({ id: CHAT, retentionErasedUntilMs: 1 } as never)
   await edge('retention')
   await db.messagesView.bulkPut(Array.from({ length: 5 }, (_, at) => message(at + 5)))
-  await until((value) => expect(value).not.toHaveProperty('olderEdge'))
+  await expectSoon((value) => expect(value).not.toHaveProperty('olderEdge'))
 })
 
 test('a row older than its chat is marked, and the time of a forwarded one is a time', async () => {
@@ -150,9 +151,9 @@ test('a row older than its chat is marked, and the time of a forwarded one is a 
     message(1),
     message(6, { forwardedFrom: { originalTimestamp: new Date(7).toISOString() as never } }),
   ])
-  const { until } = watch('timeline', { chat: CHAT, limit: 5 })
-  await until((value) => expect(value?.messages).toHaveLength(3))
-  await until((value) => {
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
+  await expectSoon((value) => expect(value?.messages).toHaveLength(3))
+  await expectSoon((value) => {
     const [founding, old, forwarded] = value!.messages
     expect(founding).not.toHaveProperty('tsUntrusted')
     expect(old).toMatchObject({ id: 'm1', tsUntrusted: true })
@@ -184,7 +185,7 @@ test('reactions and receipts are those of the messages in the window', async () 
   const newest = watch('reactions', { chat: CHAT, limit: 2 })
   const around = watch('receipts', { chat: CHAT, limit: 2, around: 'm3' })
   const all = watch('receipts', { chat: CHAT })
-  await newest.until((value) =>
+  await newest.expectSoon((value) =>
     expect(value).toEqual({
       chatId: CHAT,
       reactions: ['m6', 'm5'].map((messageId, at) => ({
@@ -196,12 +197,12 @@ test('reactions and receipts are those of the messages in the window', async () 
       })),
     }),
   )
-  await around.until((value) =>
+  await around.expectSoon((value) =>
     expect(value?.receipts).toEqual([
       { messageId: 'm3', senderDid: BORIS, senderName: 'B.', readAt: new Date(1) },
     ]),
   )
-  await all.until((value) =>
+  await all.expectSoon((value) =>
     expect(value?.receipts.map(({ messageId, senderDid }) => [messageId, senderDid])).toEqual([
       ['m3', BORIS],
       ['m6', 'did:anna'],
@@ -216,13 +217,15 @@ test('reactions and receipts are those of the messages in the window', async () 
     avatarDid: BORIS,
     avatarName: 'Boris',
   } as never)
-  await newest.until((value) => expect(value?.reactions[0]).toMatchObject({ senderName: 'Boris' }))
+  await newest.expectSoon((value) =>
+    expect(value?.reactions[0]).toMatchObject({ senderName: 'Boris' }),
+  )
   await db.reactionsView.delete(`m6 ${BORIS}`)
-  await newest.until((value) => expect(value?.reactions).toHaveLength(1))
+  await newest.expectSoon((value) => expect(value?.reactions).toHaveLength(1))
   await db.messagesView.put(message(7))
-  await newest.until((value) => expect(value?.reactions).toEqual([]))
+  await newest.expectSoon((value) => expect(value?.reactions).toEqual([]))
   await db.readReceiptsView.put(receipt('m4'))
-  await around.until((value) => expect(value?.receipts).toHaveLength(2))
+  await around.expectSoon((value) => expect(value?.receipts).toHaveLength(2))
 })
 
 test('what is said before the window is known does not bring the whole chat', async () => {
@@ -245,9 +248,9 @@ test('what is said before the window is known does not bring the whole chat', as
   const all = watch('receipts', { chat: CHAT })
   const one = watch('receipts', { chat: CHAT, limit: 1, around: 'm2' })
   await db.readReceiptsView.bulkPut([receipt('m1'), receipt('m2')])
-  await all.until((value) => expect(value?.receipts).toHaveLength(2))
+  await all.expectSoon((value) => expect(value?.receipts).toHaveLength(2))
   read()
-  await one.until((value) => expect(value).toBeDefined())
+  await one.expectSoon((value) => expect(value).toBeDefined())
   for (const { receipts } of one.values)
     expect(receipts.map(({ messageId }) => messageId)).toEqual(['m2'])
 })

@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { EventStore } from '../../../chat/events'
-import { publishKeyRotationState } from '../../../chat/rotation/debt'
-import { MembershipCache } from '../../../chat/rosters/cache'
-import { ChatDatabase } from '../../../storage/database'
-import type { PoolConfig } from '../../../storage/schema'
+import { EventStore } from '@/chat/events'
+import { publishKeyRotationState } from '@/chat/rotation/debt'
+import { MembershipCache } from '@/chat/rosters/cache'
+import { ChatDatabase } from '@/storage/database'
+import type { PoolConfig } from '@/storage/schema'
 import type { ViewName, ViewParams, ViewValues } from '../../contract/types'
 import { LocalClient } from '../client'
 import type { LocalClientDeps, StoredValue } from '../deps'
 import { callViewOf } from './call'
 import { rosterSource } from './members'
-import { until } from '../../../../test/support/until'
+import { until } from '@test/support/until'
 
 const db = new ChatDatabase()
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] }))

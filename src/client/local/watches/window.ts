@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie'
-import type { ChatDatabase } from '../../../storage/database'
-import type { MessagesAround } from '../../../storage/messages/windows'
+import type { ChatDatabase } from '@/storage/database'
+import type { MessagesAround } from '@/storage/messages/windows'
 import type { ViewParams } from '../../contract/types'
 
 export type SizedWindow = ViewParams['reactions'] & { limit: number }

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import type { CommandAnswer, NewChat, PoolEntry } from '../../../client/contract/types'
-import { i18n } from '../../../locales'
+import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
+import { i18n } from '@/locales'
 import { useChatCreation } from './creation'
 import { createChatBlocker } from './form'
 import { normalizeSlug, randomSlug, validateSlug } from './slug'

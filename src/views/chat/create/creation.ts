@@ -1,6 +1,6 @@
 import { computed, reactive, shallowRef } from 'vue'
-import type { CommandAnswer, NewChat, PoolEntry } from '../../../client/contract/types'
-import { refusalWords, type Translate } from '../../../locales/refusal-words'
+import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
+import { refusalWords, type Translate } from '@/locales/refusal-words'
 import { createChatBlocker } from './form'
 import { normalizeSlug, randomSlug, validateSlug } from './slug'
 

@@ -1,4 +1,4 @@
-import { i18n } from '../../../locales'
+import { i18n } from '@/locales'
 
 // The middle part of a chat's id, which its creator chooses.
 

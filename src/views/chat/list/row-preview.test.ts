@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { i18n } from '../../../locales'
+import { i18n } from '@/locales'
 import { rowPreview } from './row-preview'
 
 type Facts = Partial<Parameters<typeof rowPreview>[0]>

@@ -1,5 +1,5 @@
-import type { ChatRow } from '../../../client/contract/types'
-import { chatRowPreview, type Translate } from '../../../text/previews'
+import type { ChatRow } from '@/client/contract/types'
+import { chatRowPreview, type Translate } from '@/text/previews'
 
 /** What a chat's row says under the title. */
 export interface RowPreview {

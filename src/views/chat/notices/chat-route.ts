@@ -1,8 +1,8 @@
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
-import type { ChatRow, ViewValues } from '../../../client/contract/types'
-import { isVaultChatId } from '../../../protocol/crypto/vault-keys'
-import { useChatStore } from '../../../stores/chat'
-import { watchView } from '../../../stores/chat/views'
+import type { ChatRow, ViewValues } from '@/client/contract/types'
+import { isVaultChatId } from '@/protocol/crypto/vault-keys'
+import { useChatStore } from '@/stores/chat'
+import { watchView } from '@/stores/chat/views'
 
 type RouteValue = ViewValues['route']
 

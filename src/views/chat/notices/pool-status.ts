@@ -1,4 +1,4 @@
-import type { ConnectionValue, PoolEntry } from '../../../client/contract/types'
+import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 
 export type PoolRelayStatus = 'connected' | 'failed' | 'connecting' | 'disconnected'
 

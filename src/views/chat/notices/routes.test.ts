@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ViewValues } from '../../../client/contract/types'
+import type { ViewValues } from '@/client/contract/types'
 import { routeProblemOf } from './chat-route'
 import { poolRelayStatus } from './pool-status'
 

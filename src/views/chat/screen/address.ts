@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import type { RouteLocationRaw } from 'vue-router'
-import { useNavigation } from '../../../shell/navigation'
+import { useNavigation } from '@/shell/navigation'
 
 /** What the address says of the main screen. */
 export function useChatAddress() {

@@ -1,7 +1,7 @@
 import type { ComputedRef } from 'vue'
-import type { ChatRow } from '../../../client/contract/types'
-import type { RouteOpenState } from '../../../shell/opening/opener'
-import type { useChatStore } from '../../../stores/chat'
+import type { ChatRow } from '@/client/contract/types'
+import type { RouteOpenState } from '@/shell/opening/opener'
+import type { useChatStore } from '@/stores/chat'
 
 /** What the parts of the main screen share. */
 export interface ScreenContext {

@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
-import { chatState } from '../../../chat/state'
-import type { ChatRow } from '../../../client/contract/types'
-import type { OpenChat } from '../../../stores/chat'
+import { chatState } from '@/chat/state'
+import type { ChatRow } from '@/client/contract/types'
+import type { OpenChat } from '@/stores/chat'
 import { disabledReasonOf } from './disabled-reason'
 
 const { membershipCache } = chatState()

@@ -1,6 +1,6 @@
-import { chatState } from '../../../chat/state'
-import type { ChatRow } from '../../../client/contract/types'
-import type { OpenChat } from '../../../stores/chat'
+import { chatState } from '@/chat/state'
+import type { ChatRow } from '@/client/contract/types'
+import type { OpenChat } from '@/stores/chat'
 import { hasTimestamp, purgeCountdown } from '../../messages/composer/left-chat'
 import { canPostInChat, isPoolMissing } from './posting'
 

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
-import { useInterfaceLanguage } from '../../../locales/choices'
-import { useParticipantsStore } from '../../../stores/participants'
+import { useInterfaceLanguage } from '@/locales/choices'
+import { useParticipantsStore } from '@/stores/participants'
 import type { ScreenContext } from './context'
 
 /** From so many on, somebody else is there. */

@@ -1,5 +1,5 @@
 import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
-import { setOpenListHandler } from '../../../shell/navigation'
+import { setOpenListHandler } from '@/shell/navigation'
 import {
   chatListKnown,
   closeListWhenChosen,
@@ -9,10 +9,10 @@ import {
   openListOnceAtStart,
   openSideMenu,
   settleSideMenus,
-} from '../../../shell/menus'
-import { remembered } from '../../../platform/memory'
-import { useAvatarStore } from '../../../stores/avatar'
-import { CHATS_SEEN } from '../../../stores/chat/list'
+} from '@/shell/menus'
+import { remembered } from '@/platform/memory'
+import { useAvatarStore } from '@/stores/avatar'
+import { CHATS_SEEN } from '@/stores/chat/list'
 import type { ScreenContext } from './context'
 
 /** A connection that is gone for less is no news. */

@@ -1,8 +1,8 @@
 import { computed } from 'vue'
-import { errorMessageOf } from '../../../base/errors'
-import { openingState } from '../../../shell/opening/opener'
-import { useSlowOpeningNotice } from '../../../shell/opening/slow'
-import { useAvatarStore } from '../../../stores/avatar'
+import { errorMessageOf } from '@/base/errors'
+import { openingState } from '@/shell/opening/opener'
+import { useSlowOpeningNotice } from '@/shell/opening/slow'
+import { useAvatarStore } from '@/stores/avatar'
 import type { ScreenContext } from './context'
 
 /** What the screen tells of a chat that is not open yet, and the next try. */

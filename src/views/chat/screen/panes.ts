@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
-import { watchOnce } from '../../../shell/watch-once'
-import { useAvatarStore } from '../../../stores/avatar'
-import { ChatPanes, visibleChats } from '../../../stores/panes'
+import { watchOnce } from '@/shell/watch-once'
+import { useAvatarStore } from '@/stores/avatar'
+import { ChatPanes, visibleChats } from '@/stores/panes'
 import type { ScreenContext } from './context'
 
 /** Keeps the slots of the screen, of which one shows, and tells which chats are on it. */

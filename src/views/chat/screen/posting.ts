@@ -1,4 +1,4 @@
-import { mayPublishDurable } from '../../../protocol/trust/rules'
+import { mayPublishDurable } from '@/protocol/trust/rules'
 
 export interface PostingFacts {
   form: 'channel' | 'group' | 'direct'

@@ -1,4 +1,4 @@
-import { type RefusalFacts, refusalWords } from '../../../locales/refusal-words'
+import { type RefusalFacts, refusalWords } from '@/locales/refusal-words'
 
 type Translate = (key: string, named?: Record<string, unknown>) => string
 

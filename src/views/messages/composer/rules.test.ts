@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createComposerDrafts } from '../../../stores/drafts'
+import { createComposerDrafts } from '@/stores/drafts'
 import { enterKeyAction } from './keys'
 import { hasTimestamp, purgeCountdown } from './left-chat'
 import { createReturns } from './text'

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { ComposerDrafts } from '../../../stores/drafts'
+import { ComposerDrafts } from '@/stores/drafts'
 import type { MessageInputInputs } from '../contracts'
 
 /** What stands in the field: the draft of a chat, or the text of an edit. */

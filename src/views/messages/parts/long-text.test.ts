@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { splitLinks } from '../../../text/links'
+import { splitLinks } from '@/text/links'
 import { longTextHead, textBlocks } from './long-text'
 
 /** The beginning as it is shown; "whole" for a text that is not long. */

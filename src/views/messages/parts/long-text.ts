@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
-import { cutText } from '../../../text/cut'
-import { linkParts } from '../../../text/links'
+import { cutText } from '@/text/cut'
+import { linkParts } from '@/text/links'
 
 export const LONG_TEXT_CHARS = 2100
 export const LONG_TEXT_LINES = 36

@@ -1,6 +1,6 @@
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
-import { NO_RECEIPTS } from '../../../chat/signals/caches'
-import { chatState } from '../../../chat/state'
+import { NO_RECEIPTS } from '@/chat/signals/caches'
+import { chatState } from '@/chat/state'
 
 /** Who has read a message. */
 export function useReadStatus(messageId: MaybeRefOrGetter<string | undefined>) {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { i18n } from '../../../locales'
+import { i18n } from '@/locales'
 import { quoteFromSelection, type ReplyTarget, replyText } from './reply-text'
 
 const said = (content: string, more: Partial<ReplyTarget> = {}) => ({

@@ -1,7 +1,7 @@
-import type { MessageRow } from '../../../chat/lists/list'
-import { once } from '../../../client/contract/once'
-import type { ContractClient } from '../../../client/contract/types'
-import type { Translate } from '../../../text/previews'
+import type { MessageRow } from '@/chat/lists/list'
+import { once } from '@/client/contract/once'
+import type { ContractClient } from '@/client/contract/types'
+import type { Translate } from '@/text/previews'
 
 /** A message that no list holds at present. */
 export async function messageById(

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import type { MessageRow } from '../../../chat/lists/list'
-import { i18n } from '../../../locales'
+import type { MessageRow } from '@/chat/lists/list'
+import { i18n } from '@/locales'
 import { joinWords, type LineWords, systemWords } from './system-words'
 
 const { t } = i18n.global

@@ -1,5 +1,5 @@
-import type { MessageRow } from '../../../chat/lists/list'
-import { chatMetaSystemLine, type Translate } from '../../../text/previews'
+import type { MessageRow } from '@/chat/lists/list'
+import { chatMetaSystemLine, type Translate } from '@/text/previews'
 import type { JoinedPerson } from '../contracts'
 
 /** Words, and the names that stand out from them. */

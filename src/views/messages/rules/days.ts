@@ -1,4 +1,4 @@
-import { dateFormat } from '../../../locales/dates'
+import { dateFormat } from '@/locales/dates'
 
 const DAY = { day: 'numeric', month: 'long' } as const
 const DAY_OF_YEAR = { ...DAY, year: 'numeric' } as const

@@ -1,5 +1,5 @@
-import { remember, rememberedJson } from '../../../platform/memory'
-import type { RowPosition } from '../../../stores/intent'
+import { remember, rememberedJson } from '@/platform/memory'
+import type { RowPosition } from '@/stores/intent'
 
 const keyOf = (chatId: string): string => `kiv-scroll:${chatId}`
 

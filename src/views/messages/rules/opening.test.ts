@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { MessageRow } from '../../../chat/lists/list'
+import type { MessageRow } from '@/chat/lists/list'
 import { arrivalUnsticks } from './following'
 import { loadScrollMemory } from './memory'
 import {

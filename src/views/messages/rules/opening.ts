@@ -1,5 +1,5 @@
-import type { MessageRow } from '../../../chat/lists/list'
-import { orderKeyOf } from '../../../storage/messages/order'
+import type { MessageRow } from '@/chat/lists/list'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { OwnIds } from './rows'
 
 // How far a chat is read is told by order keys, in microseconds; 0 is not known.

@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from 'vitest'
-import type { MessageRow } from '../../../chat/lists/list'
+import type { MessageRow } from '@/chat/lists/list'
 import { dayLabel } from './days'
 import { displayRows, getMessageSpacing, shouldShowUsername, timelineSlots } from './rows'
 

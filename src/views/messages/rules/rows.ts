@@ -1,4 +1,4 @@
-import { isSame, type MessageRow } from '../../../chat/lists/list'
+import { isSame, type MessageRow } from '@/chat/lists/list'
 import type { JoinedPerson, SpacingClass } from '../contracts'
 import { dayKey } from './days'
 import { isGroupable } from './kinds'

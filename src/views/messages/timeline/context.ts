@@ -7,9 +7,9 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { chatState } from '../../../chat/state'
-import type { MessageRow } from '../../../chat/lists/list'
-import { useChatStore } from '../../../stores/chat'
+import { chatState } from '@/chat/state'
+import type { MessageRow } from '@/chat/lists/list'
+import { useChatStore } from '@/stores/chat'
 import type { MessageListInputs } from '../contracts'
 import { unreadDividerIndex } from '../rules/opening'
 import { displayRows, type OwnIds } from '../rules/rows'

@@ -1,5 +1,5 @@
 import { type ComputedRef, watch } from 'vue'
-import { orderKeyOf } from '../../../storage/messages/order'
+import { orderKeyOf } from '@/storage/messages/order'
 import { arrivalUnsticks } from '../rules/following'
 import type { TimelineSlot } from '../rules/rows'
 import type { useAnchor } from './anchor'

@@ -1,12 +1,7 @@
 import { nextTick, shallowRef } from 'vue'
-import { chatState } from '../../../chat/state'
-import { finishChatOpenTiming } from '../../../stores/timing'
-import {
-  type FeedIntent,
-  type FeedOutcome,
-  logFeedIntent,
-  type RowPosition,
-} from '../../../stores/intent'
+import { chatState } from '@/chat/state'
+import { finishChatOpenTiming } from '@/stores/timing'
+import { type FeedIntent, type FeedOutcome, logFeedIntent, type RowPosition } from '@/stores/intent'
 import type { useAnchor } from './anchor'
 import type { Timeline } from './context'
 import type { useTimelineWindowLoader } from './loading'

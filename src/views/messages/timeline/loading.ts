@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
-import { chatState } from '../../../chat/state'
-import type { Placer, TimelineWindow } from '../../../stores/chat'
-import { WINDOW_STEP } from '../../../stores/chat/window'
+import { chatState } from '@/chat/state'
+import type { Placer, TimelineWindow } from '@/stores/chat'
+import { WINDOW_STEP } from '@/stores/chat/window'
 import type { Timeline } from './context'
 
 const ANSWER_MS = 3000

@@ -1,5 +1,5 @@
 import { nextTick, watch } from 'vue'
-import { chatState } from '../../../chat/state'
+import { chatState } from '@/chat/state'
 import { loadScrollMemory } from '../rules/memory'
 import { openingVerdict, openSnapshotFromUnread } from '../rules/opening'
 import type { Timeline } from './context'

@@ -1,4 +1,4 @@
-import type { RowPosition } from '../../../stores/intent'
+import type { RowPosition } from '@/stores/intent'
 
 // Where rows stand on the screen. A slot carries the id of its row, which is its last child.
 

@@ -1,6 +1,6 @@
 import { useMutationObserver } from '@vueuse/core'
 import { onMounted, shallowRef } from 'vue'
-import { sideMenus } from '../../../shell/menus'
+import { sideMenus } from '@/shell/menus'
 import type { Timeline } from './context'
 
 /** Whether the timeline is on the screen: not on a page that was left, nor under an open side menu. */
