@@ -1,21 +1,24 @@
-/** Does the measured work once. May answer its own figure, so that preparation does not count. */
+/** Runs the measured work once. May return its own figure, to exclude setup time. */
 type Work = (relay: string) => void | number | Promise<void | number>
 
 export interface Measure {
   name: string
-  /** The least that the work takes, measured in the same run. Without it, `atMost` limits the figure itself. */
+  /**
+   * Baseline: the unavoidable minimum of the work, measured in the same run. Without a baseline,
+   * `atMost` is an absolute limit.
+   */
   bare?: Work
   ours: Work
-  /** So many times the bare figure, or so many units. */
+  /** The limit: a multiple of the baseline, or a value in `unit` if there is no baseline. */
   atMost: number
-  /** Unit of the figures: "ms" unless told otherwise. */
+  /** Unit of the figures. Defaults to "ms". */
   unit?: string
 }
 
 export interface Bench {
   /**
-   * In Chromium the module is part of a built page with a database on disk, beside the app at "/".
-   * It is loaded once, so what stands at module level can serve all runs.
+   * Where the benchmark runs. In Chromium it is part of a built page with an on-disk database, and
+   * the app is served at "/". The module is loaded once, so all runs share its top-level setup.
    */
   in: 'chromium' | 'node'
   measures: Measure[]
@@ -24,7 +27,7 @@ export interface Bench {
 export const bench = (definition: Bench) => ({
   ...definition,
 
-  /** One run of a measure's side. */
+  /** Runs the baseline or our implementation of one measure once, and returns the figure. */
   async run(measure: number, side: 'bare' | 'ours', relay: string): Promise<number> {
     const work = definition.measures[measure]?.[side]
     const start = performance.now()

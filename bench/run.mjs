@@ -1,4 +1,4 @@
-// Runs one benchmark and prints its figures against their limits: npm run bench -- AREA/NAME
+// Runs one benchmark and prints its results against their limits: npm run bench -- AREA/NAME
 import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chromium } from 'playwright'
@@ -9,7 +9,7 @@ import { chromiumOptions } from '../scripts/setup.mjs'
 
 const RUNS = 5
 
-// What people run, not the development variant of the packages.
+// Measure the production builds of the packages.
 process.env.NODE_ENV = 'production'
 
 const names = (await readdir('bench', { recursive: true }))
@@ -23,7 +23,7 @@ else console.log(`npm run bench -- NAME, with one of these names:\n  ${names.joi
 async function run() {
   const { startRelay } = await importTypeScript('dev/relay/relay.ts')
   const relay = await startRelay({ record: false })
-  // Read, not loaded: what is made for Chromium may not even load in Node.
+  // Inspect the source instead of importing it: a Chromium benchmark may fail to load in Node.
   const inChromium = /\bin: 'chromium'/.test(await readFile(`bench/${name}.ts`, 'utf8'))
   const bench = await (inChromium ? openInChromium(relay.url) : openInNode())
   try {
@@ -42,7 +42,7 @@ async function openInNode() {
 }
 
 async function openInChromium(relay) {
-  // Not in the system's folder for temporary files, which may lie in memory.
+  // Avoid the system's temp folder: it may be in memory, and the database must be on disk.
   const folder = await mkdtemp('node_modules/.cache/bench-')
   const built = join(folder, 'page')
   const entry = `bench/${name}.ts`
@@ -86,7 +86,9 @@ async function openInChromium(relay) {
   }
 }
 
-/** Also those of what the module shares with the app. */
+/**
+ * Returns the style sheets of a build entry, including those of the chunks it shares with the app.
+ */
 function stylesOf(manifest, entry, seen = new Set()) {
   if (seen.has(entry)) return []
   seen.add(entry)
@@ -94,7 +96,10 @@ function stylesOf(manifest, entry, seen = new Set()) {
   return [...imports.flatMap((name) => stylesOf(manifest, name, seen)), ...css]
 }
 
-/** The median of both sides, which take turns after one run to warm up. */
+/**
+ * Runs the baseline and our implementation alternately, after one warm-up round, and returns the
+ * median of each.
+ */
 async function figures({ bare }, runSide) {
   const sides = bare ? { bare: [], ours: [] } : { ours: [] }
   for (let turn = 0; turn <= RUNS; turn++)

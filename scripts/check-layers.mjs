@@ -59,7 +59,7 @@ export function checkLayers(root) {
 }
 
 function checkImport(file, specifier, path) {
-  // Tests put several layers together, and run in Node.
+  // Tests may combine layers, and they run in Node.
   const isTest = file.endsWith('.test.ts')
   if (!path) return !isTest && specifier.startsWith('node:') && 'exists only in Node'
   if (!path.startsWith('src/')) return !isTest && 'is not part of the app'
@@ -84,7 +84,7 @@ function listSourceFiles(root) {
     .sort()
 }
 
-/** Includes type imports, re-exports and `import()`. */
+/** Returns a file's import specifiers, including type imports, re-exports and `import()`. */
 function readImports(file) {
   const source = readFileSync(file, 'utf8')
   const script = file.endsWith('.vue')
@@ -93,7 +93,7 @@ function readImports(file) {
   return ts.preProcessFile(script).importedFiles.map(({ fileName }) => fileName)
 }
 
-/** Returns undefined for a package. */
+/** Resolves a specifier to a path from the project root. Returns undefined for a package. */
 function toProjectPath(file, specifier) {
   const path = specifier.replace(/\?.*/, '')
   if (path.startsWith('@/')) return `src/${path.slice(2)}`

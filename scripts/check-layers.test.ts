@@ -63,6 +63,8 @@ describe('checkLayers', () => {
 
   const problemsIn = (file: string) => problems.filter((line) => line.startsWith(`src/${file}:`))
 
-  it.each(refused)('rejects in %s: %s', (file) => expect(problemsIn(file)).toHaveLength(1))
-  it.each(allowed)('allows in %s: %s', (file) => expect(problemsIn(file)).toEqual([]))
+  it.each(refused)('rejects an import in %s: %s', (file) =>
+    expect(problemsIn(file)).toHaveLength(1),
+  )
+  it.each(allowed)('allows an import in %s: %s', (file) => expect(problemsIn(file)).toEqual([]))
 })

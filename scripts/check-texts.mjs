@@ -1,4 +1,5 @@
-// All languages hold the same texts, with the same placeholders and their number of plural forms.
+// Checks that all locales have the same keys and placeholders, and the right number of plural
+// forms.
 import { readFile } from 'node:fs/promises'
 import { createI18n } from 'vue-i18n'
 
@@ -37,7 +38,10 @@ function faultOf(language, key, text) {
   return syntaxErrorOf(text)
 }
 
-/** What a translation keeps: placeholders, quoted characters, line breaks, emptiness. */
+/**
+ * Summarizes what a translation must preserve: placeholders, quoted characters, line breaks and
+ * emptiness.
+ */
 function shapeOf(text) {
   const braces = new Set(text.match(/\{[^}]*\}/g))
   const names = [...braces].toSorted((a, b) => a.localeCompare(b)).join(' ')
@@ -53,7 +57,7 @@ function syntaxErrorOf(text) {
   }
 }
 
-/** The one way to write a table, so that several people can change it at once. */
+/** Serializes a table in its canonical form. Sorted keys keep merge conflicts rare. */
 function inOrder(table) {
   return `${JSON.stringify(table, Object.keys(table).toSorted(), 2)}\n`
 }

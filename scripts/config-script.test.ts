@@ -12,13 +12,15 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** What the page reads from a script made of these values. */
+/**
+ * Generates config.js from the variables, runs it and returns the configuration that the app reads.
+ */
 function pageOf(environment: Record<string, string>) {
   runInThisContext(configScript(configOf(environment)))
   return { ...getRuntimeConfig(), pool: getDefaultPoolConfig() }
 }
 
-it('reaches the page whole', () => {
+it('passes all values to the app intact, including quotes and markup', () => {
   const name = `Anna's "pool"\n</script>`
   const page = pageOf({
     DEFAULT_SERVER_URL: 'relay.example.org',
@@ -34,14 +36,14 @@ it('reaches the page whole', () => {
 })
 
 it.each(['', 'a.example', 'ws://a.example:8787/', 'wss://a.example/ws'])(
-  'names the relay "%s" as the page would',
+  'normalizes the relay address "%s" the same way as the app',
   (address) =>
     expect(configOf({ DEFAULT_SERVER_URL: address }).defaultServerUrl).toBe(
       normalizeServerUrl(address),
     ),
 )
 
-it.each(['{', '"card"', '[]', 'null'])('does without a card that is %s', (card) => {
+it.each(['{', '"card"', '[]', 'null'])('warns about and omits the invalid bot card %s', (card) => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   expect(pageOf({ STICKER_SERVICE_DESCRIPTOR: card })).toMatchObject({
     stickerService: null,

@@ -1,4 +1,4 @@
-// A relay alone, for trying by hand what happens when one goes away.
+// Runs a standalone relay, for testing by hand what happens when a relay goes down.
 import { parseArgs } from 'node:util'
 import { importTypeScript } from './modules.mjs'
 
@@ -21,5 +21,5 @@ const { startRelay } = await importTypeScript('dev/relay/relay.ts')
 const relay = await startRelay({ port: Number(values.port), pools, record: false })
 console.log(`Relay: ${relay.url}  pools: ${pools.map(({ slug }) => slug).join(', ')}`)
 
-// A relay does not keep its process alive by itself.
+// The relay unrefs its sockets, so a timer has to keep the process alive.
 setInterval(() => {}, 2 ** 30)

@@ -4,16 +4,16 @@ import '@/styles/colours.css'
 import '@/styles/base.css'
 import '@/styles/buttons.css'
 import { IonicVue } from '@ionic/vue'
-import { promiseTimeout } from '@vueuse/core'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { initialize as readIdentities } from '@/account/identities'
+import { sleep } from '@/base/sleep'
 import { resolveNodeFacade } from '@/client/node/resolve'
 import { i18n } from '@/locales'
 import App from '@/app/App.vue'
 import { canAnimate } from '@/shell/animations'
 import { followRouter } from '@/shell/navigation'
-import { openNamedChats } from '@/shell/opening/install'
+import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { fillPorts } from '@/app/wiring'
 import { createAppRouter } from '@/app/router'
 import { runSteps } from '@/app/steps'
@@ -24,7 +24,7 @@ const router = createAppRouter()
 
 void runSteps('[Start]', {
   ports: fillPorts,
-  // Read while the frame is drawn, which asks for them again and tells of a failure.
+  // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
   stores: () => app.use(createPinia()),
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
@@ -33,8 +33,8 @@ void runSteps('[Start]', {
   texts: () => app.use(i18n),
   'first navigation': () => router.isReady(),
   'local node': resolveNodeFacade,
-  // Known at once, so that newcomers are greeted in the first drawing.
-  newcomers: () => Promise.race([db.isNew(), promiseTimeout(100)]),
+  // Briefly wait to learn whether this is a first visit, so the first paint is the welcome card.
+  newcomers: () => Promise.race([db.isNew(), sleep(100)]),
   mount: () => app.mount('#app'),
-  'chat opening': openNamedChats,
+  'chat opening': openChatsFromUrl,
 })

@@ -2,7 +2,7 @@ import { Dexie, type Table } from 'dexie'
 import { ChatRoster } from '@/chat/rosters/roster'
 import { once } from '@/client/contract/once'
 import type { ReceiptEntry } from '@/client/contract/types'
-import { LocalClient } from '@/client/local/client'
+import { LocalClient } from '@/client/local/local-client'
 import type { RosterSource } from '@/client/local/deps'
 import { CHAT_LIST_GAP_MS } from '@/client/local/watches/chats'
 import { membersViewOf } from '@/client/local/watches/members'
@@ -21,7 +21,7 @@ import { bench } from '../bench'
 
 const START = Date.UTC(2026, 4, 1)
 const CHATS = 1000
-/** Of ten chats, three are direct. */
+/** Three in ten chats are direct chats. */
 const isDirect = (at: number) => at % 10 < 3
 const LARGE = 'dev:large:2NEpo7TZRRrL'
 const READ = 'dev:read:2NEpo7TZRRrL'
@@ -31,12 +31,12 @@ const didOf = (person: number) => `did:kiv:avatar-${String(person).padStart(44, 
 const ME = didOf(0)
 const picture = 'p'.repeat(1000)
 
-// The store
+// Database fixture
 
 const db = new ChatDatabase('bench-contract')
 await db.open()
 
-/** The same store through the library alone. */
+/** The same database opened with plain Dexie, for the baselines. */
 const plain = new Dexie(db.name, { cache: 'disabled' }) as Dexie & {
   [Name in TableName]: Table<TableRows[Name][0], TableRows[Name][1]>
 }
@@ -77,7 +77,7 @@ const seat = (chat: string, person: number): SeatRow => ({
   introducedAt: new Date(START),
 })
 
-/** The own seat, and those of one person or of nine. */
+/** The seats of a chat: ours, plus one other in a direct chat or nine in a group. */
 const seatsIn = (at: number) =>
   Array.from({ length: isDirect(at) ? 2 : 10 }, (_, place) => seat(chatId(at), place && at + place))
 
@@ -144,7 +144,7 @@ await fillMessages(SMALL, 200, true)
 await fillMessages(READ, 20_000, true)
 await fillMessages(LARGE, 100_000, false)
 
-// The client
+// Client under test
 
 const client = new LocalClient({
   chats: { db, localUserId: () => 'me', myDid: () => ME, pools: () => ({ slugs: ['dev'] }) },
@@ -159,7 +159,10 @@ async function firstList(): Promise<void> {
 
 let writes = 0
 
-/** Milliseconds after one chat was written until the list that holds it, without the gap. */
+/**
+ * Returns the milliseconds from a write to one chat until the updated list arrives, minus the
+ * list's throttle interval.
+ */
 async function nextList(): Promise<number> {
   const unreadCount = 1000 + ++writes
   let listed = () => {}
@@ -179,7 +182,7 @@ async function nextList(): Promise<number> {
   return performance.now() - start - CHAT_LIST_GAP_MS
 }
 
-/** One reading is over faster than the clock of a busy machine can tell. */
+/** A single read is too fast to time reliably, so reads are repeated. */
 const TURNS = 20
 
 async function repeated(work: () => Promise<unknown>): Promise<void> {
@@ -209,13 +212,13 @@ async function receiptsIn(chat: string): Promise<ReceiptEntry[]> {
   return receipts
 }
 
-// Members
+// Member list
 
 const JOINS = 500
-/** One build is over faster than the clock can tell. */
+/** Building the member list once is too fast to time reliably, so it is repeated. */
 const BURSTS = 40
 
-/** A chat that people join, one by one. */
+/** Creates a fake roster source to which members can be added one by one. */
 function joinedChat() {
   const roster = new ChatRoster()
   let changed = () => {}
@@ -243,7 +246,7 @@ function joinedChat() {
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
-/** What the view itself does in the frame of a burst, in milliseconds. */
+/** Returns the milliseconds that the members view spends on a burst of joins within one frame. */
 async function burst(): Promise<number> {
   const { source, join, tell } = joinedChat()
   let taken = 0
@@ -284,7 +287,7 @@ export default bench({
       ours: firstList,
     },
     {
-      name: 'the next list after one chat was written',
+      name: 'the list update after a write to one chat',
       atMost: 0.1,
       bare: firstList,
       ours: nextList,
@@ -309,7 +312,7 @@ export default bench({
       ours: () => repeated(() => once(client, 'timeline', { chat: LARGE, limit: 50 })),
     },
     {
-      name: `the members' work in the frame of 500 joins, ${BURSTS} times`,
+      name: `the members view handling 500 joins in one frame, ${BURSTS} times`,
       atMost: 1.2,
       async bare() {
         let taken = 0

@@ -1,9 +1,9 @@
 import { getMembershipProcessor } from '@/chat/membership/processor'
 import { didOwnershipPayload, resetDidOwnershipMemo } from '@/protocol/crypto/did'
-import { SCHEME, verifyKeyOf } from '@/protocol/crypto/ecdsa'
-import { base64ToUint8Array, textOfUtf8, utf8 } from '@/protocol/encoding'
+import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
+import { base64ToUint8Array, decodeUtf8, utf8 } from '@/protocol/encoding'
 import type { SeatRow } from '@/storage/schema'
-import { Author, ChatDevice, messageIn } from '@test/support/chat/chat'
+import { Author, ChatDevice, decodeMessage } from '@test/support/chat/chat'
 import { bench } from '../bench'
 
 const JOINS = 500
@@ -21,12 +21,12 @@ const newcomers = await Promise.all(
     const person = await Author.named(`Person ${index}`)
     const join = await person.join(chatId, 2 + index, { inviteToken })
     await device.log(join)
-    return { ...person.identity, message: messageIn(join) }
+    return { ...person.identity, message: decodeMessage(join) }
   }),
 )
 
-const annasKey = await verifyKeyOf(anna.hot.publicKey)
-const { sig, ...claim } = JSON.parse(textOfUtf8(base64ToUint8Array(inviteToken))) as { sig: string }
+const annasKey = await getCachedVerifyKey(anna.hot.publicKey)
+const { sig, ...claim } = JSON.parse(decodeUtf8(base64ToUint8Array(inviteToken))) as { sig: string }
 const token = { signature: base64ToUint8Array(sig), text: utf8(JSON.stringify(claim)) }
 
 async function emptyChat() {
@@ -50,8 +50,8 @@ export default bench({
           const bytes = base64ToUint8Array(cold.publicKey)
           const key = await subtle.importKey('spki', bytes, curve, false, ['verify'])
           const ownership = utf8(didOwnershipPayload(did, hot.publicKey))
-          await subtle.verify(SCHEME, key, base64ToUint8Array(proof.signature), ownership)
-          await subtle.verify(SCHEME, annasKey, token.signature, token.text)
+          await subtle.verify(ECDSA_SHA256, key, base64ToUint8Array(proof.signature), ownership)
+          await subtle.verify(ECDSA_SHA256, annasKey, token.signature, token.text)
           const seat: SeatRow = { ...annasSeat, id: did, avatarDid: did, avatarId: did }
           await device.db.chatIntroductions.add(seat)
         }

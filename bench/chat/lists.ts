@@ -1,10 +1,10 @@
-import type { MessageRow } from '@/chat/lists/list'
-import { MessageCache } from '@/chat/lists/registry'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { MessageCache } from '@/chat/lists/message-cache'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const START = Date.UTC(2026, 4, 1)
-/** One list is filled faster than the clock can tell. */
+/** Filling one list is too fast to time reliably, so several are filled. */
 const LISTS = 20
 
 const messages = Array.from({ length: 10_000 }, (_, at): MessageRow => {

@@ -1,24 +1,25 @@
-import { ChatService } from '@/chat/service'
-import { createChatState } from '@/chat/state'
+import { ChatService } from '@/chat/chat-service'
+import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
-import type { AvatarRow } from '@/keys/ports'
-import { SCHEME, verifyKeyOf } from '@/protocol/crypto/ecdsa'
+import type { AvatarRow } from '@/keys/rows'
+import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, utf8 } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { PoolRouter } from '@/relay/router'
 import { ChatDatabase } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
-import { keysOf } from '@test/support/client-keys'
+import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { bench } from '../bench'
 
 const MESSAGES = 1000
 const GROUPS = 50
 const { subtle } = crypto
 
-/** Where envelopes reach the socket. */
+/** Fake adapter that collects outgoing envelopes instead of sending them. */
 class Socket extends WebSocketAdapter {
   sent: TransportEnvelope[] = []
   override isConnected = () => true
@@ -34,8 +35,8 @@ function serviceOver(db: ChatDatabase, avatar: AvatarRow, store = new KeyStore()
     db,
     adapter: socket,
     state: createChatState(),
-    keys: keysOf(db, store),
-    ports: { identity: { current: () => avatar, settings: () => settings } },
+    keys: createClientKeys(db, store),
+    ports: testPorts({ identity: { current: () => avatar, settings: () => settings } }),
     outbox: new Outbox(() => sessionStorage),
   })
   return { service, socket }
@@ -78,7 +79,9 @@ async function forgotten(): Promise<number> {
   return performance.now()
 }
 
-const annasKey = await verifyKeyOf((await anna.service.keys.hotKeys.publicKey(anna.avatar.id))!)
+const annasKey = await getCachedVerifyKey(
+  (await anna.service.keys.hotKeys.publicKey(anna.avatar.id))!,
+)
 const signature = new Uint8Array(64)
 const aes = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
   'encrypt',
@@ -91,7 +94,7 @@ const boxes = await Promise.all(
   ),
 )
 
-// Somebody who takes part in a thousand chats.
+// Fixture: a user who is a member of a thousand chats.
 const CHATS = 1000
 const crowded = new ChatDatabase('bench-crowded')
 const vera = await makeIdentity(crowded, 'vera')
@@ -123,7 +126,7 @@ await crowded.chatIntroductions.bulkPut(
   ),
 )
 
-/** Both rows of a message, without any code between this page and its database. */
+/** Baseline write: stores a message's log row and timeline row with raw IndexedDB. */
 const write = (raw: object, row: object) =>
   new Promise<void>((resolve, reject) => {
     const transaction = boris.db.backendDB().transaction(['rawEvents', 'messagesView'], 'readwrite')
@@ -147,7 +150,7 @@ export default bench({
         const start = await forgotten()
         for (const id of ids) {
           for (const box of boxes) await subtle.decrypt({ name: 'AES-GCM', iv }, aes, box)
-          await subtle.verify(SCHEME, annasKey, signature, utf8('x'.repeat(500)))
+          await subtle.verify(ECDSA_SHA256, annasKey, signature, utf8('x'.repeat(500)))
           await write({ ...raw, id }, { ...row, id })
         }
         return performance.now() - start

@@ -1,7 +1,7 @@
 import { Dexie, type Table } from 'dexie'
-import { EventStore } from '@/chat/events'
+import { EventStore } from '@/chat/event-store'
 import { MEMBERSHIP_VIEW_TYPES, MembershipPeriodsCache } from '@/chat/rosters/periods'
-import { MembershipCache } from '@/chat/rosters/cache'
+import { MembershipCache } from '@/chat/rosters/membership-cache'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { NEWEST_VERSION, type SeatRow, TABLE_LAYOUT } from '@/storage/schema'
@@ -17,7 +17,7 @@ const didOf = (person: number) => `did:kiv:${String(person).padStart(44, 'x')}`
 const keyOf = (person: number) => String(person).padStart(124, 'k')
 const pictures = Array.from({ length: PEOPLE }, (_, person) => String(person).padEnd(1000, 'p'))
 
-/** People sit in several chats each. */
+/** Builds the nth seat. Each person is a member of several chats. */
 function seat(at: number): SeatRow {
   const chat = Math.floor(at / MEMBERS)
   const chatId = `dev:chat-${chat}:2NEpo7TZRRrL`
@@ -37,7 +37,10 @@ function seat(at: number): SeatRow {
   }
 }
 
-/** Of ten rows, seven are joins and three tell of an exit. */
+/**
+ * Builds the nth membership row. Of every ten, seven are joins, two are leaves and one is a
+ * removal.
+ */
 function membershipRow(at: number): MessageView {
   const did = didOf(at % 10 < 7 ? at : at - 5)
   const type = at % 10 < 7 ? 'avatar_introduction' : at % 10 < 9 ? 'leave' : 'participant_removed'
@@ -71,7 +74,7 @@ await db.messagesView.bulkPut(Array.from({ length: 1000 }, (_, at) => membership
 for (let start = 0; start < CHATS * MEMBERS; start += 1000)
   await db.chatIntroductions.bulkPut(Array.from({ length: 1000 }, (_, at) => seat(start + at)))
 
-/** The same store through the library alone. */
+/** The same database opened with plain Dexie, for the baselines. */
 const plain = new Dexie(db.name, { cache: 'disabled' }) as Dexie & {
   messagesView: Table<MessageView, string>
   chatIntroductions: Table<SeatRow, string>
@@ -83,7 +86,7 @@ async function warmAll(): Promise<void> {
   if (warmed !== CHATS) throw new Error(`${warmed} chats were loaded`)
 }
 
-/** The longest time for which other work had to wait. */
+/** Returns the longest time, in milliseconds, for which `work` blocked the main thread. */
 async function longestTask(work: () => Promise<void>): Promise<number> {
   const { port1, port2 } = new MessageChannel()
   let last = performance.now()
@@ -131,6 +134,6 @@ export default bench({
       },
       ours: warmAll,
     },
-    { name: 'its longest task', atMost: 50, ours: () => longestTask(warmAll) },
+    { name: 'the longest task during `warmAll`', atMost: 50, ours: () => longestTask(warmAll) },
   ],
 })

@@ -1,8 +1,8 @@
 import { Dexie } from 'dexie'
 import { watch } from 'vue'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
-import { ChatService } from '@/chat/service'
-import { createChatState } from '@/chat/state'
+import { ChatService } from '@/chat/chat-service'
+import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { MessageView } from '@/protocol/types'
@@ -11,8 +11,9 @@ import { PoolRouter } from '@/relay/router'
 import { ChatDatabase, db } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
 import type { SeatRow } from '@/storage/schema'
-import { keysOf } from '@test/support/client-keys'
+import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { bench } from '../bench'
 
 const CHATS = 1000
@@ -22,7 +23,7 @@ const START = Date.UTC(2026, 0, 1)
 const store = new KeyStore()
 const avatar = await makeIdentity(db, 'anna', store)
 
-// 50,000 messages in one chat, 50 in each of the others, and a group of 500.
+// Fixture: 50,000 messages in one chat, 50 in each of the others, and one group of 500 members.
 await db.chats.bulkPut(
   Array.from({ length: CHATS }, (_, at) => ({
     id: `dev:chat:${at}`,
@@ -67,20 +68,20 @@ await db.chatIntroductions.bulkPut([
   ...Array.from({ length: 499 }, (_, at) => seat(1, `did:${at}`)),
 ])
 
-/** A page that was just loaded. */
+/** Creates the services of a freshly loaded page. */
 function page(relay = '') {
   const own = new ChatDatabase()
   const router = new PoolRouter({}, { db: own })
-  const keys = keysOf(own, store)
+  const keys = createClientKeys(own, store)
   const service = new ChatService({
     db: own,
     adapter: new WebSocketAdapter(router),
     state: createChatState(),
     keys,
     outbox: new Outbox(),
-    ports: { identity: { current: () => avatar, settings: () => ({}) } },
+    ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) } }),
   })
-  /** Resolves once a relay delivers all chats. */
+  /** Connects to the relay and resolves once all chats are subscribed. */
   const connect = async () => {
     const { slug, key } = DEVELOPMENT_POOL
     const id = await computePoolId(slug, key)
@@ -99,7 +100,7 @@ function page(relay = '') {
   return { service, connect, leave }
 }
 
-/** Milliseconds until the newest rows of a chat are listed. */
+/** Opens a chat and returns the milliseconds until its newest rows are in the message list. */
 async function listed({ opening, state }: ChatService, chatId: string): Promise<number> {
   const lists = state.messageListRegistry
   const filled = new Promise<void>((resolve) => {
@@ -129,7 +130,10 @@ async function medianOfTen(service: ChatService): Promise<number> {
   return taken.sort((a, b) => a - b)[5]!
 }
 
-/** Opens ten chats while the pool of all becomes ready. */
+/**
+ * Opens ten chats while their pool is connecting. Returns the median opening time and the longest
+ * task.
+ */
 async function whileConnecting(relay: string): Promise<{ median: number; longestTask: number }> {
   const { service, connect, leave } = page(relay)
   await service.initializeServices(avatar.id)
@@ -175,7 +179,7 @@ export default bench({
       },
     },
     {
-      name: 'initializeServices once more',
+      name: 'a repeated initializeServices call',
       atMost: 50,
       ours: () => open.service.initializeServices(avatar.id),
     },
@@ -212,7 +216,7 @@ export default bench({
       ours: async (relay) => (await whileConnecting(relay)).median,
     },
     {
-      name: 'the longest task meanwhile',
+      name: 'the longest task while that pool becomes ready',
       atMost: 50,
       ours: async (relay) => (await whileConnecting(relay)).longestTask,
     },

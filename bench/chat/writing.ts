@@ -1,5 +1,5 @@
-import { ChatService } from '@/chat/service'
-import { createChatState } from '@/chat/state'
+import { ChatService } from '@/chat/chat-service'
+import { createChatState } from '@/chat/chat-state'
 import { generateECDHKeyPair } from '@/keys/crypto/did-crypto'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { buildTypingIndicatorEnvelope } from '@/protocol/events/builders'
@@ -10,15 +10,16 @@ import { PoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
 import type { RawEventRow } from '@/storage/schema'
-import { keysOf } from '@test/support/client-keys'
+import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { bench } from '../bench'
 
 const MESSAGES = 200
 const MEMBERS = 500
 const { subtle } = crypto
 
-/** Where envelopes reach the socket. */
+/** Fake adapter that serializes outgoing envelopes and discards them. */
 class Socket extends WebSocketAdapter {
   override isConnected = () => true
   override sendTransportEnvelope = async (envelope: TransportEnvelope) =>
@@ -29,10 +30,17 @@ class Socket extends WebSocketAdapter {
 
 const store = new KeyStore()
 const avatar = await makeIdentity(db, 'anna', store)
-const keys = keysOf(db, store)
+const keys = createClientKeys(db, store)
 const adapter = new Socket(new PoolRouter({}, { db }))
 const outbox = new Outbox()
-const service = new ChatService({ db, adapter, state: createChatState(), keys, ports: {}, outbox })
+const service = new ChatService({
+  db,
+  adapter,
+  state: createChatState(),
+  keys,
+  ports: testPorts(),
+  outbox,
+})
 service.currentAvatarId = avatar.id
 await service.outbox.start()
 
@@ -93,7 +101,7 @@ const signer = await subtle.generateKey(ecdsa, false, ['sign', 'verify'])
 const sealer = await subtle.generateKey(aes, false, ['encrypt'])
 const sealing = { name: 'AES-GCM', iv: new Uint8Array(12) }
 
-/** Both rows of a message, without any code between this page and its database. */
+/** Baseline write: stores a message's log row and timeline row with raw IndexedDB. */
 const write = (raw: RawEventRow, row: object) =>
   new Promise<void>((resolve, reject) => {
     const transaction = db.backendDB().transaction(['rawEvents', 'messagesView'], 'readwrite')
@@ -108,7 +116,7 @@ const [sampleRaw, sampleRow] = await Promise.all([
   db.messagesView.get(sample),
 ])
 
-/** What no event can leave without: one signature, two sealings, its rows on disk. */
+/** Baseline for sending an event: one signature, two encryptions and one database write. */
 async function publish(metadata = new Uint8Array(600)): Promise<void> {
   await subtle.sign({ name: 'ECDSA', hash: 'SHA-256' }, signer.privateKey, metadata)
   const parts: string[] = []
@@ -118,11 +126,11 @@ async function publish(metadata = new Uint8Array(600)): Promise<void> {
   await write({ ...sampleRaw!, id, envelope: JSON.stringify(parts) }, { ...sampleRow, id })
 }
 
-/** A key for each member, as the metadata that carries them. */
+/** Baseline key wrap: wraps a message key for every member and returns the serialized result. */
 async function wrapForAll(): Promise<Uint8Array<ArrayBuffer>> {
   const { privateKey } = await generateECDHKeyPair()
   const hkdf = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(19), info: new Uint8Array(11) }
-  // The maker's public key and the vector stand before each box.
+  // Stands in for the sender's public key and the IV that precede each wrapped key.
   const head = new Uint8Array(77)
   const wrapped = await Promise.all(
     members.map(async ({ publicKey }) => {
@@ -142,7 +150,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: `${MESSAGES} messages written in a row`,
+      name: `${MESSAGES} messages sent one after another`,
       atMost: 4,
       async bare() {
         for (let at = 0; at < MESSAGES; at++) await publish()
@@ -163,7 +171,7 @@ export default bench({
       name: `a member of ${MEMBERS} removed, with a new key for the others`,
       atMost: 2,
       async bare() {
-        // The removal itself leaves first, under the old key.
+        // The removal event is sent first, under the old key.
         await publish()
         await publish(await wrapForAll())
       },
@@ -172,7 +180,7 @@ export default bench({
       },
     },
     {
-      name: `${MESSAGES} typing signs among ${MEMBERS} people, beside a chat of two`,
+      name: `${MESSAGES} typing indicators in a chat of ${MEMBERS}, against a chat of two`,
       atMost: 1.5,
       bare: () => type(pair),
       ours: () => type(crowd),

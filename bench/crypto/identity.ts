@@ -1,4 +1,5 @@
-import { setCurrentIdentity, setLocalUser, setOwnIdentities } from '@/account/current'
+import '@test/support/key-ports'
+import { setCurrentIdentity, setLocalUser, setOwnIdentities } from '@/account/current-user'
 import { createAvatar } from '@/account/identities'
 import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
 import { getKeyStore, newSealKey, sealWith } from '@/keys/sealed/key-store'
@@ -7,7 +8,7 @@ import { deriveVaultKeyPair } from '@/protocol/crypto/vault-keys'
 import { db } from '@/storage/database'
 import { bench } from '../bench'
 
-/** A device that nobody has used yet. */
+/** Resets the database to that of a first visit and returns the new local user's id. */
 async function emptyDevice(): Promise<string> {
   await db.open()
   const tables = [db.localUsers, db.avatars, db.coldKeys, db.hotKeys, db.pools]
@@ -24,7 +25,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: 'making an identity',
+      name: 'creating an identity',
       atMost: 1.5,
       async bare() {
         const localUserId = await emptyDevice()

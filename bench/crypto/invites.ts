@@ -1,16 +1,21 @@
-import { setChatPorts } from '@/chat/ports'
-import { sharedChatService as service } from '@/chat/shared'
-import { InviteService } from '@/invites/service'
+import '@test/support/key-ports'
+import { chatPorts } from '@/chat/ports'
+import { InviteService } from '@/invites/invite-service'
 import { deriveSealKey, randomSalt } from '@/keys/sealed/sealing'
 import { db } from '@/storage/database'
 import { makeIdentity } from '@test/support/identity'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { bench } from '../bench'
 
-/** One link takes too short for a steady figure. */
+/** Creating one link is too fast to time reliably, so several are created. */
 const LINKS = 20
 
+// As in the app, the engine may load only after the key ports have been filled.
+await import('@/app/engine-wiring')
+const { sharedChatService: service } = await import('@/chat/shared-chat-service')
+
 const anna = await makeIdentity(db, 'anna')
-setChatPorts({ identity: { current: () => anna, settings: () => ({}) } })
+chatPorts.fill(testPorts({ identity: { current: () => anna, settings: () => ({}) } }))
 await service.ensureReady(anna.id)
 const { chatId } = await service.createChatWithGenesis({
   chatName: 'Tea',

@@ -12,7 +12,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: '100,000 tries of the proof of work',
+      name: '100,000 proof-of-work attempts',
       atMost: 1,
       bare() {
         const text = utf8(`${POW_KNOCK_CONTEXT}:${payload}:54321`)
@@ -26,12 +26,12 @@ export default bench({
           hashed = tried
           if (tried >= TRIES) search.abort()
         }
-        // More bits than any digest will show: the search ends by the abort.
+        // No digest will reach this difficulty, so only the abort ends the search.
         await solveProofOfWork(POW_KNOCK_CONTEXT, payload, 200, {
           signal: search.signal,
           onProgress,
         }).catch(() => {})
-        // Progress is told every 4096 tries, so the search went a little further.
+        // Progress is reported every 4096 attempts, so scale the time back to exactly TRIES.
         return ((performance.now() - start) * TRIES) / hashed
       },
     },

@@ -7,7 +7,7 @@ import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const READERS = 500
-/** One message takes too short for a steady figure. */
+/** Encrypting one message is too fast to time reliably, so several are encrypted. */
 const MESSAGES = 10
 
 const { subtle } = crypto

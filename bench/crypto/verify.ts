@@ -1,4 +1,4 @@
-import { SCHEME, verifyKeyOf } from '@/protocol/crypto/ecdsa'
+import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, opaqueId, utf8 } from '@/protocol/encoding'
 import { bindEnvelope, hashPayloadJson } from '@/protocol/events/envelope'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
@@ -37,10 +37,10 @@ const received = await Promise.all(
     )
     const signed = await envelopeSigner.sign(event, hot.privateKey)
     return {
-      // As they come out of a decryption.
+      // Round-trip through JSON, like an event that was just decrypted.
       event: JSON.parse(JSON.stringify(signed)) as typeof signed,
       transport,
-      key: await verifyKeyOf(hot.publicKey),
+      key: await getCachedVerifyKey(hot.publicKey),
       signature: base64ToUint8Array(String(signed.sig)),
       text: utf8(envelopeSigner.getCanonicalForm(signed)),
     }
@@ -61,7 +61,9 @@ export default bench({
       name: 'verifying 10,000 events of 20 senders, 100 at a time',
       atMost: 1.5,
       bare: () =>
-        checkAll(({ key, signature, text }) => crypto.subtle.verify(SCHEME, key, signature, text)),
+        checkAll(({ key, signature, text }) =>
+          crypto.subtle.verify(ECDSA_SHA256, key, signature, text),
+        ),
       async ours() {
         const verifier = new SignatureVerifier({
           getIntroductions: async () => seats,

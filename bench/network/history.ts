@@ -1,24 +1,25 @@
-import { receivedRow } from '@/chat/receive/log'
-import { inPieces, SYNC_SLICE_SIZE } from '@/chat/receive/slices'
-import { ChatService } from '@/chat/service'
-import { createChatState } from '@/chat/state'
+import { toReceivedEventRow } from '@/chat/receive/event-log'
+import { splitIntoBatches, SYNC_SLICE_SIZE } from '@/chat/receive/slices'
+import { ChatService } from '@/chat/chat-service'
+import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { buildMessageEnvelope } from '@/protocol/events/builders'
-import { SCHEME, verifyKeyOf } from '@/protocol/crypto/ecdsa'
+import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, opaqueId, utf8 } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { PoolRouter } from '@/relay/router'
 import { ChatDatabase } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
-import { getUTCDateString } from '@/sync/chunks'
-import { sealChunk, wireEventOf } from '@/sync/wire-chunks'
-import { keysOf } from '@test/support/client-keys'
+import { getUTCDateString } from '@/sync/chunks/chunks'
+import { withChunkHashes, toSyncEvent } from '@/sync/wire/wire-chunks'
+import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { bench } from '../bench'
 
 const MESSAGES = 10_000
-/** So many events come in one answer. */
+/** Number of events in one sync response. */
 const ANSWER = 3000
 const { subtle } = crypto
 
@@ -29,8 +30,8 @@ const service = new ChatService({
   db,
   adapter: new WebSocketAdapter(new PoolRouter({}, { db })),
   state: createChatState(),
-  keys: keysOf(db, store),
-  ports: {},
+  keys: createClientKeys(db, store),
+  ports: testPorts(),
   outbox: new Outbox(() => sessionStorage),
 })
 await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
@@ -50,18 +51,18 @@ const events = Array.from({ length: MESSAGES }, (_, at) => ({
 }))
 const log = await Promise.all(
   events.map(async ({ event, id, ts }) =>
-    receivedRow(await service.sealOwnTransport(event, chatId, id, ts), event),
+    toReceivedEventRow(await service.sealOwnTransport(event, chatId, id, ts), event),
   ),
 )
 const ids = log.map(({ id }) => id)
 
-/** What another member's device sends. */
+/** The sync responses that another member's device would send. */
 const answers = await Promise.all(
-  inPieces(log, ANSWER).map(async (rows) => {
+  splitIntoBatches(log, ANSWER).map(async (rows) => {
     const { streamType, wallClockTime, chunkId: id } = rows[0]!
     const place = { id, streamType, date: getUTCDateString(wallClockTime), seq: 0 }
-    const events = rows.map(wireEventOf)
-    const chunk = await sealChunk({ ...place, events, previousChunkHash: null })
+    const events = rows.map(toSyncEvent)
+    const chunk = await withChunkHashes({ ...place, events, previousChunkHash: null })
     return { T: 'CRS', S: 'did:boris', D: 'phone', chunks: [chunk] }
   }),
 )
@@ -73,7 +74,7 @@ async function forgotten(): Promise<number> {
   return performance.now()
 }
 
-const key = await verifyKeyOf((await service.keys.hotKeys.publicKey(avatar.id))!)
+const key = await getCachedVerifyKey((await service.keys.hotKeys.publicKey(avatar.id))!)
 const signature = new Uint8Array(64)
 const signedText = utf8('x'.repeat(500))
 const usages = ['encrypt', 'decrypt'] as const
@@ -84,7 +85,7 @@ const boxes = await Promise.all(
   [e, p].map((part) => subtle.encrypt(sealing, aes, base64ToUint8Array(part))),
 )
 
-/** Rows in one transaction, without any code between this page and its database. */
+/** Baseline write: stores rows in one raw IndexedDB transaction. */
 const write = (table: 'rawEvents' | 'messagesView', rows: readonly object[]) =>
   new Promise<void>((resolve, reject) => {
     const transaction = db.backendDB().transaction(table, 'readwrite')
@@ -96,14 +97,14 @@ const write = (table: 'rawEvents' | 'messagesView', rows: readonly object[]) =>
 async function checkOne(): Promise<void> {
   const [, content] = await Promise.all(boxes.map((box) => subtle.decrypt(sealing, aes, box)))
   await subtle.digest('SHA-256', content!)
-  await subtle.verify(SCHEME, key, signature, signedText)
+  await subtle.verify(ECDSA_SHA256, key, signature, signedText)
 }
 
 export default bench({
   in: 'chromium',
   measures: [
     {
-      name: `taking in ${MESSAGES} messages of a basic chat, from the answers to the stored rows`,
+      name: `syncing ${MESSAGES} messages of a basic chat, from the responses to the stored rows`,
       atMost: 2,
       async bare() {
         const shown = db.messageToView({
@@ -117,7 +118,7 @@ export default bench({
           status: 'sent',
         })
         const start = await forgotten()
-        for (const rows of inPieces(log, SYNC_SLICE_SIZE)) {
+        for (const rows of splitIntoBatches(log, SYNC_SLICE_SIZE)) {
           await write(
             'rawEvents',
             rows.map((row) => ({ ...row, pending: 1 })),
@@ -133,7 +134,7 @@ export default bench({
       },
       async ours() {
         const start = await forgotten()
-        for (const answer of answers) await service.ports.sync.handleSyncEnvelope(chatId, answer)
+        for (const answer of answers) await service.sync!.handleSyncEnvelope(chatId, answer)
         const taken = performance.now() - start
         const stored = await db.messagesView.bulkGet(ids)
         if (stored.some((row) => !row?.content)) throw new Error('A message is missing')

@@ -1,4 +1,4 @@
-import { credentialOf, Visitor } from '@dev/relay/visitor'
+import { credentialOf, RawClient } from '@dev/relay/raw-client'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { PoolRouter } from '@/relay/router'
@@ -27,7 +27,7 @@ export default bench({
         await (stored ??= db.chats.bulkPut(chats))
         const start = performance.now()
         const socket = new WebSocket(relay)
-        const visitor = await new Visitor(socket).opened()
+        const visitor = await new RawClient(socket).opened()
         await visitor.prove([await credentialOf(DEVELOPMENT_POOL)])
         const rows = await db.chats.toArray()
         await new Promise<void>((all) => {

@@ -1,4 +1,4 @@
-import { Visitor } from '@dev/relay/visitor'
+import { RawClient } from '@dev/relay/raw-client'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { PoolRouter } from '@/relay/router'
@@ -9,7 +9,10 @@ const CHAT = 'dev:bench'
 const COUNT = 20_000
 let run = 0
 
-/** The texts of one run: ids that were heard before would be dropped. */
+/**
+ * Builds the serialized envelopes for one run. Ids differ between runs, because duplicates would be
+ * dropped.
+ */
 function envelopes(): string[] {
   run++
   return Array.from({ length: COUNT }, (_, index) =>
@@ -17,11 +20,11 @@ function envelopes(): string[] {
   )
 }
 
-/** Milliseconds from the first envelope that another client sends until all have arrived. */
+/** Sends the envelopes from another client and returns the milliseconds until all have arrived. */
 async function receive(relay: string, arrived: Promise<unknown>): Promise<number> {
   const texts = envelopes()
   const socket = new WebSocket(relay)
-  await (await new Visitor(socket).opened()).enter('dev:elsewhere')
+  await (await new RawClient(socket).opened()).enter('dev:elsewhere')
   socket.onmessage = null
   const start = performance.now()
   for (const text of texts) socket.send(text)
@@ -39,7 +42,7 @@ export default bench({
       atMost: 1.3,
       async bare(relay) {
         const socket = new WebSocket(relay)
-        await (await new Visitor(socket).opened()).enter(CHAT)
+        await (await new RawClient(socket).opened()).enter(CHAT)
         const arrived = new Promise<void>((all) => {
           let missing = COUNT
           socket.onmessage = ({ data }: MessageEvent<string>) => {

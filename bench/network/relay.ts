@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { WebSocket, WebSocketServer } from 'ws'
-import { Visitor } from '@dev/relay/visitor'
+import { RawClient } from '@dev/relay/raw-client'
 import { bench } from '../bench'
 
 const CHAT = 'dev:bench'
@@ -36,14 +36,17 @@ export default bench({
       },
       async ours(relay) {
         const [anna, boris] = [await connect(relay), await connect(relay)]
-        for (const client of [anna, boris]) await new Visitor(client).enter(CHAT)
+        for (const client of [anna, boris]) await new RawClient(client).enter(CHAT)
         return forward(anna, boris)
       },
     },
   ],
 })
 
-/** Milliseconds until the sender has all acknowledgements and its own copies, the receiver the same copies. */
+/**
+ * Sends all envelopes and returns the milliseconds until the sender has every ack and echo, and the
+ * receiver every envelope.
+ */
 async function forward(sender: globalThis.WebSocket, receiver: globalThis.WebSocket) {
   const start = performance.now()
   const arrived = [messages(sender, 2 * envelopes.length), messages(receiver, envelopes.length)]
@@ -66,6 +69,6 @@ const messages = (socket: globalThis.WebSocket, count: number) =>
 async function connect(url: string) {
   const socket = new WebSocket(url)
   await once(socket, 'open')
-  // The package speaks the browser's interface, but its types are its own.
+  // The ws package implements the browser's WebSocket interface but declares its own types.
   return socket as unknown as globalThis.WebSocket
 }

@@ -1,4 +1,4 @@
-import { credentialOf, Visitor } from '@dev/relay/visitor'
+import { credentialOf, RawClient } from '@dev/relay/raw-client'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { TransportEnvelope } from '@/protocol/types'
@@ -23,7 +23,7 @@ export default bench({
       atMost: 1.5,
       async bare(relay) {
         const socket = new WebSocket(relay)
-        const visitor = await new Visitor(socket).opened()
+        const visitor = await new RawClient(socket).opened()
         await visitor.prove([await credentialOf(DEVELOPMENT_POOL)])
         const start = performance.now()
         await new Promise<void>((all) => {

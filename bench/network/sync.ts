@@ -2,9 +2,9 @@ import { buildChunkId, computeChunkId } from '@/protocol/time'
 import { ChatDatabase } from '@/storage/database'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import { SyncCoordinator } from '@/sync/coordinator'
-import type { ChunkRequest, SyncFrame } from '@/sync/frames'
-import { merkleRootOf } from '@/sync/chunks'
-import { createSyncStorageAdapter } from '@/sync/storage-adapter'
+import type { ChunkRequest, SyncFrame } from '@/sync/wire/frames'
+import { computeMerkleRoot } from '@/sync/chunks/chunks'
+import { createSyncStorageAdapter } from '@/sync/storage/storage-adapter'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
@@ -55,7 +55,7 @@ const seal = async (text: string): Promise<void> => {
   )
 }
 
-/** A page that has just opened. */
+/** Creates a sync coordinator with empty caches, as after a page load. */
 const opened = (send: (frame: string) => Promise<void> = async () => {}) =>
   new SyncCoordinator({
     storage,
@@ -64,7 +64,7 @@ const opened = (send: (frame: string) => Promise<void> = async () => {}) =>
     sendEnvelope: (frame: SyncFrame) => send(JSON.stringify(frame)),
   })
 
-/** The ids of a chat, without any code between this page and its database. */
+/** Baseline read: fetches the chat's event ids from a raw IndexedDB index. */
 const idsInIndex = () =>
   new Promise<IDBValidKey[]>((resolve, reject) => {
     const log = db.backendDB().transaction('rawEvents').objectStore('rawEvents')
@@ -84,7 +84,7 @@ const timed = async (work: () => Promise<unknown>): Promise<number> => {
 const asked = Array.from({ length: 30 }, (_, day) => new Date(START + (day + 10) * DAY_MS))
 const need = asked.map((day) => `messages:${day.toISOString().slice(0, 10)}:0`)
 let askers = 0
-/** Whoever asks twice has to wait. */
+/** Builds a request from a new DID each time, because repeated requests are rate-limited. */
 const request = (): ChunkRequest => ({
   T: 'CRQ',
   S: `did:${++askers}`,
@@ -124,7 +124,7 @@ export default bench({
         for (const day of asked) {
           const id = buildChunkId(CHAT, 'messages', day.toISOString().slice(0, 10), 0)
           const rows = await db.rawEvents.where({ chunkId: id }).toArray()
-          chunks.push({ rows, root: await merkleRootOf(rows) })
+          chunks.push({ rows, root: await computeMerkleRoot(rows) })
         }
         await seal(JSON.stringify(chunks))
       },

@@ -3,9 +3,9 @@ import '@/styles/colours.css'
 import '@/styles/base.css'
 import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
 import { createApp, effectScope, h, ref } from 'vue'
-import { chatState } from '@/chat/state'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
-import { LocalClient } from '@/client/local/client'
+import { LocalClient } from '@/client/local/local-client'
 import { i18n } from '@/locales'
 import { shortDateLabel } from '@/locales/dates'
 import { ChatDatabase } from '@/storage/database'
@@ -18,11 +18,11 @@ import { bench } from '../bench'
 const CHATS = 1000
 const MESSAGES = 200
 const GAP_MS = 10
-/** The chat in which they arrive. */
+/** The chat that receives the messages. */
 const LIVELY = 'dev:chat-500:2NEpo7TZRRrL'
 const START = Date.now()
 
-// A thousand chats on disk, and the page's way from there to the screen
+// Fixture: a thousand stored chats, shown through the real client, store and sidebar
 
 const db = new ChatDatabase('bench-chat-list')
 await db.open()
@@ -49,7 +49,7 @@ let lists = 0
 let drawnRows = 0
 const counted = new WeakMap<ChatRow, ChatRow>()
 
-/** The same row, which tells when it is drawn: nobody else asks whether it is pinned. */
+/** Returns a copy of the row that counts its renders. Only the row component reads `isPinned`. */
 function countedRow(row: ChatRow): ChatRow {
   const known = counted.get(row)
   if (known) return known
@@ -103,12 +103,14 @@ createApp(() =>
   .use(IonicVue, { mode: 'ios' })
   .mount(document.body.appendChild(document.createElement('main')))
 
-// What is measured
+// Measurement helpers
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 const nextTask = () => new Promise((resolve) => setTimeout(resolve))
 
-/** Milliseconds from a change until the frame that shows it is done. */
+/**
+ * Applies a change and returns the milliseconds until the frame that shows it has been rendered.
+ */
 async function untilDrawn(change: () => void): Promise<number> {
   await nextFrame()
   await nextTask()
@@ -131,7 +133,7 @@ function plainButton(chat: ChatRow): HTMLButtonElement {
   return button
 }
 
-/** Two seconds of messages in one chat, until the last one is on the screen. */
+/** Writes messages to one chat for two seconds and resolves when the last one is on screen. */
 async function receiveMessages(): Promise<void> {
   isShown.value = true
   await nextFrame()
@@ -148,7 +150,7 @@ async function receiveMessages(): Promise<void> {
   await nextFrame()
 }
 
-/** The longest time in which the page could do nothing else. */
+/** Returns the longest time, in milliseconds, for which `work` blocked the main thread. */
 async function longestBlock(work: () => Promise<void>): Promise<number> {
   let longest = 0
   let last = performance.now()
@@ -169,7 +171,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: 'the first drawing of 1,000 chats',
+      name: 'the first render of 1,000 chats',
       atMost: 3,
       async bare() {
         const taken = await untilDrawn(() =>
@@ -189,7 +191,7 @@ export default bench({
       ours: () => longestBlock(receiveMessages),
     },
     {
-      name: 'rows drawn for each change of the list',
+      name: 'rows re-rendered per list update',
       atMost: 1,
       unit: 'rows',
       async ours() {

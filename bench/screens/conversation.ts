@@ -12,10 +12,10 @@ const BIG = { id: chatId(0), count: 50_000 }
 const SMALL = { id: chatId(1), count: 50 }
 type Chat = typeof BIG
 const MIDDLE = 25_000
-/** So many rows are on screen at most. */
+/** The maximum number of rows that the timeline renders. */
 const ROWS = 500
 
-// A thousand chats on disk
+// Fixture: a thousand stored chats
 
 const db = new ChatDatabase('bench-conversation')
 const me = await makeIdentity(db, 'Anna')
@@ -48,7 +48,7 @@ for (const { id, count } of [BIG, SMALL]) {
   await db.advanceReadCursor(id, me.did!, message(id, count).ts, `${id} ${count}`)
 }
 
-/** The same store through the library alone. */
+/** The same database opened with plain Dexie, for the baselines. */
 const plain = new Dexie(db.name, { cache: 'disabled' }) as Dexie & {
   messagesView: Table<MessageView, string>
 }
@@ -62,7 +62,7 @@ const newestRows = (limit: number) =>
     .limit(limit)
     .toArray()
 
-// The page
+// Page under test
 
 document.hasFocus = () => true
 const page = await openTimelines({ db, me, width: 800, height: 700 })
@@ -71,7 +71,10 @@ const { store, scroller } = page
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 const nextTask = () => new Promise((resolve) => setTimeout(resolve))
 
-/** Milliseconds from the start of some work until the frame that shows its end is done. */
+/**
+ * Starts `work` and returns the milliseconds until the frame in which `isDone` holds has been
+ * rendered.
+ */
 async function untilDrawn(
   work: () => unknown,
   isDone: () => boolean = () => true,
@@ -105,7 +108,7 @@ async function pressOn({ id, count }: Chat): Promise<number> {
   )
 }
 
-/** Shows the newest rows of the big chat. */
+/** Shows the newest `limit` rows of the big chat. */
 async function showRows(limit: number): Promise<void> {
   if (store.currentChat?.id !== BIG.id) await pressOn(BIG)
   const win = store.requestWindow({ limit }, { kind: 'bottom' })
@@ -115,7 +118,7 @@ async function showRows(limit: number): Promise<void> {
   if (shown !== limit) throw new Error(`${shown} rows are shown`)
 }
 
-// What is compared with: elements with the same texts
+// Baseline: plain elements with the same text
 
 const bareRoom = document.body.appendChild(document.createElement('div'))
 bareRoom.style.cssText = 'width: 800px; height: 700px; overflow: auto'
@@ -145,7 +148,7 @@ async function bareAppending(): Promise<number> {
 
 let written = BIG.count
 
-/** How long the page can do nothing else while a message comes in. */
+/** Returns the longest time for which the main thread was blocked until `isDone` holds. */
 async function blockedBy(work: () => unknown, isDone: () => boolean): Promise<number> {
   await nextFrame()
   await nextTask()
@@ -170,7 +173,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: 'press on a chat of 50,000 messages until its newest rows are drawn',
+      name: 'opening a chat of 50,000 messages until its newest rows are rendered',
       atMost: 8,
       bare: () => bareReading(drawNewest),
       ours: () => pressOn(BIG),
@@ -205,7 +208,7 @@ export default bench({
       },
     },
     {
-      name: '50 older rows put in above 450',
+      name: '50 older rows prepended to 450',
       atMost: 5,
       bare() {
         fill(ROWS - 50)
@@ -224,7 +227,7 @@ export default bench({
       },
     },
     {
-      name: 'an own message until it is drawn, 500 rows on screen',
+      name: 'sending a message until it is rendered, 500 rows on screen',
       atMost: 5,
       bare: bareAppending,
       async ours() {
@@ -239,7 +242,7 @@ export default bench({
       },
     },
     {
-      name: 'a foreign message, 500 rows on screen: time the page is blocked',
+      name: 'an incoming message, 500 rows on screen: time the page is blocked',
       atMost: 5,
       async bare() {
         fill(ROWS)

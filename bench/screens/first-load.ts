@@ -24,7 +24,7 @@ async function firstLoad(): Promise<number> {
   const files = new Map(
     output.map((file) => [file.fileName, file.type === 'chunk' ? file.code : file.source]),
   )
-  // The page names its code, all that this imports at once, and the styles.
+  // index.html references the entry script, its static imports and the style sheets.
   const named = String(files.get('index.html')).matchAll(/"\/(assets\/[^"]+\.(?:js|css))"/g)
   const sizes = Array.from(named, ([, name = '']) => gzipSync(files.get(name) ?? '').length)
   return sizes.reduce((sum, size) => sum + size, 0) / 1000

@@ -9,7 +9,7 @@ import { bench } from '../bench'
 
 const EMPTY = 'bench-first-screen'
 
-/** The packages of the app with nothing in them, and a new database. */
+/** Baseline: mounts an empty app with the same libraries and opens a new database. */
 async function openEmptyPage(): Promise<void> {
   const history = createMemoryHistory()
   const router = createRouter({ history, routes: [{ path: '/', component: IonApp }] })
@@ -25,11 +25,11 @@ async function openEmptyPage(): Promise<void> {
   db.close()
 }
 
-/** In a frame that is asked for it, this module is the empty page. */
+/** When loaded in an iframe with this hash, this module acts as the empty baseline page. */
 const EMPTY_PAGE = '#empty'
 if (location.hash === EMPTY_PAGE) await openEmptyPage()
 
-/** Opens a page beside this one, and takes it away once the work in it is done. */
+/** Opens an address in an iframe, runs `work` on it and then removes the iframe. */
 async function beside<Result>(
   address: string,
   work: (frame: HTMLIFrameElement) => Promise<Result>,
@@ -44,7 +44,7 @@ async function beside<Result>(
   }
 }
 
-/** Milliseconds until an element is drawn. */
+/** Returns the milliseconds until an element matching the selector appears in the iframe. */
 async function timeUntil(frame: HTMLIFrameElement, selector: string): Promise<number> {
   const start = performance.now()
   while (!frame.contentDocument?.querySelector(selector))
@@ -63,7 +63,7 @@ const FRAME = '[data-testid=pool-welcome]'
 
 let introduced: Promise<unknown> | undefined
 
-/** Somebody fills in the welcome card, once. */
+/** Creates an identity through the welcome card. Runs only once. */
 const introduce = () =>
   (introduced ??= beside('/', async (frame) => {
     await timeUntil(frame, '[data-testid=welcome-card]')
@@ -76,7 +76,7 @@ const introduce = () =>
     await timeUntil(frame, FRAME)
   }))
 
-/** Takes the relay away before the page's code has come: nothing that it asks is ever answered. */
+/** Replaces the iframe's WebSocket, before the app's code loads, with one that never connects. */
 async function silenceRelay({ contentWindow: page }: HTMLIFrameElement): Promise<void> {
   while (page!.location.href === 'about:blank') await new Promise((later) => setTimeout(later))
   class Silent extends EventTarget {
@@ -91,7 +91,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: 'first load until the welcome card is drawn',
+      name: 'first load until the welcome card is rendered',
       atMost: 1.5,
       async bare() {
         await forget(EMPTY)
@@ -110,7 +110,7 @@ export default bench({
       },
     },
     {
-      name: 'reload with an identity until the frame is drawn, without an answer of the relay',
+      name: 'reload with an identity until the main screen is rendered, with an unresponsive relay',
       atMost: 1.1,
       async bare() {
         await introduce()

@@ -5,7 +5,7 @@ import { bench, type Measure } from '../bench'
 const CHARS = 100_000
 const ROUNDS = 5
 
-/** Pieces that, in a long run, make a careless parser search anew from each of them. */
+/** Fragments that, when repeated, make a naive parser rescan the text from each occurrence. */
 const HOSTILE = {
   brackets: ['[', '](', '![a](', '[a](https://'],
   stars: ['*', '**a', '*a_b', '_ '],
@@ -13,7 +13,9 @@ const HOSTILE = {
   blocks: ['- a\n', '> a\n\n', '|a\n', 'a\n\n'],
 }
 
-/** A search that grows with the square of the text's length needs four times for twice as much. */
+/**
+ * Doubling the text should about double the time. A quadratic parser would take four times as long.
+ */
 const measures = Object.entries(HOSTILE).map(([name, pieces]): Measure => ({
   name: `hostile ${name}, against half the text`,
   atMost: 2.5,

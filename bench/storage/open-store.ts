@@ -22,7 +22,7 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: `opening an existing store ${TIMES} times`,
+      name: `opening an existing database ${TIMES} times`,
       atMost: 1.5,
       bare: () =>
         openAndRead(() => {

@@ -19,9 +19,9 @@ const WORDS = 'утро дождь поезд билет письмо сад cof
   ' ',
 )
 
-/** "чай" stands in every second message, "самовар" in every thousandth. */
+/** Builds the nth message. "чай" occurs in half of the messages, "самовар" in one of a thousand. */
 const message = (at: number): MessageView => ({
-  // Ids are random, so neighbours in time are none in the store.
+  // Real ids are random, so consecutive messages are not adjacent in the table.
   id: `${(at * 2654435761) % 2 ** 32}-${at}`,
   chatId: at % 2 ? LARGE : OTHER,
   senderAvatarId: `did:kiv:avatar-${at % 20}`,
@@ -43,14 +43,14 @@ for (let start = 0; start < MESSAGES; start += 1000)
   await db.messagesView.bulkPut(Array.from({ length: 1000 }, (_, at) => message(start + at)))
 await index.sweepAll()
 
-/** The same store through the library alone. */
+/** The same database opened with plain Dexie, for the baselines. */
 const plain = new Dexie(db.name, { cache: 'disabled' }) as Dexie & {
   messagesView: Table<MessageView, string>
   messageSearch: Table<MessageSearchRow, string>
 } & { [Name in TableName]: Table }
 plain.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
 
-/** Answers what it read, so that both sides can be compared. */
+/** Baseline search: does only the index and row reads, and returns the number of rows read. */
 async function readWords(words: readonly string[]): Promise<number> {
   const lists = []
   for (const word of words) {

@@ -1,7 +1,7 @@
 import { indexTerms } from '@/text/terms'
 import { bench } from '../bench'
 
-// Each grows without limit in one way; none gives so many terms that the scan stops early.
+// Pathological inputs. None yields enough terms to make the scan stop early.
 const hostile = {
   'one endless word': 'слово',
   'endless marks on one letter': '\u0301\u0323',
@@ -12,7 +12,7 @@ const hostile = {
 }
 const LENGTH = 2_000_000
 
-/** The time for a text twice as long as the bare one. */
+/** Builds a measure that compares indexing a text with indexing one half as long. */
 const measureOf = ([name, piece]: [string, string]) => {
   const text = `e${piece.repeat(LENGTH / piece.length / 2)}`
   const twice = text + text.slice(1)

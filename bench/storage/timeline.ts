@@ -1,6 +1,6 @@
 import { Dexie, type Table } from 'dexie'
 import type { MessageView } from '@/protocol/types'
-import { advanceReadCursor } from '@/storage/messages/read-marks'
+import { advanceReadCursor } from '@/storage/messages/read-cursors'
 import {
   NEWEST_VERSION,
   TABLE_LAYOUT,
@@ -11,7 +11,7 @@ import {
 import { ChatTables } from '@/storage/db/tables'
 import { persistMessages, type TimelineEntry } from '@/storage/messages/timeline'
 import { countUnread } from '@/storage/messages/unread'
-import { getChatMessageViews } from '@/storage/messages/windows'
+import { getChatMessageViews } from '@/storage/messages/message-queries'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
@@ -21,7 +21,7 @@ const WORDS = 'утро чай дождь поезд билет письмо cof
   ' ',
 )
 
-/** The library with the same tables, without the layers over them. */
+/** Opens the same tables with plain Dexie, without our hooks and caches. */
 function plainDatabase(name: string) {
   const library = new Dexie(name, { cache: 'disabled' })
   library.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
@@ -56,11 +56,12 @@ const entries = Array.from({ length: 2000 }, (_, at): TimelineEntry => {
   return { message: sent, envelope, timestamp: sent.ts }
 })
 
-// Writing
-
 let databases = 0
 
-/** A store of its own for each run: what an earlier run deleted would slow down the reads. */
+/**
+ * Opens a fresh database for each run, because rows deleted by an earlier run would slow down
+ * reads.
+ */
 async function inNewStore<Database extends ChatTables | ReturnType<typeof plainDatabase>>(
   open: (name: string) => Database,
 ): Promise<Database> {
@@ -82,7 +83,7 @@ async function inNewStore<Database extends ChatTables | ReturnType<typeof plainD
 }
 const ourDatabase = () => inNewStore((name) => new ChatTables(name))
 
-/** The rows that our own writing leaves, to be written as they are. */
+/** Returns the rows that `persistMessages` produces, for the baseline to write directly. */
 async function finishedRows() {
   const db = await ourDatabase()
   await persistMessages(db, entries)
@@ -103,7 +104,7 @@ const timed = async (work: () => Promise<unknown>): Promise<number> => {
   return performance.now() - start
 }
 
-/** Writes so many messages a call. */
+/** Builds a measure that writes `count` messages in batches of `size`. */
 const writing = (size: number, count: number) => ({
   bare: async () => {
     const db = await inNewStore(plainDatabase)
@@ -128,11 +129,9 @@ const writing = (size: number, count: number) => ({
   },
 })
 
-// Counting
-
 const ME = 'did:kiv:me'
 
-/** Messages come into a chat off screen that has 4,500 unread ones. */
+/** Times 500 messages arriving in a closed chat with 4,500 unread, calling `after` for each. */
 const arriving = (after: (db: ChatTables) => Promise<unknown>) => async () => {
   const db = await ourDatabase()
   await db.messagesView.bulkPut(Array.from({ length: 4500 }, (_, at) => message(at)))
@@ -146,7 +145,7 @@ const arriving = (after: (db: ChatTables) => Promise<unknown>) => async () => {
   })
 }
 
-// A large chat
+// Fixture: a chat of 50,000 messages
 
 const large = new ChatTables('bench-large')
 const plainLarge = plainDatabase('bench-large')
@@ -163,7 +162,7 @@ await fill(LARGE, 50_000)
 
 const DELETIONS = 40
 
-/** Deletes the newest messages one after the other, and puts them back afterwards. */
+/** Times deleting the newest messages one by one, then restores them. */
 async function deletingNewest(chatId: string, count: number): Promise<number> {
   const newest = Array.from({ length: DELETIONS }, (_, at) => message(count - 1 - at, chatId))
   const rows = await large.messagesView.bulkGet(newest.map(({ id }) => id))
@@ -181,8 +180,8 @@ async function deletingNewest(chatId: string, count: number): Promise<number> {
 export default bench({
   in: 'chromium',
   measures: [
-    { name: '2,000 messages with envelopes, 100 a call', atMost: 1.4, ...writing(100, 2000) },
-    { name: '500 messages with envelopes, one a call', atMost: 2, ...writing(1, 500) },
+    { name: '2,000 messages with envelopes, 100 per call', atMost: 1.4, ...writing(100, 2000) },
+    { name: '500 messages with envelopes, one per call', atMost: 2, ...writing(1, 500) },
     {
       name: 'the newest 100 rows of a chat of 50,000, 200 times',
       atMost: 1.2,

@@ -33,7 +33,7 @@ const chat: ChatRow = {
 const unread = Array.from({ length: 5000 }, (_, second) => ({ message: message(second + 1) }))
 const db = new ChatDatabase('bench-unread')
 
-/** Milliseconds for messages that come one by one. */
+/** Passes messages one by one to the callback and returns the total milliseconds. */
 async function arriving(take: (arrived: MessageView) => Promise<unknown>): Promise<number> {
   const start = performance.now()
   for (let second = 0; second < LIVE; second++) await take(message(10_000 + second))

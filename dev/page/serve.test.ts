@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { servePage, type ServedPage } from './serve'
 
-describe('the page server', () => {
+describe('servePage', () => {
   let folder: string
   let page: ServedPage
 
@@ -23,7 +23,7 @@ describe('the page server', () => {
     await rm(folder, { recursive: true })
   })
 
-  /** Asks with the path as it stands: "fetch" would tidy it first. */
+  /** Requests the path verbatim. `fetch` would normalize it first. */
   const ask = (path: string, method = 'GET') =>
     new Promise<{ status: number; body: string; header: (name: string) => unknown }>(
       (done, failed) =>
@@ -52,7 +52,7 @@ describe('the page server', () => {
     '/downloads-queue',
     '/background',
     '/join/abc?key=1',
-  ])('answers %s with the page', async (path) => {
+  ])('serves index.html for the app route %s', async (path) => {
     const answer = await ask(path)
     expect(answer).toMatchObject({ status: 200, body: 'the page' })
     expect(answer.header('content-type')).toContain('text/html')
@@ -69,13 +69,13 @@ describe('the page server', () => {
     '/..%2fsecret.txt',
     '/%',
     '//',
-  ])('has nothing at %s', async (path) => {
+  ])('responds with 404 to %s', async (path) => {
     const answer = await ask(path)
     expect(answer).toMatchObject({ status: 404, body: '' })
     expect(answer.header('referrer-policy')).toBe('no-referrer')
   })
 
-  it('serves files, and those that change in place uncached', async () => {
+  it('serves static files, and disables caching for config.js and sw.js', async () => {
     const code = await ask('/assets/app.js')
     expect(code).toMatchObject({ status: 200, body: 'code' })
     expect(code.header('content-type')).toBe('text/javascript')
@@ -86,7 +86,7 @@ describe('the page server', () => {
     expect(config.header('cache-control')).toBe('no-store')
   })
 
-  it('never logs the query of an address', async () => {
+  it("never logs a URL's query string", async () => {
     const outputs = [process.stdout, process.stderr].map((stream) => vi.spyOn(stream, 'write'))
     await ask('/join/abc?key=hush')
     await ask('/%?key=hush')

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,7 +8,7 @@ import { configScript } from '../../scripts/config-script.mjs'
 const PAGE_ADDRESSES =
   /^\/(index\.html|(join|invite)\/.*|(chat|profile)(\/.*)?|me|me\/write|network|memory|downloads-queue|background)?$/
 
-/** Answered by the page's server itself or replaced in place, so never kept by the browser. */
+/** These files change without getting a new name, so the browser must not cache them. */
 const UNCACHED = new Set(['/config.js', '/sw.js'])
 
 const MEDIA_TYPES: Record<string, string> = {
@@ -23,20 +24,25 @@ const MEDIA_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** What the desktop shell forbids, the served page may not do either. */
-const POLICY = "script-src 'self'"
+/**
+ * The content security policy of a real deployment, so that tests notice what it would block.
+ * The only difference: the development relay has no TLS.
+ */
+const POLICY = readFileSync(new URL('../../deploy/nginx.conf', import.meta.url), 'utf8')
+  .match(/Content-Security-Policy "(.+)"/)![1]!
+  .replace('wss:', 'ws:')
 
 export interface ServedPage {
-  /** Address of the page's root, with a final slash. */
+  /** The root URL, with a trailing slash. */
   url: string
   close(): Promise<void>
 }
 
-/** Serves the built page from a folder; without a configuration there is no "/config.js". */
+/** Serves the built app from a folder. "/config.js" is generated only if `config` is given. */
 export async function servePage(folder: string, config?: object): Promise<ServedPage> {
   const root = resolve(folder)
   const server = createServer((request, response) => {
-    // An address can hold keys of an invite: it is never logged.
+    // The query string can hold an invite's keys, so the URL is never logged.
     void answer(request.url?.split('?', 1)[0] ?? '/', response)
   })
 
@@ -51,7 +57,9 @@ export async function servePage(folder: string, config?: object): Promise<Served
     return response.writeHead(200, { 'content-type': type }).end(body)
   }
 
-  /** Nothing for a missing file, a folder, a broken address or one that leads out of the root. */
+  /**
+   * Returns undefined for a missing file, a folder, a malformed path or a path outside the root.
+   */
   async function read(path: string) {
     try {
       const file = join(root, decodeURIComponent(path))

@@ -1,13 +1,13 @@
 import type { Message } from './message'
 
-/** What the hub needs of a connection. */
+/** A connection, as far as the hub is concerned. */
 export interface Client {
   deliver(message: Message): void
 }
 
-/** A relay as its neighbours name it. */
+/** A relay as it appears in other relays' peer lists. */
 export interface Neighbour {
-  /** Host and port. */
+  /** The relay's "host:port". */
   address: string
   poolIds: string[]
 }
@@ -17,53 +17,55 @@ interface Kept {
   message: Message
 }
 
-/** What relays that stand beside each other share: who listens to a chat, who is online. */
+/**
+ * State shared by the relays of one cluster: subscriptions, presence and envelopes kept for replay.
+ */
 export class Hub {
   readonly relays = new Set<Neighbour>()
-  readonly subscribers = new Groups<Client>()
-  /** Connections that are online, by presence key. */
-  readonly online = new Groups<Client>()
-  /** Connections that watch, by presence key. */
-  readonly watchers = new Groups<Client>()
+  readonly subscribers = new SetMap<Client>()
+  /** Online connections, by their presence key. */
+  readonly online = new SetMap<Client>()
+  /** Connections that watch a presence key, by that key. */
+  readonly watchers = new SetMap<Client>()
   readonly #kept = new Map<string, Kept[]>()
   #lastUpdate = 0
 
-  pass(message: Message): void {
+  broadcast(message: Message): void {
     for (const client of this.subscribers.of(message.chat)) client.deliver(message)
   }
 
-  /** Keeps an envelope for those who subscribe within that time. */
+  /** Keeps an envelope for replay to clients that subscribe within `forMs`. */
   keep(message: Message, forMs: number): void {
     const kept = this.#kept.get(message.chat) ?? []
-    while (kept[0] && isOver(kept[0], forMs)) kept.shift()
+    while (kept[0] && isExpired(kept[0], forMs)) kept.shift()
     kept.push({ at: Date.now(), message })
     this.#kept.set(message.chat, kept)
   }
 
   kept(chat: string, forMs: number): Message[] {
     const kept = this.#kept.get(chat) ?? []
-    return kept.filter((one) => !isOver(one, forMs)).map(({ message }) => message)
+    return kept.filter((one) => !isExpired(one, forMs)).map(({ message }) => message)
   }
 
   forgetKept(): void {
     this.#kept.clear()
   }
 
-  /** A time for a presence update: later than that of each one before. */
-  updateTime(now: number): number {
+  /** Returns a strictly increasing timestamp for a presence update. */
+  nextUpdateTime(now: number): number {
     return (this.#lastUpdate = Math.max(now, this.#lastUpdate + 1))
   }
 }
 
-/** Members by key, so that one change never walks all connections. */
-export class Groups<Member> {
+/** A map from keys to sets, so that a change never has to scan all connections. */
+export class SetMap<Member> {
   readonly #groups = new Map<string, Set<Member>>()
 
   of(key: string): ReadonlySet<Member> {
     return this.#groups.get(key) ?? NOBODY
   }
 
-  /** Answers whether the group was empty before. */
+  /** Returns true if the group was empty before. */
   add(key: string, member: Member): boolean {
     const group = this.#groups.get(key)
     if (!group) this.#groups.set(key, new Set([member]))
@@ -71,7 +73,7 @@ export class Groups<Member> {
     return !group
   }
 
-  /** Answers whether the group is empty now. */
+  /** Returns true if this removal emptied the group. */
   remove(key: string, member: Member): boolean {
     const group = this.#groups.get(key)
     if (!group?.delete(member) || group.size > 0) return false
@@ -79,6 +81,6 @@ export class Groups<Member> {
   }
 }
 
-const isOver = ({ at }: Kept, forMs: number): boolean => at + forMs <= Date.now()
+const isExpired = ({ at }: Kept, forMs: number): boolean => at + forMs <= Date.now()
 
 const NOBODY: ReadonlySet<never> = new Set()

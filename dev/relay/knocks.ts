@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import type { ServerFrames } from '@/relay/frames'
 import { POW_KNOCK_CONTEXT } from '@/protocol/labels'
-import { isMembers, textOf, type Message } from './message'
-import { sha256 } from './rounds'
+import { isFields, stringOrEmpty, type Message } from './message'
+import { sha256 } from './pool-auth'
 
 const EPOCH_MICROSECONDS = 120 * 1_000_000
-/** Solving takes time, so the work may name an epoch that is past. */
+/** Solving a proof of work takes time, so proofs for this many past epochs are still accepted. */
 const PAST_EPOCHS = 5
 
 const epochAt = (now: number): number => Math.floor(now / EPOCH_MICROSECONDS)
@@ -19,13 +19,14 @@ export const knockTerms = (
   now: number,
 ): ServerFrames['knock_terms'] => ({ chatId, epoch: epochAt(now), difficulty })
 
-/** Whether the work that a knock carries reaches the difficulty. */
-export function isPaid({ body, chat }: Message, difficulty: number, now: number): boolean {
+/** Whether the knock carries a recent proof of work that meets the difficulty. */
+export function hasValidWork({ body, chat }: Message, difficulty: number, now: number): boolean {
   if (difficulty <= 0) return true
-  const { epoch, nonce } = isMembers(body.pow) ? body.pow : {}
+  const { epoch, nonce } = isFields(body.pow) ? body.pow : {}
   const age = epochAt(now) - Number(epoch)
-  if (!Number.isInteger(epoch) || age < 0 || age > PAST_EPOCHS || !textOf(nonce)) return false
-  const work = [POW_KNOCK_CONTEXT, chat, epoch, sha256(textOf(body.e)), nonce].join(':')
+  if (!Number.isInteger(epoch) || age < 0 || age > PAST_EPOCHS || !stringOrEmpty(nonce))
+    return false
+  const work = [POW_KNOCK_CONTEXT, chat, epoch, sha256(stringOrEmpty(body.e)), nonce].join(':')
   return zeroBits(createHash('sha256').update(work).digest()) >= difficulty
 }
 

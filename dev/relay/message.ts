@@ -1,52 +1,64 @@
 import type { ServerFrames } from '@/relay/frames'
 
-/** One text on the wire and what its reader found in it. */
+/** A WebSocket message: the raw text and the fields parsed from it. */
 export interface Message {
-  /** "envelope", the type of a frame, or empty when the text cannot be read. */
+  /** "envelope", the frame's type, or empty if the text could not be parsed. */
   type: string
   chat: string
   id: string
   text: string
-  /** The envelope itself, or the payload of the frame. */
-  body: Members
+  /** The envelope itself, or the frame's payload. */
+  body: Fields
 }
 
-export type Members = Record<string, unknown>
+export type Fields = Record<string, unknown>
 
 export function readMessage(text: string): Message {
   const value = parse(text)
-  if (!isMembers(value)) return { type: '', chat: '', id: '', text, body: {} }
-  if (value.v === 3 && textOf(value.e) && textOf(value.c))
-    return { type: 'envelope', chat: textOf(value.c), id: textOf(value.id), text, body: value }
-  // A frame that calls itself so must not pass for an envelope.
-  const type = value.type === 'envelope' ? '' : textOf(value.type)
-  return describe(type, isMembers(value.payload) ? value.payload : {}, text)
+  if (!isFields(value)) return { type: '', chat: '', id: '', text, body: {} }
+  if (value.v === 3 && stringOrEmpty(value.e) && stringOrEmpty(value.c))
+    return {
+      type: 'envelope',
+      chat: stringOrEmpty(value.c),
+      id: stringOrEmpty(value.id),
+      text,
+      body: value,
+    }
+  // A frame with the type "envelope" must not be mistaken for a real envelope.
+  const type = value.type === 'envelope' ? '' : stringOrEmpty(value.type)
+  return describe(type, isFields(value.payload) ? value.payload : {}, text)
 }
 
 export function frame<Type extends keyof ServerFrames>(
   type: Type,
   payload: ServerFrames[Type],
 ): Message {
-  return describe(type, payload as Members, JSON.stringify({ type, payload }))
+  return describe(type, payload as Fields, JSON.stringify({ type, payload }))
 }
 
-/** The same message with some members overwritten. */
-export function changed(message: Message, members: Members): Message {
-  const body = { ...message.body, ...members }
+/** Returns a copy of the message with some fields of its body overwritten. */
+export function withFields(message: Message, fields: Fields): Message {
+  const body = { ...message.body, ...fields }
   const whole = message.type === 'envelope' ? body : { type: message.type, payload: body }
   return readMessage(JSON.stringify(whole))
 }
 
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+export const stringOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-export const textsOf = (value: unknown): string[] =>
+export const stringItems = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
 
-export const isMembers = (value: unknown): value is Members =>
+export const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-function describe(type: string, body: Members, text: string): Message {
-  return { type, chat: textOf(body.chatId), id: textOf(body.eventId ?? body.id), text, body }
+function describe(type: string, body: Fields, text: string): Message {
+  return {
+    type,
+    chat: stringOrEmpty(body.chatId),
+    id: stringOrEmpty(body.eventId ?? body.id),
+    text,
+    body,
+  }
 }
 
 function parse(text: string): unknown {

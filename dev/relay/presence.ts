@@ -1,30 +1,30 @@
 import type { PongPayload } from '@/relay/frames'
 import type { Client, Hub } from './hub'
-import { frame, textOf, type Members } from './message'
+import { frame, stringOrEmpty, type Fields } from './message'
 
-/** What a connection tells and asks about who is online. */
+/** A connection's presence state: what it announces and whom it watches. */
 export interface Presence {
-  /** The pool whose key makes the hashes; empty while there is no presence. */
+  /** The pool whose key the presence hashes derive from. Empty while presence is off. */
   pool: string
-  /** The own hash; empty while hidden. */
+  /** The client's presence hash. Empty while the client is hidden. */
   own: string
-  /** The watch list as it was sent: answers count positions in it. */
+  /** The watch list exactly as received, because pongs refer to positions in it. */
   list: unknown[] | undefined
-  /** Where the next answer goes on. */
+  /** The position in the watch list at which the next pong continues. */
   next: number
 }
 
 export const HIDDEN: Presence = { pool: '', own: '', list: undefined, next: 0 }
 
-/** What a ping makes of a connection's presence. */
-export function told(before: Presence, ping: Members): Presence {
-  const pool = textOf(ping.p)
-  const own = pool && textOf(ping.h)
+/** Returns a connection's presence state after a ping. */
+export function presenceAfterPing(before: Presence, ping: Fields): Presence {
+  const pool = stringOrEmpty(ping.p)
+  const own = pool && stringOrEmpty(ping.h)
   return Array.isArray(ping.w) ? { pool, own, list: ping.w, next: 0 } : { ...before, pool, own }
 }
 
-/** Moves a connection between the groups of the hub, and tells the watchers. */
-export function change(
+/** Updates the hub for a change in a connection's presence, and notifies the watchers. */
+export function applyPresenceChange(
   hub: Hub,
   client: Client,
   before: Presence,
@@ -37,13 +37,16 @@ export function change(
   }
   if (before.own === after.own && before.pool === after.pool) return
   if (before.own && hub.online.remove(keyOf(before.pool, before.own), client))
-    tellWatchers(hub, before, false, now)
+    notifyWatchers(hub, before, false, now)
   if (after.own && hub.online.add(keyOf(after.pool, after.own), client))
-    tellWatchers(hub, after, true, now)
+    notifyWatchers(hub, after, true, now)
 }
 
-/** Who is online in the next piece of the watch list; nothing without a list. */
-export function nextPiece(
+/**
+ * Returns the online hashes in the next page of the watch list and advances the cursor. Returns an
+ * empty object if there is no list.
+ */
+export function nextOnlinePage(
   hub: Hub,
   presence: Presence,
   length: number,
@@ -53,7 +56,7 @@ export function nextPiece(
   const end = length > 0 ? Math.min(next + length, list.length) : list.length
   const on = list
     .slice(next, end)
-    .map(textOf)
+    .map(stringOrEmpty)
     .filter((hash) => hub.online.of(keyOf(pool, hash)).size > 0)
   presence.next = end < list.length ? end : 0
   return { on, c: presence.next }
@@ -62,9 +65,9 @@ export function nextPiece(
 const keyOf = (pool: string, hash: string): string => `${pool} ${hash}`
 
 const watched = ({ pool, list }: Presence): string[] =>
-  pool && list ? list.map((hash) => keyOf(pool, textOf(hash))) : []
+  pool && list ? list.map((hash) => keyOf(pool, stringOrEmpty(hash))) : []
 
-function tellWatchers(hub: Hub, { pool, own }: Presence, on: boolean, now: number): void {
-  const update = frame('presence_update', { h: own, on, ts: hub.updateTime(now) })
+function notifyWatchers(hub: Hub, { pool, own }: Presence, on: boolean, now: number): void {
+  const update = frame('presence_update', { h: own, on, ts: hub.nextUpdateTime(now) })
   for (const client of hub.watchers.of(keyOf(pool, own))) client.deliver(update)
 }

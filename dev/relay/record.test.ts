@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readMessage } from './message'
 import { FrameRecord } from './record'
 
-test('a full record drops its oldest frames', () => {
+test('FrameRecord drops the oldest frames when its size limit is exceeded', () => {
   const record = new FrameRecord(100)
   for (let n = 0; n < 50; n++) record.add('anna', 'in', readMessage(String(n).padStart(10)))
   const texts = record.frames.map(({ text }) => Number(text))

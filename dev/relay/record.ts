@@ -1,13 +1,13 @@
 import type { Message } from './message'
 
-/** One text that went over a connection. */
+/** One recorded WebSocket message. */
 export interface RecordedFrame {
-  /** Milliseconds since 1970. */
+  /** Milliseconds since the Unix epoch. */
   at: number
   client: string
-  /** Seen from the relay: "in" came from the client. */
+  /** Direction from the relay's point of view: "in" came from the client. */
   dir: 'in' | 'out'
-  /** "envelope", the type of a frame, or empty when the text could not be read. */
+  /** "envelope", the frame's type, or empty if the text could not be parsed. */
   type: string
   chat: string
   id: string
@@ -21,7 +21,7 @@ interface Waiting {
   found: (frame: RecordedFrame) => void
 }
 
-/** The newest frames of all connections, up to a sum of text lengths. */
+/** Records the most recent frames of all connections, up to a total text length. */
 export class FrameRecord {
   readonly frames: RecordedFrame[] = []
   #size = 0
@@ -34,12 +34,15 @@ export class FrameRecord {
     this.frames.push(frame)
     this.#size += text.length
     if (this.#size > this.limit) this.#dropOldest()
-    for (const waiting of this.#waiting) if (fits(waiting.match, frame)) waiting.found(frame)
+    for (const waiting of this.#waiting)
+      if (matchesFields(waiting.match, frame)) waiting.found(frame)
   }
 
-  /** The first frame that fits, past ones included. */
+  /**
+   * Resolves with the first matching frame, including those already recorded. Rejects on timeout.
+   */
   seen(match: FrameMatch, withinMs: number): Promise<RecordedFrame> {
-    const past = this.frames.find((frame) => fits(match, frame))
+    const past = this.frames.find((frame) => matchesFields(match, frame))
     if (past) return Promise.resolve(past)
     return new Promise((resolve, reject) => {
       const waiting: Waiting = {
@@ -59,7 +62,7 @@ export class FrameRecord {
     })
   }
 
-  /** Makes room for a tenth at a time, so that a full record costs each frame little. */
+  /** Frees a tenth of the limit at once, so that a full record need not splice on every frame. */
   #dropOldest(): void {
     let dropped = 0
     while (this.#size > this.limit * 0.9) this.#size -= this.frames[dropped++]?.text.length ?? 0
@@ -67,10 +70,10 @@ export class FrameRecord {
   }
 }
 
-/** Whether a frame has all members that the match names. */
-export function fits(match: object, frame: object): boolean {
-  const members = new Map(Object.entries(frame))
+/** Whether the frame has the same value for every field that `match` defines. */
+export function matchesFields(match: object, frame: object): boolean {
+  const fields = new Map(Object.entries(frame))
   return Object.entries(match).every(
-    ([name, value]) => value === undefined || members.get(name) === value,
+    ([name, value]) => value === undefined || fields.get(name) === value,
   )
 }

@@ -1,8 +1,8 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { startRelay, type Relay, type RelayOptions, type RuleAction, type RuleMatch } from './relay'
 import { DEVELOPMENT_POOL } from './pool'
-import { credentialOf, Visitor, type Credential } from './visitor'
+import { credentialOf, RawClient, type Credential } from './raw-client'
 
 const CHAT = 'dev:general:1'
 
@@ -22,17 +22,17 @@ afterEach(async () => {
   await Promise.all(started.splice(0).map((one) => one.stop()))
 })
 
-const call = (name: string, at = relay): Visitor =>
-  new Visitor(new WebSocket(at.url.replace('/ws', `/${name}/ws`)))
-const connect = (name: string, at = relay): Promise<Visitor> => call(name, at).opened()
-const enter = async (name: string, chat = CHAT): Promise<Visitor> =>
+const call = (name: string, at = relay): RawClient =>
+  new RawClient(new WebSocket(at.url.replace('/ws', `/${name}/ws`)))
+const connect = (name: string, at = relay): Promise<RawClient> => call(name, at).opened()
+const enter = async (name: string, chat = CHAT): Promise<RawClient> =>
   (await connect(name)).enter(chat)
 
 const envelope = (id: string, members: object = {}): string =>
   JSON.stringify({ v: 3, id, c: CHAT, ts: 1, e: 'sealed', ...members })
 
-/** What a client was sent so far: the answer to a ping comes after it. */
-async function received(visitor: Visitor): Promise<string[]> {
+/** Returns everything sent to the client so far, using a ping and its pong as a barrier. */
+async function received(visitor: RawClient): Promise<string[]> {
   visitor.send('ping', { p: '', t1: 1 })
   return (await visitor.until('pong')).slice(0, -1).map(({ type, id }) => `${type} ${id}`.trim())
 }
@@ -52,12 +52,12 @@ function mailbox(): Credential & { chat: string } {
   }
 }
 
-test('an envelope is acknowledged, then reaches all subscribers as it was written', async () => {
+test('acknowledges an envelope, then forwards it byte for byte to all subscribers', async () => {
   const anna = await enter('anna')
   const boris = await enter('boris')
   const text = `{"v": 3, "e":"\\u0041Ж", "c":"${CHAT}","id":"1","new":{"n":1.0}, "ts":5}`
-  anna.say(text)
-  anna.say(text)
+  anna.sendText(text)
+  anna.sendText(text)
   const seen = await anna.until('envelope')
   expect(seen.map(({ type }) => type)).toEqual(['ack', 'envelope'])
   expect(seen[0]!.body).toMatchObject({ eventId: '1', chatId: CHAT })
@@ -67,7 +67,7 @@ test('an envelope is acknowledged, then reaches all subscribers as it was writte
   expect((await boris.next('envelope')).text).toBe(text)
 })
 
-describe('a round of pool proofs', () => {
+describe('pool authentication', () => {
   const own = mailbox()
   const wrongKey = async (): Promise<Credential> => {
     const { poolId } = await credentialOf(DEVELOPMENT_POOL)
@@ -77,15 +77,21 @@ describe('a round of pool proofs', () => {
   const unknown = () => credentialOf({ slug: 'dev', key: 'other' })
 
   test.each<[string, (() => Credential | Promise<Credential>)[], string, boolean[], string]>([
-    ['right proofs', [known], '', [true], CHAT],
+    ['valid proofs', [known], '', [true], CHAT],
     ['a wrong key', [wrongKey], '', [false], CHAT],
     ['proofs for another host', [known], 'relay.example', [false], CHAT],
     ['an unknown pool', [unknown], '', [false], CHAT],
     ['an unknown pool beside a known one', [unknown, known], '', [false, true], CHAT],
     ['a mailbox', [() => own], '', [true], own.chat],
-    ["another's mailbox", [() => ({ ...mailbox(), poolId: own.poolId })], '', [false], own.chat],
+    [
+      "someone else's mailbox",
+      [() => ({ ...mailbox(), poolId: own.poolId })],
+      '',
+      [false],
+      own.chat,
+    ],
     ['a mailbox without a key', [() => ({ ...own, poolId: 'vlt:x' })], '', [false], own.chat],
-  ])('%s', async (_, held, host, verdicts, chatId) => {
+  ])('grants or denies access given %s', async (_, held, host, verdicts, chatId) => {
     const anna = await connect('anna')
     const credentials = await Promise.all(held.map(async (credential) => credential()))
     const results = await anna.prove(credentials, host || undefined)
@@ -93,24 +99,24 @@ describe('a round of pool proofs', () => {
       Object.fromEntries(credentials.map(({ poolId }, at) => [poolId, verdicts[at]])),
     )
     anna.send('subscribe', { chatId })
-    anna.say(envelope('1', { c: chatId }))
+    anna.sendText(envelope('1', { c: chatId }))
     expect(await received(anna)).toEqual(
       verdicts.includes(true) ? ['subscribed', 'ack 1', 'envelope 1'] : ['error', 'error 1'],
     )
   })
 
-  test('a challenge serves once', async () => {
+  test('rejects a replayed proof', async () => {
     const anna = await connect('anna')
     const credential = await known()
     await anna.prove([credential])
-    anna.say((await relay.seen({ type: 'pool_proof' })).text)
+    anna.sendText((await relay.seen({ type: 'pool_proof' })).text)
     expect(await anna.payload('pool_authorized')).toEqual({
       results: { [credential.poolId]: false },
     })
   })
 })
 
-describe('a knock', () => {
+describe('knocks', () => {
   const owner = mailbox()
   const sealed = createHash('sha256').update('sealed').digest('hex')
 
@@ -123,13 +129,13 @@ describe('a knock', () => {
   }
 
   test.each<[string, (epoch: number) => object | undefined, string, string]>([
-    ['paid', solve, '', 'ack'],
-    ['paid for an epoch that is just past', (epoch) => solve(epoch - 5), '', 'ack'],
-    ['paid too long ago', (epoch) => solve(epoch - 7), '', 'knock_underpaid'],
-    ['unpaid', () => undefined, '', 'knock_underpaid'],
-    ['badly paid', (epoch) => ({ ...solve(epoch), nonce: 'x' }), '', 'knock_underpaid'],
-    ['where knocks are refused', solve, 'knock_disabled', 'knock_disabled'],
-  ])('%s', async (_, pay, knocks, answer) => {
+    ['with valid proof of work', solve, '', 'ack'],
+    ['with work for a recent epoch', (epoch) => solve(epoch - 5), '', 'ack'],
+    ['with expired work', (epoch) => solve(epoch - 7), '', 'knock_underpaid'],
+    ['without work', () => undefined, '', 'knock_underpaid'],
+    ['with a wrong nonce', (epoch) => ({ ...solve(epoch), nonce: 'x' }), '', 'knock_underpaid'],
+    ['while knocks are disabled', solve, 'knock_disabled', 'knock_disabled'],
+  ])('acknowledges or rejects a knock: %s', async (_, pay, knocks, answer) => {
     relay.set({ difficulty: 8, knocks })
     const boris = await connect('boris')
     await boris.prove([owner])
@@ -140,7 +146,7 @@ describe('a knock', () => {
     anna.send('knock_probe', { chatId: owner.chat })
     const { epoch, difficulty } = await anna.payload('knock_terms')
     expect(difficulty).toBe(8)
-    anna.say(envelope('1', { c: owner.chat, route: 'knock', pow: pay(epoch) }))
+    anna.sendText(envelope('1', { c: owner.chat, route: 'knock', pow: pay(epoch) }))
     const accepted = answer === 'ack'
     const { body } = await anna.next(accepted ? 'ack' : 'error')
     expect(body).toMatchObject(
@@ -149,14 +155,14 @@ describe('a knock', () => {
     expect(await received(boris)).toEqual(accepted ? ['envelope 1'] : [])
   })
 
-  test('opens no ordinary chat', async () => {
+  test('does not let the knock route bypass pool authentication for an ordinary chat', async () => {
     const anna = await connect('anna')
-    anna.say(envelope('1', { route: 'knock' }))
+    anna.sendText(envelope('1', { route: 'knock' }))
     expect((await anna.next('error')).body.code).toBe('pool_auth_required')
   })
 })
 
-test('clients see one another come and go, in pieces and across relays', async () => {
+test('reports presence changes, pages the watch list and shares presence across relays', async () => {
   const second = await start({ beside: relay.url })
   const hashes = ['a', 'b', 'c'].map((letter) => letter.repeat(16))
   const [a, b, c] = hashes as [string, string, string]
@@ -164,7 +170,7 @@ test('clients see one another come and go, in pieces and across relays', async (
   const anna = await connect('anna')
   const boris = await connect('boris')
   const clara = await connect('clara', second)
-  const ping = async (visitor: Visitor, presence: { h?: string; w?: string[] }) => {
+  const ping = async (visitor: RawClient, presence: { h?: string; w?: string[] }) => {
     visitor.send('ping', { p: 'pool', t1: 7, ...presence })
     const { on, c: position } = await visitor.payload('pong')
     return { on, c: position }
@@ -182,7 +188,7 @@ test('clients see one another come and go, in pieces and across relays', async (
   expect(came[1]!.ts).toBeGreaterThan(came[0]!.ts!)
   expect(await ping(anna, { h: a })).toEqual({ on: [c], c: 0 })
 
-  // A second device: its owner goes only with the last one.
+  // A user with a second device goes offline only when the last device does.
   const tablet = await connect('tablet')
   await ping(tablet, { h: c })
   clara.close()
@@ -195,11 +201,11 @@ test('clients see one another come and go, in pieces and across relays', async (
   expect(await boris.payload('pong')).not.toHaveProperty('on')
 })
 
-test('relays beside each other share chats and name each other', async () => {
+test('relays in one cluster share chats and list each other as peers', async () => {
   const second = await start({ beside: relay.url })
   const anna = await enter('anna')
   const boris = await (await connect('boris', second)).enter(CHAT)
-  boris.say(envelope('1'))
+  boris.sendText(envelope('1'))
   expect((await anna.next('envelope')).id).toBe('1')
   anna.send('peers_request', {})
   expect(await anna.payload('peers')).toMatchObject({
@@ -207,7 +213,7 @@ test('relays beside each other share chats and name each other', async () => {
   })
 })
 
-describe('a rule changes what a client sees of three envelopes', () => {
+describe('fault-injection rules', () => {
   const all = ['envelope 1', 'envelope 2', 'envelope 3']
   test.each<[RuleMatch, RuleAction, string[]]>([
     [{}, 'drop', []],
@@ -224,13 +230,13 @@ describe('a rule changes what a client sees of three envelopes', () => {
       { instead: { type: 'error', payload: { code: 'busy' } } },
       ['error', ...all.slice(1)],
     ],
-  ])('%j %j', async (match, action, expected) => {
+  ])('a rule matching %j applies the action %j', async (match, action, expected) => {
     const anna = await enter('anna')
     const boris = await enter('boris')
     const remove = relay.rule({ client: 'boris', ...match }, action)
-    anna.say(envelope('1'))
-    anna.say(envelope('2'))
-    anna.say(envelope('3', { cl: 'q' }))
+    anna.sendText(envelope('1'))
+    anna.sendText(envelope('2'))
+    anna.sendText(envelope('3', { cl: 'q' }))
     await relay.seen({ dir: 'in', id: '3' })
     await new Promise((later) => setTimeout(later, 50))
     remove()
@@ -238,8 +244,8 @@ describe('a rule changes what a client sees of three envelopes', () => {
   })
 })
 
-describe('switches', () => {
-  test('a stalled relay never opens the socket', async () => {
+describe('relay switches', () => {
+  test('stalled: never completes the WebSocket handshake', async () => {
     relay.set({ stalled: true })
     const anna = call('anna')
     const opened = anna.opened()
@@ -249,12 +255,12 @@ describe('switches', () => {
     await expect(opened).rejects.toThrow('1006')
   })
 
-  test('replay brings back what was said, but no sync frames', async () => {
+  test('replayMs: replays envelopes to new subscribers, except sync frames', async () => {
     relay.set({ replayMs: 10_000 })
     const anna = await enter('anna')
-    anna.say(envelope('1'))
-    anna.say(envelope('2', { cl: 'a' }))
-    anna.say(envelope('3'))
+    anna.sendText(envelope('1'))
+    anna.sendText(envelope('2', { cl: 'a' }))
+    anna.sendText(envelope('3'))
     await received(anna)
     const boris = await enter('boris')
     expect(await received(boris)).toEqual(['envelope 1', 'envelope 3'])
@@ -262,7 +268,7 @@ describe('switches', () => {
     expect(await received(await enter('clara'))).toEqual([])
   })
 
-  test('the clock can be wrong', async () => {
+  test('clockShift: shifts the timestamps in pongs', async () => {
     relay.set({ clockShift: 3_600_000_000 })
     const anna = await connect('anna')
     anna.send('ping', { p: '', t1: 5 })
@@ -274,17 +280,20 @@ describe('switches', () => {
   test.each([
     [false, 1001],
     [true, 1006],
-  ])('a cut client is refused for a time (abrupt: %s)', async (abrupt, code) => {
+  ])('cut: disconnects a client and rejects it for a while (abrupt: %s)', async (abrupt, code) => {
     const anna = await connect('anna')
+    const now = Date.now()
+    vi.setSystemTime(now)
+    onTestFinished(() => void vi.useRealTimers())
     relay.client('anna').cut({ abrupt, outMs: 1000 })
     expect(await anna.closed()).toBe(code)
     await expect(connect('anna')).rejects.toThrow('1006')
     await connect('boris')
-    await new Promise((later) => setTimeout(later, 1000))
+    vi.setSystemTime(now + 1000)
     await connect('anna')
   })
 
-  test('a paused client is not read', async () => {
+  test('pause: stops reading from a client until it is resumed', async () => {
     const anna = await connect('anna')
     relay.client('anna').pause()
     anna.send('ping', { p: '', t1: 1 })
@@ -293,17 +302,17 @@ describe('switches', () => {
     await anna.next('pong')
   })
 
-  test('a withdrawn pool takes its subscriptions with it', async () => {
+  test('withdraw: revokes a pool and drops the subscriptions in it', async () => {
     const anna = await enter('anna')
     const boris = await enter('boris')
     relay.client('boris').withdraw((await credentialOf(DEVELOPMENT_POOL)).poolId)
-    anna.say(envelope('1'))
+    anna.sendText(envelope('1'))
     await received(anna)
-    boris.say(envelope('2'))
+    boris.sendText(envelope('2'))
     expect(await received(boris)).toEqual(['error 2'])
   })
 
-  test('anything can be sent', async () => {
+  test('send: delivers arbitrary frames and malformed text', async () => {
     const anna = await connect('anna')
     relay.client('anna').send({ type: 'event', payload: { type: 'news', chatId: CHAT } })
     relay.client('anna').send('{"half')
@@ -311,10 +320,10 @@ describe('switches', () => {
     expect((await anna.next('')).text).toBe('{"half')
   })
 
-  test('evicted envelopes are told one by one, the rest by chat', async () => {
+  test('tellEvicted: lists the first evicted envelopes individually and summarizes the rest by chat', async () => {
     const anna = await enter('anna')
     relay.rule({ type: 'envelope' }, 'evict')
-    for (const ts of [4, 3, 2, 5]) anna.say(envelope(`at ${ts}`, { ts }))
+    for (const ts of [4, 3, 2, 5]) anna.sendText(envelope(`at ${ts}`, { ts }))
     await received(anna)
     relay.client('anna').tellEvicted(1)
     expect(await anna.payload('evicted')).toMatchObject({
@@ -325,21 +334,21 @@ describe('switches', () => {
   })
 })
 
-test('bad input leaves the connection up', async () => {
+test('keeps the connection open after malformed input', async () => {
   const anna = await connect('anna')
   const bad = ['{"v":3', 'null', '7', '[]', '{"type":"constructor"}', '{"type":"subscribe"}']
-  for (const text of bad) anna.say(text)
+  for (const text of bad) anna.sendText(text)
   expect(await received(anna)).toEqual([])
-  anna.say('{"type":"pool_auth_request","payload":{"poolIds":"all"}}')
+  anna.sendText('{"type":"pool_auth_request","payload":{"poolIds":"all"}}')
   expect(await anna.payload('pool_challenge')).toEqual({ challenges: {} })
-  anna.say('{"type":"pool_proof","payload":{"proofs":"all"}}')
+  anna.sendText('{"type":"pool_proof","payload":{"proofs":"all"}}')
   expect(await anna.payload('pool_authorized')).toEqual({ results: {} })
-  anna.say('{"type":"ping","payload":{"p":"pool","h":[],"w":"all"}}')
+  anna.sendText('{"type":"ping","payload":{"p":"pool","h":[],"w":"all"}}')
   expect(await anna.payload('pong')).not.toHaveProperty('on')
   expect(relay.frames.slice(0, bad.length).map(({ text }) => text)).toEqual(bad)
 })
 
-test('a stopped relay comes back on its port', async () => {
+test('restarts on the same port after a stop', async () => {
   const anna = await connect('anna')
   const { url } = relay
   await relay.stop()
@@ -350,7 +359,7 @@ test('a stopped relay comes back on its port', async () => {
   await enter('anna')
 })
 
-test('a taken port gives way to the next', async () => {
+test('uses the next port when the requested one is taken', async () => {
   const port = Number(new URL(relay.url).port)
   const next = await start({ port })
   expect(Number(new URL(next.url).port)).toBeGreaterThan(port)

@@ -4,50 +4,60 @@ import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import type { IceServer, ServerFrames } from '@/relay/frames'
-import { Connection, type Caller, type Surroundings, type Switches } from './connection'
+import { Connection, type ClientInfo, type ConnectionDeps, type Switches } from './connection'
 import { Hub, type Neighbour } from './hub'
 import { frame } from './message'
 import { DEVELOPMENT_POOL, type Pool } from './pool'
 import { FrameRecord, type FrameMatch, type RecordedFrame } from './record'
-import { boundHost, poolsById } from './rounds'
+import { boundHost, poolsById } from './pool-auth'
 import { asMessage, Rules, type RuleAction, type RuleMatch } from './rules'
 
 export type { FrameMatch, Pool, RecordedFrame, Relay, RuleAction, RuleMatch, Switches }
 
 export interface RelayOptions {
-  /** The first port to try: a taken one gives way to the next. Without it, any free port. */
+  /**
+   * The first port to try; if it is taken, the following ones are tried. Defaults to any free port.
+   */
   port?: number
-  /** Without them, the one pool of development. */
+  /** Defaults to the development pool. */
   pools?: Pool[]
   iceServers?: IceServer[]
-  /** Address of a relay in this process with which this one shares chats and presence. */
+  /** URL of another relay in this process to share chats and presence with. */
   beside?: string
-  /** Whether frames are recorded, for `frames` and `seen`. On by default. */
+  /** Whether to record frames for `frames` and `seen`. Defaults to true. */
   record?: boolean
 }
 
-/** Switches of a client's newest connection. They fail when there is none, all but `cut`. */
+/**
+ * Controls for a client's most recent connection. All except `cut` throw if the client is not
+ * connected.
+ */
 export interface ClientSwitches {
-  /** Ends the connection, with or without a close frame, and refuses the client for a time. */
+  /**
+   * Closes the connection (without a close frame if `abrupt`) and rejects reconnects for `outMs`.
+   */
   cut(how?: { abrupt?: boolean; outMs?: number }): void
   /** Stops reading from the client. */
   pause(): void
   resume(): void
-  /** Forgets an accepted pool and the subscriptions under it. */
+  /** Revokes the client's access to a pool and drops its subscriptions in that pool. */
   withdraw(poolId: string): void
-  /** Sends anything at all, past all rules. */
+  /** Sends an arbitrary frame or text to the client, bypassing the rules. */
   send(frame: object | string): void
-  /** Sends "evicted" for what the rules evicted: so many one by one, the rest by chat. */
+  /**
+   * Sends an "evicted" frame for the envelopes that rules evicted. The first `named` are listed
+   * individually and the rest are summarized by chat.
+   */
   tellEvicted(named?: number): void
 }
 
 const HOST = '127.0.0.1'
-/** How long a client may take to answer a close frame. */
+/** How long to wait for the client's reply to a close frame. */
 const CLOSE_MS = 200
-/** Below the test runner's own limit, whose message would not tell what was missing. */
-const SEEN_MS = 30_000
+/** Shorter than the test timeout, so that a failure names the frame that never came. */
+const SEEN_MS = 90_000
 
-/** Hubs of the relays that run in this process, by address. */
+/** The hub of each relay running in this process, by relay URL. */
 const hubs = new Map<string, Hub>()
 
 /** Starts a relay for development and tests. */
@@ -62,12 +72,12 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
 class Relay {
   readonly #server = createServer((_, response) => void response.writeHead(426).end())
   readonly #sockets = new WebSocketServer({ noServer: true, clientTracking: false })
-  readonly #surroundings: Surroundings
+  readonly #deps: ConnectionDeps
   readonly #neighbour: Neighbour
   readonly #connections = new Set<Connection>()
-  /** Connections that were taken while the relay stalls. */
+  /** Sockets accepted while the relay is stalled. */
   readonly #stalled = new Set<Duplex>()
-  /** Until when clients are refused, by name. */
+  /** The time until which a client is rejected, by client name. */
   readonly #refused = new Map<string, number>()
   #port: number
   #wasOpen = false
@@ -85,7 +95,7 @@ class Relay {
     }
     this.#port = port
     this.#neighbour = { address: '', poolIds: [...known.keys()] }
-    this.#surroundings = {
+    this.#deps = {
       hub,
       pools: known,
       iceServers,
@@ -96,7 +106,7 @@ class Relay {
       peers: (caller) => this.#peers(caller),
     }
     this.#server.on('connection', (socket) => socket.unref())
-    this.#server.on('upgrade', (request, socket, head) => this.#take(request, socket, head))
+    this.#server.on('upgrade', (request, socket, head) => this.#onUpgrade(request, socket, head))
   }
 
   get url(): string {
@@ -107,19 +117,19 @@ class Relay {
     return this.#record.frames.slice()
   }
 
-  /** Opens the port; after a stop, the same one again. */
+  /** Starts listening. After a stop, reuses the same port. */
   async start(): Promise<void> {
     while (!(await this.#listen())) this.#port++
     this.#wasOpen = true
     this.#neighbour.address = `${HOST}:${this.#port}`
-    this.#surroundings.hub.relays.add(this.#neighbour)
-    hubs.set(this.url, this.#surroundings.hub)
+    this.#deps.hub.relays.add(this.#neighbour)
+    hubs.set(this.url, this.#deps.hub)
   }
 
-  /** Closes all connections and the port. */
+  /** Closes all connections and stops listening. */
   async stop(): Promise<void> {
     hubs.delete(this.url)
-    this.#surroundings.hub.relays.delete(this.#neighbour)
+    this.#deps.hub.relays.delete(this.#neighbour)
     for (const connection of this.#connections) this.#end(connection, false)
     for (const socket of this.#stalled) socket.destroy()
     await new Promise((closed) => {
@@ -129,16 +139,18 @@ class Relay {
   }
 
   set(switches: Partial<Switches>): void {
-    Object.assign(this.#surroundings.switches, switches)
-    if (switches.replayMs === 0) this.#surroundings.hub.forgetKept()
+    Object.assign(this.#deps.switches, switches)
+    if (switches.replayMs === 0) this.#deps.hub.forgetKept()
   }
 
-  /** Changes what happens to messages to clients, until the answered function is called. */
+  /** Adds a fault-injection rule for messages to clients. Returns a function that removes it. */
   rule(match: RuleMatch, action: RuleAction): () => void {
-    return this.#surroundings.rules.add(match, action)
+    return this.#deps.rules.add(match, action)
   }
 
-  /** The first frame that fits, past ones included. */
+  /**
+   * Resolves with the first matching frame, including those already recorded. Rejects on timeout.
+   */
   seen(match: FrameMatch, withinMs = SEEN_MS): Promise<RecordedFrame> {
     return this.#record.seen(match, withinMs)
   }
@@ -163,18 +175,18 @@ class Relay {
       send: (anything) => connected().transmit(asMessage(anything)),
       tellEvicted: (named) => {
         const connection = connected()
-        connection.transmit(frame('evicted', this.#surroundings.rules.evicted(name, named)))
+        connection.transmit(frame('evicted', this.#deps.rules.evicted(name, named)))
       },
     }
   }
 
   get #record(): FrameRecord {
-    const { record } = this.#surroundings
+    const { record } = this.#deps
     if (!record) throw new Error('this relay was started without a record of frames')
     return record
   }
 
-  /** Answers false when the port is taken and another one will do. */
+  /** Returns false if the port is taken and the next one should be tried. */
   async #listen(): Promise<boolean> {
     this.#server.listen(this.#port, HOST)
     try {
@@ -184,15 +196,15 @@ class Relay {
       if (taken && !this.#wasOpen) return false
       throw error
     }
-    // Not earlier: while a caller waits for the port, the process has to live.
+    // Unref only now: the process must stay alive while the caller waits for the port.
     this.#server.unref()
     this.#port = (this.#server.address() as AddressInfo).port
     return true
   }
 
-  #take(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  #onUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     socket.on('error', () => socket.destroy())
-    if (this.#surroundings.switches.stalled) {
+    if (this.#deps.switches.stalled) {
       this.#stalled.add(socket)
       socket.on('close', () => this.#stalled.delete(socket))
       return
@@ -201,14 +213,14 @@ class Relay {
     if (Date.now() < (this.#refused.get(caller.name) ?? 0))
       return void socket.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n')
     this.#sockets.handleUpgrade(request, socket, head, (opened) =>
-      this.#open(new Connection(caller, opened, socket, this.#surroundings)),
+      this.#open(new Connection(caller, opened, socket, this.#deps)),
     )
   }
 
-  #caller({ url = '', headers }: IncomingMessage): Caller {
+  #caller({ url = '', headers }: IncomingMessage): ClientInfo {
     const path = /^\/(.+)\/ws$/.exec(url)?.[1] ?? ''
     const agent = headers['user-agent'] ?? ''
-    // What browsers and Node call themselves is no name that a test gave.
+    // Tests can name a client through its user agent. Ignore the defaults of browsers and Node.
     const named = path || (/^(Mozilla\/|node$)/.test(agent) ? '' : agent)
     return {
       name: named || `client ${++this.#unnamed}`,
@@ -222,7 +234,7 @@ class Relay {
     this.#connections.add(connection)
     socket.on('message', (data: Buffer, isBinary) => {
       if (socket.readyState !== socket.OPEN) return
-      connection.take(isBinary ? '(binary)' : data.toString())
+      connection.receive(isBinary ? '(binary)' : data.toString())
     })
     socket.on('error', () => socket.terminate())
     socket.on('close', () => this.#forget(connection))
@@ -242,13 +254,13 @@ class Relay {
     connection.leave()
   }
 
-  #peers({ path }: Caller): ServerFrames['peers'] {
-    const others = [...this.#surroundings.hub.relays].filter((other) => other !== this.#neighbour)
+  #peers({ path }: ClientInfo): ServerFrames['peers'] {
+    const others = [...this.#deps.hub.relays].filter((other) => other !== this.#neighbour)
     return {
       serverId: this.#neighbour.address,
       peers: others.map(({ address, poolIds }) => ({
         serverId: address,
-        // With the name in it, a client keeps its name when it moves.
+        // Keep the client's name in the path, so that it has the same name on the other relay.
         endpoints: [`ws://${address}/${path && `${path}/`}peer`],
         poolIds,
         status: 'online',

@@ -1,31 +1,34 @@
 import type { EvictedPayload } from '@/relay/frames'
-import { changed, readMessage, type Members, type Message } from './message'
-import { fits } from './record'
+import { withFields, readMessage, type Fields, type Message } from './message'
+import { matchesFields } from './record'
 
-/** Names the messages to clients that a rule is for; without members, all of them. */
+/** Selects the outgoing messages that a rule applies to. An empty object matches all of them. */
 export interface RuleMatch {
   client?: string
-  /** "envelope" for envelopes. */
+  /** A frame type, or "envelope". */
   type?: string
   chat?: string
   id?: string
   cl?: string
-  /** How many messages the rule is for, before it ends. */
+  /** Removes the rule after it has matched this many messages. */
   times?: number
 }
 
 export type RuleAction =
   | 'drop'
   | 'twice'
-  /** Drops, and remembers for the client's "evicted". */
+  /** Drops the envelope and remembers it for the client's next "evicted" frame. */
   | 'evict'
-  /** Milliseconds; a range shuffles. */
+  /**
+   * Delays the message by this many milliseconds. A range picks a random delay, which reorders
+   * messages.
+   */
   | { delay: number | [from: number, to: number] }
-  /** Changes one character of that text. */
+  /** Corrupts one character of the named string field. */
   | { damage: string }
-  /** Overwrites members of the payload or envelope. */
-  | { set: Members }
-  /** Sends this frame or text in its place. */
+  /** Overwrites fields of the payload or envelope. */
+  | { set: Fields }
+  /** Sends this frame or text instead. */
   | { instead: object | string }
 
 interface Rule {
@@ -34,7 +37,7 @@ interface Rule {
   action: RuleAction
 }
 
-/** What happens to messages on their way to clients. The oldest rule that fits decides. */
+/** Fault-injection rules for messages sent to clients. The oldest matching rule applies. */
 export class Rules {
   readonly #rules = new Set<Rule>()
   readonly #evicted = new Map<string, Message[]>()
@@ -52,7 +55,10 @@ export class Rules {
     this.#act(rule.action, client, message, send)
   }
 
-  /** Tells, and forgets, what was evicted for a client: so many one by one, the rest by chat. */
+  /**
+   * Builds the "evicted" payload for a client and clears its list. The first `named` envelopes are
+   * listed individually and the rest are summarized by chat.
+   */
   evicted(client: string, named = Infinity): EvictedPayload {
     const lost = (this.#evicted.get(client) ?? []).map(({ chat, id, body }) => ({
       c: chat,
@@ -73,7 +79,7 @@ export class Rules {
   #find(client: string, message: Message): Rule | undefined {
     const { type, chat, id, body } = message
     const subject = { client, type, chat, id, cl: body.cl }
-    for (const rule of this.#rules) if (fits(rule.match, subject)) return rule
+    for (const rule of this.#rules) if (matchesFields(rule.match, subject)) return rule
     return undefined
   }
 
@@ -95,23 +101,23 @@ export class Rules {
     }
     if ('delay' in action) return void setTimeout(send, delayOf(action.delay), message).unref()
     if ('damage' in action) return send(damaged(message, action.damage))
-    if ('set' in action) return send(changed(message, action.set))
+    if ('set' in action) return send(withFields(message, action.set))
     send(asMessage(action.instead))
   }
 }
 
-/** A frame, or any text at all, as it goes to a client. */
+/** Converts a frame object or raw text to a `Message`. */
 export const asMessage = (frame: object | string): Message =>
   readMessage(typeof frame === 'string' ? frame : JSON.stringify(frame))
 
 const delayOf = (delay: number | [number, number]): number =>
   typeof delay === 'number' ? delay : delay[0] + Math.random() * (delay[1] - delay[0])
 
-function damaged(message: Message, member: string): Message {
-  const text = message.body[member]
+function damaged(message: Message, field: string): Message {
+  const text = message.body[field]
   if (typeof text !== 'string') return message
   const at = text.length >> 1
-  // Both letters are hex digits: the text keeps its form, whatever it encodes.
+  // Both letters are hex digits, so the value stays well-formed in hex and in base64.
   const other = text[at] === 'a' ? 'b' : 'a'
-  return changed(message, { [member]: text.slice(0, at) + other + text.slice(at + 1) })
+  return withFields(message, { [field]: text.slice(0, at) + other + text.slice(at + 1) })
 }

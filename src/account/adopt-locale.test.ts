@@ -12,12 +12,15 @@ beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue())
 it.each<[string, ReturnType<typeof storedLocale>, Record<string, number>, boolean]>([
   ['the account never chose one', 'ru', { theme: 5 }, true],
   ['the account chose one', 'ru', { language: 5 }, false],
-  ['it is the same', 'en', {}, false],
-  ['none was chosen here', undefined, {}, false],
-])('carries the language of this device into the account: %s', async (_, stored, stamps, taken) => {
-  vi.mocked(storedLocale).mockReturnValue(stored)
-  const user = { settings: { language: 'en' }, settingsStamps: stamps } as unknown as LocalUserRow
-  await adoptDeviceLocale(user)
-  expect(vi.mocked(changeSettings).mock.calls).toEqual(taken ? [[{ language: 'ru' }]] : [])
-  vi.mocked(changeSettings).mockClear()
-})
+  ['both have the same language', 'en', {}, false],
+  ['the device has none', undefined, {}, false],
+])(
+  "copies the device's language to the account only if the account has none: %s",
+  async (_, stored, stamps, taken) => {
+    vi.mocked(storedLocale).mockReturnValue(stored)
+    const user = { settings: { language: 'en' }, settingsStamps: stamps } as unknown as LocalUserRow
+    await adoptDeviceLocale(user)
+    expect(vi.mocked(changeSettings).mock.calls).toEqual(taken ? [[{ language: 'ru' }]] : [])
+    vi.mocked(changeSettings).mockClear()
+  },
+)

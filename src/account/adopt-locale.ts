@@ -2,7 +2,7 @@ import { storedLocale } from '@/locales'
 import type { LocalUserRow } from '@/storage/schema'
 import { changeSettings } from '@/storage/settings/actions'
 
-/** Carries a language chosen on this device into the account, which has chosen none. */
+/** Copies the language chosen on this device to the account, unless the account already has one. */
 export async function adoptDeviceLocale({ settings, settingsStamps }: LocalUserRow): Promise<void> {
   const language = storedLocale()
   if (settingsStamps?.['language'] || !language || language === settings['language']) return

@@ -8,14 +8,15 @@ import { until } from '@test/support/until'
 
 type Page = Awaited<ReturnType<typeof openPage>>
 
-/** A page that starts over the same database. */
+/** Simulates a page load: fresh module state over the same database. */
 async function openPage() {
   vi.resetModules()
+  await import('@test/support/key-ports')
   const page = {
     ...(await import('@/storage/database')),
-    ...(await import('./current')),
+    ...(await import('./current-user')),
     ...(await import('./identities')),
-    ...(await import('./speakers')),
+    ...(await import('./chat-avatars')),
     ...(await import('./vault-pool')),
     ...(await import('./mailbox-pool')),
     ...(await import('@/keys/identity/avatar-key-cache')),
@@ -43,8 +44,8 @@ beforeEach(async () => {
   page = await openPage()
 })
 
-describe('a new identity', () => {
-  it('is made once, however often it is asked for, and is there after a reload', async () => {
+describe('createAvatar', () => {
+  it('creates one identity for concurrent calls, and it survives a reload', async () => {
     expect(page.isInitialized()).toBe(true)
     expect(page.currentIdentity()).toBeNull()
     const [anna, again] = await Promise.all([
@@ -61,7 +62,7 @@ describe('a new identity', () => {
     expect(reloaded.ownIdentities()).toHaveLength(1)
   })
 
-  it('leaves no private key readable, and shares its mailbox with its other devices', async () => {
+  it('stores no private key in plain text, and derives the same mailbox on every device', async () => {
     const { id, coldKeyId } = await page.createAvatar('Anna')
     const written = await Promise.all(
       [db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()),
@@ -73,7 +74,7 @@ describe('a new identity', () => {
     expect(mailbox).toBeTruthy()
     expect((await db.localUsers.toArray())[0]).toMatchObject({ vaultPoolId: `vlt:${mailbox}` })
 
-    // A device that has got the identity, but not its pool
+    // Simulate a second device that has the identity but not its mailbox pool.
     await db.pools.clear()
     await db.localUsers.clear()
     await db.localUsers.add({ ...(await db.createDefaultLocalUser()), id: 'other' })
@@ -85,7 +86,7 @@ describe('a new identity', () => {
     expect(await db.pools.count()).toBe(1)
   })
 
-  it('seals a mailbox key that an older version left readable', async () => {
+  it('encrypts a mailbox key that an older version stored in plain text', async () => {
     await page.createAvatar('Anna')
     const { openPoolKey } = await import('@/keys/sealed/sealed-keys')
     const [{ sealed: _, ...pool }] = (await db.pools.toArray()) as [PoolConfig]
@@ -98,7 +99,7 @@ describe('a new identity', () => {
     expect(await openPoolKey(stored!)).toBe(vaultPrivateKey)
   })
 
-  it('exists without its mailbox, and gets it later', async () => {
+  it('succeeds when the mailbox pool cannot be saved, and the pool is created later', async () => {
     const save = vi.spyOn(page.db.pools, 'put').mockRejectedValueOnce(new Error('Full'))
     expect(await page.createAvatar('Anna')).toBe(page.currentIdentity())
     expect(save).toHaveBeenCalledOnce()
@@ -107,8 +108,8 @@ describe('a new identity', () => {
   })
 })
 
-describe('the start', () => {
-  it('takes the owner who has identities', async () => {
+describe('initialize', () => {
+  it('picks the local user who has identities when there are several', async () => {
     const [empty] = await db.localUsers.toArray()
     const owner = { ...empty!, id: 'owner', createdAt: new Date() }
     await db.localUsers.add(owner)
@@ -118,7 +119,7 @@ describe('the start', () => {
     expect(page.currentIdentity()?.id).toBe('anna')
   })
 
-  it('goes on with an identity whose keys are lost, and gives every one a language', async () => {
+  it('loads an identity whose keys are lost, and gives every identity a language', async () => {
     const owner = page.localUser()!.id
     await storeIdentity(owner, 'lost', { isDefault: false, createdAt: new Date(0) })
     await storeIdentity(owner, 'good')
@@ -128,8 +129,9 @@ describe('the start', () => {
     expect(page.currentIdentity()).toMatchObject({ id: 'good', languageAt: new Date(0) })
   })
 
-  it('begins anew after a failure', async () => {
+  it('can be retried after a failure', async () => {
     vi.resetModules()
+    await import('@test/support/key-ports')
     const { initialize, isInitialized } = await import('./identities')
     const storage = await import('@/storage/database')
     const open = vi.spyOn(storage.db, 'open').mockRejectedValueOnce(new Error('Closed'))
@@ -141,7 +143,7 @@ describe('the start', () => {
   })
 })
 
-it('follows what other tabs write', async () => {
+it('picks up identity changes made by other tabs', async () => {
   const { id } = await page.createAvatar('Anna')
   const shown = page.ownIdentities()
   await db.avatars.update(id, { lastUsedAt: new Date() })
@@ -155,7 +157,7 @@ it('follows what other tabs write', async () => {
   await until(() => expect(page.avatarKeyCache.getHotPublicKey(id)).toBe(key.publicKey))
 })
 
-it('remembers who speaks in a chat', async () => {
+it('remembers which identity was used in each chat', async () => {
   const owner = page.localUser()!.id
   await storeIdentity(owner, 'anna')
   await storeIdentity(owner, 'work', { isDefault: false })

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { logError } from '@/base/errors'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { generateAvatarKeysV2, hashPublicKey } from '@/keys/crypto/did-crypto'
 import { ensureHotKey } from '@/keys/identity/hot-key-lifecycle'
@@ -17,25 +18,25 @@ import {
   setCurrentIdentity,
   setLocalUser,
   setOwnIdentities,
-} from './current'
-import { findLocalUser } from './owner'
+} from './current-user'
+import { findLocalUser } from './device-owner'
 
 const NAME_LENGTH = 50
 
-// ── The start ──
+// ── Start-up ──
 
 const started = shallowRef(false)
 let starting: Promise<void> | undefined
 
-/** Until then nobody knows whether there is an identity. */
+/** False until it is known whether this device has an identity. */
 export const isInitialized = (): boolean => started.value
 
-/** Reads who uses the device, once. After a failure, the next call begins anew. */
+/** Loads the local user and their identities. Runs once; after a failure the next call retries. */
 export const initialize = (): Promise<void> => (starting ??= start())
 
 async function start(): Promise<void> {
   try {
-    // Making a new database takes long, and nobody is in it.
+    // Creating a database is slow, and a new one holds no identity, so the UI need not wait for it.
     void db.isNew().then((isNew) => (started.value ||= isNew))
     await db.open()
     const user = await findLocalUser()
@@ -43,7 +44,7 @@ async function start(): Promise<void> {
     await loadAvatars()
     await adoptDeviceLocale(user)
     await applyStoredSettings(localUser()?.settings)
-    followList(user.id)
+    watchIdentities(user.id)
     started.value = true
   } catch (error) {
     starting = undefined
@@ -56,21 +57,24 @@ export async function loadAvatars(): Promise<void> {
   const user = localUser()
   if (!user) return
   const rows: AvatarRow[] = []
-  for (const row of await db.getAvatarsForUser(user.id)) rows.push(await mended(row))
-  await takeList(rows)
+  for (const row of await db.getAvatarsForUser(user.id)) rows.push(await repairAvatar(row))
+  await applyIdentities(rows)
 }
 
-/** With a usable hot key and a language. */
-async function mended(row: AvatarRow): Promise<AvatarRow> {
+/**
+ * Returns a copy of the avatar with a usable hot key and a language, creating whichever is missing.
+ */
+async function repairAvatar(row: AvatarRow): Promise<AvatarRow> {
   const avatar = { ...row }
   try {
     avatar.currentHotKeyId = (await ensureHotKey(db, row.id)).id
   } catch (error) {
-    // It stays in the list: the other identities must start, and this one can be told of.
+    // Keep the broken avatar in the list: the others must still load, and the UI can report this
+    // one.
     console.error(`Failed to load avatars: ${row.id}`, error)
   }
   if (!avatar.language) {
-    // Any language that was really chosen is newer.
+    // Use the oldest possible timestamp, so that any language the user really chose wins.
     const language = { language: currentLocale(), languageAt: new Date(0) }
     await db.avatars.update(row.id, language)
     Object.assign(avatar, language)
@@ -78,31 +82,31 @@ async function mended(row: AvatarRow): Promise<AvatarRow> {
   return avatar
 }
 
-// ── The list, as the database has it ──
+// ── Keeping the identity list in sync with the database ──
 
-/** Raised by each change made here: a list that was read before it is out of date. */
+/**
+ * Incremented when this tab changes the list, so that reads which began earlier can be discarded.
+ */
 let generation = 0
 
-function followList(userId: string): void {
+function watchIdentities(userId: string): void {
   const read = async () => ({ at: generation, rows: await db.getAvatarsForUser(userId) })
   liveQuery(read).subscribe({
     next: (found) =>
-      void takeLatest(found, read).catch((error: unknown) =>
-        console.error('[Avatars] The list was not taken:', error),
-      ),
+      void applyLatestIdentities(found, read).catch(logError('[Avatars] The list was not taken:')),
     error: (error) => console.warn('[Avatars] The list is not followed:', error),
   })
 }
 
-async function takeLatest(
+async function applyLatestIdentities(
   found: { at: number; rows: AvatarRow[] },
   read: () => Promise<typeof found>,
 ): Promise<void> {
   while (found.at !== generation) found = await read()
-  if (!isSameList(ownIdentities(), found.rows)) await takeList(found.rows)
+  if (!isSameList(ownIdentities(), found.rows)) await applyIdentities(found.rows)
 }
 
-/** Pictures are long: what is short is compared first. */
+/** Compares two identity lists. Images are long strings, so they are compared last. */
 function isSameList(known: readonly AvatarRow[], rows: readonly AvatarRow[]): boolean {
   const byId = new Map(known.map((row) => [row.id, row]))
   const isKnown = (row: AvatarRow) => {
@@ -118,7 +122,7 @@ function isSameList(known: readonly AvatarRow[], rows: readonly AvatarRow[]): bo
   return known.length === rows.length && rows.every(isKnown)
 }
 
-async function takeList(rows: readonly AvatarRow[]): Promise<void> {
+async function applyIdentities(rows: readonly AvatarRow[]): Promise<void> {
   setOwnIdentities(rows)
   const chosen = rows.find(({ id }) => id === currentIdentity()?.id)
   setCurrentIdentity(chosen ?? rows.find(({ isDefault }) => isDefault) ?? rows[0] ?? null)
@@ -128,11 +132,11 @@ async function takeList(rows: readonly AvatarRow[]): Promise<void> {
   )
 }
 
-// ── A new identity ──
+// ── Creating an identity ──
 
 let creating: Promise<AvatarRow> | undefined
 
-/** Makes the device's identity. Who asks while it is being made gets the same one. */
+/** Creates the device's identity. Concurrent calls share one result. */
 export const createAvatar = (
   name: string,
   description?: string,
@@ -191,7 +195,10 @@ async function create(
   }
 }
 
-/** Its keys come from those of the current identity, and the first join names it. */
+/**
+ * Creates the mailbox pool right away: its keys derive from the current identity, and the first
+ * join event refers to it.
+ */
 async function makeMailbox(): Promise<void> {
   try {
     const { ensureMailboxPool } = await import('./mailbox-pool')
@@ -201,7 +208,7 @@ async function makeMailbox(): Promise<void> {
   }
 }
 
-/** What is wrong with a name, in words. */
+/** Returns an error message, or null if the name is valid. */
 export function validateAvatarName(name: string): string | null {
   const { length } = name.trim()
   if (!length) return 'Avatar name is required'

@@ -1,6 +1,6 @@
-import { currentIdentity } from './current'
+import { currentIdentity } from './current-user'
 import { accountVaultPool, recordAccountVault } from './vault-pool'
-import { getColdKeyAccess } from '@/keys/identity/holder'
+import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { errorMessageOf } from '@/base/errors'
 import {
   computeVaultPoolId,
@@ -14,11 +14,11 @@ import type { PoolConfig } from '@/storage/schema'
 
 let ensuring: Promise<PoolConfig> | undefined
 
-/** The pool that carries the own mailbox, made at the first call. */
+/** Returns the pool that holds the user's mailbox, creating it on the first call. */
 export const ensureMailboxPool = (): Promise<PoolConfig> =>
   (ensuring ??= findOrCreate().finally(() => (ensuring = undefined)))
 
-/** Names the mailbox; nothing before there is one. */
+/** The public key that identifies the user's mailbox, or undefined if there is no mailbox yet. */
 export const mailboxPublicKey = async (): Promise<string | undefined> =>
   (await accountVaultPool())?.vaultPublicKey
 
@@ -28,7 +28,7 @@ async function findOrCreate(): Promise<PoolConfig> {
   const known = await accountVaultPool()
   if (known) {
     if (known.vaultPrivateKey) await sealKey(known)
-    // What the router has may carry the opened key.
+    // Don't overwrite a registered pool: the router's copy may hold the decrypted key.
     if (!router.getPool(known.id)) router.registerPool(known)
     return known
   }
@@ -51,13 +51,19 @@ async function findOrCreate(): Promise<PoolConfig> {
   return pool
 }
 
-/** Older versions left it readable. While the key store is locked, it waits for the next start. */
+/**
+ * Encrypts a pool key that an older version stored in plain text. If the key store is locked, this
+ * is retried on the next start.
+ */
 const sealKey = (pool: PoolConfig): Promise<void> =>
   db.savePool(pool).catch((error: unknown) => {
     console.warn('[Mailbox] Key not sealed yet:', errorMessageOf(error))
   })
 
-/** From the cold key, so that all devices of the identity share one mailbox. */
+/**
+ * Derives the mailbox keys from the cold key, so that all devices of the identity share one
+ * mailbox.
+ */
 async function mailboxKeys(): Promise<VaultKeyPair> {
   const identity = currentIdentity()
   try {

@@ -16,23 +16,23 @@ beforeEach(async () => {
 
 it.each<[string, Partial<LocalUserRow>, string | undefined]>([
   ['the recorded pool', { vaultPoolId: 'a' }, 'a'],
-  ['no other when that one is gone', { vaultPoolId: 'gone' }, undefined],
-  ['none when that is no vault', { vaultPoolId: 'home' }, undefined],
-  ['the one with the storage chat', { syncChatId: 'a:sync:1' }, 'a'],
-  ['else the oldest, the same on all devices', {}, 'b'],
-])('is %s', async (_, fields, id) => {
+  ['undefined if the recorded pool is gone', { vaultPoolId: 'gone' }, undefined],
+  ['undefined if the recorded pool is not a vault', { vaultPoolId: 'home' }, undefined],
+  ['the pool of the storage chat', { syncChatId: 'a:sync:1' }, 'a'],
+  ['the oldest vault otherwise, with ties broken by id', {}, 'b'],
+])('accountVaultPool returns %s', async (_, fields, id) => {
   await db.localUsers.update((await owner()).id, fields)
   expect((await accountVaultPool())?.id).toBe(id)
   expect((await owner()).vaultPoolId).toBe(fields.vaultPoolId ?? id)
 })
 
-it('is adopted only by an account without one', async () => {
+it('adopts a vault pool only if the account has none yet', async () => {
   await adoptAccountVault('c')
   await adoptAccountVault('a')
   expect((await accountVaultPool())?.id).toBe('c')
 })
 
-it('holds the chats that begin with its slug', () => {
+it('matches a chat to a pool by the slug that prefixes its id', () => {
   expect(chatInPool('ab:sync:1', pool('ab'))).toBe(true)
   expect(chatInPool('ab:sync:1', pool('a'))).toBe(false)
   expect(chatInPool(':sync:1', pool(''))).toBe(false)

@@ -1,13 +1,13 @@
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { firstLocalUser } from '@/storage/user/local-user'
 import type { LocalUserRow, PoolConfig } from '@/storage/schema'
-import { localUser } from './current'
+import { localUser } from './current-user'
 
-/** The pool that is the account's own, if it has one yet. */
+/** Returns the account's vault pool, or undefined if it has none yet. */
 export async function accountVaultPool(
   db: ChatDatabase = pageDatabase,
 ): Promise<PoolConfig | undefined> {
-  const owner = await ownerIn(db)
+  const owner = await readLocalUser(db)
   if (owner?.vaultPoolId) {
     const recorded = await db.pools.get(owner.vaultPoolId)
     return recorded?.type === 'vault' ? recorded : undefined
@@ -25,22 +25,22 @@ export async function recordAccountVault(
   vaultPoolId: string,
   db: ChatDatabase = pageDatabase,
 ): Promise<void> {
-  const owner = await ownerIn(db)
+  const owner = await readLocalUser(db)
   if (owner) await db.localUsers.update(owner.id, { vaultPoolId })
 }
 
-/** The same, unless the account has one. */
+/** Records the pool as the account's vault, unless one is recorded already. */
 export async function adoptAccountVault(poolId: string, db?: ChatDatabase): Promise<void> {
-  if (!(await ownerIn(db ?? pageDatabase))?.vaultPoolId) await recordAccountVault(poolId, db)
+  if (!(await readLocalUser(db ?? pageDatabase))?.vaultPoolId) await recordAccountVault(poolId, db)
 }
 
 export const chatInPool = (chatId: string, { slug }: Pick<PoolConfig, 'slug'>): boolean =>
   slug !== '' && chatId.startsWith(`${slug}:`)
 
-const ownerIn = async (db: ChatDatabase): Promise<LocalUserRow | undefined> =>
+const readLocalUser = async (db: ChatDatabase): Promise<LocalUserRow | undefined> =>
   (await db.localUsers.get(localUser()?.id ?? '')) ?? firstLocalUser(db)
 
-/** All devices must come to the same order. */
+/** Sorts oldest first. Ties are broken by id, so that every device picks the same pool. */
 function byAge(one: PoolConfig, other: PoolConfig): number {
   const timeOf = ({ createdAt }: PoolConfig) => new Date(createdAt).getTime() || Infinity
   const [a, b] = [timeOf(one), timeOf(other)]

@@ -36,6 +36,6 @@ const routes: RouteRecordRaw[] = [
   },
 ]
 
-/** The addresses of the app. An unknown one shows no screen. */
+/** Creates the app's router. An unknown URL matches no route and shows an empty page. */
 export const createAppRouter = (history: RouterHistory = createWebHistory('/')): Router =>
   createRouter({ history, routes })

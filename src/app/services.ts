@@ -1,31 +1,31 @@
 import { watch } from 'vue'
-import { currentIdentity, localUser } from '@/account/current'
+import { currentIdentity, localUser } from '@/account/current-user'
 import { accountVaultPool } from '@/account/vault-pool'
-import { sharedChatService } from '@/chat/shared'
-import { usePresenceStore } from '@/chat/state'
+import { logError } from '@/base/errors'
+import { sharedChatService } from '@/chat/shared-chat-service'
+import { usePresenceStore } from '@/chat/chat-state'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
-import { getColdKeyAccess } from '@/keys/identity/holder'
+import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { translate } from '@/locales'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
-import { confirmDialog } from '@/shell/dialogs/queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showToast } from '@/shell/dialogs/toast'
-import { type UnlockScreen, unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
+import { type UnlockPromptDeps, unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import { watchOnce } from '@/shell/watch-once'
+import './engine-wiring'
 
-// Imported on demand only: with it comes all that sends, receives and syncs.
+// Starts the messaging engine. Load this module only with `import()`, to keep the first load small.
 
-/** Not awaited by anybody: a relay may swallow packets for as long as it likes. */
+/** Starts connecting to the relays without waiting, since an unreachable one can hang indefinitely. */
 export function connectRelays(): void {
-  getConnectionManager()
-    .initialize()
-    .catch((error: unknown) => console.error('[App] relay connections:', error))
+  getConnectionManager().initialize().catch(logError('[App] relay connections:'))
 }
 
-/** Lets messages come and go as soon as there is an identity, which it does not wait for. */
+/** Initializes the chat service. Messaging starts later, as soon as there is an identity. */
 export async function startChats(): Promise<void> {
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
@@ -36,25 +36,23 @@ export async function startChats(): Promise<void> {
   )
   await sharedChatService.initialize()
   watchOnce(currentIdentity, (identity) => {
-    startIdentity(identity).catch((error: unknown) =>
-      console.error('[App] chat services of the identity:', error),
-    )
+    startIdentity(identity).catch(logError('[App] chat services of the identity:'))
   })
 }
 
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
-  // Whoever leaves the keys locked is not asked once more for the mailbox.
+  // A user who declines to unlock the keys is not asked again for the mailbox key.
   if (await unlockKeysIfNeeded(id, screen))
     await unlockPoolIfNeeded(await accountVaultPool(), screen)
   const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
-  // Another device of the person may have changed the key while this one was away.
+  // Another of the user's devices may have rotated the hot key while this one was offline.
   await followSeatHotKey({ db, cold: getColdKeyAccess(), onSwitched }, { id, did }).catch(
-    (error: unknown) => console.error('[App] hot key of the identity:', error),
+    logError('[App] hot key of the identity:'),
   )
   await sharedChatService.initializeServices(id)
 }
 
-const screen: UnlockScreen = {
+const screen: UnlockPromptDeps = {
   t: translate,
   present: confirmDialog.present,
   toast: showToast,

@@ -1,4 +1,4 @@
-/** Runs the steps of a start in their order. One that fails is logged and stops no other. */
+/** Runs start-up steps in order. A step that fails is logged, and the later ones still run. */
 export async function runSteps(
   tag: string,
   steps: Readonly<Record<string, () => unknown>>,

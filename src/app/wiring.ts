@@ -1,29 +1,36 @@
-import { currentIdentity, localUser } from '@/account/current'
-import { adoptSettings } from '@/account/owner'
+import { currentIdentity, localUser } from '@/account/current-user'
+import { adoptSettings } from '@/account/device-owner'
 import { setKeySharingAsker } from '@/chat/rotation/sharing'
-import { chatPorts, setChatPorts } from '@/chat/ports'
-import { nodeFacade } from '@/client/node/current'
+import { chatPorts } from '@/chat/ports'
+import { nodeFacade } from '@/client/node/current-node'
+import { keyPorts } from '@/keys/ports'
 import { detectLocale, i18n, loadLocale, translate } from '@/locales'
-import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
-import { relayPorts, setRelayPorts } from '@/relay/ports'
+import { relayPorts } from '@/relay/ports'
 import { setSearchFacade } from '@/search/contract'
-import { setStoragePorts } from '@/storage/ports'
-import { chatContract } from '@/stores/chat/contract'
-import { setChatStorePorts } from '@/stores/chat/ports'
+import { db } from '@/storage/database'
+import { cacheUntilTablesChange } from '@/storage/db/watch-table'
+import { storagePorts } from '@/storage/ports'
+import { chatContract } from '@/stores/chat/chat-contract'
+import { chatStorePorts } from '@/stores/chat/ports'
 import { visibleChats } from '@/stores/panes'
-import { confirmDialog } from '@/shell/dialogs/queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
-import { noteChatOpeningStep } from '@/shell/opening/trace'
+import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
 
 /**
- * Hands the lower floors what they ask of those above. Comes before anything starts, and so imports
- * nothing of the engine, which arrives later.
+ * Fills the ports for the first load. It runs before anything else starts, and must not import the
+ * messaging engine: ports that need the engine are filled in `engine-wiring.ts`.
  */
 export function fillPorts(): void {
+  keyPorts.fill({ database: () => db, cacheUntilTablesChange })
   fillStoragePorts()
-  setRelayPorts({ ...relayPorts(), node: hasNode })
+  relayPorts.fill({ node: hasNode })
   fillChatPorts()
-  setChatStorePorts({ noteOpeningStep: noteChatOpeningStep, onChatRecheck })
+  chatStorePorts.fill({
+    loadEngine: () => import('./engine-wiring'),
+    noteOpeningStep: noteChatOpeningStep,
+    onChatRecheck,
+  })
   setSearchFacade(chatContract)
   setKeySharingAsker((purpose) =>
     confirmDialog.confirm(
@@ -34,22 +41,17 @@ export function fillPorts(): void {
   )
 }
 
-const mailbox = () => import('@/account/mailbox-pool')
+const loadMailbox = () => import('@/account/mailbox-pool')
 const hasNode = (): boolean => nodeFacade() !== null
 
 function fillStoragePorts(): void {
-  setStoragePorts({
+  storagePorts.fill({
     locale: detectLocale,
     text: (key) => (i18n.global.te(key, 'en') ? translate(key) : null),
-    account: {
-      localUser,
-      adoptSettings,
-      publishSettingsChange() {},
-      saveVaultSoon: async () => {},
-    },
+    account: { localUser, adoptSettings },
     effects: {
       locale(code) {
-        // Nothing waits for a table of texts.
+        // The setting counts as applied at once; the translations load in the background.
         loadLocale(String(code)).catch((error: unknown) =>
           console.warn('[Locales] The texts of the account did not load:', error),
         )
@@ -60,17 +62,13 @@ function fillStoragePorts(): void {
 }
 
 function fillChatPorts(): void {
-  const { knocks, screens } = chatPorts()
-  setChatPorts({
+  chatPorts.fill({
     identity: { current: currentIdentity, settings: () => localUser()?.settings ?? null },
-    knocks: {
-      ...knocks,
-      ensureMailboxPool: async () => (await mailbox()).ensureMailboxPool(),
-      mailboxKey: async () => (await (await mailbox()).mailboxPublicKey()) ?? '',
-      configure: (rules) => (rules ? computeMailboxChatId(rules.mailboxPublicKey) : ''),
+    mailbox: {
+      ensureMailboxPool: async () => (await loadMailbox()).ensureMailboxPool(),
+      mailboxKey: async () => (await loadMailbox()).mailboxPublicKey(),
     },
     screens: {
-      ...screens,
       text: (key, values) => i18n.global.t(key, values ?? {}),
       chatsOnScreen: () => visibleChats.list,
       noteChatOpeningStep,

@@ -1,9 +1,9 @@
 declare global {
-  /** How much work the page did, by name; read from outside with a debugger or by tests. */
+  /** Named counters of the work that the page has done, for tests and the debugger to read. */
   var __kivWork: Record<string, number> | undefined
 }
 
-/** Adds to the counter `name`, and to that of `name` at `scope` when one is given. */
+/** Adds `amount` to the counter `name`, and also to `name@scope` if a scope is given. */
 export function countWork(name: string, amount = 1, scope?: string): void {
   const counters = (globalThis.__kivWork ??= {})
   counters[name] = (counters[name] ?? 0) + amount

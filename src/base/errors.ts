@@ -1,6 +1,12 @@
-/** The words of whatever was thrown or answered as an error, when it has any. */
+/** Returns the message of a thrown value, or undefined if it has none. A string is its own message. */
 export function errorMessageOf(value: unknown): string | undefined {
   if (typeof value === 'string') return value || undefined
   if (typeof value !== 'object' || value === null || !('message' in value)) return undefined
   return typeof value.message === 'string' && value.message ? value.message : undefined
 }
+
+/** Returns a `catch` handler that logs the error after `label` and swallows it. */
+export const logError =
+  (label: string) =>
+  (error: unknown): void =>
+    console.error(label, error)

@@ -4,7 +4,7 @@ import { countWork } from './counters'
 import { ValueLatch } from './latch'
 import { randomUuid } from './uuid'
 
-test('waiters and callbacks get the value, also when a callback fails', async () => {
+test('ValueLatch delivers the value to waiters and callbacks even if one callback throws', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const latch = new ValueLatch<string>()
   const heard: string[] = []
@@ -23,7 +23,7 @@ test('waiters and callbacks get the value, also when a callback fails', async ()
   logged.mockRestore()
 })
 
-test('clearing drops callbacks and keeps waiters', async () => {
+test('ValueLatch.clear drops the callbacks but keeps pending promises', async () => {
   const latch = new ValueLatch<number>()
   const forgotten = vi.fn<(value: number) => void>()
   const waiting = latch.when()
@@ -36,13 +36,13 @@ test('clearing drops callbacks and keeps waiters', async () => {
   expect(forgotten).not.toHaveBeenCalled()
 })
 
-test('work is counted by name and by scope', () => {
+test('countWork adds to both the plain and the scoped counter', () => {
   countWork('test.work', 2, 'chat-1')
   countWork('test.work')
   expect(globalThis.__kivWork).toMatchObject({ 'test.work': 3, 'test.work@chat-1': 2 })
 })
 
-test('a UUID has its form without the platform generator too', () => {
+test('randomUuid returns a valid v4 UUID without crypto.randomUUID', () => {
   const form = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/
   expect(randomUuid()).toMatch(form)
   vi.stubGlobal('crypto', {

@@ -1,8 +1,12 @@
-/** A value that comes once, and those who wait for it. */
+import { Listeners } from './listeners'
+
+const ERROR_LABEL = '[ValueLatch]'
+
+/** Holds a value that becomes available later, and lets callers wait for it. */
 export class ValueLatch<T> {
   private value: T | null = null
   private pending: { promise: Promise<T>; resolve: (value: T) => void } | undefined
-  private callbacks = new Set<(value: T) => void>()
+  private callbacks = new Listeners<[value: T]>(ERROR_LABEL)
 
   get current(): T | null {
     return this.value
@@ -18,35 +22,27 @@ export class ValueLatch<T> {
     return this.pending.promise
   }
 
-  /** Calls back now or with the next value; the answer takes the callback away. */
+  /** Calls back once: now if the value is set, or else when it is. Returns a function that cancels. */
   onReady(callback: (value: T) => void): () => void {
     if (this.value !== null) {
       callback(this.value)
       return () => {}
     }
-    this.callbacks.add(callback)
-    return () => void this.callbacks.delete(callback)
+    return this.callbacks.add(callback)
   }
 
   set(value: T): void {
     this.value = value
     const { callbacks, pending } = this
-    this.callbacks = new Set()
+    this.callbacks = new Listeners(ERROR_LABEL)
     this.pending = undefined
-    for (const callback of callbacks) {
-      try {
-        callback(value)
-      } catch (error) {
-        // One that fails must not leave the others waiting.
-        console.error('[ValueLatch]', error)
-      }
-    }
+    callbacks.emit(value)
     pending?.resolve(value)
   }
 
-  /** Forgets the value and the callbacks; whoever awaits `when` gets the next value. */
+  /** Drops the value and the callbacks. A pending `when()` still resolves with the next value. */
   clear(): void {
     this.value = null
-    this.callbacks.clear()
+    this.callbacks = new Listeners(ERROR_LABEL)
   }
 }

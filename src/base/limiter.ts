@@ -1,4 +1,4 @@
-/** Runs at most `limit` tasks at once; the rest wait in the order of arrival. */
+/** Runs at most `limit` tasks at once; the rest wait in a first-in, first-out queue. */
 export class ConcurrencyLimiter {
   private running = 0
   private readonly waiting: (() => void)[] = []
@@ -12,7 +12,7 @@ export class ConcurrencyLimiter {
     try {
       return await task()
     } finally {
-      // The place is handed on, so nobody who arrives in between can overtake.
+      // Hand the slot straight to the next task, so that a new caller cannot jump the queue.
       const next = this.waiting.shift()
       if (next) next()
       else this.running--

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { SharedRuns } from './shared-runs'
 
-it('lets all who ask during a run share the next one, also after a failure', async () => {
+it('shares one follow-up run among the callers that arrive during a run, even if it fails', async () => {
   const ends: ((failure?: Error) => void)[] = []
   const runs = new SharedRuns(
     (subject) =>

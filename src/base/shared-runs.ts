@@ -1,22 +1,22 @@
-interface Run<Answer> {
-  running: Promise<Answer>
-  next?: Promise<Answer>
+interface Run<Result> {
+  running: Promise<Result>
+  next?: Promise<Result>
 }
 
 /**
- * Work that is done for each subject once at a time. Whoever asks while it is under way shares one
- * more run, which sees all that happened until then.
+ * Runs `work` at most once at a time for each key. Callers that arrive during a run all share a single
+ * follow-up run, so their result is never older than their call.
  */
-export class SharedRuns<Answer> {
-  readonly #runs = new Map<string, Run<Answer>>()
+export class SharedRuns<Result> {
+  readonly #runs = new Map<string, Run<Result>>()
 
-  constructor(private readonly work: (subject: string) => Promise<Answer>) {}
+  constructor(private readonly work: (key: string) => Promise<Result>) {}
 
-  run(subject: string): Promise<Answer> {
-    const run = this.#runs.get(subject)
-    if (run) return (run.next ??= run.running.catch(() => {}).then(() => this.run(subject)))
-    const running = this.work(subject).finally(() => this.#runs.delete(subject))
-    this.#runs.set(subject, { running })
+  run(key: string): Promise<Result> {
+    const run = this.#runs.get(key)
+    if (run) return (run.next ??= run.running.catch(() => {}).then(() => this.run(key)))
+    const running = this.work(key).finally(() => this.#runs.delete(key))
+    this.#runs.set(key, { running })
     return running
   }
 }

@@ -1,12 +1,12 @@
-/** Work that all who ask for it share while it is under way, by its owner and subject. */
-export class SingleFlight<Owner extends object, Answer> {
-  readonly #running = new WeakMap<Owner, Map<string, Promise<Answer>>>()
+/** Deduplicates concurrent work: calls with the same owner and key share the promise in flight. */
+export class SingleFlight<Owner extends object, Result> {
+  readonly #running = new WeakMap<Owner, Map<string, Promise<Result>>>()
 
-  share(owner: Owner, subject: string, work: () => Promise<Answer>): Promise<Answer> {
-    const running = this.#running.get(owner) ?? new Map<string, Promise<Answer>>()
+  share(owner: Owner, key: string, work: () => Promise<Result>): Promise<Result> {
+    const running = this.#running.get(owner) ?? new Map<string, Promise<Result>>()
     this.#running.set(owner, running)
-    const answer = running.get(subject) ?? work().finally(() => running.delete(subject))
-    running.set(subject, answer)
-    return answer
+    const result = running.get(key) ?? work().finally(() => running.delete(key))
+    running.set(key, result)
+    return result
   }
 }

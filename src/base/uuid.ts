@@ -1,4 +1,4 @@
-/** A random version-4 UUID, also where the page is no secure context. */
+/** Returns a random v4 UUID. Unlike `crypto.randomUUID`, it also works outside a secure context. */
 export function randomUuid(): string {
   if (typeof crypto.randomUUID === 'function') return crypto.randomUUID()
   const bytes = crypto.getRandomValues(new Uint8Array(16))

@@ -3,7 +3,7 @@ import { ChatLocks } from './locks'
 
 const CHAT = 'dev:tea:1'
 
-test('own events go ahead of others, in their order, and a release counts once', async () => {
+test('grants the lock to local events first, in order, and ignores a second release', async () => {
   const locks = new ChatLocks()
   const order: string[] = []
   const take = async (name: string, own?: boolean) => {
@@ -23,14 +23,14 @@ test('own events go ahead of others, in their order, and a release counts once',
   expect(await take('last')).toBeTypeOf('function')
 })
 
-test('put-off work runs in order once the lock is free, also when a part of it fails', async () => {
+test('runs deferred jobs in order after the lock is released, even if one fails', async () => {
   const failure = vi.spyOn(console, 'error').mockImplementation(() => {})
   const locks = new ChatLocks()
   const order: string[] = []
   const answer = await locks.withLiveChatLock(CHAT, async () => {
     await locks.afterChatUnlock(CHAT, () => Promise.reject(new Error('broken')))
     await locks.afterChatUnlock(CHAT, () =>
-      // It would stand still if the lock were still held.
+      // This would deadlock if the lock were still held.
       locks.withLiveChatLock(CHAT, async () => order.push('later')),
     )
     order.push('work')
@@ -45,7 +45,7 @@ test('put-off work runs in order once the lock is free, also when a part of it f
   failure.mockRestore()
 })
 
-test('work that fails tells its caller, frees the lock and drops what it put off', async () => {
+test('failing work rejects, releases the lock and drops its deferred jobs', async () => {
   const locks = new ChatLocks()
   const dropped = vi.fn()
   const work = locks.withLiveChatLock(CHAT, async () => {

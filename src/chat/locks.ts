@@ -1,17 +1,17 @@
-// Four rules keep the engine from standing still:
-// 1. Under a chat's lock or in a decode slot, nobody awaits a seat wake, a backlog sweep or an own
-//    publish. `afterChatUnlock` is for that.
-// 2. Waits for the network (sync, key asks, knocks) never run under a lock, in a slot or in a lane.
-// 3. The lock is not re-entrant: a holder that asks for it again waits for ever.
-// 4. Envelopes are taken in before anything is initialised, since relays connect first.
+// Four rules prevent deadlocks in the engine:
+// 1. While holding a chat lock or a decode slot, never await a seat wake-up, a backlog sweep or
+//    the publishing of a local event. Use `afterChatUnlock` for those.
+// 2. Never wait for the network (sync, key requests, knocks) under a lock, in a slot or in a lane.
+// 3. The lock is not re-entrant: a holder that requests it again waits forever.
+// 4. Envelopes must be accepted before initialisation, because relays connect first.
 
 export interface LockOptions {
-  /** The person's own event: it goes ahead of what came from others. */
+  /** Set for the user's own events, which are queued ahead of received ones. */
   own?: boolean | undefined
 }
 
 export interface WorkOptions extends LockOptions {
-  /** Takes what the work puts off, for callers who have more to do before. */
+  /** If given, deferred jobs are collected here and the caller runs them later with `runJobs`. */
   later?: Job[] | undefined
 }
 
@@ -22,14 +22,14 @@ interface Waiter {
   grant(): void
 }
 
-/** One lock for each chat, so that its events are applied one at a time. */
+/** One lock per chat, so that a chat's events are applied one at a time. */
 export class ChatLocks {
-  /** Who waits. There is an entry exactly while the chat's lock is held. */
+  /** The waiters of each chat. A chat has an entry exactly while its lock is held. */
   readonly #queues = new Map<string, Waiter[]>()
-  /** What was put off until the lock is free again. */
+  /** Jobs deferred until the chat's lock is released. */
   readonly #deferred = new Map<string, Job[]>()
 
-  /** Resolves with what releases the lock, once the caller holds it. */
+  /** Acquires the chat's lock and resolves to a function that releases it. */
   async lockChat(chatId: string, { own }: LockOptions = {}): Promise<() => void> {
     const queue = this.#queues.get(chatId)
     if (queue) await new Promise<void>((grant) => enter(queue, { own: own === true, grant }))
@@ -42,32 +42,35 @@ export class ChatLocks {
     }
   }
 
-  /** Runs the work under the chat's lock, and afterwards what it put off. */
-  async withLiveChatLock<Answer>(
+  /** Runs `work` under the chat's lock, then runs the jobs that it deferred. */
+  async withLiveChatLock<Result>(
     chatId: string,
-    work: () => Promise<Answer>,
+    work: () => Promise<Result>,
     { later, ...options }: WorkOptions = {},
-  ): Promise<Answer> {
+  ): Promise<Result> {
     const release = await this.lockChat(chatId, options)
     const jobs = later ?? []
     this.#deferred.set(chatId, jobs)
-    let answer: Answer
+    let result: Result
     try {
-      answer = await work()
+      result = await work()
     } finally {
       this.#deferred.delete(chatId)
       release()
     }
     if (!later) await this.runJobs(chatId, jobs)
-    return answer
+    return result
   }
 
-  /** Runs work that was put off; one that fails stops no other. */
+  /** Runs deferred jobs in order. A failing job is logged and does not stop the rest. */
   async runJobs(chatId: string, jobs: readonly Job[]): Promise<void> {
     for (const job of jobs) await attempt(chatId, job)
   }
 
-  /** Runs a job that needs the lock itself: now, or after the work that holds it. */
+  /**
+   * Runs a job that needs the chat's lock: immediately, or after the current `withLiveChatLock`
+   * work ends.
+   */
   async afterChatUnlock(chatId: string, job: Job): Promise<void> {
     const jobs = this.#deferred.get(chatId)
     if (jobs) jobs.push(job)

@@ -1,12 +1,11 @@
+import { definePorts, REQUIRED } from '@/base/ports'
 import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { PoolConfig, RawEventRow } from '@/storage/schema'
-import type { PartitionLists, StateDigests } from '@/sync/frames'
+import type { PoolConfig } from '@/storage/schema'
+import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
 
-// What the chat service asks of rooms that stand beside or above it.
-
-/** An own identity, as far as the chat service speaks for it. */
+/** One of the user's identities, reduced to what the chat service needs. */
 export interface OwnIdentity {
   id: string
   did: string
@@ -14,37 +13,15 @@ export interface OwnIdentity {
 }
 
 export interface IdentityPort {
-  /** The identity on screen. */
+  /** Returns the identity selected in the UI, or null if there is none. */
   current(): OwnIdentity | null
-  /** The local user's settings as they are now, or null when they cannot be read. */
+  /** Returns the user's current settings, or null if they are not loaded. */
   settings(): Record<string, unknown> | null
 }
 
-/** The session that history is fetched in. */
-export interface SyncSession {
-  tag: string | undefined
-  hasOpenRequest: boolean
-  busyReceiving: boolean
-}
-
-/** History from other members. */
-export interface SyncPort {
-  /** Nothing while no history is fetched; then no answer frame is dropped. */
-  sessionOf(chatId: string): SyncSession | null
-  initiateSync(chatId: string): Promise<void>
-  /** Opens the chat's sync anew. */
-  requestSync(chatId: string): Promise<void>
-  notifyMembershipChanged(chatId: string): void
-  /** Hears every event that was newly logged. */
-  onRawEvent(row: RawEventRow): void
-  handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void>
-  /** For a chat whose data is erased. */
-  cleanupChat(chatId: string): void
-}
-
-/** Files of chats, and the frames that carry their bytes. */
+/** Handles file events and the frames that transfer file contents. */
 export interface FilesPort {
-  /** Also decides whether the file is fetched at once. `at` is milliseconds. */
+  /** Records the file and decides whether to download it now. `at` is in milliseconds. */
   handleFileAdded(
     event: ProtocolEvent,
     content: EventContent | null,
@@ -60,12 +37,12 @@ export interface FilesPort {
   handleBlobAck(event: ProtocolEvent, chatId: string): Promise<void>
   handleBlobComplete(event: ProtocolEvent, chatId: string): Promise<void>
   handleBlobSendClaim(event: ProtocolEvent, chatId: string): Promise<void>
-  /** Announces a file of one chat in another one. Answers its new id. */
+  /** Announces an existing file in another chat, and returns its id there. */
   reannounceFile(fileId: string, fromChatId: string, toChatId: string): Promise<string>
-  /** Deletes an own file for everybody. */
+  /** Deletes a file that we sent, for all members. */
   sendFileDeleted(fileId: string, chatId: string): Promise<void>
   resumeDownloads(chatId: string): Promise<void>
-  /** Somebody who may hold missing chunks came online. */
+  /** Called when a member comes online, since they may hold chunks that we lack. */
   holderMayHaveAppeared(did: string): void
   forgetChat(chatId: string): Promise<void> | void
 }
@@ -78,15 +55,15 @@ export interface StickersPort {
 export interface CollectionsPort {
   receiveValue(chatId: string, transport: TransportEnvelope, event: ProtocolEvent): Promise<void>
   receiveDeclaration(chatId: string, eventId: string, event: ProtocolEvent): Promise<void>
-  /** Digests by partition: members compare them with their own. */
+  /** Returns one digest per partition, for other members to compare with theirs. */
   announce(chatId: string): Promise<StateDigests>
   partitionIds(chatId: string, partitions: readonly string[]): Promise<PartitionLists>
   envelopesByIds(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
 }
 
-/** Hears call events whose sender was checked. What else they say is as received. */
+/** Handles call events. Their sender has been verified; their other fields have not. */
 export interface CallsPort {
-  /** A call that begins. `startedAt` is milliseconds. */
+  /** Called when a member starts a call. `startedAt` is in milliseconds. */
   handleOffer(chatId: string, event: ProtocolEvent, startedAt: number | undefined): void
   handleExit(chatId: string, event: ProtocolEvent): void
   handleEnd(chatId: string, event: ProtocolEvent): void
@@ -99,7 +76,7 @@ export interface CallsPort {
   queryCall(chatId: string): Promise<void> | void
 }
 
-/** What decides about the knocks that reach the own mailbox. */
+/** The keys and checks that decide whether a knock on our mailbox is accepted. */
 export interface MailboxRules {
   mailboxPublicKey: string
   hotPublicKey: string
@@ -107,9 +84,9 @@ export interface MailboxRules {
   strangersMayKnock(): boolean
   isPersonBlocked(did: string): Promise<boolean>
   refuseBlocked(did: string, mailboxPublicKey: string, hotPublicKey: string): Promise<void>
-  /** Whether the person sits in one of the chats. */
+  /** Whether the DID has a seat in any of our chats. */
   isKnown(did: string): Promise<boolean>
-  /** Takes a message between engines. False when it is for people. */
+  /** Handles a knock meant for the engine, such as a key request. Returns false if it is for the user. */
   onProtocolKnock(kind: string, senderDid: string, message: object): Promise<boolean>
 }
 
@@ -119,48 +96,53 @@ export interface AcceptedKnock {
   kind: string
 }
 
-/** Sealed messages to one person, by their mailbox. */
+/** The user's mailbox, where knocks arrive. */
+export interface MailboxPort {
+  /** Returns the mailbox's pool, creating it on the first call. */
+  ensureMailboxPool(): Promise<PoolConfig | null>
+  /** Returns the identity's public mailbox key, or undefined if it has no mailbox yet. */
+  mailboxKey(identity: OwnIdentity): Promise<string | undefined>
+}
+
+/** Sends and receives knocks: encrypted messages addressed to one person's mailbox. */
 export interface KnocksPort {
-  /** Answers a knock that was accepted and stored. */
+  /** Processes an incoming knock. Returns it if it was accepted and stored. */
   take(transport: TransportEnvelope): Promise<AcceptedKnock | null | void>
   answer(knockId: string, status: 'accepted'): Promise<void>
-  /** The pool that carries the own mailbox. Null while nobody takes knocks. */
-  ensureMailboxPool(): Promise<PoolConfig | null>
-  /** Opens the mailbox or closes it. Answers its chat id, or an empty text. */
-  configure(rules: MailboxRules | null): string
-  /** Sends a message that only the peer can open. False when it cannot be sealed. */
+  /** Starts accepting knocks under these rules, or stops if they are null. */
+  configure(rules: MailboxRules | null): void
+  /** Sends a message that only the peer can decrypt. Returns false if it cannot be encrypted. */
   seal(from: OwnIdentity, peer: ChatKeyPeer, message: object): Promise<boolean>
-  /** The identity's own mailbox key, or an empty text. */
-  mailboxKey(identity: OwnIdentity): Promise<string>
 }
 
 /** Bots that keep the history of the account's chats. */
 export interface KeepersPort {
   inviteIntoNewChat(chatId: string): Promise<void>
-  /** Whether the knock was a keeper's introduction. */
+  /** Handles the knock if it is a keeper's introduction, and returns whether it was. */
   takeIntroduction(knock: AcceptedKnock): Promise<boolean>
 }
 
-/** A value that the account keeps for all its devices. No state: it was removed. */
+/** An entry shared by the account's devices. A null or undefined `state` means it was removed. */
 export interface AccountValue {
   key: string
   state: unknown
 }
 
+/** Identifies one collection in the account's storage. */
 export interface AccountPlace {
-  /** The storage chat. */
+  /** The id of the storage chat. */
   chat: string
-  /** DID. */
+  /** The owner's DID. */
   owner: string
-  /** The collection. */
+  /** The name of the collection. */
   name: string
 }
 
-/** The account's own storage, which its devices share. */
+/** The storage that the account's devices share. */
 export interface AccountPort {
   syncEnabled(): boolean
   onSyncSwitch(listener: () => void): () => void
-  /** The storage chat of an identity. */
+  /** Returns the id of the identity's storage chat, or null if it has none yet. */
   storageChat(identity: Pick<OwnIdentity, 'id' | 'did'>): Promise<string | null>
   value(place: AccountPlace, key: string): Promise<AccountValue | null>
   values(place: AccountPlace): Promise<AccountValue[]>
@@ -168,14 +150,14 @@ export interface AccountPort {
   write(place: AccountPlace, key: string, body: object): Promise<void>
   onValue(listener: (place: AccountPlace, value: AccountValue) => void): () => void
   saveVaultSoon(avatarId: string): void
-  /** Tells the other devices how this one is reached. */
+  /** Publishes how this device can be reached, for the account's other devices. */
   publishDevice(): Promise<void>
-  /** A file arrived whose name is one of the account's own. */
+  /** Called when a file arrives with a name reserved for the account (its vault or a theme). */
   takeServiceFile(chatId: string, fileId: string, name: string): Promise<void>
   startStorage(): Promise<void>
 }
 
-/** A message that the person is told of while another chat is open. */
+/** A notice about a new message, shown while another chat is open. */
 export interface InAppNotice {
   chatId: string
   chatName: string
@@ -187,92 +169,57 @@ export interface InAppNotice {
 export type ChatOpeningStep = 'initializing' | 'connecting' | 'syncing' | 'done'
 
 export interface ScreensPort {
-  /** Chats that are shown right now. */
+  /** Returns the ids of the chats that are visible right now. */
   chatsOnScreen(): readonly string[]
-  showNotice(notice: InAppNotice): void
-  /** What the person calls somebody. */
-  nickname(avatarId: string, did: string): string | undefined
+  /** Translates a key into the current language. */
   text(key: string, values?: Record<string, unknown>): string
   noteChatOpeningStep(chatId: string, step: ChatOpeningStep): void
-  /** The relay of these chats is there: their own joins may need a proof or a newer language. */
-  ownJoinsMayBeStale(chatIds: readonly string[]): void
 }
 
+/** The calls that the chat service makes to features outside it. */
 export interface ChatPorts {
   identity: IdentityPort
-  sync: SyncPort
-  /** Without one of these four, what is logged waits unapplied, and signals are ignored. */
+  screens: ScreensPort
+
+  // While one of these four is null, its logged events stay unapplied and its signals are ignored.
   files: FilesPort | null
   stickers: StickersPort | null
   collections: CollectionsPort | null
   calls: CallsPort | null
-  knocks: KnocksPort
-  keepers: KeepersPort
-  account: AccountPort
-  screens: ScreensPort
-  /** Whether a local node does the account's work. */
-  node(): boolean
+
+  /** If null, no mailbox is opened and our join events carry no mailbox key. */
+  mailbox: MailboxPort | null
+  /** If null, no knock can be sent, and an incoming one is dropped with a warning. */
+  knocks: KnocksPort | null
+  keepers: KeepersPort | null
+  /** If null, nothing is shared with the account's other devices and nobody is blocked. */
+  account: AccountPort | null
+
+  showNotice: ((notice: InAppNotice) => void) | null
+  /** Returns the nickname that the avatar has given to a contact. */
+  nickname: ((avatarId: string, did: string) => string | undefined) | null
+  /**
+   * Called when the chats' pool connects, so that our join events can be refreshed (missing DID
+   * proof, changed language).
+   */
+  refreshOwnJoins: ((chatIds: readonly string[]) => void) | null
+  /** Returns true if a local node does the account's work in place of the page. */
+  node: (() => boolean) | null
 }
 
-const unfilled: ChatPorts = {
-  identity: { current: () => null, settings: () => ({}) },
-  sync: {
-    sessionOf: () => null,
-    initiateSync: async () => {},
-    requestSync: async () => {},
-    notifyMembershipChanged() {},
-    onRawEvent() {},
-    async handleSyncEnvelope() {
-      console.warn('[ChatService] Received sync event but SyncCoordinator not initialized')
-    },
-    cleanupChat() {},
-  },
+export const chatPorts = definePorts<ChatPorts>('chat', {
+  identity: REQUIRED,
+  screens: REQUIRED,
   files: null,
   stickers: null,
   collections: null,
   calls: null,
-  knocks: {
-    take: async () => null,
-    answer: async () => {},
-    ensureMailboxPool: async () => null,
-    configure: () => '',
-    seal: async () => false,
-    mailboxKey: async () => '',
-  },
-  keepers: { inviteIntoNewChat: async () => {}, takeIntroduction: async () => false },
-  account: {
-    syncEnabled: () => false,
-    onSyncSwitch: () => () => {},
-    storageChat: async () => null,
-    value: async () => null,
-    values: async () => [],
-    write: async () => {},
-    onValue: () => () => {},
-    saveVaultSoon() {},
-    publishDevice: async () => {},
-    takeServiceFile: async () => {},
-    startStorage: async () => {},
-  },
-  screens: {
-    chatsOnScreen: () => [],
-    showNotice() {},
-    nickname: () => undefined,
-    text: (key) => key,
-    noteChatOpeningStep() {},
-    ownJoinsMayBeStale() {},
-  },
-  node: () => false,
-}
-
-let ports = { ...unfilled }
-
-/** The page's own. */
-export const chatPorts = (): ChatPorts => ports
-
-/** Fills the page's ports; those left out answer as before. */
-export function setChatPorts(filled: Partial<ChatPorts>): void {
-  ports = { ...ports, ...filled }
-}
-
-/** The ports of one service of several: what is left out does nothing. */
-export const separatePorts = (filled: Partial<ChatPorts>): ChatPorts => ({ ...unfilled, ...filled })
+  mailbox: null,
+  knocks: null,
+  keepers: null,
+  account: null,
+  showNotice: null,
+  nickname: null,
+  refreshOwnJoins: null,
+  node: null,
+})

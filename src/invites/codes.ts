@@ -2,13 +2,16 @@ import { getRandomValues } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import type { InviteData } from './link'
 
-/** Without letters and digits that look alike. Its 32 signs come up equally often. */
+/**
+ * Omits look-alike letters and digits. It has 32 characters, so `byte % 32` picks each equally
+ * often.
+ */
 const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 
 export const generateShortCode = (): string =>
   Array.from(getRandomValues(new Uint8Array(8)), (byte) => ALPHABET[byte % 32]).join('')
 
-/** Keeps an issued invite; only this device finds it by its code. */
+/** Stores an issued invite under its short code. The code works only on this device. */
 export async function storeInvite(
   db: ChatDatabase,
   code: string,
@@ -22,5 +25,5 @@ export const getInviteByCode = (db: ChatDatabase, code: string): Promise<InviteD
     const row = await db.invites.where({ code }).first()
     if (!row) throw new Error('Invalid invite code')
     await db.invites.update(row.id!, { usedCount: row.usedCount + 1 })
-    return row.data as InviteData // as `storeInvite` put it there
+    return row.data as InviteData // Safe: only `storeInvite` writes these rows.
   })

@@ -1,20 +1,21 @@
-import type { ChatContext } from '@/chat/context'
+import { logError } from '@/base/errors'
+import { omitNullish } from '@/base/values'
+import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
-import { omitNullish } from '@/protocol/encoding'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolRouter } from '@/relay/router'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
-import { type InviteData, inviteCarriesChatKeys, textOfKey } from './link'
+import { type InviteData, inviteCarriesChatKeys, serializeInviteKey } from './link'
 
 export interface JoinOptions {
-  /** The join is part of an account import, which brings its own read marks. */
+  /** Set when joining as part of an account import, which brings its own read positions. */
   imported?: boolean
 }
 
 /**
- * Sets up an invite's chat on this device, and waits for no relay. The identity then still has to
- * join, with the token that the chat's row holds.
+ * Sets up an invite's chat on this device without waiting for a relay. The identity must still send
+ * its join event, using the token saved on the chat's row.
  */
 export async function joinChatWithInvite(
   context: ChatContext,
@@ -30,23 +31,21 @@ export async function joinChatWithInvite(
   const seated = await seatedIdentities(context, chatId)
   const isPublic = !inviteCarriesChatKeys(invite)
   if (isPublic) console.log('[InvSvc] Subscription to a public channel:', chatId)
-  else await takeKeys(context, invite, { keepCurrent: seated.length > 0 })
+  else await importInviteKeys(context, invite, { keepCurrent: seated.length > 0 })
   if (seated.includes(identity.id)) return
 
-  await enterChat(context, invite, identity.id)
+  await saveChatRow(context, invite, identity.id)
   if (!isPublic) {
     sendJoinMessage(chatId)
-    context.ports.account.saveVaultSoon(identity.id)
+    context.ports.account?.saveVaultSoon(identity.id)
   }
   if (!imported) await context.state.readCursors.markJoinRead(chatId, omitNullish({ invitedAtKey }))
   context
     .announceChatMembership(chatId)
-    .catch((error: unknown) =>
-      console.error('[InvSvc] The other devices were not told of the chat:', error),
-    )
+    .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
 
-/** Adds the pool of an invite unless its slug is known, and starts to connect it. */
+/** Adds the invite's pool, unless its slug is already known, and starts connecting to it. */
 export async function ensurePoolExists(
   router: PoolRouter,
   { poolSlug: slug, poolKey, poolHints = {} }: InviteData,
@@ -58,7 +57,7 @@ export async function ensurePoolExists(
 
   const id = await computePoolId(slug, poolKey)
   const pool = { id, slug, name: poolName ?? slug, serverUrl, poolKey, createdAt: new Date() }
-  // Links carry colours without their "#".
+  // Links carry colours without the leading "#".
   const color = poolColor && `#${poolColor}`
   await router.addPool({ ...pool, ...omitNullish({ icon, color }) })
   router
@@ -68,7 +67,7 @@ export async function ensurePoolExists(
     )
 }
 
-/** The own identities that take part in a chat. */
+/** Returns the ids of the local identities that are members of the chat. */
 async function seatedIdentities({ db }: ChatContext, chatId: string): Promise<string[]> {
   if (chatIsLeft(await db.chats.get(chatId))) return []
   const identities = await db.avatars.toArray()
@@ -78,19 +77,25 @@ async function seatedIdentities({ db }: ChatContext, chatId: string): Promise<st
   return identities.filter((_, at) => seats[at]).map(({ id }) => id)
 }
 
-/** With `keepCurrent` only older keys are taken: a stranger's link must not change what seals. */
-async function takeKeys(
+/**
+ * Imports the invite's keys. With `keepCurrent` only older ones are imported, so that a stranger's
+ * link cannot replace the key we encrypt with.
+ */
+async function importInviteKeys(
   { keys: { chatKeys } }: ChatContext,
   { chatId, ...offered }: InviteData,
   { keepCurrent }: { keepCurrent: boolean },
 ): Promise<void> {
-  const [metaKey, chatKey] = [textOfKey(offered.metaKey), textOfKey(offered.chatKey)]
+  const [metaKey, chatKey] = [
+    serializeInviteKey(offered.metaKey),
+    serializeInviteKey(offered.chatKey),
+  ]
   if (!metaKey) throw new Error('Invite must contain a metaKey (dual-key encryption required)')
   if (keepCurrent) await chatKeys.importMissingDualKeys(chatId, metaKey, chatKey, { keepCurrent })
   else await chatKeys.importDualKeys(chatId, metaKey, chatKey)
 }
 
-const enterChat = (
+const saveChatRow = (
   { db }: ChatContext,
   invite: InviteData,
   participantAvatarId: string,
@@ -103,7 +108,10 @@ const enterChat = (
     if (inviteToken) await db.chats.update(chatId, { inviteToken, inviterDid })
   })
 
-/** Its type and mode come with its genesis; until then the hint tells how to send. */
+/**
+ * Builds the row of a newly joined chat. Until its genesis supplies the type and encryption mode,
+ * sending relies on the class hint.
+ */
 function newChat(
   { chatId, chatName, createdBy, classHint }: InviteData,
   participantAvatarId: string,

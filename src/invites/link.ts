@@ -1,13 +1,17 @@
+import { isNonEmptyString, omitNullish } from '@/base/values'
 import { normalizeChatType } from '@/protocol/codes'
-import { isNonEmptyString, isRecord, safeJsonParse, omitNullish } from '@/protocol/encoding'
+import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { formatClassHint, parseClassHint, pinnedChatClass } from '@/protocol/events/genesis'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '@/protocol/types'
 
-/** An exported chat key, as text or read already. "none" stands for a chat without encryption. */
+/**
+ * An exported chat key, as a JSON string or already parsed. "none" means that the chat is
+ * unencrypted.
+ */
 export type InviteKey = string | object
 
-/** What a link tells of the chat's pool, for whoever does not know it. */
+/** Details of the chat's pool, included in a link for recipients who don't have the pool yet. */
 export interface PoolHints {
   serverUrl?: string
   poolName?: string
@@ -15,7 +19,7 @@ export interface PoolHints {
   poolColor?: string
 }
 
-/** All that somebody needs to enter a chat. */
+/** Everything a user needs to join a chat. */
 export interface InviteData {
   chatId: string
   chatName: string
@@ -25,18 +29,18 @@ export interface InviteData {
   createdBy: string
   createdAt: Date
   expiresAt?: Date
-  /** The whole invite was sealed with a password. */
+  /** Whether the invite is encrypted with a password. */
   password?: boolean
-  /** The sealed invite, in a record that was issued here. */
+  /** The password-encrypted invite. Present only on invites issued by this device. */
   encrypted?: string
   poolSlug?: string
   poolKey?: string
   poolHints?: PoolHints
   chatType?: ChatType
   encryptionMode?: EncryptionMode
-  /** Order key of the moment of issue. */
+  /** The order key of the time when the invite was issued. */
   invitedAtKey?: number
-  /** Says that the inviter lets its bearer in. */
+  /** A token signed by the inviter that allows its bearer to join. */
   inviteToken?: string
   inviterHotPublicKey?: string
   classHint?: ChatClassDeclaration
@@ -55,9 +59,9 @@ export const inviteCarriesChatKeys = ({
 
 const isKey = (key: InviteKey | undefined): boolean => Boolean(key) && key !== 'none'
 
-// ── Writing ──
+// ── Building links ──
 
-/** Where links lead. */
+/** The origin that invite links point to. */
 export const linkOrigin = (): string => globalThis.location.origin
 
 export function buildUrl(kind: 'invite' | 'join', invite: InviteData, code: string): string {
@@ -74,8 +78,8 @@ export function encodeInviteParams(invite: InviteData, code: string): string {
   const { chatType, encryptionMode, invitedAtKey, classHint, poolHints = {} } = invite
   return encoded({
     code,
-    key: textOfKey(invite.chatKey),
-    metaKey: textOfKey(invite.metaKey),
+    key: serializeInviteKey(invite.chatKey),
+    metaKey: serializeInviteKey(invite.metaKey),
     name: invite.chatName,
     by: invite.createdBy,
     exp: invite.expiresAt?.toISOString(),
@@ -94,10 +98,13 @@ export function encodeInviteParams(invite: InviteData, code: string): string {
   })
 }
 
-export const textOfKey = (key: InviteKey | undefined): string | undefined =>
+export const serializeInviteKey = (key: InviteKey | undefined): string | undefined =>
   typeof key === 'object' ? JSON.stringify(key) : key
 
-/** Leaves out what has no value. Some readers keep a "+", so blanks are written as %20. */
+/**
+ * Builds a query string without the empty values. Spaces become %20, because some parsers don't
+ * decode "+".
+ */
 function encoded(values: Record<string, unknown>): string {
   const query = Object.entries(values).filter((entry): entry is [string, string] =>
     isNonEmptyString(entry[1]),
@@ -105,15 +112,21 @@ function encoded(values: Record<string, unknown>): string {
   return new URLSearchParams(query).toString().replaceAll('+', '%20')
 }
 
-/** What a password seals: its JSON text is an invite that `readInvite` reads again. */
+/**
+ * Returns the part of an invite that is encrypted with the password. `readInvite` parses it after
+ * decryption.
+ */
 export function sealedPayload(invite: InviteData): Partial<InviteData> {
   const { password: _, encrypted: __, ...payload } = invite
   return payload
 }
 
-// ── Reading. Whoever made the link may be a stranger. ──
+// ── Parsing links (untrusted input) ──
 
-/** What a link carries: an invite in the open, a sealed one, or the code of one that is kept here. */
+/**
+ * The content of a link: a plain invite, a password-encrypted one, or the short code of one stored
+ * on this device.
+ */
 export type LinkContent = { invite: InviteData } | { sealed: string } | { code: string }
 
 export function readLink(link: string): LinkContent {
@@ -127,7 +140,7 @@ export function readLink(link: string): LinkContent {
   throw new Error('Invalid invite: no key or code provided')
 }
 
-/** People also paste links without their scheme. */
+/** Parses a link as a URL, assuming https if the user pasted it without a scheme. */
 function addressOf(link: string): URL {
   if (!link) throw new Error('Invalid invite link: URL is required')
   for (const address of [link, `https://${link}`]) {
@@ -155,7 +168,7 @@ function decoded(text: string): string | undefined {
   }
 }
 
-/** A value in which a "+" is a "+", as in base64 that was written as it is. */
+/** Reads a query parameter without turning "+" into a space, for unescaped base64 values. */
 function rawParam(search: string, name: string): string | undefined {
   const value = new RegExp(`[?&]${name}=([^&]*)`).exec(search)?.[1]
   return value && (decoded(value) ?? value)
@@ -186,19 +199,22 @@ function inviteInQuery(chatId: string, query: URLSearchParams, search: string): 
   })
 }
 
-/** Some clients encode a key twice. */
+/** Parses a key parameter. It is URL-decoded again because some clients encode it twice. */
 function keyFrom(text: string | null): unknown {
   if (!text || text === 'none') return text
   try {
     return safeJsonParse(decodeURIComponent(text))
   } catch {
-    // The error would quote the key.
+    // Don't log the error: its message would quote the key.
     console.warn('[InvSvc] A key in the link is no JSON')
     return text
   }
 }
 
-/** The one door for invites from outside, open or sealed. What it does not know is left out. */
+/**
+ * Validates an untrusted invite, whether from a plain or a decrypted link. Unknown fields are
+ * dropped.
+ */
 export function readInvite(source: Record<string, unknown>): InviteData {
   const text = (name: keyof InviteData) => textOr(source[name])
   return {
@@ -214,7 +230,8 @@ export function readInvite(source: Record<string, unknown>): InviteData {
       poolKey: text('poolKey'),
       poolHints: hintsFrom(source.poolHints),
       chatType: source.chatType ? normalizeChatType(source.chatType) : undefined,
-      // A mode that a later version added is not "none", and so counts as encrypted.
+      // The cast is safe: an unknown mode from a later version is not "none", so it is treated as
+      // encrypted.
       encryptionMode: text('encryptionMode') as EncryptionMode | undefined,
       invitedAtKey: isOrderKey(source.invitedAtKey) ? source.invitedAtKey : undefined,
       inviteToken: tokenFrom(source.inviteToken),
@@ -237,7 +254,10 @@ function timeFrom(value: unknown): Date | undefined {
   return Number.isNaN(time.getTime()) ? undefined : time
 }
 
-/** A link that was cut short while being copied often ends in the middle of its token. */
+/**
+ * Returns the token only if it parses. A link truncated while copying often ends in the middle of
+ * it.
+ */
 function tokenFrom(value: unknown): string | undefined {
   const token = textOr(value)
   return token && parseInviteToken(token) ? token : undefined

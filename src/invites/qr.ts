@@ -1,4 +1,7 @@
-/** Draws a text as an image address. A link is long: only whole modules, drawn large, are readable. */
+/**
+ * Renders a string as a QR code and returns a data URL. Invite links make dense codes, so it uses a
+ * crisp SVG that stays scannable when enlarged.
+ */
 export async function generateQRCode(text: string): Promise<string> {
   const { default: encodeQR } = await import('qr')
   const drawing = encodeQR(text, 'svg', { ecc: 'low', border: 2 })

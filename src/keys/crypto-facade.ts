@@ -1,4 +1,4 @@
-// All operations under one module, for code that is loaded only when somebody needs it.
+// Re-exports the crypto API from one module, so that callers can load it with a single `import()`.
 
 export { getWebCryptoProvider, WebCryptoProvider } from './crypto/web-crypto-provider'
 export {

@@ -12,4 +12,6 @@ it.each<[string, Date | number | undefined, string]>([
   ['tomorrow, by the clock of another', new Date(2026, 6, 16, 9), 'Thu 09:00'],
   ['seven days ago', new Date(2026, 6, 8, 12), '07/08 12:00'],
   ['last year', new Date(2025, 6, 15, 12), '07/15/25 12:00'],
-])('tells when %s was', (_, date, label) => expect(shortDateLabel(date, 'en', now)).toBe(label))
+])('formats the date for %s', (_, date, label) =>
+  expect(shortDateLabel(date, 'en', now)).toBe(label),
+)

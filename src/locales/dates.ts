@@ -1,7 +1,9 @@
-// Making a format takes longer than drawing what it is for.
+// Formatters are cached because creating one costs more than rendering the row that uses it.
 const formats = new WeakMap<Intl.DateTimeFormatOptions, Map<string, Intl.DateTimeFormat>>()
 
-/** One format for each language. `options` is a constant: the format is kept for that object. */
+/**
+ * Returns a cached formatter. Pass a constant as `options`: the cache is keyed by object identity.
+ */
 export function dateFormat(
   locale: string,
   options: Intl.DateTimeFormatOptions,
@@ -19,14 +21,16 @@ const DAY = { day: '2-digit', month: '2-digit' } as const
 const DAY_OF_YEAR = { ...DAY, year: '2-digit' } as const
 
 const DAY_MS = 86_400_000
-/** Earlier dates come from clocks that were never set. */
+/** Dates before this year are assumed to come from a clock that was never set. */
 const FIRST_YEAR = 2020
 
-/** As 09:05, in every language. */
+/** Formats a time in 24-hour form, such as 09:05, in every language. */
 export const timeOfDay = (date: Date, locale: string): string =>
   dateFormat(locale, TIME).format(date)
 
-/** When something was, in as few words as lists have room for. */
+/**
+ * Formats a date compactly for lists: the time, preceded by the weekday or date unless it is today.
+ */
 export function shortDateLabel(
   date: Date | number | null | undefined,
   locale: string,

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { LANGUAGE_CHOICES, languageOptions } from './choices'
+import { sleep } from '@/base/sleep'
+import { LANGUAGE_CHOICES, languageOptions } from './language-choices'
 import { matchLocale } from '.'
 import { until } from '@test/support/until'
 
@@ -21,14 +22,14 @@ afterEach(() => {
   vi.doUnmock('./es-AR.json')
 })
 
-/** The texts as a page finds them that opens on a device of that language. */
+/** Imports a fresh copy of the module, as on a page load on a device with this language. */
 async function openPage(deviceLanguage: string) {
   vi.stubGlobal('navigator', { language: deviceLanguage })
   vi.resetModules()
   return import('.')
 }
 
-/** A table that arrives when the test says so. */
+/** Delays the import of a message table until the returned function is called. */
 function holdBack(file: './ru.json' | './es-AR.json', table: Record<string, string>) {
   let arrive = () => {}
   const arrival = new Promise<void>((resolve) => (arrive = resolve))
@@ -36,7 +37,7 @@ function holdBack(file: './ru.json' | './es-AR.json', table: Record<string, stri
   return arrive
 }
 
-const settled = () => new Promise((resolve) => setTimeout(resolve, 20))
+const settled = () => sleep(20)
 
 describe('choosing a language', () => {
   it.each([
@@ -55,13 +56,16 @@ describe('choosing a language', () => {
     { device: 'pt-BR', choice: undefined, shown: 'en' },
     { device: 'en-US', choice: 'ES-ar', shown: 'es-AR' },
     { device: 'ru-RU', choice: 'de', shown: 'ru' },
-  ])('starts in $shown on a device in $device that stored $choice', async (given) => {
-    if (given.choice) stored.set('kiv-locale', given.choice)
-    const { currentLocale } = await openPage(given.device)
-    expect(currentLocale()).toBe(given.shown)
-  })
+  ])(
+    'starts in $shown when the device language is $device and the stored choice is $choice',
+    async (given) => {
+      if (given.choice) stored.set('kiv-locale', given.choice)
+      const { currentLocale } = await openPage(given.device)
+      expect(currentLocale()).toBe(given.shown)
+    },
+  )
 
-  it('works where the browser refuses storage', async () => {
+  it('switches language when localStorage is blocked', async () => {
     vi.stubGlobal('localStorage', undefined)
     Object.defineProperty(globalThis, 'localStorage', {
       configurable: true,
@@ -74,7 +78,7 @@ describe('choosing a language', () => {
     expect(currentLocale()).toBe('ru')
   })
 
-  it('offers a foreign language under its own name', () => {
+  it('adds an unsupported language to the options under its native name', () => {
     expect(languageOptions('ru')).toEqual(LANGUAGE_CHOICES)
     expect(languageOptions('de').at(-1)).toEqual({ value: 'de', label: 'Deutsch' })
     expect(languageOptions('no tag').at(-1)).toEqual({ value: 'no tag', label: 'no tag' })
@@ -82,7 +86,7 @@ describe('choosing a language', () => {
 })
 
 describe('loading a language', () => {
-  it('shows English until the table is there, then remembers the language', async () => {
+  it('shows English until the table has loaded, then stores the language', async () => {
     const russianArrives = holdBack('./ru.json', { 'common.cancel': 'Отмена' })
     const { translate } = await openPage('ru-RU')
     expect(translate('common.cancel')).toBe('Cancel')
@@ -95,7 +99,7 @@ describe('loading a language', () => {
     expect(document.documentElement.lang).toBe('ru')
   })
 
-  it('keeps the language asked for last when an older table arrives late', async () => {
+  it('keeps the most recently requested language when an earlier table loads late', async () => {
     const russianArrives = holdBack('./ru.json', { 'common.cancel': 'Отмена' })
     const { currentLocale, i18n, loadLocale } = await openPage('ru-RU')
     await loadLocale('en')
@@ -107,7 +111,7 @@ describe('loading a language', () => {
     expect(document.documentElement.lang).toBe('en')
   })
 
-  it('changes nothing for an unknown code or a table that does not load', async () => {
+  it('keeps the current language for an unknown code or a table that fails to load', async () => {
     vi.doMock('./es-AR.json', () => Promise.reject(new Error('offline')))
     const { currentLocale, loadLocale } = await openPage('en-US')
     await loadLocale('es-ar')
@@ -117,7 +121,7 @@ describe('loading a language', () => {
   })
 })
 
-describe('texts with a count', () => {
+describe('pluralization', () => {
   const forms = { few: 'один | два | пять', two: 'сервер | серверы' }
 
   it.each([
@@ -126,7 +130,7 @@ describe('texts with a count', () => {
     ['few', 'пять', [0, 5, 11, 12, 14, 19, 111, 112]],
     ['two', 'сервер', [1]],
     ['two', 'серверы', [0, 2, 11, 21]],
-  ])('in Russian, %s forms: %s for %j', async (key, form, counts) => {
+  ])('Russian "%s" message uses the form %s for counts %j', async (key, form, counts) => {
     const { i18n } = await openPage('en-US')
     i18n.global.setLocaleMessage('ru', forms)
     i18n.global.locale.value = 'ru'
@@ -134,7 +138,7 @@ describe('texts with a count', () => {
     expect(counts.map((count) => i18n.global.t(key, { count }))).toEqual(counts.map(() => form))
   })
 
-  it('takes the first form without a count, and English forms for English texts', async () => {
+  it('uses the first form without a count, and English plural rules for fallback messages', async () => {
     const { i18n, translate } = await openPage('en-US')
     i18n.global.setLocaleMessage('ru', forms)
     i18n.global.locale.value = 'ru'
@@ -144,7 +148,7 @@ describe('texts with a count', () => {
   })
 })
 
-it('finds texts whose key begins other keys, empty texts and quoted characters', async () => {
+it('resolves keys that are prefixes of other keys, empty messages and escaped characters', async () => {
   const { i18n, translate } = await openPage('en-US')
   expect(translate('call.platform.no_telecom')).toContain('No system call stack')
   expect(translate('call.platform.no_telecom.title')).toBe('No system calls here')

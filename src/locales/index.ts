@@ -1,7 +1,7 @@
 import { createI18n, type PluralizationRule } from 'vue-i18n'
 import english from './en.json'
 
-/** Spelled exactly so. Where a tag fits several, the first wins. */
+/** The canonical locale codes. If a language tag matches several, the first wins. */
 export const SUPPORTED_LOCALES = ['en', 'ru', 'es-AR'] as const
 export type LocaleCode = (typeof SUPPORTED_LOCALES)[number]
 
@@ -15,9 +15,9 @@ const tables: Record<Exclude<LocaleCode, 'en'>, () => Promise<{ default: Message
   'es-AR': () => import('./es-AR.json'),
 }
 
-/** One, few and many things; texts with two forms know only one and more. */
+/** Russian plural rule: one, few or many. Messages with only two forms use singular and plural. */
 const russianForm: PluralizationRule = (count, forms) => {
-  if (count < 0) return 0 // asked for without a count
+  if (count < 0) return 0 // no count was given
   if (forms < 3) return count === 1 ? 0 : 1
   const [last, lastTwo] = [count % 10, count % 100]
   if (last === 1 && lastTwo !== 11) return 0
@@ -28,7 +28,7 @@ export const pluralizationRules = { ru: russianForm }
 
 const messages: Record<string, MessageTable> = { en: english }
 
-/** Every text of the app. What the current language lacks is shown in English. */
+/** The app's translations. Messages missing from the current language fall back to English. */
 export const i18n = createI18n({
   legacy: false,
   locale: detectLocale(),
@@ -40,12 +40,12 @@ export const i18n = createI18n({
   warnHtmlMessage: false,
 })
 
-/** For code outside screens. */
+/** Translates a key outside of Vue components. */
 export const translate = (key: string): string => i18n.global.t(key)
 
 export const currentLocale = (): LocaleCode => i18n.global.locale.value as LocaleCode
 
-/** The supported language that a tag such as "es-MX" asks for. */
+/** Returns the supported locale that best matches a tag such as "es-MX", or undefined. */
 export function matchLocale(tag: string | null | undefined): LocaleCode | undefined {
   if (!tag) return undefined
   const wanted = tag.toLowerCase()
@@ -55,7 +55,7 @@ export function matchLocale(tag: string | null | undefined): LocaleCode | undefi
   )
 }
 
-/** The language shown last on this device. */
+/** Returns the locale last used on this device. */
 export function storedLocale(): LocaleCode | undefined {
   return matchLocale(storage?.getItem(STORED_CHOICE))
 }
@@ -66,7 +66,7 @@ export function detectLocale(): LocaleCode {
 
 let askedLast: LocaleCode | undefined
 
-/** Shows the app in a language. A table that arrives after another was asked for is only kept. */
+/** Loads a language and switches to it, unless another language was requested in the meantime. */
 export async function loadLocale(code: string): Promise<void> {
   if (!isSupported(code)) return
   askedLast = code
@@ -95,7 +95,9 @@ function primaryPart(tag: string): string | undefined {
   return tag.toLowerCase().split('-')[0]
 }
 
-/** Browsers that refuse storage throw at the first touch. */
+/**
+ * Returns undefined if storage is blocked; browsers then throw on merely accessing `localStorage`.
+ */
 function openStorage(): Storage | undefined {
   try {
     return globalThis.localStorage

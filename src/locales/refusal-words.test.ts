@@ -14,8 +14,8 @@ it.each([
   [{ code: 'internal' }, 'chat_view.join_failed', 'Something broke inside, try again'],
   [{ code: 'knock-disabled' }, undefined, t('refusal.knock_disabled')],
   [{ code: 'knock_disabled' }, undefined, t('refusal.knock_disabled')],
-])('puts the refusal %o into words', (refusal, fallbackKey, words) =>
-  expect(refusalWords(refusal, t, fallbackKey)).toBe(words),
+])('picks the message to show for the refusal %o', (refusal, fallbackKey, text) =>
+  expect(refusalWords(refusal, t, fallbackKey)).toBe(text),
 )
 
 it.each([
@@ -23,9 +23,9 @@ it.each([
   [new RefusedError({ code: 'internal' }), 'Failed to save file'],
   [new RefusedError({ code: 'bad-params', message: 'chatId' }), 'Failed to save file'],
   [new TypeError('x is undefined'), 'Failed to save file'],
-])('prefers the words for the failed action to those of an inner error: %o', (error, words) => {
+])("shows the action's fallback message instead of an internal error: %o", (error, text) => {
   const warn = silenceWarnings()
-  expect(caughtWords(error, t, 'chat_view.save_failed')).toBe(words)
+  expect(caughtWords(error, t, 'chat_view.save_failed')).toBe(text)
   expect(warn).toHaveBeenCalledWith('[отказ]', 'chat_view.save_failed', error.message)
 })
 
@@ -35,7 +35,10 @@ it.each([
   [new Error(''), 'Error'],
   [{ message: 5 }, 'Error'],
   [null, 'Error'],
-])('shows the text of a caught %o when there is nothing better', (error, words) => {
-  silenceWarnings()
-  expect(caughtWords(error, t)).toBe(words)
-})
+])(
+  'shows the message of a caught %o, or a generic one, when no fallback is given',
+  (error, text) => {
+    silenceWarnings()
+    expect(caughtWords(error, t)).toBe(text)
+  },
+)

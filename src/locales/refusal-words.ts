@@ -1,46 +1,51 @@
-/** Why something was refused, as the client contract says it. */
-export interface RefusalFacts {
+/** The code and message of a refused command. */
+export interface RefusalInfo {
   code?: string | undefined
   message?: string | undefined
 }
 
 export type Translate = (key: string) => string
 
-/** Carries a refusal to whoever catches errors. */
+/** Wraps a refusal so that it can be thrown. */
 export class RefusedError extends Error {
   override readonly name = 'RefusedError'
 
-  constructor(readonly refusal: RefusalFacts) {
+  constructor(readonly refusal: RefusalInfo) {
     super(`отказ ${refusal.code ?? ''}: ${refusal.message ?? ''}`)
   }
 }
 
-/** Codes that say nothing to a person when an action of theirs has failed. */
-const INNER_CODES = ['internal', 'bad-params']
+/**
+ * Refusal codes that mean nothing to the user; the failed action's own message is shown instead.
+ */
+const INTERNAL_CODES = ['internal', 'bad-params']
 
 export const refusalKey = (code: string): string => `refusal.${code.replaceAll('-', '_')}`
 
-/** One line for the person. The fallback is the caller's own text for what failed. */
+/**
+ * Returns the message to show for a refusal: the translation of its code, else that of
+ * `fallbackKey`, else the refusal's own message.
+ */
 export function refusalWords(
-  { code, message }: RefusalFacts,
+  { code, message }: RefusalInfo,
   t: Translate,
   fallbackKey?: string,
 ): string {
   const textOf = (key: string | undefined) => {
     const text = key && t(key)
-    return text === key ? undefined : text // a key without a text comes back as it is
+    return text === key ? undefined : text // t() returns the key if it has no translation
   }
   return (
     textOf(code && refusalKey(code)) || textOf(fallbackKey) || message?.trim() || t('common.error')
   )
 }
 
-/** The same for whatever was caught. Its own text is shown only when there is no better one. */
+/** Returns the message to show for a caught error. The error's own message is the last resort. */
 export function caughtWords(error: unknown, t: Translate, fallbackKey?: string): string {
   const message = messageOf(error)
   if (message) console.warn('[отказ]', fallbackKey, message)
   if (error instanceof RefusedError && error.refusal.code) {
-    if (!INNER_CODES.includes(error.refusal.code))
+    if (!INTERNAL_CODES.includes(error.refusal.code))
       return refusalWords(error.refusal, t, fallbackKey)
   }
   return refusalWords({ message }, t, fallbackKey)

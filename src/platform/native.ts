@@ -1,36 +1,38 @@
-/** What the device around the page is. In a browser, nothing of it holds. */
+/** Facts about the native shell that hosts the page. All are false in a browser. */
 export interface PlatformFacts {
-  /** A shell hosts the page, mobile or desktop. */
+  /** Whether a mobile or desktop shell hosts the page. */
   readonly isNative: boolean
   readonly isIOS: boolean
   readonly isAndroid: boolean
   readonly isDesktopShell: boolean
-  // Only in the mobile shell:
+  // The remaining flags can be true only in the mobile shell.
   readonly hasNativeFilePicker: boolean
   readonly hasNativeCallBridge: boolean
   readonly hasNativeNotifications: boolean
 }
 
-/** The native shell around the page, if there is one. */
+/** The API of the native shell that hosts the page. */
 export interface NativePlatform {
   initialize(): Promise<void>
-  /** Called with true when the app comes to the foreground, with false when it leaves. */
+  /**
+   * Calls the listener with true when the app enters the foreground, and with false when it leaves.
+   */
   onAppStateChange(listener: (isActive: boolean) => void): () => void
-  /** The shell's own notifications. Without them, the browser shows them. */
+  /** The shell's notification API. If absent, browser notifications are used. */
   readonly notifications?: NativeNotifications
 }
 
-/** They show only while the app is in the background. */
+/** Native notifications, which are shown only while the app is in the background. */
 export interface NativeNotifications {
-  /** The app is in the foreground. */
+  /** Whether the app is in the foreground. */
   isActive(): boolean
   request(): Promise<boolean>
   showMessage(chatName: string, senderName: string, body: string, chatId: string): Promise<void>
-  /** A tap opens the route. */
+  /** Shows a notification that opens `route` when tapped. */
   showRoute(title: string, body: string, route: string): Promise<void>
 }
 
-/** A browser's answers: it tells of no foreground and no background. */
+/** The browser implementation, which never reports foreground or background changes. */
 export const nativePlatform: NativePlatform = {
   initialize: async () => {},
   onAppStateChange: () => () => {},

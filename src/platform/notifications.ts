@@ -1,16 +1,16 @@
-import { personIsLooking, showWindow } from './attention'
+import { personIsLooking, showWindow } from './window-visibility'
 import { nativePlatform } from './native'
 
 const SHOWN_MS = 5000
 export const guardNoticeRoute = '/background'
 
-// ── What the person wants to be told ──
+// ── Notification settings ──
 
 export type NoticeSettings = Readonly<Record<string, unknown>> | null | undefined
 
 type NoticeSwitch = 'enabled' | 'sounds' | 'directMessages' | 'groupMessages'
 
-/** Everything is on until it was switched off. */
+/** Every notification setting is on unless it was explicitly turned off. */
 function isOn(settings: NoticeSettings, name: NoticeSwitch): boolean {
   const switches = settings?.notifications as Partial<Record<NoticeSwitch, unknown>> | undefined
   return switches?.[name] !== false
@@ -26,7 +26,7 @@ export function noticeAllowedForChat(settings: NoticeSettings, chatType?: string
 
 export const shouldNotify = (): boolean => !personIsLooking()
 
-/** Whether a notification would show at all. */
+/** Whether system notifications are available and permitted. */
 export const mayShowNotifications = (): boolean =>
   Boolean(nativePlatform.notifications) ||
   (typeof Notification !== 'undefined' && Notification.permission === 'granted')
@@ -42,7 +42,7 @@ export interface InAppNoticeFacts {
   onScreenChats: readonly string[]
 }
 
-/** Whether a message is told of inside the app, whose person looks at something else. */
+/** Whether to show an in-app notice for a message that arrives in a chat that is not on screen. */
 export const shouldShowInAppNotice = (facts: InAppNoticeFacts): boolean =>
   facts.personAllows &&
   facts.arrival === 'live' &&
@@ -52,7 +52,7 @@ export const shouldShowInAppNotice = (facts: InAppNoticeFacts): boolean =>
   facts.appFocused &&
   !facts.onScreenChats.includes(facts.chatId)
 
-// ── Permission and taps ──
+// ── Permission and click handling ──
 
 export async function requestNotificationPermission(): Promise<boolean> {
   const { notifications } = nativePlatform
@@ -72,14 +72,14 @@ export const setNoticeRouteHandler = (open?: typeof openRoute): void => void (op
 export const navigateToChat = (chatId: string): void => openChat?.(chatId)
 export const navigateToRoute = (route: string): void => openRoute?.(route)
 
-// ── The notifications ──
+// ── Showing notifications ──
 
 export interface MessageNotice {
   chatName: string
   senderName: string
   preview: string
   chatId: string
-  /** A later notice about the same message or call takes this one's place. */
+  /** A later notification for the same message or call replaces this one. */
   messageId?: string
   withSound?: boolean
 }
@@ -89,7 +89,7 @@ export function notificationTitle(senderName: string, chatName: string): string 
   return senderName ? `${senderName} — ${chatName}` : chatName
 }
 
-/** Tells of a new message while nobody looks at the app. */
+/** Shows a notification for a new message, unless the user is looking at the app. */
 export async function showMessageNotification(notice: MessageNotice): Promise<void> {
   const { chatName, senderName, preview, chatId, messageId, withSound = true } = notice
   const { notifications } = nativePlatform
@@ -112,7 +112,7 @@ export interface FileNotice {
   withSound?: boolean
 }
 
-/** Tells that a file is here while nobody looks at the app. */
+/** Shows a notification that a file has arrived, unless the user is looking at the app. */
 export async function showFileReadyNotification(notice: FileNotice): Promise<void> {
   const { chatName, fileName, chatId, install = false, withSound = true } = notice
   const title = `${fileName} — ${install ? 'можно установить' : 'файл здесь'}`
@@ -129,12 +129,14 @@ export async function showFileReadyNotification(notice: FileNotice): Promise<voi
 }
 
 export interface GuardNotice {
-  /** Gives the text of a message key. */
+  /** Translates a message key. */
   t: (key: string) => string
   withSound?: boolean
 }
 
-/** Tells that messages may stay away while the app is closed. It stays until it is seen. */
+/**
+ * Warns that messages may not arrive while the app is closed. The notification does not auto-close.
+ */
 export async function showGuardMissingNotification({ t, withSound }: GuardNotice): Promise<void> {
   const title = t('guard.missing_title')
   const body = t('guard.missing_body')
@@ -159,7 +161,7 @@ interface Shown {
 
 function show(title: string, { body, tag, withSound, open, closeAfterMs }: Shown): void {
   if (!mayShowNotifications()) return
-  // Browsers know "renotify"; the type of their options does not.
+  // Browsers support `renotify`, but the NotificationOptions type lacks it.
   const options: NotificationOptions & { renotify: boolean } = {
     body,
     tag,

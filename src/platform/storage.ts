@@ -1,10 +1,10 @@
-/** What a shell that keeps file chunks itself is told of the chats they belong to. */
+/** Passes a chat's class and retention rule to a shell that stores file chunks itself. */
 export interface StorageBridge {
   chatClass(chat: string, chatClass: number): unknown
   retention(chat: string, rule: { forever?: true; days?: number }): unknown
 }
 
-/** Bytes. */
+/** Storage usage and quota, in bytes. */
 export interface StorageEstimateBytes {
   usage: number
   quota: number
@@ -12,7 +12,7 @@ export interface StorageEstimateBytes {
 
 export function getStorageBridge(): StorageBridge | undefined {
   const { storage } = globalThis as { storage?: StorageBridge }
-  // In a browser, an element of the page may have this name.
+  // In a browser, `storage` could also be a DOM element with that id.
   return typeof storage?.chatClass === 'function' ? storage : undefined
 }
 
@@ -25,7 +25,7 @@ export async function storageEstimate(): Promise<StorageEstimateBytes | undefine
   }
 }
 
-/** Whether the browser promised not to clear the page's storage. */
+/** Whether the browser has granted persistent storage. */
 export async function storagePersisted(): Promise<boolean> {
   try {
     return await navigator.storage.persisted()

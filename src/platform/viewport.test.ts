@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { openExternalUrl } from './external'
+import { openExternalUrl } from './open-external-url'
 import { watchViewportInsets } from './viewport'
 
-it('tells keyboards from the bars of the browser', () => {
+it('sets the keyboard inset for an on-screen keyboard, but not for browser toolbars', () => {
   const set = new Map<string, string>()
   const viewport = Object.assign(new EventTarget(), { height: 681, offsetTop: 0.4 })
   const style = {
@@ -11,7 +11,7 @@ it('tells keyboards from the bars of the browser', () => {
   }
   const document = { documentElement: { style } }
   const page = { innerHeight: 800, visualViewport: viewport, document }
-  const stop = watchViewportInsets(page as unknown as Window) // as much of it as is read
+  const stop = watchViewportInsets(page as unknown as Window) // only the fields that are read
   expect(set.get('--kiv-keyboard-inset')).toBe('0px')
   viewport.height = 679.2
   viewport.dispatchEvent(new Event('resize'))
@@ -30,7 +30,7 @@ it.each<[string, string, boolean, Error | undefined]>([
   ['tab', 'https://a.example/', false, undefined],
   ['native', 'https://a.example/', true, undefined],
   ['refused', 'https://a.example/', true, new Error('No browser')],
-])('answers %s', async (answer, url, isNative, failure) => {
+])('openExternalUrl returns "%s"', async (answer, url, isNative, failure) => {
   const opened: string[] = []
   const openNative = async (address: string) => {
     if (failure) throw failure

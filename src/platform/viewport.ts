@@ -1,4 +1,4 @@
-/** Pixels. What is covered less than this is the browser's own bars, not a keyboard. */
+/** In pixels. Anything that covers less of the page is a browser toolbar, not a keyboard. */
 export const KEYBOARD_MIN_INSET = 120
 
 const VARIABLES = [
@@ -7,7 +7,10 @@ const VARIABLES = [
   '--kiv-viewport-offset',
 ] as const
 
-/** Tells the styles how much of the page an on-screen keyboard covers, until it is stopped. */
+/**
+ * Keeps CSS variables in sync with the area covered by the on-screen keyboard. Returns a stop
+ * function.
+ */
 export function watchViewportInsets(page: Window = window): () => void {
   const { visualViewport: viewport } = page
   if (!viewport) return () => {}

@@ -17,7 +17,7 @@ import {
 } from './codes'
 import { ALL_PERMISSIONS, BUILTIN_ROLES } from './trust/roles'
 
-// P persistent, E ephemeral, C with a content part, L logged, N never logged
+// Flags: P persistent, E ephemeral, C has a content part, L logged, N never logged.
 test.each([
   ['G', 'PL', 'membership', 'deferred'],
   ['J', 'PCL', 'membership', 'deferred'],
@@ -41,7 +41,7 @@ test.each([
   ['LR', '', 'messages', 'unclassified'],
   ['KN', '', 'messages', 'seated'],
   ['constructor', '', 'messages', 'seated'],
-])('%s is %s, in %s, %s', (code, kinds, stream, check) => {
+])('event code %s has flags "%s", stream %s and sender check %s', (code, kinds, stream, check) => {
   const held = [
     isPersistentType(code) && 'P',
     isEphemeralType(code) && 'E',
@@ -53,14 +53,14 @@ test.each([
   expect([classifyStream(code), senderCheckClass(code)]).toEqual([stream, check])
 })
 
-test('three kinds are logged without being persistent, one of them a signal', () => {
+test('only ST, RR and SP are logged without being persistent, and only RR is also ephemeral', () => {
   const logged = [...EVENT_TYPE_TO_STREAM.keys()]
   expect(logged.filter((code) => !isPersistentType(code))).toEqual(['ST', 'RR', 'SP'])
   expect([...PERSISTENT_TYPES].filter((code) => !isLoggedType(code))).toEqual([])
   expect([...EPHEMERAL_TYPES].filter(isLoggedType)).toEqual(['RR'])
 })
 
-test('chat metadata that declares a class is judged by its own proofs', () => {
+test('defers the sender check for chat metadata that declares a chat class', () => {
   const event = { T: 'CM', S: 'did:a', cn: 'name', ct: '' }
   expect([event, { ...event, im: 'open' }, { ...event, kp: [] }].map(senderCheckClassOf)).toEqual([
     'seated',
@@ -70,7 +70,7 @@ test('chat metadata that declares a class is judged by its own proofs', () => {
   expect(isDeclaringChatMetadata({ T: 'G', S: 'did:a', ct: 'group' })).toBe(false)
 })
 
-test('values from outside become known ones', () => {
+test('normalizes unknown chat types and validates language tags', () => {
   expect(['private', 'channel', 'toString', '', null].map(normalizeChatType)).toEqual([
     'direct',
     'channel',
@@ -88,7 +88,7 @@ test('values from outside become known ones', () => {
   ])
 })
 
-test('roles hold their permissions in the one order', () => {
+test('built-in roles have the expected levels and ordered permissions', () => {
   const numbers = [...BUILTIN_ROLES.values()].map(({ code, level, permissions }) => [
     code,
     level,

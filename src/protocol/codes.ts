@@ -7,7 +7,7 @@ import type {
   TrustVerdict,
 } from './types'
 
-/** The order is the priority. */
+/** All log streams, highest priority first. */
 export const STREAM_TYPES: readonly StreamType[] = [
   'membership',
   'messages',
@@ -25,7 +25,7 @@ export const STREAM_PRIORITY = Object.fromEntries(
 
 export const SYNCED_STREAM_TYPES = STREAM_TYPES.filter((stream) => stream !== 'threads')
 
-/** All that is asked for in a chat without encryption. */
+/** The only streams that are synced for an unencrypted chat. */
 export const PUBLIC_CHANNEL_STREAM_TYPES: readonly StreamType[] = [
   'membership',
   'messages',
@@ -43,7 +43,7 @@ const CODES_BY_STREAM: Record<StreamType, string> = {
   calls: 'CO CN CX CE CR',
 }
 
-/** The stream in which a kind of event is logged. */
+/** Maps each logged event code to its stream. */
 export const EVENT_TYPE_TO_STREAM: ReadonlyMap<string, StreamType> = new Map(
   STREAM_TYPES.flatMap((stream) =>
     CODES_BY_STREAM[stream].split(' ').map((code) => [code, stream] as const),
@@ -52,7 +52,7 @@ export const EVENT_TYPE_TO_STREAM: ReadonlyMap<string, StreamType> = new Map(
 
 const codes = (list: string): ReadonlySet<string> => new Set(list.split(' '))
 
-/** They make up a chat's history. */
+/** Event codes that make up a chat's history. */
 export const PERSISTENT_TYPES = codes(
   'G M E D J L K CK I R RC RX TM TE TD FA FD FI CM AC CO CN CX CE CR SC',
 )
@@ -61,11 +61,11 @@ export const EPHEMERAL_TYPES = codes(
 )
 export const STATE_TYPES = codes('SV')
 
-/** Only these travel as a metadata part and a content part. */
+/** Event codes that are split into a metadata part and a content part. */
 export const CONTENT_BEARING_TYPES = codes(
   'CK M E RC RX FA TM TE J RR CS CO CN CX CE CR CJ CQ CL CD SC SV PR FW',
 )
-/** Their content is not opened when it comes from a blocked person. */
+/** Event codes whose content is not decrypted if the sender is blocked. */
 export const BLOCKED_CONTENT_TYPES = codes('M E D RR RC RX FA')
 const BLOB_TYPES = codes('BRQ BRS BRN BRA BRC BSC')
 const CALL_TYPES = codes('CO CN CX CE CR CJ CQ CL CD CS')
@@ -86,8 +86,8 @@ export const classifyStream = (code: string): StreamType =>
   EVENT_TYPE_TO_STREAM.get(code) ?? 'messages'
 
 /**
- * How a sender is checked: "seated" needs a seat at the event's time, "deferred" is judged by the
- * genesis, the join rules or the history gate.
+ * How an event's sender is checked. "seated" requires a seat at the event's time; "deferred" leaves
+ * the check to the genesis, join or history-access rules.
  */
 export type SenderCheckClass = 'unsigned' | 'deferred' | 'unclassified' | 'seated'
 
@@ -119,14 +119,16 @@ export const isNewSyncEnvelope = (event: ProtocolEvent) => SYNC_TYPES.has(event.
 
 export const CLASS_FIELDS = ['ct', 'em', 'im', 'td'] as const
 
-/** Whether a class field says anything. */
+/** Whether a chat class field is set, meaning not undefined, null or empty. */
 export const isDeclared = (value: unknown): boolean =>
   value !== undefined && value !== null && value !== ''
 
 export const hasClassFields = (record: ClassFields): boolean =>
   CLASS_FIELDS.some((field) => isDeclared(record[field]))
 
-/** Whether chat metadata (re)declares the chat's class, which is judged by its own proofs. */
+/**
+ * Whether a chat metadata event declares the chat's class. Such an event carries its own proofs.
+ */
 export const isDeclaringChatMetadata = (event: ProtocolEvent): boolean =>
   event.T === 'CM' && (Boolean(event.kp) || hasClassFields(event))
 
@@ -151,13 +153,18 @@ export function normalizeChatType(type: unknown): ChatType {
   return isValidChatType(type) ? type : DEFAULT_CHAT_TYPE
 }
 
-/** Chats whose genesis carries it take only events that are fully bound to their envelope. */
+/**
+ * If a chat's genesis has this version, the chat accepts only events fully bound to their envelope.
+ */
 export const GENESIS_BINDING_VERSION = 1
 
 export const isLanguageTag = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= 35 && /^[a-z]{2,3}(-[A-Za-z0-9]{2,8})*$/.test(value)
 
-/** Of two call spots, the first by text makes the offer; the other one is the polite side. */
+/**
+ * Of two call participants, the one whose id sorts first creates the WebRTC offer; the other is the
+ * polite peer.
+ */
 export const shouldCreateOffer = (own: string, peer: string): boolean => own < peer
 
 export const TrustLevel = {

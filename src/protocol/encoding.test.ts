@@ -24,17 +24,17 @@ describe('canonical JSON', () => {
     [{ ts: 1_700_000_000_000_001, big: 1e21 }, '{"big":1e+21,"ts":1700000000000001}'],
     [{ é: 'Ж"\n\u0001\ud800', z: '' }, '{"z":"","é":"Ж\\"\\n\\u0001\\ud800"}'],
     [undefined, 'null'],
-  ])('%j', (value, text) => {
+  ])('serializes %j', (value, text) => {
     expect(canonicalJson(value)).toBe(text)
   })
 
-  test('covers members with names of the language', () => {
+  test('keeps fields named __proto__ and constructor', () => {
     const event: unknown = JSON.parse('{"b":1,"__proto__":{"x":1},"constructor":2}')
     expect(canonicalJson(event)).toBe('{"__proto__":{"x":1},"b":1,"constructor":2}')
   })
 })
 
-test('guarded reading drops dangerous names at every depth, escaped ones too', () => {
+test('safeJsonParse drops prototype-polluting keys at any depth, even if escaped', () => {
   const text = '{"a":[{"constructor":1,"b":2}],"__pr\\u006fto__":{"x":1},"prototype":3}'
   const value = safeJsonParse(text)
   expect(value).toEqual({ a: [{ b: 2 }] })
@@ -43,13 +43,13 @@ test('guarded reading drops dangerous names at every depth, escaped ones too', (
   expect(() => safeJsonParse('{')).toThrow(SyntaxError)
 })
 
-test('base58', () => {
+test('base58Encode handles empty input, leading zeros and text', () => {
   const texts = [[], [0], [0, 0, 1]].map((bytes) => base58Encode(Uint8Array.from(bytes)))
   expect(texts).toEqual(['', '1', '112'])
   expect(base58Encode(utf8('hello world'))).toBe('StV1DL6CwTryKyV')
 })
 
-test('bytes survive hex and base64, long ones too', () => {
+test('large byte arrays round-trip through hex and base64', () => {
   const bytes = Uint8Array.from({ length: 200_000 }, (_, i) => i * 7)
   const hex = bytesToHex(bytes)
   expect(hex.slice(0, 8)).toBe('00070e15')
@@ -65,17 +65,17 @@ test.each([
   [() => hexToBytes('abc'), 'Invalid hex string: odd length'],
   [() => hexToBytes('0x'), 'Invalid hex string: non-hex characters'],
   [() => base64UrlToBase64('abcde'), 'Invalid base64url string: length ≡ 1 mod 4'],
-])('%s fails', (read, words) => {
-  expect(read).toThrow(words)
+])('%s throws "%s"', (read, errorMessage) => {
+  expect(read).toThrow(errorMessage)
 })
 
-test('random ids', () => {
+test('random ids have the expected format and do not repeat', () => {
   expect(secureId('knock')).toMatch(/^knock-\d{13}-[0-9a-z]{9}$/)
   expect(opaqueId()).toMatch(/^[0-9a-z]{22}$/)
   expect(new Set(Array.from({ length: 100 }, () => opaqueId())).size).toBe(100)
 })
 
-test('hashes and constant-time equality', () => {
+test('sha256Hex matches a known digest and timingSafeEqual compares correctly', () => {
   expect(sha256Hex('abc')).toMatch(/^ba7816bf.*f20015ad$/)
   expect([
     timingSafeEqual('abc', 'abc'),

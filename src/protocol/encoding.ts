@@ -1,13 +1,13 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 
-/** Bytes that own their memory: what the platform's cryptography takes. */
+/** A byte array backed by a non-shared `ArrayBuffer`, as Web Crypto requires. */
 export type Bytes = Uint8Array<ArrayBuffer>
 
 const encoder = new TextEncoder()
 const decoder = new TextDecoder()
 
 export const utf8 = (text: string): Bytes => encoder.encode(text)
-export const textOfUtf8 = (bytes: BufferSource): string => decoder.decode(bytes)
+export const decodeUtf8 = (bytes: BufferSource): string => decoder.decode(bytes)
 
 export function getCrypto(): Crypto {
   const found = globalThis.crypto
@@ -19,12 +19,12 @@ export const getRandomValues = <Buffer extends ArrayBufferView<ArrayBuffer>>(
   buffer: Buffer,
 ): Buffer => getCrypto().getRandomValues(buffer)
 
-/** Whether a value from outside has members that can be read; lists have none. */
+/** Whether a value is an object other than null or an array. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Whether all these members of a value from outside are non-empty texts. */
-export const hasTexts = <Name extends string>(
+/** Whether a value is an object whose listed fields are all non-empty strings. */
+export const hasNonEmptyStrings = <Name extends string>(
   value: unknown,
   names: readonly Name[],
 ): value is Record<Name, string> =>
@@ -34,38 +34,32 @@ export const hasTexts = <Name extends string>(
     return typeof member === 'string' && member !== ''
   })
 
-export const isNonEmptyString = (value: unknown): value is string =>
-  typeof value === 'string' && value !== ''
-
-/** A record without the members that hold no value. */
-export const omitNullish = <Source extends object>(
-  record: Source,
-): { [Name in keyof Source]?: NonNullable<Source[Name]> } =>
-  Object.fromEntries(
-    Object.entries(record).filter(([, value]) => value !== undefined && value !== null),
-  ) as { [Name in keyof Source]?: NonNullable<Source[Name]> } // fromEntries forgets the names
-
-/** The one text under which a record is signed or hashed: members sorted, no blanks. */
+/** Serializes a value deterministically for signing and hashing: keys sorted, no whitespace. */
 export function canonicalJson(value: unknown): string {
-  return written(value) ?? 'null'
+  return serializeCanonical(value) ?? 'null'
 }
 
-function written(value: unknown): string | undefined {
+function serializeCanonical(value: unknown): string | undefined {
   if (value === null || typeof value !== 'object') return JSON.stringify(value)
-  if ('toJSON' in value && typeof value.toJSON === 'function') return written(value.toJSON())
-  if (Array.isArray(value)) return `[${value.map((item) => written(item) ?? 'null').join(',')}]`
+  if ('toJSON' in value && typeof value.toJSON === 'function')
+    return serializeCanonical(value.toJSON())
+  if (Array.isArray(value))
+    return `[${value.map((item) => serializeCanonical(item) ?? 'null').join(',')}]`
 
   const record = value as Record<string, unknown>
   let text = ''
   for (const key of sortedKeys(record)) {
-    const member = written(record[key])
+    const member = serializeCanonical(record[key])
     if (member === undefined) continue
     text += `${text && ','}${JSON.stringify(key)}:${member}`
   }
   return `{${text}}`
 }
 
-/** Array indices first, by number, as every engine lists them; then text order. */
+/**
+ * Orders keys with integer keys first, numerically as JavaScript lists them, then the rest
+ * lexicographically.
+ */
 function sortedKeys(record: Record<string, unknown>): string[] {
   const keys = Object.keys(record)
   const named = keys.findIndex((key) => !isArrayIndex(key))
@@ -77,9 +71,10 @@ const isArrayIndex = (key: string) => /^(0|[1-9]\d{0,9})$/.test(key) && Number(k
 
 const DANGEROUS_NAMES = ['__proto__', 'constructor', 'prototype']
 
-/** Reads JSON from outside without members that reach into prototypes. */
+/** Parses untrusted JSON, dropping keys that could pollute prototypes. */
 export function safeJsonParse(text: string): unknown {
-  // A reviver costs almost three times as much: only texts that could hold such a name need it.
+  // Filtering makes parsing almost three times slower, so do it only if the text could contain such
+  // a key.
   const suspect = text.includes('\\u') || DANGEROUS_NAMES.some((name) => text.includes(name))
   return suspect ? withoutDangerousNames(JSON.parse(text)) : JSON.parse(text)
 }
@@ -129,7 +124,7 @@ export const secureId = (prefix: string, randomLength = 9): string =>
 
 export const opaqueId = (length = 22): string => randomBase36(length)
 
-// Newer engines convert bytes to text and back by themselves, up to two hundred times as fast.
+// Newer engines have native hex and base64 conversion, which is up to 200 times faster.
 const native = Uint8Array as { fromBase64?: (text: string) => Bytes }
 
 const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'))
@@ -149,14 +144,14 @@ export function hexToBytes(text: string): Bytes {
   return bytes
 }
 
-/** Arguments of one call lie on the stack, so long arrays go in slices. */
+/** Bytes per `String.fromCharCode` call. Too many arguments would overflow the stack. */
 const SLICE = 0x8000
 
 export function uint8ArrayToBase64(bytes: Uint8Array & { toBase64?: () => string }): string {
   if (bytes.toBase64) return bytes.toBase64()
   let text = ''
   for (let i = 0; i < bytes.length; i += SLICE)
-    // `apply` takes any list of numbers, and spreading one costs six times as much.
+    // `apply` accepts a typed array despite its types, and is six times faster than spreading.
     text += String.fromCharCode.apply(null, bytes.subarray(i, i + SLICE) as never)
   return btoa(text)
 }
@@ -178,10 +173,10 @@ export function base64UrlToBase64(text: string): string {
   return standard.padEnd(Math.ceil(text.length / 4) * 4, '=')
 }
 
-/** SHA-256 of a text as lower-case hex, without waiting for the platform. */
+/** Returns a string's SHA-256 as lowercase hex. Synchronous, unlike Web Crypto. */
 export const sha256Hex = (text: string): string => bytesToHex(sha256(utf8(text)))
 
-/** Equality of two texts in a time that tells nothing about where they differ. */
+/** Compares two strings in constant time, so that timing does not reveal where they differ. */
 export function timingSafeEqual(a: string, b: string): boolean {
   let difference = a.length ^ b.length
   for (let i = 0; i < a.length; i++) difference |= a.charCodeAt(i) ^ b.charCodeAt(i)

@@ -1,16 +1,17 @@
-// These texts are part of what clients sign, seal and prove. They never change once data exists.
+// These strings are inputs to signatures, key derivations and proofs. Changing one would invalidate
+// existing data.
 
-/** Opens the statement by which an identity proves that it owns its DID. */
+/** Prefix of the string that is signed to prove ownership of a DID. */
 export const DID_OWNERSHIP_TAG = 'kiv:did-ownership:v1:'
 
-/** Derivation label of the keys that wrap a message key for one reader. */
+/** HKDF info for the key that wraps a message key for one recipient. */
 export const MESSAGE_KEY_INFO = 'kiv-msgkey1'
 
-/** Opens the text whose hash pays for a knock. */
+/** Prefix of the string that is hashed for a knock's proof of work. */
 export const POW_KNOCK_CONTEXT = 'kiv-knock-v1'
 
-/** Opens a pool proof that holds for one relay only. */
+/** Prefix of the message in a pool proof that is bound to one relay. */
 export const CLIENT_POOL_PROOF_CONTEXT = 'kiv-pool-proof-bnd-v1'
 
-/** Derivation label of an identity's vault pool key. */
+/** HKDF info for deriving an avatar's vault pool key. */
 export const VAULT_KEY_INFO = 'kiv-vault1'

@@ -12,7 +12,7 @@ import {
 
 afterEach(() => void vi.useRealTimers())
 
-test('time rises with every call, also when the clock goes back', () => {
+test('nowMicroseconds increases on every call, even if the clock goes back', () => {
   vi.useFakeTimers({ now: Date.now() + 10_000 })
   const first = nowMicroseconds()
   expect(first).toBe(Date.now() * 1000)
@@ -25,13 +25,13 @@ test('time rises with every call, also when the clock goes back', () => {
   expect(nowMicroseconds()).toBe(Date.now() * 1000)
 })
 
-test('a time beyond all dates is still a date', () => {
+test('microsToDate returns a valid date for out-of-range timestamps', () => {
   expect(microsToDate(1_500_000)).toEqual(new Date(1_500))
   for (const hostile of [1e300, -1e300, Infinity])
     expect(microsToDate(hostile).getTime()).not.toBeNaN()
 })
 
-test('chunk ids keep the colons of their chat', () => {
+test('chunk ids round-trip when the chat id contains colons', () => {
   const id = buildChunkId('kiv:a:b:x', 'media', '2024-02-29', 3)
   expect(parseChunkId(id)).toEqual({
     chatId: 'kiv:a:b:x',
@@ -51,11 +51,11 @@ test.each([
   'kiv:a:x:toString:2024-02-29:0',
   'kiv:a:x:media:2024-02-29:last',
   '',
-])('"%s" is no chunk id', (text) => {
+])('parseChunkId rejects "%s"', (text) => {
   expect(parseChunkId(text)).toBeNull()
 })
 
-test('mute times', () => {
+test('computes mute end times from presets and detects an active mute', () => {
   const now = 1_000
   expect(muteUntilFromPreset('off', now)).toBe(0)
   expect(muteUntilFromPreset('month', now)).toBe(now + 30 * 86_400_000)

@@ -3,17 +3,20 @@ import type { StreamType } from './types'
 
 let last = 0
 
-/** Microseconds since 1970; rises with every call, also when the wall clock goes back. */
+/** Returns Unix time in microseconds. Strictly increasing, even if the wall clock goes back. */
 export function nowMicroseconds(): number {
   last = Math.max(Date.now() * 1000, last + 1)
   return last
 }
 
-/** What the work gives, or nothing when the time is up: then it goes on by itself. */
-export async function atMost<Answer>(
+/**
+ * Resolves with the promise's result, or with undefined after `ms`. The work is not cancelled on
+ * timeout.
+ */
+export async function resolveWithin<Result>(
   ms: number,
-  work: Promise<Answer>,
-): Promise<Answer | undefined> {
+  work: Promise<Result>,
+): Promise<Result | undefined> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const timeUp = new Promise<undefined>((resolve) => {
     timer = setTimeout(() => resolve(undefined), ms)
@@ -21,14 +24,14 @@ export async function atMost<Answer>(
   return Promise.race([work, timeUp]).finally(() => clearTimeout(timer))
 }
 
-/** The largest time that a date can hold, in milliseconds. */
+/** The largest timestamp that a `Date` can hold, in milliseconds. */
 const LAST_DATE = 8.64e15
 
-/** A time from outside may lie beyond all dates; the last one stands for it. */
+/** Converts microseconds to a `Date`, clamping untrusted values to the valid range. */
 export const microsToDate = (micros: number): Date =>
   new Date(Math.max(-LAST_DATE, Math.min(micros / 1000, LAST_DATE)))
 
-/** Cuts a clock offset to whole microseconds, toward zero and never to -0. */
+/** Truncates a clock offset to whole microseconds. Adding 0 turns -0 into 0. */
 export const truncateClockOffset = (offset: number): number => Math.trunc(offset) + 0
 
 export const MUTE_FOREVER = LAST_DATE
@@ -46,8 +49,8 @@ export function muteUntilFromPreset(preset: MutePreset, now: number): number {
 export const isMuteActive = (until: number | null | undefined, now: number): boolean =>
   Boolean(until) && until! > now
 
-/** Where a piece of a chat's history belongs: one stream, one UTC day, one part of it. */
-export interface ChunkPlace {
+/** The parts of a chunk id: chat, stream, UTC day, and sequence number within that day. */
+export interface ChunkIdParts {
   chatId: string
   streamType: StreamType
   /** YYYY-MM-DD */
@@ -65,7 +68,7 @@ export const buildChunkId = (
 export const computeChunkId = (chatId: string, streamType: StreamType, when: Date): string =>
   buildChunkId(chatId, streamType, when.toISOString().slice(0, 10), 0)
 
-export function parseChunkId(text: string): ChunkPlace | null {
+export function parseChunkId(text: string): ChunkIdParts | null {
   const pieces = text.split(':')
   const [stream, date, number] = pieces.splice(-3)
   const chatId = pieces.join(':')

@@ -1,34 +1,39 @@
-// The records that all rooms of the engine speak about.
+// Types shared by all layers of the messaging engine.
 
-/** One chat event. `T` is its kind, `S` the sender's DID; all else is read where it is needed. */
+/**
+ * A chat event. `T` is the event type code and `S` the sender's DID. Other fields are unvalidated.
+ */
 export interface ProtocolEvent {
   T: string
   S: string
-  [member: string]: unknown
+  [field: string]: unknown
 }
 
-/** One event as it travels to the relays and rests in the log. Unknown members are kept. */
+/**
+ * The wrapper in which an event is sent to relays and stored in the log. Unknown fields are
+ * preserved.
+ */
 export interface TransportEnvelope {
   v: 3
-  /** Also the id of the event inside. */
+  /** The envelope's id, which is also the event's id. */
   id: string
   /** Chat id. */
   c: string
-  /** The sender's time, in microseconds. */
+  /** The sender's timestamp, in microseconds. */
   ts: number
-  /** The metadata part: sealed, or packed open in chats without encryption. */
+  /** The metadata part: encrypted, or base64 JSON in unencrypted chats. */
   e: string
   route?: string
-  /** Frame class of sync frames and file chunks. */
+  /** Frame class, set on sync frames and file chunks. */
   cl?: FrameClass
   sy?: FrameClass
-  /** Session tag of the node that asked, on sync answers. */
+  /** For a sync response, the session tag of the requester. */
   rt?: string
   /** The content part. */
   p?: string
   k?: WrappedKeyEntry[]
   pow?: ProofOfWork
-  /** Bytes of one file chunk. */
+  /** The data of one file chunk. */
   b?: string
   pm?: string
   pc?: string
@@ -41,7 +46,7 @@ export interface ProofOfWork {
   nonce: string
 }
 
-/** A message key wrapped for one reader, who finds it by the blind id `d`. */
+/** A message key wrapped for one recipient, who finds it by the blind id `d`. */
 export interface WrappedKeyEntry {
   d: string
   k: string
@@ -62,29 +67,32 @@ export type EncryptionMode = 'none' | 'basic' | 'enhanced'
 export type InviteMode = 'open' | 'closed'
 export type MessageFormat = 'md' | 'adoc' | 'html'
 
-/** The class of a chat, fixed at its founding. */
+/** A chat's class: its type, encryption mode and invite mode, declared at creation. */
 export interface ChatClassDeclaration {
   form: ChatType
   encryption: EncryptionMode
   invite: InviteMode
 }
 
-/** The class as events carry it: form, encryption, invite mode and target of a direct chat. */
+/**
+ * A chat class in wire form: chat type, encryption mode, invite mode and a direct chat's target
+ * DID.
+ */
 export interface ClassFields {
   ct?: unknown
   em?: unknown
   im?: unknown
   td?: unknown
-  [member: string]: unknown
+  [field: string]: unknown
 }
 
-/** A cold key's word that a hot key belongs to its DID. */
+/** A cold key's signature stating that a hot key belongs to its DID. */
 export interface DidOwnershipProof {
   coldPublicKey: string
   signature: string
 }
 
-/** An earlier hot key with the cold key's signature for it. */
+/** An earlier hot key and the cold key's signature over it. */
 export interface KeyProof {
   pk: string
   cps: string
@@ -98,7 +106,7 @@ export interface TrustVerdict {
   metadata?: Record<string, unknown>
 }
 
-/** What signature and right checks need to know of a member. */
+/** The seat fields that signature and permission checks need. */
 export interface IntroductionView {
   avatarDid: string
   avatarId: string
@@ -112,15 +120,18 @@ export interface IntroductionView {
   hotKeyAt?: Date | string
 }
 
-/** Answers the seats of a chat. Which ones (active, closed too) is the maker's promise. */
-export interface SeatSource {
+/** Looks up a chat's seats. Each implementation decides whether inactive seats are included. */
+export interface IntroductionProvider {
   getIntroductions(chatId: string): Promise<IntroductionView[]>
   findByDid(chatId: string, did: string): Promise<IntroductionView | null | undefined>
 }
 
-/** What one source tells about a file: tags, the sender's notes, links to its parts. */
+/**
+ * File metadata from one source, such as ID3 tags or the sender's notes, with references to related
+ * files.
+ */
 export interface InfoBlock {
-  /** The source. */
+  /** The source of the metadata, such as "id3" or "user". */
   t: string
   v: Record<string, string | number>
   r?: InfoReference[]
@@ -133,7 +144,7 @@ export interface InfoReference {
   lang?: string
 }
 
-/** All that a member needs to fetch, open and check a file. */
+/** Everything a member needs to download, decrypt and verify a file. */
 export interface FileDescriptor {
   id: string
   name: string
@@ -145,20 +156,20 @@ export interface FileDescriptor {
   /** File key, base64. */
   ek: string
   iv: string
-  /** Root hash of the plain file. */
+  /** Root hash of the unencrypted file. */
   hash: string
   thumb?: string
   w?: number
   h?: number
-  /** Seconds. */
+  /** Duration in seconds. */
   dur?: number
-  /** Waveform of a voice message, 0 to 255. */
+  /** Waveform of a voice message, with samples from 0 to 255. */
   wf?: number[]
   info?: InfoBlock[]
   /** Id of the cover file. */
   cov?: string
   role?: string
-  /** The file that this cover or part belongs to. */
+  /** For a cover or part, the id of the file it belongs to. */
   of?: string
 }
 
@@ -179,14 +190,14 @@ export interface StickerMeta {
   sk: string
   format?: string
   pi?: string
-  [member: string]: unknown
+  [field: string]: unknown
 }
 
-/** One message as the timeline shows it and the database keeps it. */
+/** A message as stored in the database and shown in the timeline. */
 export interface MessageView {
   id: string
   chatId: string
-  /** A DID; for an own message made on this device, the local identity's id. */
+  /** The sender's DID, or the local avatar id for a message sent from this device. */
   senderAvatarId: string
   senderName?: string
   type: string
@@ -198,7 +209,7 @@ export interface MessageView {
   clockOffset?: number
   status: MessageStatus
   encryptionLevel?: EncryptionMode
-  /** The content part was there and could not be opened. */
+  /** Set if the message has content that could not be decrypted. */
   undecrypted?: true
   replyToId?: string
   quote?: string
@@ -215,20 +226,20 @@ export interface MessageView {
   isDeleted?: boolean
   deletedAt?: Date
   deletedBy?: string
-  /** Order key in microseconds. */
+  /** Sort key in microseconds. */
   pos?: number
   sending?: 1
   terms?: string[]
 }
 
-/** The facts of a membership or system message. Which are there depends on its type. */
+/** The data of a membership or system message. Which fields are present depends on its type. */
 export interface TechnicalData {
   type?: string
   chatId?: string
   timestamp?: Date | string
-  /** The event was signed with its time. */
+  /** True if the event's signature covers its timestamp. */
   bound?: boolean
-  /** Whom the message is about. */
+  /** The member that the message is about. */
   avatarDid?: string
   avatarName?: string
   avatarImage?: string
@@ -243,7 +254,7 @@ export interface TechnicalData {
   hotPublicKey?: string
   coldPublicKey?: string
   didProof?: DidOwnershipProof
-  /** As received; whoever uses them checks them. */
+  /** Unvalidated; verify before use. */
   keyProofs?: unknown
   mailboxPublicKey?: string
   inviteToken?: string
@@ -264,10 +275,12 @@ export interface TechnicalData {
   bindingVersion?: number
   changedAt?: number
   classFields?: ClassFields
-  [member: string]: unknown
+  [field: string]: unknown
 }
 
-/** What one logged call event says of its call. Times are milliseconds. */
+/**
+ * The data that one logged call event contributes to its call record. Times are in milliseconds.
+ */
 export interface CallFacts {
   cid: string
   chatId: string
@@ -283,7 +296,7 @@ export interface CallFacts {
   rejectedBy?: string[]
 }
 
-/** Text in, text out: the primitives that payload functions take as an argument. */
+/** String-based crypto primitives, passed as an argument to the payload functions. */
 export interface CryptoProvider {
   generateAESKey(): Promise<string>
   encryptAESGCM(text: string, key: string): Promise<{ ciphertext: string; iv: string }>

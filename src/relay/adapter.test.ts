@@ -13,7 +13,7 @@ const CHAT = 'dev:general'
 
 const subscribesOf = ({ router }: TestClient) => vi.spyOn(router, 'subscribe')
 
-it('connects all pools first, and later only those that no relay serves', async () => {
+it('connects every pool on the first call, and only unserved pools on later calls', async () => {
   const pools = [
     { slug: 'dev', key: 'a' },
     { slug: 'other', key: 'b' },
@@ -49,7 +49,7 @@ it('connects all pools first, and later only those that no relay serves', async 
   expect(adapter.isSubscribed(CHAT)).toBe(true)
 })
 
-it('passes on what happens, past listeners that fail', async () => {
+it('forwards connection, status and envelope events even if another listener throws', async () => {
   const relay = await testRelay()
   const client = testClient()
   await client.db.savePool(await testPool(relay.url))
@@ -78,7 +78,7 @@ it('passes on what happens, past listeners that fail', async () => {
   await relay.start()
 })
 
-it('waits until the socket of a chat has written enough, or is gone', async () => {
+it('waitForDrain resolves once the socket buffer is small enough and rejects when disconnected', async () => {
   const { router } = testClient()
   const adapter = new WebSocketAdapter(router)
   await expect(adapter.waitForDrain(CHAT, 0)).rejects.toThrow('Not connected')

@@ -1,20 +1,24 @@
+import { sleep } from '@/base/sleep'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ServerFrames } from './frames'
 import { getPoolRouter, type PoolRouter } from './router'
-import type { EnvelopeSendState, PoolRouterConfig } from './state'
+import type { EnvelopeSendState, PoolRouterConfig } from './router-state'
 
 const DRAIN_POLL_MS = 20
 
-/** The relays as the chat service sees them: one transport for all chats. */
+/** The chat service's view of the relays: a single transport for all chats. */
 export class WebSocketAdapter {
   currentAvatarId = ''
   currentChatId = ''
-  /** Chats that were subscribed by `connect`. */
+  /** Chats already subscribed by `connect`. */
   readonly #subscribedChats = new Set<string>()
 
   constructor(private readonly router: PoolRouter) {}
 
-  /** Connects what is not connected yet, and subscribes the chat once. */
+  /**
+   * Connects any pools that are not connected yet, and subscribes to the chat on the first call for
+   * it.
+   */
   async connect(avatarId: string, chatId: string): Promise<void> {
     this.currentAvatarId = avatarId
     this.currentChatId = chatId
@@ -49,24 +53,33 @@ export class WebSocketAdapter {
   sendTransportEnvelopeNoAck = (envelope: TransportEnvelope): void =>
     this.router.sendTransportEnvelope(envelope)
 
-  /** Sends now or never; answers which. */
+  /**
+   * Sends the envelope only if its pool is ready right now; never queues it. Returns whether it was
+   * sent.
+   */
   sendTransportEnvelopeEphemeral = (envelope: TransportEnvelope): boolean =>
     this.router.sendTransportEnvelopeEphemeral(envelope)
 
-  /** Waits until the chat's socket has at most so many bytes left to write. */
+  /**
+   * Resolves once the chat's socket has at most `highWaterMark` bytes buffered. Rejects if it is
+   * not connected.
+   */
   async waitForDrain(chatId: string, highWaterMark: number): Promise<void> {
     for (;;) {
       const buffered = this.router.bufferedAmountForChat(chatId)
       if (buffered === null) throw new Error('Not connected')
       if (buffered <= highWaterMark) return
-      await new Promise((resolve) => setTimeout(resolve, DRAIN_POLL_MS))
+      await sleep(DRAIN_POLL_MS)
     }
   }
 
   onV3Envelope = (listener: (envelope: TransportEnvelope) => void): (() => void) =>
     this.router.onV3Envelope((envelope) => listener(envelope))
 
-  /** Told of each relay that comes or goes; `isConnected` answers for all of them. */
+  /**
+   * Fires whenever any single relay connects or disconnects. Use `isConnected` for the overall
+   * state.
+   */
   onConnectionChange = (listener: (connected: boolean) => void): (() => void) =>
     this.router.onConnection((_, connected) => guarded('Connection', () => listener(connected)))
 
@@ -74,7 +87,7 @@ export class WebSocketAdapter {
     listener: (id: string, chatId: string, state: EnvelopeSendState) => void,
   ): (() => void) => this.router.onEnvelopeState(listener)
 
-  /** Told when a relay acknowledges an own envelope. */
+  /** Fires when a relay acknowledges an envelope that we sent. */
   onMessageStatus = (listener: (id: string, status: 'sent') => void): (() => void) =>
     this.router.onEnvelopeState((id, _, state) => {
       if (state === 'acked') guarded('Status', () => listener(id, 'sent'))
@@ -94,9 +107,9 @@ export class WebSocketAdapter {
   getPoolRouter = (): PoolRouter => this.router
 }
 
-function guarded(name: 'Connection' | 'Status', tell: () => void): void {
+function guarded(name: 'Connection' | 'Status', callback: () => void): void {
   try {
-    tell()
+    callback()
   } catch (error) {
     console.error(`[WebSocketAdapter] ${name} handler error:`, error)
   }
@@ -104,6 +117,6 @@ function guarded(name: 'Connection' | 'Status', tell: () => void): void {
 
 let pageAdapter: WebSocketAdapter | undefined
 
-/** The page's own transport; the first caller's configuration counts. */
+/** Returns the page's shared adapter. Only the first call's `config` is used. */
 export const getWebSocketAdapter = (config?: Partial<PoolRouterConfig>): WebSocketAdapter =>
   (pageAdapter ??= new WebSocketAdapter(getPoolRouter(config)))

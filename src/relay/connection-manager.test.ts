@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import { ConnectionManager } from './connection-manager'
 
-/** A page and a native shell whose signs are given by the test. */
-function testSurroundings() {
+/** A fake document, window and native shell whose events the test triggers. */
+function fakePage() {
   const document = Object.assign(new EventTarget(), { visibilityState: 'visible' as const })
   const window = new EventTarget()
   const listeners = new Set<(isActive: boolean) => void>()
@@ -15,25 +15,23 @@ function testSurroundings() {
     },
   }
   return {
-    surroundings: { document, window, platform } as ConstructorParameters<
-      typeof ConnectionManager
-    >[1],
+    deps: { document, window, platform } as ConstructorParameters<typeof ConnectionManager>[1],
     show: (visibilityState: string) => {
       Object.assign(document, { visibilityState })
       document.dispatchEvent(new Event('visibilitychange'))
     },
     goOnline: () => window.dispatchEvent(new Event('online')),
-    tellApp: (isActive: boolean) => listeners.forEach((listener) => listener(isActive)),
+    setAppActive: (isActive: boolean) => listeners.forEach((listener) => listener(isActive)),
   }
 }
 
-test('connects once, then whenever page, network or app come back', async () => {
+test('connects once, then reconnects when the tab becomes visible, the network returns or the app resumes', async () => {
   const relay = await testRelay()
-  const { router } = testClient({ reconnectDelay: 60_000 })
+  const { router } = testClient({ reconnectDelay: 600_000 })
   await router.initialize()
   await router.addPool(await testPool(relay.url))
-  const page = testSurroundings()
-  const manager = new ConnectionManager(router, page.surroundings)
+  const page = fakePage()
+  const manager = new ConnectionManager(router, page.deps)
   await Promise.all([manager.initialize(), manager.initialize()])
   expect([manager.isInitialized, manager.isConnecting]).toEqual([true, false])
   expect(router.getConnections()).toMatchObject([{ status: 'connected' }])
@@ -45,13 +43,13 @@ test('connects once, then whenever page, network or app come back', async () => 
   page.show('visible')
   page.goOnline()
   expect(back).toHaveBeenCalledTimes(2)
-  page.tellApp(false)
+  page.setAppActive(false)
   expect([manager.isBackground, ping.mock.lastCall, back.mock.calls.length]).toEqual([
     true,
     [60_000],
     2,
   ])
-  page.tellApp(true)
+  page.setAppActive(true)
   expect([manager.isBackground, ping.mock.lastCall, back.mock.calls.length]).toEqual([
     false,
     [30_000],
@@ -61,17 +59,17 @@ test('connects once, then whenever page, network or app come back', async () => 
   manager.destroy()
   page.show('visible')
   page.goOnline()
-  page.tellApp(true)
+  page.setAppActive(true)
   expect(back).toHaveBeenCalledTimes(3)
   expect([manager.isInitialized, router.getConnections()]).toEqual([false, []])
 })
 
-test('a relay that cannot be reached, or no pool at all, does not keep it from starting', async () => {
+test('initializes even with no pools or an unreachable relay', async () => {
   const relay = await testRelay()
   await relay.stop()
   const { router } = testClient()
-  const page = testSurroundings()
-  const manager = new ConnectionManager(router, page.surroundings)
+  const page = fakePage()
+  const manager = new ConnectionManager(router, page.deps)
   await manager.initialize()
   expect(router.getConnections()).toEqual([])
   manager.destroy()

@@ -5,16 +5,19 @@ import { getPoolRouter, type PoolRouter } from './router'
 const FOREGROUND_PING_MS = 30_000
 const BACKGROUND_PING_MS = 60_000
 
-/** Where the signs come from that a connection may be possible again. */
-export interface Surroundings {
+/** The event sources that signal that reconnecting may now succeed. */
+export interface ConnectionManagerDeps {
   document: Pick<Document, 'visibilityState' | 'addEventListener' | 'removeEventListener'>
   window: Pick<Window, 'addEventListener' | 'removeEventListener'>
   platform: NativePlatform
 }
 
-const ofThePage = (): Surroundings => ({ document, window, platform: nativePlatform })
+const pageDeps = (): ConnectionManagerDeps => ({ document, window, platform: nativePlatform })
 
-/** Connects the page's pools at the start, and again whenever the page, the network or the app comes back. */
+/**
+ * Connects all pools at start-up, and reconnects when the tab becomes visible, the network returns
+ * or the app resumes.
+ */
 export class ConnectionManager {
   readonly #initialized = shallowRef(false)
   readonly #connecting = shallowRef(false)
@@ -24,14 +27,14 @@ export class ConnectionManager {
 
   constructor(
     private readonly router: PoolRouter = getPoolRouter(),
-    private readonly surroundings: Surroundings = ofThePage(),
+    private readonly deps: ConnectionManagerDeps = pageDeps(),
   ) {}
 
   get isInitialized(): boolean {
     return this.#initialized.value
   }
 
-  /** Whether the first connection of all pools is under way. */
+  /** Whether the initial connection to all pools is in progress. */
   get isConnecting(): boolean {
     return this.#connecting.value
   }
@@ -50,11 +53,11 @@ export class ConnectionManager {
     await this.#initialization
   }
 
-  /** Reconnects at once what waits to reconnect. */
+  /** Skips the backoff delay of every connection that is waiting to reconnect. */
   ensureConnected = (): void => this.router.networkMayBeBack()
 
   destroy(): void {
-    const { document, window } = this.surroundings
+    const { document, window } = this.deps
     document.removeEventListener('visibilitychange', this.#onVisibility)
     window.removeEventListener('online', this.#onOnline)
     this.#stopAppState()
@@ -66,7 +69,7 @@ export class ConnectionManager {
     console.log('[ConnectionManager] Initializing...')
     await this.router.initialize()
     await this.#connect()
-    const { document, window, platform } = this.surroundings
+    const { document, window, platform } = this.deps
     document.addEventListener('visibilitychange', this.#onVisibility)
     window.addEventListener('online', this.#onOnline)
     await platform.initialize()
@@ -91,7 +94,7 @@ export class ConnectionManager {
   }
 
   readonly #onVisibility = (): void => {
-    if (this.surroundings.document.visibilityState !== 'visible') return
+    if (this.deps.document.visibilityState !== 'visible') return
     console.log('[ConnectionManager] App became visible, checking connection...')
     this.ensureConnected()
   }

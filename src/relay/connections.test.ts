@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
-import { routerOnQuietLine } from '@test/support/relay/fake-relay'
+import { routerWithFakeRelay } from '@test/support/relay/fake-relay'
 import {
   addressFor,
   connectedClient,
@@ -12,8 +12,8 @@ import {
 
 const CHAT = 'dev:general'
 
-/** The addresses of sockets, as they are opened. */
-function openings(): string[] {
+/** Records the URL of every WebSocket opened during the test. */
+function recordOpenedSockets(): string[] {
   const urls: string[] = []
   const { WebSocket: Original } = globalThis
   vi.stubGlobal(
@@ -29,13 +29,13 @@ function openings(): string[] {
   return urls
 }
 
-test('the waits for a lost relay grow to half a minute, until the network is back', async () => {
-  const { line, router } = routerOnQuietLine()
+test('backs off exponentially up to 30 s, and reconnects immediately when the network returns', async () => {
+  const { line, router } = routerWithFakeRelay()
   await router.connectToServer('ws://relay.example/ws', [])
   line.isUp = false
   line.cut()
   await vi.advanceTimersByTimeAsync(100_000)
-  // Each failure counts twice: as a failed attempt and as a closed socket.
+  // Each failure doubles the delay twice: once for the failed attempt, once for the closed socket.
   const waits = line.openings.slice(1).map((at, index) => at - line.openings[index]!)
   expect(waits).toEqual([300, 1200, 4800, 19_200, 30_000, 30_000])
 
@@ -45,7 +45,7 @@ test('the waits for a lost relay grow to half a minute, until the network is bac
   expect(router.getConnections()).toMatchObject([{ status: 'connected', reconnectAttempts: 0 }])
 })
 
-test('what was sent during an outage leaves in order, each envelope once', async () => {
+test('delivers envelopes sent during an outage in order and without duplicates', async () => {
   const relay = await testRelay()
   const anna = await connectedClient(relay, 'anna')
   const states: string[] = []
@@ -62,7 +62,7 @@ test('what was sent during an outage leaves in order, each envelope once', async
   expect(states.indexOf('up')).toBe(states.length - 1)
 })
 
-test('a relay that answers its first challenge too late, or opens no socket, is tried again', async () => {
+test('retries a relay whose challenge or socket opening times out', async () => {
   const slow = await testRelay()
   const stalled = await testRelay({ pools: [{ slug: 'other', key: 'key' }] })
   stalled.set({ stalled: true })
@@ -84,7 +84,7 @@ test('a relay that answers its first challenge too late, or opens no socket, is 
   await expect.poll(() => router.getReadyPoolIds()).toEqual([pool.id, late.id])
 })
 
-test('callers for one address share its opening, each with its own pools', async () => {
+test("concurrent connects to one URL share a socket and authenticate each caller's pools", async () => {
   const pools = [
     { slug: 'one', key: 'k' },
     { slug: 'two', key: 'k' },
@@ -93,17 +93,17 @@ test('callers for one address share its opening, each with its own pools', async
   const { router } = testClient()
   const [one, two] = await Promise.all(pools.map((pool) => testPool(relay.url, pool)))
   for (const pool of [one!, two!]) router.registerPool(pool)
-  const opened = openings()
+  const opened = recordOpenedSockets()
   await Promise.all([one!, two!].map(({ id }) => router.connectToServer(relay.url, [id])))
   expect(opened).toHaveLength(1)
   const [connection] = router.getConnections()
   expect(new Set(connection!.poolIds)).toEqual(new Set([one!.id, two!.id]))
 })
 
-test('two relays carry one pool, and either may go', async () => {
+test('keeps a pool working when either of its two relays disconnects', async () => {
   const first = await testRelay()
   const second = await testRelay({ beside: first.url })
-  const anna = await connectedClient(first, 'anna', { reconnectDelay: 60_000 })
+  const anna = await connectedClient(first, 'anna', { reconnectDelay: 600_000 })
   const [pool] = anna.router.getPools()
   await anna.db.chats.add({ id: CHAT } as never)
   await anna.router.connectToServer(addressFor(second, 'anna'), [pool!.id])
@@ -116,7 +116,7 @@ test('two relays carry one pool, and either may go', async () => {
   const told: string[][] = []
   anna.router.onPoolReady((_, chats) => told.push(chats))
   await anna.db.chats.add({ id: 'dev:new' } as never)
-  first.client('anna').cut({ abrupt: true, outMs: 60_000 })
+  first.client('anna').cut({ abrupt: true, outMs: 600_000 })
   await expect
     .poll(() => anna.router.servingForChat('dev:new'))
     .toEqual([addressFor(second, 'anna')])
@@ -126,19 +126,19 @@ test('two relays carry one pool, and either may go', async () => {
 
   await first.stop()
   await first.start()
-  // Takes the refusal back.
+  // Cutting without `outMs` ends the outage, so the relay accepts Anna again.
   first.client('anna').cut()
   anna.router.networkMayBeBack()
   await expect.poll(() => anna.router.servingForChat(CHAT).length).toBe(2)
-  second.client('anna').cut({ abrupt: true, outMs: 60_000 })
-  // Waiting for the relay that is gone would outlast the test.
+  second.client('anna').cut({ abrupt: true, outMs: 600_000 })
+  // This would time out if the router waited for the disconnected relay.
   await anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })
 
-test('a halted router opens nothing again', async () => {
+test('never reconnects after halt()', async () => {
   const relay = await testRelay()
   const { router } = await connectedClient(relay, 'anna')
-  const opened = openings()
+  const opened = recordOpenedSockets()
   router.halt()
   expect(router.getConnections()).toEqual([])
   expect(router.getReadyPoolIds()).toEqual([])
@@ -147,7 +147,7 @@ test('a halted router opens nothing again', async () => {
   expect(opened).toEqual([])
 })
 
-test('a pool that joins an opening and is refused does not cost the others their relay', async () => {
+test('keeps the connection when a pool added while it is opening is refused', async () => {
   const relay = await testRelay()
   const [known, strange] = [
     await testPool(relay.url),
@@ -163,20 +163,20 @@ test('a pool that joins an opening and is refused does not cost the others their
   await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })
 
-test('a pool goes on at a relay that is still being opened when its other one goes', async () => {
+test('moves a pool to a relay that is still authenticating when its current relay disconnects', async () => {
   const first = await testRelay()
   const strange = { slug: 'strange', key: 'key' }
   const second = await testRelay({ beside: first.url, pools: [DEVELOPMENT_POOL, strange] })
-  const anna = await connectedClient(first, 'anna', { reconnectDelay: 60_000 })
+  const anna = await connectedClient(first, 'anna', { reconnectDelay: 600_000 })
   const [pool] = anna.router.getPools()
   const other = await testPool(addressFor(second, 'anna'), strange)
   anna.router.registerPool(other)
-  // The verdict on the other pool comes later.
+  // Withhold the other pool's result, so that the connection stays in authentication.
   second.rule({ type: 'pool_authorized' }, { set: { results: { [pool!.id]: true } } })
   const ready = new Promise((resolve) => anna.router.onPoolReady(resolve))
   const opening = anna.router.connectToServer(other.serverUrl, [pool!.id, other.id])
   await ready
-  first.client('anna').cut({ abrupt: true, outMs: 60_000 })
+  first.client('anna').cut({ abrupt: true, outMs: 600_000 })
   await expect.poll(() => anna.router.getConnectionForPool(pool!.id)).toBeUndefined()
   const results = { [other.id]: true }
   second.client('anna').send({ type: 'pool_authorized', payload: { results } })
@@ -184,11 +184,11 @@ test('a pool goes on at a relay that is still being opened when its other one go
   await anna.router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })
 
-test('a pool that is removed during an opening holds nobody up', async () => {
+test('finishes connecting when a pool is removed during authentication', async () => {
   const relay = await testRelay({ pools: [DEVELOPMENT_POOL, { slug: 'other', key: 'key' }] })
   const kept = await testPool(relay.url)
   const removed = await testPool(relay.url, { slug: 'other', key: 'key' })
-  const { router } = testClient({ poolAuthTimeout: 60_000 })
+  const { router } = testClient({ poolAuthTimeout: 600_000 })
   for (const pool of [kept, removed]) router.registerPool(pool)
   relay.rule({ type: 'pool_authorized' }, { delay: 200 })
   const opening = router.connectToServer(relay.url, [kept.id, removed.id])

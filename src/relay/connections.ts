@@ -1,36 +1,39 @@
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
-import { connectionForPool } from './carriers'
+import { connectionForPool } from './connection-helpers'
 import {
   ObservableSet,
   PoolsRefusedError,
   type ConnectionStatus,
   type RelayConnection,
   type RouterState,
-} from './state'
+} from './router-state'
 
-/** What connections ask of their siblings. */
-export interface ConnectionCalls {
+/** What `RelayConnections` needs from the router's other components. */
+export interface RelayConnectionsDeps {
   getPoolIdForChat(chatId: string): string | undefined
-  /** One round of proofs; fails when the relay takes none of the pools, or does not answer. */
+  /**
+   * Runs one authentication round. Rejects if the relay accepts none of the pools or does not
+   * reply.
+   */
   authenticate(connection: RelayConnection, poolIds: string[]): Promise<unknown>
-  /** Ends the round under way, and forgets what was refused. */
+  /** Aborts the current authentication round and clears the connection's refused subscriptions. */
   forgetAuth(connection: RelayConnection): void
   receive(connection: RelayConnection, text: string): void
   startPing(connection: RelayConnection): void
   stopPing(connection: RelayConnection): void
-  /** The connection is open: what waited for it goes out. */
+  /** Called once the connection is open, to restore subscriptions and send queued envelopes. */
   resume(connection: RelayConnection): void
-  /** Subscriptions are gone with the socket. */
-  loseSubscriptions(connection: RelayConnection): void
-  /** Unsubscribes the pool's chats there. */
+  /** Clears the connection's subscriptions after its socket has closed. */
+  clearSubscriptions(connection: RelayConnection): void
+  /** Unsubscribes from the pool's chats on this connection. */
   leavePool(connection: RelayConnection, poolId: string): void
-  /** The pool lost a connection: another one takes over, or it stops being ready. */
+  /** Called when a pool loses a connection. Moves it to another one, or marks it as not ready. */
   reroute(poolId: string): void
-  /** What was in flight waits for its pool again. */
+  /** Puts the connection's in-flight envelopes back in their pools' queues. */
   requeue(connection: RelayConnection): void
   abandonMoves(url: string): void
   releasePeersWaiters(connection: RelayConnection): void
-  forgetTail(connection: RelayConnection): void
+  clearBacklog(connection: RelayConnection): void
   tryPeerFailover(connection: RelayConnection): Promise<boolean>
   connectAll(): Promise<void>
   stopPeerDiscovery(): void
@@ -42,7 +45,7 @@ export interface PoolRouterDiagnostics {
     url: string
     status: ConnectionStatus
     poolIds: string[]
-    /** How many chats are subscribed. */
+    /** Number of subscribed chats. */
     subscriptions: number
   }[]
   pools: {
@@ -58,21 +61,24 @@ export interface PoolRouterDiagnostics {
   rejectedSubscriptions: { chatId: string; poolId: string; reason: string }[]
 }
 
-/** Failed reconnections after which other relays are tried in place of this one. */
+/** Number of failed reconnects after which a peer relay is tried instead. */
 export const FAILOVER_THRESHOLD = 3
 
-/** One socket for each relay address, opened again whenever it is lost. */
+/** Keeps one WebSocket per relay URL and reconnects it whenever it is lost. */
 export class RelayConnections {
   #made = 0
-  /** Ends the opening of a connection with an error. */
+  /** For each connection, a callback that rejects its pending socket opening. */
   readonly #openings = new WeakMap<RelayConnection, (error: Error) => void>()
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: ConnectionCalls,
+    private readonly deps: RelayConnectionsDeps,
   ) {}
 
-  /** Resolves once the pools were offered on an open connection to `url`. */
+  /**
+   * Connects to `url` if necessary, and resolves once authentication of the pools has finished
+   * there.
+   */
   async connectToServer(url: string, poolIds: string[]): Promise<void> {
     const known = this.#connectionTo(url)
     if (!known) return this.#create(url, poolIds)
@@ -87,12 +93,15 @@ export class RelayConnections {
     if (unserved.length) await this.#offer(connection, unserved)
   }
 
-  /** Should the connection be lost meanwhile, its next opening offers the pools again. */
+  /**
+   * Authenticates more pools on an open connection. If it drops meanwhile, they are retried on
+   * reconnect.
+   */
   async #offer(connection: RelayConnection, poolIds: string[]): Promise<void> {
     const { pendingPoolAuth } = connection
     for (const poolId of poolIds) pendingPoolAuth.add(poolId)
     try {
-      await this.calls.authenticate(connection, poolIds)
+      await this.deps.authenticate(connection, poolIds)
     } catch (error) {
       if (connection.status === 'connected')
         for (const poolId of poolIds) pendingPoolAuth.delete(poolId)
@@ -101,18 +110,18 @@ export class RelayConnections {
   }
 
   getConnectionForChat(chatId: string): RelayConnection | undefined {
-    const poolId = this.calls.getPoolIdForChat(chatId)
+    const poolId = this.deps.getPoolIdForChat(chatId)
     if (poolId) return connectionForPool(this.state, poolId)
     if (!isVaultChatId(chatId)) return undefined
-    // Every relay takes knocks for mailboxes, whoever owns them.
+    // Any relay accepts a knock for any mailbox.
     return this.#all().find(({ status }) => status === 'connected')
   }
 
-  /** Reconnects at once what waits to reconnect. */
+  /** Skips the backoff delay of every connection that is waiting to reconnect. */
   networkMayBeBack(): void {
     const connections = this.#all()
     if (!connections.length) {
-      if (this.state.poolConfigs.size) this.calls.connectAll().catch(logFailedReturn)
+      if (this.state.poolConfigs.size) this.deps.connectAll().catch(logFailedReturn)
       return
     }
     for (const connection of connections) {
@@ -124,7 +133,7 @@ export class RelayConnections {
   }
 
   disconnectAll(): void {
-    this.calls.stopPeerDiscovery()
+    this.deps.stopPeerDiscovery()
     for (const connection of this.#all()) this.remove(connection)
   }
 
@@ -133,14 +142,14 @@ export class RelayConnections {
     this.disconnectAll()
   }
 
-  /** Closes a socket that no longer answers, and reconnects. */
+  /** Closes an unresponsive socket and schedules a reconnect. */
   dropLostSocket(connection: RelayConnection): void {
     const { status } = connection
     this.#discardSocket(connection)
     this.#handleLoss(connection, status === 'connected' || status === 'authenticating')
   }
 
-  /** Closes a connection for good. */
+  /** Closes a connection permanently. */
   remove(connection: RelayConnection): void {
     if (!this.state.connections.delete(connection.serverId)) return
     clearTimeout(connection.reconnectTimer)
@@ -149,20 +158,20 @@ export class RelayConnections {
     this.#handleLoss(connection, true)
     for (const poolId of connection.poolIds)
       this.state.poolServers.remove(poolId, connection.serverId)
-    this.calls.forgetTail(connection)
+    this.deps.clearBacklog(connection)
   }
 
-  /** Takes a pool from a connection, and closes one that is left without pools. */
+  /** Removes a pool from a connection, and closes the connection if it has no pools left. */
   releasePool(connection: RelayConnection, poolId: string): void {
     const { serverId, poolIds, refusedPoolIds, pendingPoolAuth } = connection
     const { poolServers } = this.state
     if (![...poolIds, ...refusedPoolIds, ...pendingPoolAuth].includes(poolId)) return
-    this.calls.leavePool(connection, poolId)
+    this.deps.leavePool(connection, poolId)
     connection.poolIds = poolIds.filter((id) => id !== poolId)
     connection.refusedPoolIds = refusedPoolIds.filter((id) => id !== poolId)
     pendingPoolAuth.delete(poolId)
     poolServers.remove(poolId, serverId)
-    this.calls.reroute(poolId)
+    this.deps.reroute(poolId)
     if (connection.poolIds.length || pendingPoolAuth.size) return
     console.log('[PoolRouter] Closing orphaned connection', serverId, connection.url)
     this.remove(connection)
@@ -198,7 +207,7 @@ export class RelayConnections {
   }
 
   async #create(url: string, poolIds: string[]): Promise<void> {
-    if (this.state.halted || this.state.ports().node()) return
+    if (this.state.halted || this.state.ports().node?.()) return
     const { subscriptionsChanged } = this.state.listeners
     const connection: RelayConnection = {
       serverId: `server-${Date.now()}-${++this.#made}`,
@@ -215,14 +224,14 @@ export class RelayConnections {
       attempt: undefined,
       lastError: undefined,
       unackedInARow: 0,
-      heard: false,
+      hasReceived: false,
     }
     this.state.connections.set(connection.serverId, connection)
     console.log('[PoolRouter] New connection', connection.serverId, url)
     await this.#startAttempt(connection)
   }
 
-  /** Opens the connection anew, or joins the opening under way. */
+  /** Starts a connection attempt, or returns the one already in flight. */
   #startAttempt(connection: RelayConnection): Promise<void> {
     if (this.state.halted) return Promise.resolve()
     if (connection.attempt) return connection.attempt
@@ -265,17 +274,20 @@ export class RelayConnections {
     connection.status = 'connected'
     connection.reconnectAttempts = 0
     connection.lastError = undefined
-    this.calls.startPing(connection)
-    this.calls.resume(connection)
+    this.deps.startPing(connection)
+    this.deps.resume(connection)
     this.state.listeners.connection.emit(connection.serverId, true)
   }
 
-  /** Pools may join while others are being proved. One that is accepted is enough. */
+  /**
+   * Authenticates pending pools, including any added meanwhile. Succeeds if at least one is
+   * accepted.
+   */
   async #provePools(connection: RelayConnection): Promise<void> {
     const { pendingPoolAuth } = connection
     while (pendingPoolAuth.size) {
       try {
-        await this.calls.authenticate(connection, [...pendingPoolAuth])
+        await this.deps.authenticate(connection, [...pendingPoolAuth])
       } catch (error) {
         const isLast = !pendingPoolAuth.size && !connection.poolIds.length
         if (isLast || !(error instanceof PoolsRefusedError)) throw error
@@ -303,8 +315,8 @@ export class RelayConnections {
       }
       socket.onerror = () => fail(new Error('WebSocket error'))
       socket.onmessage = ({ data }) => {
-        connection.heard = true
-        this.calls.receive(connection, String(data))
+        connection.hasReceived = true
+        this.deps.receive(connection, String(data))
       }
       socket.onclose = ({ code, reason, wasClean }) => {
         console.log('[PoolRouter] Closed:', connection.url, { code, reason, wasClean })
@@ -315,7 +327,7 @@ export class RelayConnections {
     })
   }
 
-  /** Whatever the socket still does, nobody hears it. */
+  /** Detaches all handlers and closes the socket, so that its late events are ignored. */
   #discardSocket(connection: RelayConnection): void {
     const socket = connection.ws
     connection.ws = undefined
@@ -323,22 +335,22 @@ export class RelayConnections {
     this.#openings.delete(connection)
     if (!socket) return
     socket.onopen = socket.onmessage = socket.onclose = null
-    // Closing a socket that never opened counts as an error.
+    // Closing a socket that never opened fires an error event.
     socket.onerror = () => {}
     socket.close()
   }
 
   #handleLoss(connection: RelayConnection, wasOpen: boolean): void {
     connection.status = wasOpen ? 'disconnected' : 'failed'
-    this.calls.stopPing(connection)
-    this.calls.forgetAuth(connection)
-    this.calls.loseSubscriptions(connection)
-    this.calls.releasePeersWaiters(connection)
-    this.calls.requeue(connection)
-    for (const poolId of connection.poolIds) this.calls.reroute(poolId)
+    this.deps.stopPing(connection)
+    this.deps.forgetAuth(connection)
+    this.deps.clearSubscriptions(connection)
+    this.deps.releasePeersWaiters(connection)
+    this.deps.requeue(connection)
+    for (const poolId of connection.poolIds) this.deps.reroute(poolId)
     this.state.listeners.connection.emit(connection.serverId, false)
     const successor = this.#connectionTo(connection.url)
-    if (!successor || successor === connection) this.calls.abandonMoves(connection.url)
+    if (!successor || successor === connection) this.deps.abandonMoves(connection.url)
     this.#scheduleReconnect(connection)
   }
 
@@ -358,7 +370,7 @@ export class RelayConnections {
     } catch (error) {
       const attempts = connection.reconnectAttempts
       console.warn('[PoolRouter] Reconnection failed:', connection.url, attempts, error)
-      if (attempts >= FAILOVER_THRESHOLD && (await this.calls.tryPeerFailover(connection))) return
+      if (attempts >= FAILOVER_THRESHOLD && (await this.deps.tryPeerFailover(connection))) return
       this.#scheduleReconnect(connection)
     }
   }

@@ -17,13 +17,13 @@ beforeEach(() => {
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('stays the same after a reload', async () => {
+it('keeps the device id across a reload', async () => {
   const id = (await loadPage()).getDeviceId()
   expect(id).toMatch(/^device-\d{13}-[0-9a-z]{9}$/)
   expect((await loadPage()).getDeviceId()).toBe(id)
 })
 
-it('takes over an earlier id, and keeps its own when there is none', async () => {
+it('adopts a previous device id, or keeps the current one when given none', async () => {
   const { adoptDeviceId, getDeviceId } = await loadPage()
   const own = adoptDeviceId()
   expect(getDeviceId()).toBe(own)
@@ -31,7 +31,7 @@ it('takes over an earlier id, and keeps its own when there is none', async () =>
   expect((await loadPage()).getDeviceId()).toBe('device-before')
 })
 
-it('lasts as long as the page when storage is refused', async () => {
+it('keeps the device id in memory when localStorage throws', async () => {
   const refuse = () => {
     throw new Error('refused')
   }

@@ -4,19 +4,19 @@ const DEVICE_ID = 'kiv.deviceId'
 
 let current: string | undefined
 
-/** Tells this device from the others of the same person. */
+/** Returns the id that distinguishes this device from the user's other devices. */
 export function getDeviceId(): string {
   return (current ??= storedId()) ?? adoptDeviceId(secureId('device'))
 }
 
-/** Takes over an id that this device had before, and gives the one that holds now. */
+/** Switches to a device id that was used before, if one is given. Returns the id now in effect. */
 export function adoptDeviceId(id?: string): string {
   if (!id || id === current) return getDeviceId()
   current = id
   try {
     localStorage.setItem(DEVICE_ID, id)
   } catch {
-    // Storage may be refused: then the id lasts as long as the page.
+    // localStorage may be blocked, in which case the id lasts only until the page is closed.
   }
   return id
 }

@@ -1,8 +1,9 @@
+import { isNonEmptyString } from '@/base/values'
 import { readTransport } from '@/protocol/events/envelope'
-import { isNonEmptyString, isRecord } from '@/protocol/encoding'
+import { isRecord } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
 
-// Every control message between a client and a relay. Times are microseconds since 1970.
+// The control frames exchanged between a client and a relay. Times are microseconds since 1970.
 
 /** Frames that a client sends, by type. */
 export interface ClientFrames {
@@ -21,11 +22,13 @@ export interface ClientFrames {
 }
 
 export interface PingPayload {
-  /** The pool whose key makes the hashes; empty when no presence is sent. */
+  /**
+   * Id of the pool whose key the presence hashes are derived from. Empty when no presence is sent.
+   */
   p: string
-  /** The sender's own hash; present only while it shows itself. */
+  /** The sender's presence hash. Omitted while the sender hides its online status. */
   h?: string
-  /** Hashes to watch, sent only when the list changed. */
+  /** Presence hashes to watch. Sent only when the list has changed. */
   w?: string[]
   t1: number
 }
@@ -47,11 +50,14 @@ export interface ServerFrames {
   event: { type: string; chatId: string; [member: string]: unknown }
 }
 
-/** What "ack" and "pong" may both carry: presence of a piece of the watch list, and the queue. */
+/**
+ * Optional fields shared by "ack" and "pong": presence for one slice of the watch list, the relay's
+ * queue size and its clock.
+ */
 export interface RelayTail {
-  /** Watched hashes of this piece that are online. */
+  /** The watched hashes in this slice that are online. */
   on?: string[]
-  /** Position in the watch list where this piece ends; 0 at its end. */
+  /** Position in the watch list where this slice ends, or 0 for the last slice. */
   c?: number
   /** Bytes still queued at the relay for this client. */
   q?: number
@@ -85,7 +91,9 @@ export interface IceServer {
 export interface EvictedPayload {
   frames: number
   lost: { c: string; id: string; ts: number }[]
-  /** The smallest time of the envelopes that are not named one by one, by chat. */
+  /**
+   * By chat id, the earliest timestamp among the evicted envelopes that are not listed in `lost`.
+   */
   folded: Record<string, number>
   chats: Record<string, unknown>
 }
@@ -98,20 +106,23 @@ type FrameOf<Frames> = {
   [Type in keyof Frames]: { type: Type; payload: Frames[Type] }
 }[keyof Frames]
 
-/** Codes of an "error" frame that answer a knock. */
+/** The "error" frame codes with which a relay refuses a knock. */
 export const KNOCK_REFUSAL_CODES: ReadonlySet<string> = new Set([
   'knock_rate_limited',
   'knock_disabled',
   'knock_underpaid',
 ])
 
-// ── Reading what a relay sends ──
+// ── Parsing relay messages ──
 
 export type RelayMessage = TransportEnvelope | ServerFrame
 
 export const isEnvelope = (message: RelayMessage): message is TransportEnvelope => 'v' in message
 
-/** What a relay sent, or nothing when it makes no sense. Members of a wrong kind are left out. */
+/**
+ * Parses a message from a relay. Returns undefined if it is malformed; optional fields of the wrong
+ * type are dropped.
+ */
 export function readRelayMessage(text: string): RelayMessage | undefined {
   let message: unknown
   try {
@@ -135,7 +146,7 @@ function readFrame(message: unknown): ServerFrame | undefined {
     console.warn('[PoolRouter] Unreadable frame:', type)
     return undefined
   }
-  // The table of readers pairs each type with its payload.
+  // The cast is safe: `READERS` pairs each frame type with its payload type.
   return { type, payload: read } as ServerFrame
 }
 
@@ -145,53 +156,53 @@ const READERS: {
   [Type in keyof ServerFrames]: (payload: Payload) => ServerFrames[Type] | undefined
 } = {
   pool_challenge: ({ challenges }) =>
-    isRecord(challenges) ? { challenges: valuesThat(isText, challenges) } : undefined,
+    isRecord(challenges) ? { challenges: filterValues(isString, challenges) } : undefined,
   pool_authorized: ({ results }) =>
-    isRecord(results) ? { results: valuesThat(isBoolean, results) } : undefined,
+    isRecord(results) ? { results: filterValues(isBoolean, results) } : undefined,
   subscribed: readChat,
   unsubscribed: readChat,
   ack: (payload) => {
     const { eventId, chatId } = payload
-    if (!isText(eventId) || !isText(chatId)) return undefined
+    if (!isString(eventId) || !isString(chatId)) return undefined
     return Object.assign(readTail(payload), { eventId, chatId })
   },
-  pong: (payload) => Object.assign(readTail(payload), members(isNumber, payload, ['t1'])),
+  pong: (payload) => Object.assign(readTail(payload), pickFields(isNumber, payload, ['t1'])),
   presence_update: (payload) => {
     const { h, on } = payload
     if (!isNonEmptyString(h) || !isBoolean(on)) return undefined
-    return { h, on, ...members(isNumber, payload, ['ts']) }
+    return { h, on, ...pickFields(isNumber, payload, ['ts']) }
   },
-  // The start waits for this answer: one without a list tells of no peers.
+  // Start-up waits for this frame, so a missing list is read as "no peers" rather than rejected.
   peers: (payload) => ({
-    ...members(isText, payload, ['serverId']),
+    ...pickFields(isString, payload, ['serverId']),
     peers: readEach(payload.peers, readPeer),
   }),
   ice_servers: ({ servers }) => ({ servers: readEach(servers, readIceServer) }),
   knock_terms: (payload) => {
     const { chatId, epoch } = payload
     if (!isNonEmptyString(chatId) || !isNumber(epoch)) return undefined
-    return { chatId, epoch, ...members(isNumber, payload, ['difficulty']) }
+    return { chatId, epoch, ...pickFields(isNumber, payload, ['difficulty']) }
   },
   evicted: ({ frames, lost, folded, chats }) => ({
     frames: isNumber(frames) ? frames : 0,
     lost: readEach(lost, readLost),
-    folded: isRecord(folded) ? valuesThat(isNumber, folded) : {},
+    folded: isRecord(folded) ? filterValues(isNumber, folded) : {},
     chats: isRecord(chats) ? chats : {},
   }),
   error: ({ code, chatId, poolId, id, ...more }) => {
     if (!isNonEmptyString(code)) return undefined
-    const names = members(isText, { chatId, poolId, id }, ['chatId', 'poolId', 'id'])
+    const names = pickFields(isString, { chatId, poolId, id }, ['chatId', 'poolId', 'id'])
     return { ...more, code, ...names }
   },
   event: (payload) => {
     const { type, chatId } = payload
-    return isText(type) && isText(chatId) ? { ...payload, type, chatId } : undefined
+    return isString(type) && isString(chatId) ? { ...payload, type, chatId } : undefined
   },
 }
 
 const isFrameType = (type: string): type is keyof ServerFrames => Object.hasOwn(READERS, type)
 
-const isText = (value: unknown): value is string => typeof value === 'string'
+const isString = (value: unknown): value is string => typeof value === 'string'
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
 
@@ -200,8 +211,8 @@ function readChat({ chatId }: Payload): { chatId: string } | undefined {
 }
 
 function readTail(payload: Payload): RelayTail {
-  const tail: RelayTail = members(isNumber, payload, ['c', 'q', 't2', 't3'])
-  if (Array.isArray(payload.on)) tail.on = payload.on.filter(isText)
+  const tail: RelayTail = pickFields(isNumber, payload, ['c', 'q', 't2', 't3'])
+  if (Array.isArray(payload.on)) tail.on = payload.on.filter(isString)
   return tail
 }
 
@@ -212,19 +223,19 @@ function readPeer(peer: Payload): PeerEntry | undefined {
     serverId,
     endpoints: Array.isArray(endpoints) ? endpoints.filter(isNonEmptyString) : [],
     ...(Array.isArray(poolIds) && { poolIds: poolIds.filter(isNonEmptyString) }),
-    ...members(isText, peer, ['status']),
-    ...members(isNumber, peer, ['lastSeen']),
+    ...pickFields(isString, peer, ['status']),
+    ...pickFields(isNumber, peer, ['lastSeen']),
   }
 }
 
 function readIceServer(server: Payload): IceServer | undefined {
   const { urls } = server
-  if (!isText(urls) && !(Array.isArray(urls) && urls.every(isText))) return undefined
-  return { urls, ...members(isText, server, ['username', 'credential']) }
+  if (!isString(urls) && !(Array.isArray(urls) && urls.every(isString))) return undefined
+  return { urls, ...pickFields(isString, server, ['username', 'credential']) }
 }
 
 function readLost({ c, id, ts }: Payload): EvictedPayload['lost'][number] | undefined {
-  return isText(c) && isText(id) && isNumber(ts) ? { c, id, ts } : undefined
+  return isString(c) && isString(id) && isNumber(ts) ? { c, id, ts } : undefined
 }
 
 function readEach<Item>(list: unknown, read: (item: Payload) => Item | undefined): Item[] {
@@ -232,7 +243,7 @@ function readEach<Item>(list: unknown, read: (item: Payload) => Item | undefined
   return list.flatMap((item: unknown) => (isRecord(item) && read(item)) || [])
 }
 
-function valuesThat<Value>(
+function filterValues<Value>(
   fits: (value: unknown) => value is Value,
   record: Payload,
 ): Record<string, Value> {
@@ -240,7 +251,7 @@ function valuesThat<Value>(
   return Object.fromEntries(fitting)
 }
 
-function members<Name extends string, Value>(
+function pickFields<Name extends string, Value>(
   fits: (value: unknown) => value is Value,
   payload: Payload,
   names: readonly Name[],

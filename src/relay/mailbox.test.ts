@@ -15,7 +15,7 @@ import {
   generateVaultKeyPair,
 } from '@/protocol/crypto/vault-keys'
 
-it('a mailbox takes knocks once its key is opened, and keeps nobody waiting before', async () => {
+it('skips a locked mailbox pool when connecting, and receives its knocks once it is unlocked', async () => {
   const relay = await testRelay()
   const { router, db, heard } = testClient()
   const { publicKey, privateKey } = await generateVaultKeyPair()

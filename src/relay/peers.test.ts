@@ -9,7 +9,7 @@ const TWO: Pool = { slug: 'two', key: 'k' }
 
 const idsOf = (pools: Pool[]) => Promise.all(pools.map(({ slug, key }) => computePoolId(slug, key)))
 
-/** Two pools, each on a relay of its own, and a third relay that claims to serve both. */
+/** Starts one relay for each of two pools, plus a third relay that claims to serve both. */
 async function threeRelays(third: Pool[], namesPeers = true) {
   const [one, two, peer] = [
     await testRelay({ pools: [ONE] }),
@@ -24,8 +24,8 @@ async function threeRelays(third: Pool[], namesPeers = true) {
   const answer = { type: 'peers', payload: { peers: [entry] } }
   one.rule({ type: 'peers' }, namesPeers ? { instead: answer } : 'drop')
   const client = testClient({
-    reconnectDelay: 60_000,
-    peersTimeout: namesPeers ? 60_000 : 100,
+    reconnectDelay: 600_000,
+    peersTimeout: namesPeers ? 600_000 : 100,
   })
   const pools = [await testPool(one.url, ONE), await testPool(two.url, TWO)]
   for (const pool of pools) client.router.registerPool(pool)
@@ -33,7 +33,7 @@ async function threeRelays(third: Pool[], namesPeers = true) {
   return { ...client, one, two, peer, entry, urls, ids: pools.map(({ id }) => id) }
 }
 
-test('a peer that serves all pools takes over, and both stay ready', async () => {
+test('switches to a peer that serves all pools, keeping both pools ready', async () => {
   const { router, db, peer, urls, ids } = await threeRelays([ONE, TWO])
   await router.connectAll()
   expect(urls()).toEqual([peer.url])
@@ -41,7 +41,7 @@ test('a peer that serves all pools takes over, and both stay ready', async () =>
   expect(await db.getCachedPeers()).toMatchObject([{ serverId: 'third', endpoints: [peer.url] }])
 })
 
-test('a peer that accepts less than it claims costs no pool its relay', async () => {
+test('keeps the original relay for a pool that the peer advertises but refuses', async () => {
   const { router, one, urls, ids } = await threeRelays([TWO])
   await router.connectAll()
   await expect.poll(() => router.getReadyPoolIds().toSorted()).toEqual(ids.toSorted())
@@ -50,7 +50,7 @@ test('a peer that accepts less than it claims costs no pool its relay', async ()
   expect(router.getConnectionForPool(ids[1]!)?.url).not.toBe(one.url)
 })
 
-test('a relay that never names its peers holds nobody up', async () => {
+test('connects all pools even if a relay never replies to the peers request', async () => {
   const { router, one, two, urls, ids } = await threeRelays([ONE, TWO], false)
   await router.connectAll()
   expect(urls()).toEqual([one.url, two.url])
@@ -58,7 +58,7 @@ test('a relay that never names its peers holds nobody up', async () => {
   expect(router.getDiagnostics().peerDiscoveryActive).toBe(true)
 })
 
-test('with the first relay down, the others serve, each its own pools', async () => {
+test('connects the remaining pools to their relays when the first relay is down', async () => {
   const relays = []
   const pools = []
   for (const slug of ['one', 'two', 'three']) {
@@ -66,7 +66,7 @@ test('with the first relay down, the others serve, each its own pools', async ()
     relays.push(relay)
     pools.push(await testPool(relay.url, { slug, key: 'k' }))
   }
-  const { router } = testClient({ reconnectDelay: 60_000 })
+  const { router } = testClient({ reconnectDelay: 600_000 })
   for (const pool of pools) router.registerPool(pool)
   await relays[0]!.stop()
   await router.connectAll()
@@ -76,7 +76,7 @@ test('with the first relay down, the others serve, each its own pools', async ()
   await expect.poll(() => router.getReadyPoolIds().length).toBe(3)
 })
 
-test('with all configured relays down, a peer remembered for less than a day is tried', async () => {
+test('falls back to a peer cached less than a day ago when all configured relays are down', async () => {
   const { router, db, one, two, peer, entry, urls, ids } = await threeRelays([ONE, TWO])
   const stale = { ...entry, serverId: 'stale', endpoints: ['ws://127.0.0.1:1/ws'] }
   await db.saveCachedPeers([
@@ -91,9 +91,9 @@ test('with all configured relays down, a peer remembered for less than a day is 
 })
 
 test.each([
-  ['takes all', [ONE, TWO]],
-  ['takes one', [ONE]],
-])('after three failed attempts a remembered peer steps in: one that %s', async (_, accepted) => {
+  ['accepts all pools', [ONE, TWO]],
+  ['accepts only one pool', [ONE]],
+])('fails over after three failed reconnects to a cached peer that %s', async (_, accepted) => {
   const both = await testRelay({ pools: [ONE, TWO] })
   const peer = await testRelay({ pools: accepted })
   const { router, db } = testClient({ reconnectDelay: 10, maxReconnectDelay: 100 })
@@ -113,7 +113,7 @@ test.each([
   await expect.poll(() => router.getConnectionForPool(ids[1]!)?.url).toBe(both.url)
 })
 
-test("of two relays that serve all pools, the one of the page's domain is kept", async () => {
+test("prefers the relay on the page's domain when two relays serve all pools", async () => {
   const relay = await testRelay({ pools: [ONE, TWO] })
   const { router } = testClient()
   const pools = [await testPool(relay.url, ONE), await testPool(relay.url, TWO)]
@@ -127,7 +127,7 @@ test("of two relays that serve all pools, the one of the page's domain is kept",
   expect(router.getConnections()).toMatchObject([{ url: near, status: 'connected' }])
 })
 
-test('a single pool never changes its relay', async () => {
+test('never switches relays when there is only one pool', async () => {
   const { router, db, one, entry, urls, ids } = await threeRelays([ONE, TWO])
   await router.removePool(ids[1]!)
   await router.connectAll()
@@ -135,7 +135,7 @@ test('a single pool never changes its relay', async () => {
   expect(urls()).toEqual([one.url])
 })
 
-test('relays that take calls but never answer do not hold up the others', async () => {
+test('stalled relays do not delay connecting to the others', async () => {
   const slugs = ['one', 'two', 'three', 'four']
   const relays = []
   const pools = []

@@ -1,17 +1,17 @@
-import { atMost } from '@/protocol/time'
+import { resolveWithin } from '@/protocol/time'
 import type { CachedPeerRow, PoolConfig } from '@/storage/schema'
-import { hasLiveConnection, poolSecret, sendFrame } from './carriers'
+import { hasLiveConnection, poolSecret, sendFrame } from './connection-helpers'
 import type { PeerEntry } from './frames'
 import { getDefaultServerUrl } from './runtime-config'
-import type { RelayConnection, RouterState } from './state'
+import type { RelayConnection, RouterState } from './router-state'
 
 export const PEER_CACHE_MAX_AGE = 86_400_000
 export const PEER_DISCOVERY_INTERVAL = 300_000
 
-/** What the peer network asks of its siblings. */
-export interface PeerCalls {
+/** What `PeerNetwork` needs from the router's other components. */
+export interface PeerNetworkDeps {
   connectToServer(url: string, poolIds: string[]): Promise<void>
-  /** Closes a connection for good. */
+  /** Closes a connection permanently. */
   remove(connection: RelayConnection): void
 }
 
@@ -23,9 +23,9 @@ interface Candidate {
   sameBaseDomain: boolean
 }
 
-/** Decides which relays to be connected to: the configured ones, and others that they name. */
+/** Chooses which relays to connect to, among the configured ones and the peers they advertise. */
 export class PeerNetwork {
-  /** Remembered peers that no optimisation has seen yet. */
+  /** Peers loaded from the database that have not been used for optimisation yet. */
   #cachedPeers: PeerEntry[] = []
   readonly #waiters = new WeakMap<RelayConnection, (() => void)[]>()
   #optimizing: Promise<void> = Promise.resolve()
@@ -33,7 +33,7 @@ export class PeerNetwork {
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: PeerCalls,
+    private readonly deps: PeerNetworkDeps,
   ) {}
 
   get isDiscovering(): boolean {
@@ -44,13 +44,13 @@ export class PeerNetwork {
     return this.#cachedPeers.length
   }
 
-  /** Connects the relays that serve all pools, as far as they can be reached. Never fails. */
+  /** Connects enough reachable relays to serve all pools. Never rejects. */
   async connectAll(): Promise<void> {
     const pools = this.#provablePools()
     if (!pools.length) return console.log('[PoolRouter] No pools configured')
     const poolIds = pools.map(idOf)
     const urls = new Set(pools.flatMap(({ serverUrl }) => serverUrl || []))
-    await this.#recallPeers()
+    await this.#loadCachedPeers()
 
     const tried = new Set<string>()
     const first =
@@ -68,7 +68,7 @@ export class PeerNetwork {
     await this.#followPeersOf(first)
     const left = this.#uncovered()
     if (!left.length) return console.log('[PoolRouter] All pools served')
-    // Relays that were tried go on by themselves.
+    // Relays that were already tried keep reconnecting on their own.
     const own = new Set(
       left.map(({ serverUrl }) => serverUrl).filter((url) => url && !tried.has(url)),
     )
@@ -81,16 +81,17 @@ export class PeerNetwork {
     this.startPeerDiscovery()
   }
 
-  /** Connects the pools that no connection serves, or will ask to. */
+  /** Connects the pools that no connection serves or is about to authenticate. */
   async attachUnservedPools(): Promise<void> {
     const openings: Promise<boolean>[] = []
     for (const { id, serverUrl } of this.#provablePools()) {
       if (hasLiveConnection(this.state, id)) continue
-      // A mailbox without an address may live on any relay.
+      // A mailbox pool without a URL can use any relay.
       const url = serverUrl || this.#connected()[0]?.url
       if (!url) continue
       const known = this.#connectionTo(url)
-      // After a plain refusal nobody opens the connection again.
+      // A connection whose pools were all refused has no reconnect scheduled, so it must be
+      // reopened here.
       const opensAnyway = known && (known.attempt || known.reconnectTimer)
       if (opensAnyway) known.pendingPoolAuth.add(id)
       else openings.push(this.#connect(url, [id]))
@@ -98,7 +99,7 @@ export class PeerNetwork {
     await Promise.all(openings)
   }
 
-  /** Moves to the fewest relays that serve all pools; one such move after the other. */
+  /** Consolidates onto one relay if one serves all pools. Concurrent calls run in sequence. */
   optimizeConnections(peers: PeerEntry[]): Promise<void> {
     const move = this.#optimizing.then(() => this.#optimize(peers))
     this.#optimizing = move.catch(() => {})
@@ -134,9 +135,9 @@ export class PeerNetwork {
     console.log('[PoolRouter] Peer discovery stopped')
   }
 
-  /** A relay named its peers: they are remembered, and may take over. */
-  async takePeers(connection: RelayConnection, entries: PeerEntry[]): Promise<void> {
-    const peers = entries.map(asClient)
+  /** Handles a relay's peer list: caches it, and switches to a better relay if it lists one. */
+  async handlePeers(connection: RelayConnection, entries: PeerEntry[]): Promise<void> {
+    const peers = entries.map(withClientEndpoints)
     console.log('[PoolRouter] Peers named by', connection.url, peers.length)
     this.#noteServers(peers)
     const cachedAt = Date.now()
@@ -153,21 +154,24 @@ export class PeerNetwork {
     this.releaseWaiters(connection)
   }
 
-  /** Those who wait for this connection's peers go on. */
+  /** Resolves the promises that are waiting for this connection's peer list. */
   releaseWaiters(connection: RelayConnection): void {
     for (const release of this.#waiters.get(connection) ?? []) release()
     this.#waiters.delete(connection)
   }
 
-  /** Whether remembered peers took over all pools of a connection that cannot be opened. */
+  /**
+   * Tries to replace a failing connection with cached peers. Returns whether they now serve all its
+   * pools.
+   */
   async tryPeerFailover(failing: RelayConnection): Promise<boolean> {
     const peers = await this.#freshPeers()
     const needed = failing.pendingPoolAuth.size
       ? [...failing.pendingPoolAuth]
       : this.#provablePools().map(idOf)
     const useful = ranked(
-      peers.filter((peer) => countOf(peer, needed) > 0),
-      (one, other) => countOf(other, needed) - countOf(one, needed),
+      peers.filter((peer) => countServedPools(peer, needed) > 0),
+      (one, other) => countServedPools(other, needed) - countServedPools(one, needed),
     )
     if (!useful.length) {
       console.log('[PoolRouter] No peer can take over from', failing.url)
@@ -179,9 +183,10 @@ export class PeerNetwork {
       console.log('[PoolRouter] Trying peer', url, 'in place of', failing.url)
       if (!(await this.#connect(url, needed))) continue
       if (failing.status === 'connected') return false
-      // It goes only when others serve all its pools; otherwise it keeps trying for the rest.
+      // Drop the failing connection only if all its pools are served elsewhere; otherwise it keeps
+      // retrying.
       if (!needed.every((poolId) => this.#isCovered(poolId))) continue
-      this.calls.remove(failing)
+      this.deps.remove(failing)
       return true
     }
     console.log('[PoolRouter] No peer took over all pools of', failing.url)
@@ -189,14 +194,17 @@ export class PeerNetwork {
   }
 
   getCurrentBaseDomain(): string {
-    // Node has no location.
+    // `location` is undefined in Node.
     const page = globalThis.location as Location | undefined
     const isHosted =
       page && !['localhost', '127.0.0.1'].includes(page.hostname) && page.protocol !== 'file:'
     return (isHosted && baseDomainOf(page.href)) || baseDomainOf(getDefaultServerUrl())
   }
 
-  /** The first of these relays that opens; each is offered all pools. Silent ones hold up no other. */
+  /**
+   * Returns the first relay to connect, offering each all pools. Attempts are staggered, so a
+   * stalled relay does not block the rest.
+   */
   async #firstToOpen(
     urls: Iterable<string>,
     poolIds: string[],
@@ -207,7 +215,7 @@ export class PeerNetwork {
     for (const url of urls) {
       tried.add(url)
       openings.push(this.#opened(url, poolIds))
-      const connection = await atMost(this.state.config.headStart, first())
+      const connection = await resolveWithin(this.state.config.headStart, first())
       if (connection) return connection
     }
     return first()
@@ -224,10 +232,10 @@ export class PeerNetwork {
     const cached = this.#cachedPeers.splice(0)
     this.requestPeers(connection.serverId)
     const followed = cached.length ? this.#tryOptimizing(cached) : this.#nextPeers(connection)
-    await atMost(this.state.config.peersTimeout, followed)
+    await resolveWithin(this.state.config.peersTimeout, followed)
   }
 
-  /** Waits until this connection's peers were looked at, or it is lost. */
+  /** Resolves once this connection's peer list has been processed, or the connection is lost. */
   #nextPeers(connection: RelayConnection): Promise<void> {
     return new Promise((resolve) => {
       this.#waiters.set(connection, [...(this.#waiters.get(connection) ?? []), resolve])
@@ -252,18 +260,18 @@ export class PeerNetwork {
       console.log('[PoolRouter] Moving to', best.url)
       if (!(await this.#connect(best.url, best.poolIds))) return
     }
-    // What a peer claims to serve and what it accepted may differ.
+    // A peer may accept fewer pools than it advertises.
     const served = this.#connectionTo(best.url)
     if (served?.status !== 'connected') return
     for (const connection of this.#connected()) {
       if (connection === served) continue
       if (!connection.poolIds.every((poolId) => served.poolIds.includes(poolId))) continue
       console.log('[PoolRouter] Closing redundant connection', connection.url)
-      this.calls.remove(connection)
+      this.deps.remove(connection)
     }
   }
 
-  /** Relays that serve some of the pools, the best first. */
+  /** Returns the relays that serve some of the needed pools, best first. */
   #candidates(peers: PeerEntry[], need: string[]): Candidate[] {
     const base = this.getCurrentBaseDomain()
     const candidate = (url: string, poolIds: string[], isConnected: boolean): Candidate => ({
@@ -293,8 +301,8 @@ export class PeerNetwork {
     )
   }
 
-  /** Loads the remembered peers, and drops those that are too old. */
-  async #recallPeers(): Promise<void> {
+  /** Loads the cached peers and deletes the expired ones. */
+  async #loadCachedPeers(): Promise<void> {
     this.#cachedPeers = await this.#freshPeers()
     this.#noteServers(this.#cachedPeers)
     console.log('[PoolRouter] Remembered peers:', this.#cachedPeers.length)
@@ -304,20 +312,20 @@ export class PeerNetwork {
   async #addressesOfPeers(poolIds: string[], configured: ReadonlySet<string>): Promise<string[]> {
     const peers = await this.#freshPeers()
     return peers
-      .filter((peer) => countOf(peer, poolIds) > 0)
+      .filter((peer) => countServedPools(peer, poolIds) > 0)
       .map(({ endpoints }) => endpoints[0]!)
       .filter((url) => !configured.has(url))
   }
 
-  /** Remembered peers with an address, none older than a day. */
+  /** Returns the cached peers that have an endpoint and are at most a day old. */
   async #freshPeers(): Promise<PeerEntry[]> {
     try {
-      // `takePeers` alone writes these rows.
+      // The cast is safe: only `handlePeers` writes these rows.
       const rows = (await this.state.db.getCachedPeers()) as (CachedPeerRow & PeerEntry)[]
       const oldest = Date.now() - PEER_CACHE_MAX_AGE
       return rows
         .filter(({ cachedAt, endpoints }) => cachedAt >= oldest && endpoints?.length)
-        .map(asClient)
+        .map(withClientEndpoints)
     } catch (error) {
       console.warn('[PoolRouter] Remembered peers could not be read:', error)
       return []
@@ -330,10 +338,10 @@ export class PeerNetwork {
         if (this.state.poolConfigs.has(poolId)) this.state.poolServers.add(poolId, serverId)
   }
 
-  /** Answers whether the relay could be connected. */
+  /** Returns whether the connection succeeded. */
   async #connect(url: string, poolIds: string[]): Promise<boolean> {
     try {
-      await this.calls.connectToServer(url, poolIds)
+      await this.deps.connectToServer(url, poolIds)
       return true
     } catch (error) {
       console.warn('[PoolRouter] Not connected:', url, error)
@@ -362,21 +370,24 @@ export class PeerNetwork {
   }
 }
 
-/** Relays call each other at "/peer", clients call them at "/ws". */
-const asClient = (peer: PeerEntry): PeerEntry => ({
+/**
+ * Rewrites a peer's endpoints for client use: relays connect to each other at "/peer", clients at
+ * "/ws".
+ */
+const withClientEndpoints = (peer: PeerEntry): PeerEntry => ({
   ...peer,
   endpoints: peer.endpoints.map((url) => url.replace(/\/peer$/, '/ws')),
 })
 
 const idOf = ({ id }: PoolConfig): string => id
 
-const countOf = ({ poolIds = [] }: PeerEntry, needed: string[]): number =>
+const countServedPools = ({ poolIds = [] }: PeerEntry, needed: string[]): number =>
   needed.filter((poolId) => poolIds.includes(poolId)).length
 
 const ranked = <Item>(items: Item[], order: (one: Item, other: Item) => number): Item[] =>
   [...items].sort(order)
 
-/** The last two labels of an address's host. */
+/** Returns the last two labels of the URL's host name. */
 function baseDomainOf(url: string): string {
   if (!URL.canParse(url)) return ''
   return new URL(url).hostname.split('.').slice(-2).join('.')

@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest'
-import { routerOnQuietLine } from '@test/support/relay/fake-relay'
+import { routerWithFakeRelay } from '@test/support/relay/fake-relay'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import type { Presence, PresenceLink, PresenceMode } from './ports'
 
 const WATCHED = ['a'.repeat(16)]
 const OWN = 'b'.repeat(16)
 
-/** A store that shows and watches people of one pool. */
+/** A fake presence store that announces and watches users in a single pool. */
 class TestPresence implements Presence {
   poolId = ''
-  /** The connection that has the whole watch list. */
+  /** Id of the connection that last received the full watch list. */
   told = ''
   readonly chunks: string[][] = []
   readonly updates: unknown[][] = []
@@ -28,13 +28,13 @@ class TestPresence implements Presence {
   markWatchListDirty = () => {}
 }
 
-test('presence goes to relays of its pool alone, the watch list to the one that carries it', async () => {
+test("sends presence only to its pool's relays, and the watch list only to the active one", async () => {
   const first = await testRelay()
   const second = await testRelay({ beside: first.url })
   const strange = await testRelay({ pools: [{ slug: 'strange', key: 'k' }] })
   const presence = new TestPresence()
   let mode: PresenceMode = 'full'
-  const { router } = testClient({ reconnectDelay: 60_000 }, { presence, presenceMode: () => mode })
+  const { router } = testClient({ reconnectDelay: 600_000 }, { presence, presenceMode: () => mode })
   const pool = await testPool(addressFor(first, 'anna'))
   const other = await testPool(addressFor(strange, 'anna'), { slug: 'strange', key: 'k' })
   presence.poolId = pool.id
@@ -55,7 +55,7 @@ test('presence goes to relays of its pool alone, the watch list to the one that 
     ['p h t1', 'p h t1'],
   ])
 
-  first.client('anna').cut({ abrupt: true, outMs: 60_000 })
+  first.client('anna').cut({ abrupt: true, outMs: 600_000 })
   await expect
     .poll(() => router.getConnectionForPool(pool.id)?.url)
     .toMatch(second.url.slice(0, 20))
@@ -67,16 +67,16 @@ test('presence goes to relays of its pool alone, the watch list to the one that 
   await expect.poll(() => pingsTo(second).at(-1)).toBe('p t1')
 })
 
-test('a relay that vanished without a word counts as lost, one that is only quiet does not', async () => {
-  const { line, router } = routerOnQuietLine()
+test('reconnects when a relay stops answering pings, but not when it is merely idle', async () => {
+  const { line, router } = routerWithFakeRelay()
   await router.connectToServer('ws://relay.example/ws', [])
   const states: boolean[] = []
   router.onConnection((_, connected) => states.push(connected))
   await vi.advanceTimersByTimeAsync(600_000)
   line.answers = false
   await vi.advanceTimersByTimeAsync(60_000)
-  // After a sleep, what arrived meanwhile is only heard now.
-  line.say()
+  // Simulates waking from sleep: a message that arrived meanwhile is only delivered now.
+  line.sendPong()
   await vi.advanceTimersByTimeAsync(59_999)
   expect(states).toEqual([])
   await vi.advanceTimersByTimeAsync(2000)

@@ -1,23 +1,23 @@
 import { nowMicroseconds } from '@/protocol/time'
 import { clockOffsets } from '@/storage/messages/relay-clock'
-import { connectionForPool, isOpen, sendFrame } from './carriers'
+import { connectionForPool, isOpen, sendFrame } from './connection-helpers'
 import type { RelayTail, ServerFrames } from './frames'
 import type { Presence, PresenceLink } from './ports'
-import type { RelayConnection, RouterState } from './state'
+import type { RelayConnection, RouterState } from './router-state'
 
-/** What pings ask of their siblings. */
-export interface PingCalls {
-  /** Closes a socket that no longer answers, and reconnects. */
+/** What `RelayPings` needs from the router's other components. */
+export interface RelayPingsDeps {
+  /** Closes an unresponsive socket and schedules a reconnect. */
   dropLostSocket(connection: RelayConnection): void
 }
 
-/** Keeps connections alive, and carries presence and clock readings on the way. */
+/** Pings each connection to keep it alive. The pings also carry presence and clock samples. */
 export class RelayPings {
   readonly #timers = new Map<RelayConnection, ReturnType<typeof setInterval>>()
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: PingCalls,
+    private readonly deps: RelayPingsDeps,
   ) {}
 
   start(connection: RelayConnection): void {
@@ -36,50 +36,57 @@ export class RelayPings {
       if (this.#timers.has(connection)) this.#restart(connection)
   }
 
-  /** Sends a ping, and presence with it, on every open connection. */
+  /** Sends a ping with the current presence on every open connection. */
   refreshPresence(): void {
     for (const connection of this.state.connections.values()) this.#ping(connection)
   }
 
-  /** Presence and clock in an answer to what was sent at `t1`. */
-  takeAnswer(connection: RelayConnection, tail: RelayTail, t1: number | undefined): void {
+  /**
+   * Processes the presence and clock fields of an ack or pong. `t1` is when the request was sent.
+   */
+  handleReply(connection: RelayConnection, tail: RelayTail, t1: number | undefined): void {
     const { on, c = 0, t2, t3 } = tail
     if (on) this.#withPresence((presence) => presence.processChunk(on, c, this.#linkOf(connection)))
     if (t1 && t2 && t3) clockOffsets.noteRelaySample({ t1, t2, t3, t4: nowMicroseconds() })
   }
 
-  takeUpdate({ h, on, ts }: ServerFrames['presence_update']): void {
+  handlePresenceUpdate({ h, on, ts }: ServerFrames['presence_update']): void {
     this.#withPresence((presence) => presence.applyUpdate(h, on, ts))
   }
 
   #restart(connection: RelayConnection): void {
     this.stop(connection)
     this.#ping(connection)
-    connection.heard = false
+    connection.hasReceived = false
     let unsent = unsentBytes(connection)
-    const look = (): void => {
-      // A relay that vanished closes nothing; a slow line still empties its buffer.
-      if (!connection.heard && unsentBytes(connection) >= unsent) this.#doubt(connection)
-      connection.heard = false
+    const checkAndPing = (): void => {
+      // A dead relay may leave the socket open. On a link that is only slow, the send buffer still
+      // shrinks.
+      if (!connection.hasReceived && unsentBytes(connection) >= unsent)
+        this.#dropIfStillSilent(connection)
+      connection.hasReceived = false
       this.#ping(connection)
       unsent = unsentBytes(connection)
     }
-    this.#timers.set(connection, setInterval(look, this.state.config.pingInterval))
+    this.#timers.set(connection, setInterval(checkAndPing, this.state.config.pingInterval))
   }
 
-  /** The next ping decides: after a sleep, what arrived meanwhile is only heard now. */
-  #doubt(connection: RelayConnection): void {
+  /**
+   * Drops the socket unless something arrives shortly. The grace period avoids false alarms after
+   * the device wakes from sleep.
+   */
+  #dropIfStillSilent(connection: RelayConnection): void {
     const { ws } = connection
     setTimeout(() => {
-      if (connection.heard || connection.ws !== ws) return
+      if (connection.hasReceived || connection.ws !== ws) return
       console.warn('[PoolRouter] Nothing heard since the last ping:', connection.url)
-      this.calls.dropLostSocket(connection)
+      this.deps.dropLostSocket(connection)
     }, this.state.config.ackTimeout)
   }
 
   #ping(connection: RelayConnection): void {
     if (!isOpen(connection)) return
-    const mode = this.state.ports().presenceMode()
+    const mode = this.state.ports().presenceMode?.() ?? 'full'
     const fields =
       mode === 'economy'
         ? undefined
@@ -87,7 +94,7 @@ export class RelayPings {
     sendFrame(connection, 'ping', { p: '', ...fields, t1: nowMicroseconds() })
   }
 
-  #withPresence<Answer>(ask: (presence: Presence) => Answer): Answer | undefined {
+  #withPresence<Result>(ask: (presence: Presence) => Result): Result | undefined {
     try {
       const { presence } = this.state.ports()
       return presence ? ask(presence) : undefined

@@ -24,7 +24,7 @@ afterEach(() => db.delete())
 const record = (event: PoolAuditEvent, slug = 'dev') =>
   recordPoolEvent({ poolId: `id of ${slug}`, slug, event, source: 'user' }, db.poolAudit)
 
-it('keeps the newest rows', async () => {
+it('keeps only the newest rows once the limit is reached', async () => {
   await db.poolAudit.bulkAdd(Array.from({ length: AUDIT_LIMIT }, () => ({ slug: 'old' })))
   await record('user-added')
   const rows = await listPoolAudit({}, db.poolAudit)
@@ -34,7 +34,7 @@ it('keeps the newest rows', async () => {
   expect(await listPoolAudit({ poolId: 'id of dev' }, db.poolAudit)).toEqual([rows[0]])
 })
 
-it('never fails its caller', async () => {
+it('warns instead of rejecting when the row cannot be written', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   db.close()
   await record('user-added')
@@ -49,24 +49,24 @@ it.each<[string, PoolAuditEvent[]]>([
   ['config', ['user-added', 'config-moved']],
   ['user', ['config-created', 'user-edited', 'config-refused']],
   ['user', ['config-confirmed', 'imported']],
-])('the pool belongs to %j after %j', async (owner, events) => {
+])('poolOwner returns %j after the events %j', async (owner, events) => {
   for (const event of events) await record(event)
   await record('config-created', 'another')
   expect(await poolOwner('dev', db.poolAudit)).toBe(owner)
 })
 
-it('notes once where the pools of the configuration came from', async () => {
+it('records the origin of a configured pool only once', async () => {
   const pools = [
     await testPool('ws://relay.example/ws', undefined, { origin: 'config' }),
     await testPool('ws://relay.example/ws', { slug: 'own', key: 'k' }, { origin: 'user' }),
   ]
-  const sight = configSight({ name: 'dev', key: 'dev-pool-key', serverUrl: 'relay.example' })
-  await notePoolsSeen(pools, sight, db.poolAudit)
-  await notePoolsSeen(pools, sight, db.poolAudit)
+  const siteConfig = configSight({ name: 'dev', key: 'dev-pool-key', serverUrl: 'relay.example' })
+  await notePoolsSeen(pools, siteConfig, db.poolAudit)
+  await notePoolsSeen(pools, siteConfig, db.poolAudit)
   resetNotedPools()
-  await notePoolsSeen(pools, sight, db.poolAudit)
+  await notePoolsSeen(pools, siteConfig, db.poolAudit)
   expect(await listPoolAudit({}, db.poolAudit)).toMatchObject([
-    { slug: 'dev', event: 'config-created', source: configIdentity(sight), site: '' },
+    { slug: 'dev', event: 'config-created', source: configIdentity(siteConfig), site: '' },
   ])
-  expect(configIdentity(sight)).toMatch(/^cfg:[0-9a-f]{16}$/)
+  expect(configIdentity(siteConfig)).toMatch(/^cfg:[0-9a-f]{16}$/)
 })

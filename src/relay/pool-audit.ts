@@ -2,9 +2,10 @@ import { sha256Hex } from '@/protocol/encoding'
 import { db } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 import type { DefaultPool } from './runtime-config'
-import type { RelayDatabase } from './state'
+import type { RelayDatabase } from './router-state'
 
-// A journal of where each pool came from: it settles whether a configuration may change a pool.
+// An audit log of where each pool came from. It decides whether a site's configuration may change a
+// pool.
 
 export const AUDIT_LIMIT = 500
 
@@ -23,9 +24,9 @@ export interface PoolAuditRow {
   poolId: string
   slug: string
   event: PoolAuditEvent
-  /** Who brought the pool: the identity of a configuration, "config", "user" or "import". */
+  /** What caused the event: a configuration's fingerprint, "config", "user" or "import". */
   source: string
-  /** The origin of the page whose configuration spoke. */
+  /** Origin of the site whose configuration caused the event. */
   site?: string
   serverUrl?: string
   note?: string
@@ -34,7 +35,9 @@ export interface PoolAuditRow {
 
 type AuditTable = RelayDatabase['poolAudit']
 
-/** Never fails: a missing line must not cost the pool. */
+/**
+ * Appends an audit row. Never rejects: a failed audit write must not fail the change to the pool.
+ */
 export async function recordPoolEvent(
   row: Omit<PoolAuditRow, 'id' | 'at'>,
   table: AuditTable = db.poolAudit,
@@ -50,7 +53,7 @@ export async function recordPoolEvent(
   }
 }
 
-/** The rows of one pool or of all, newest first. */
+/** Returns the audit rows of one pool or of all pools, newest first. */
 export async function listPoolAudit(
   { poolId }: { poolId?: string } = {},
   table: AuditTable = db.poolAudit,
@@ -70,7 +73,10 @@ const OWNER_BY_EVENT: Partial<Record<PoolAuditEvent, PoolOwner>> = {
   imported: 'user',
 }
 
-/** Whose pool it is, by the newest event that tells. */
+/**
+ * Returns whether the configuration or the user owns a pool, according to the newest event that
+ * implies an owner.
+ */
 export async function poolOwner(
   slug: string,
   table: AuditTable = db.poolAudit,
@@ -82,27 +88,27 @@ export async function poolOwner(
   return 'unknown'
 }
 
-// All rows of this table are written above.
+// The cast is safe: only `recordPoolEvent` writes this table.
 const newestFirst = (rows: Record<string, unknown>[]) =>
   (rows as unknown as PoolAuditRow[]).sort((a, b) => b.id - a.id)
 
-/** Pools that this page has looked at. */
+/** Ids of the pools that `notePoolsSeen` has already checked since the page loaded. */
 const noted = new Set<string>()
 
 export const resetNotedPools = (): void => noted.clear()
 
-/** Writes down where the configuration's pools came from, once for each. */
+/** Records a "config-created" event for each configured pool that has no audit row yet. */
 export async function notePoolsSeen(
   pools: readonly PoolConfig[],
-  sight: ConfigSight | null,
+  siteConfig: SitePoolConfig | null,
   table: AuditTable = db.poolAudit,
 ): Promise<void> {
   for (const { id: poolId, slug, type, origin, serverUrl } of pools) {
     if (type === 'vault' || origin !== 'config' || noted.has(poolId)) continue
     noted.add(poolId)
     if (await table.where({ poolId }).count()) continue
-    const source = sight ? configIdentity(sight) : 'config'
-    const site = sight && { site: sight.site }
+    const source = siteConfig ? configIdentity(siteConfig) : 'config'
+    const site = siteConfig && { site: siteConfig.site }
     await recordPoolEvent(
       { poolId, slug, event: 'config-created', source, ...site, serverUrl },
       table,
@@ -110,8 +116,8 @@ export async function notePoolsSeen(
   }
 }
 
-/** The default pool as one site offers it. */
-export interface ConfigSight {
+/** The default pool as configured by a particular site. */
+export interface SitePoolConfig {
   site: string
   slug: string
   name: string
@@ -119,7 +125,7 @@ export interface ConfigSight {
   serverUrl: string
 }
 
-export const configSight = ({ slug, name, key, serverUrl }: DefaultPool): ConfigSight => ({
+export const configSight = ({ slug, name, key, serverUrl }: DefaultPool): SitePoolConfig => ({
   site: globalThis.location?.origin ?? '',
   slug: slug || name,
   name,
@@ -127,5 +133,5 @@ export const configSight = ({ slug, name, key, serverUrl }: DefaultPool): Config
   serverUrl,
 })
 
-export const configIdentity = ({ site, slug, name, key, serverUrl }: ConfigSight): string =>
+export const configIdentity = ({ site, slug, name, key, serverUrl }: SitePoolConfig): string =>
   `cfg:${sha256Hex([site, slug, name, key, serverUrl].join('\0')).slice(0, 16)}`

@@ -13,7 +13,7 @@ import type { PoolConfig } from '@/storage/schema'
 const CHAT = 'dev:general'
 const STRANGE = { slug: 'strange', key: 'key' }
 
-/** A client with pools that the relay may know or not. */
+/** Creates a router with the given pools registered, and collects its authentication failures. */
 function clientOf(pools: PoolConfig[], poolAuthTimeout?: number) {
   const { router } = testClient({ ...(poolAuthTimeout && { poolAuthTimeout }) })
   const failures: string[][] = []
@@ -23,9 +23,9 @@ function clientOf(pools: PoolConfig[], poolAuthTimeout?: number) {
 }
 
 test.each([
-  ['refuses the other', 'rejected'],
-  ['never mentions the other', 'unknown-pool'],
-])('a relay serves the pool that it knows, and %s', async (_, reason) => {
+  ['refuses the other pool', 'rejected'],
+  ['gives no result for the other pool', 'unknown-pool'],
+])('serves the known pool when the relay %s', async (_, reason) => {
   const relay = await testRelay()
   const [known, strange] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
   if (reason === 'unknown-pool')
@@ -40,19 +40,19 @@ test.each([
   await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })
 
-test('a verdict that never comes ends with the limit, and still counts afterwards', async () => {
+test('reports a pool as unknown when its result times out, but accepts a late result', async () => {
   const relay = await testRelay({ pools: [DEVELOPMENT_POOL, STRANGE] })
   const [known, late] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
   relay.rule({ type: 'pool_authorized' }, { set: { results: { [known.id]: true } } })
   const { router, failures } = clientOf([known, late], 500)
-  // On a busy machine a first round may end without any verdict; then it is tried again.
+  // On a busy machine the first round may time out with no result at all; the router then retries.
   router.connectToServer(addressFor(relay, 'anna'), [known.id, late.id]).catch(() => {})
   await expect.poll(() => failures).toEqual([[late.id, 'unknown-pool']])
   relay.client('anna').send({ type: 'pool_authorized', payload: { results: { [late.id]: true } } })
   await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id, late.id])
 })
 
-test('a challenge that comes too late for its caller is still answered', async () => {
+test('still answers a challenge that arrives after the caller has timed out', async () => {
   const relay = await testRelay({ pools: [DEVELOPMENT_POOL, STRANGE] })
   const [first, late] = [await testPool(relay.url), await testPool(relay.url, STRANGE)]
   const { router } = clientOf([first, late], 500)
@@ -64,7 +64,7 @@ test('a challenge that comes too late for its caller is still answered', async (
   await expect.poll(() => router.getReadyPoolIds()).toEqual([first.id, late.id])
 })
 
-test('a pool whose relay goes while it is being proved is offered there again', async () => {
+test('authenticates a pool again after reconnecting if the connection drops mid-round', async () => {
   const relay = await testRelay({ pools: [DEVELOPMENT_POOL, STRANGE] })
   const { router } = await connectedClient(relay, 'anna')
   const late = await testPool(addressFor(relay, 'anna'), STRANGE)
@@ -76,7 +76,7 @@ test('a pool whose relay goes while it is being proved is offered there again', 
   await expect.poll(() => router.getReadyPoolIds()).toContain(late.id)
 })
 
-test('a relay that knows none of the pools is left alone until there is another', async () => {
+test('does not retry a relay that knows none of the pools until a new pool is added', async () => {
   const relay = await testRelay()
   const pool = await testPool(relay.url, STRANGE)
   const { router } = clientOf([pool])
@@ -89,7 +89,7 @@ test('a relay that knows none of the pools is left alone until there is another'
   await expect.poll(() => router.getReadyPoolIds()).toEqual([known.id])
 })
 
-test('a challenge that could be the proof for another relay gets no answer', async () => {
+test('refuses to sign a challenge crafted to yield a proof for another relay', async () => {
   const relay = await testRelay()
   const pool = await testPool(relay.url)
   const challenges = { [pool.id]: 'context\0other.relay\0challenge' }
@@ -105,7 +105,7 @@ test('a challenge that could be the proof for another relay gets no answer', asy
   expect(router.getConnections()).toEqual([])
 })
 
-test('a refused subscription is repaired once, then stands refused', async () => {
+test('re-authenticates once after a refused subscription, then gives up', async () => {
   const relay = await testRelay()
   const { router } = await connectedClient(relay, 'anna')
   const [pool] = router.getPools()

@@ -8,65 +8,71 @@ import {
   createVaultPoolProof,
   isVaultPoolId,
 } from '@/protocol/crypto/vault-keys'
-import { hasLiveConnection, isOpen, poolSecret, sendFrame } from './carriers'
+import { hasLiveConnection, isOpen, poolSecret, sendFrame } from './connection-helpers'
 import type { ServerFrames } from './frames'
 import {
   PoolsRefusedError,
   type PoolAuthFailure,
   type RelayConnection,
   type RouterState,
-} from './state'
+} from './router-state'
 
-/** What pool proofs ask of their siblings. */
-export interface AuthCalls {
+/** What `PoolAuth` needs from the router's other components. */
+export interface PoolAuthDeps {
   getPoolIdForChat(chatId: string): string | undefined
-  /** The pool was accepted: its chats are subscribed there. */
+  /** Subscribes to the chats of a pool that the relay has just accepted. */
   subscribePool(connection: RelayConnection, poolId: string): void
   subscribeChat(connection: RelayConnection, chatId: string): void
-  /** A refusal is an answer too: nobody waits for this subscription any more. */
-  takeRefused(connection: RelayConnection, chatId: string): void
-  /** The relay serves the pool no longer: another one takes over, or it stops being ready. */
+  /** Marks a refused subscription as answered, so that pool readiness no longer waits for it. */
+  handleSubscriptionRefused(connection: RelayConnection, chatId: string): void
+  /**
+   * Called when a relay stops serving a pool. Moves it to another relay, or marks it as not ready.
+   */
   reroute(poolId: string): void
-  /** Tells the senders who wait for the pool. */
+  /** Rejects the pending sends for the pool. */
   rejectWaiters(poolId: string, reason: PoolAuthFailure): void
 }
 
-/** Pools that are proved together. */
+/** One challenge-and-proof exchange, covering several pools. */
 interface Round {
-  /** What proves each pool; gone once the challenge is answered. */
+  /** Secrets by pool id. Cleared once the challenge has been answered. */
   secrets: Map<string, string> | undefined
-  /** Pools without a verdict. */
+  /** Pools that have no result yet. */
   readonly open: Set<string>
-  /** Pools that the relay cannot accept, since it gave no challenge for them. */
+  /** Pools for which the relay sent no challenge, and which it therefore cannot accept. */
   readonly unknown: Set<string>
   accepted: boolean
   settle(outcome: Error | string[]): void
 }
 
-/** A chat, or a whole pool, that a relay refused to subscribe. */
+/** A relay's refusal to subscribe us to a chat or to a whole pool. */
 interface Refusal {
   phase: 'repairing' | 'resubscribed' | 'rejected'
   poolId: string
   reason?: PoolAuthFailure
 }
 
-/** Proves to relays that this client holds its pools' keys, one round at a time for each. */
+/**
+ * Proves to relays that this client holds its pools' keys. Runs one round at a time per connection.
+ */
 export class PoolAuth {
-  /** The newest round of each connection: what the relay answers after its limit still counts. */
+  /**
+   * The latest round of each connection. Kept after its timeout, because late replies still count.
+   */
   readonly #rounds = new Map<RelayConnection, Round>()
-  /** The last round of each connection, over or not. */
+  /** The end of each connection's queue of rounds; the next round is chained onto it. */
   readonly #tails = new WeakMap<RelayConnection, Promise<unknown>>()
-  /** Pools that were proved on the present socket; a verdict on any other is ignored. */
+  /** Pools we asked to authenticate on the current socket. Results for other pools are ignored. */
   readonly #asked = new WeakMap<RelayConnection, Set<string>>()
-  /** By connection and chat id; "" stands for a whole pool. */
+  /** Refusals by connection and chat id. The chat id "" stands for a whole pool. */
   readonly #refusals = new Map<RelayConnection, Map<string, Refusal>>()
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: AuthCalls,
+    private readonly deps: PoolAuthDeps,
   ) {}
 
-  /** Answers the pools that are served on that connection afterwards. */
+  /** Authenticates the pools and returns the ids of all pools that the connection then serves. */
   async authenticatePools(serverId: string, poolIds: string[]): Promise<string[]> {
     const connection = this.state.connections.get(serverId)
     if (!connection) throw new Error('Connection not available')
@@ -79,7 +85,7 @@ export class PoolAuth {
     return round
   }
 
-  async takeChallenge(
+  async handleChallenge(
     connection: RelayConnection,
     { challenges }: ServerFrames['pool_challenge'],
   ): Promise<void> {
@@ -111,7 +117,7 @@ export class PoolAuth {
         }
       }),
     )
-    // The challenges were this socket's own.
+    // The challenges are valid only on the socket that received them.
     if (connection.ws !== socket) return
     const boundHost = normalizeRelayHost(connection.url)
     if (unproved.length < known.length)
@@ -120,7 +126,7 @@ export class PoolAuth {
     this.#endRound(connection)
   }
 
-  takeResults(connection: RelayConnection, { results }: ServerFrames['pool_authorized']): void {
+  handleResults(connection: RelayConnection, { results }: ServerFrames['pool_authorized']): void {
     const verdicts = Object.entries(results)
     const round = this.#rounds.get(connection)
     if (!verdicts.length) {
@@ -130,7 +136,7 @@ export class PoolAuth {
     const asked = this.#asked.get(connection)
     for (const [poolId, accepted] of verdicts) {
       if (!asked?.has(poolId)) continue
-      // It may have been removed meanwhile.
+      // The pool may have been removed during the round.
       if (!this.state.poolConfigs.has(poolId)) round?.open.delete(poolId)
       else if (accepted) this.#accept(connection, poolId)
       else this.#refuse(connection, poolId, 'rejected')
@@ -138,13 +144,16 @@ export class PoolAuth {
     this.#endRound(connection)
   }
 
-  /** An "error" with "pool_auth_required": one repair, then never again on this connection. */
-  async takeRefusal(
+  /**
+   * Handles a "pool_auth_required" error by re-authenticating and resubscribing, at most once per
+   * chat and connection.
+   */
+  async handleRefusal(
     connection: RelayConnection,
     { chatId = '', poolId: named }: ServerFrames['error'],
   ): Promise<void> {
-    if (chatId) this.calls.takeRefused(connection, chatId)
-    const poolId = named || this.calls.getPoolIdForChat(chatId)
+    if (chatId) this.deps.handleSubscriptionRefused(connection, chatId)
+    const poolId = named || this.deps.getPoolIdForChat(chatId)
     if (!poolId || !this.state.poolConfigs.has(poolId)) {
       console.warn('[PoolRouter] Refused subscription without a pool:', chatId)
       return
@@ -167,7 +176,7 @@ export class PoolAuth {
     if (!chatId) return void refusals.delete(chatId)
     refusal.phase = 'resubscribed'
     console.log('[PoolRouter] Pool proved again, subscribing', chatId)
-    this.calls.subscribeChat(connection, chatId)
+    this.deps.subscribeChat(connection, chatId)
   }
 
   isRejected(connection: RelayConnection, chatId: string): boolean {
@@ -190,7 +199,10 @@ export class PoolAuth {
     this.#refusals.clear()
   }
 
-  /** The socket is gone: its round fails, and what was refused there may be tried again. */
+  /**
+   * Called when the socket closes. Fails the current round and lets refused subscriptions be tried
+   * again.
+   */
   forget(connection: RelayConnection): void {
     this.#refusals.delete(connection)
     this.#asked.delete(connection)
@@ -221,7 +233,7 @@ export class PoolAuth {
         },
       }
       const limit = setTimeout(
-        () => this.#endLate(connection, round),
+        () => this.#handleRoundTimeout(connection, round),
         this.state.config.poolAuthTimeout,
       )
       this.#rounds.set(connection, round)
@@ -242,14 +254,17 @@ export class PoolAuth {
     return secrets
   }
 
-  /** The limit has come. What was accepted stays; a relay that took nothing is tried anew. */
-  #endLate(connection: RelayConnection, round: Round): void {
+  /**
+   * Handles a round's timeout. Accepted pools are kept; if there are none, the round fails and the
+   * relay is retried.
+   */
+  #handleRoundTimeout(connection: RelayConnection, round: Round): void {
     if (!round.accepted) return round.settle(new Error('Pool auth timeout'))
     for (const poolId of round.open) this.#refuse(connection, poolId, 'unknown-pool')
     round.settle([...connection.poolIds])
   }
 
-  /** Ends the round when no verdict is missing that the relay could still give. */
+  /** Ends the round once the relay has given a result for every pool it challenged. */
   #endRound(connection: RelayConnection): void {
     const round = this.#rounds.get(connection)
     if (!round || round.secrets || [...round.open].some((poolId) => !round.unknown.has(poolId)))
@@ -278,18 +293,18 @@ export class PoolAuth {
     connection.pendingPoolAuth.delete(poolId)
     this.state.poolServers.add(poolId, connection.serverId)
     console.log('[PoolRouter] Pool accepted:', poolId, connection.url)
-    this.calls.subscribePool(connection, poolId)
+    this.deps.subscribePool(connection, poolId)
   }
 
   #refuse(connection: RelayConnection, poolId: string, reason: PoolAuthFailure): void {
-    const isNews = this.#rounds.get(connection)?.open.delete(poolId)
+    const wasPending = this.#rounds.get(connection)?.open.delete(poolId)
     connection.pendingPoolAuth.delete(poolId)
     if (!connection.refusedPoolIds.includes(poolId)) connection.refusedPoolIds.push(poolId)
-    else if (!isNews) return
+    else if (!wasPending) return
     if (connection.poolIds.includes(poolId)) {
       connection.poolIds = connection.poolIds.filter((id) => id !== poolId)
       this.state.poolServers.remove(poolId, connection.serverId)
-      this.calls.reroute(poolId)
+      this.deps.reroute(poolId)
     }
     console.warn('[PoolRouter] Pool refused:', poolId, reason, connection.url)
     this.#report(poolId, reason)
@@ -311,12 +326,12 @@ export class PoolAuth {
   }
 
   #report(poolId: string, reason: PoolAuthFailure): void {
-    if (!hasLiveConnection(this.state, poolId)) this.calls.rejectWaiters(poolId, reason)
+    if (!hasLiveConnection(this.state, poolId)) this.deps.rejectWaiters(poolId, reason)
     this.state.listeners.poolAuthFailed.emit(poolId, reason)
   }
 }
 
-/** The proof of the bare challenge, and the one that holds for this relay only. */
+/** Returns two proofs: one over the plain challenge, and one bound to this relay's host. */
 const prove = (poolId: string, challenge: string, secret: string, url: string) =>
   isVaultPoolId(poolId)
     ? Promise.all([

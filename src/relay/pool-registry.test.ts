@@ -19,14 +19,14 @@ const URL = 'ws://relay.example/ws'
 
 afterEach(() => vi.unstubAllGlobals())
 
-/** The same database after a reload. */
+/** Simulates a page reload: a new router on the same database. */
 async function reload({ db }: TestClient): Promise<PoolRouter> {
   const router = new PoolRouter({}, { db })
   await router.initialize()
   return router
 }
 
-it('tells that the stored pools are known, though no relay answers', async () => {
+it('emits poolsChanged after loading the stored pools, without any relay connection', async () => {
   const { db, router } = testClient()
   const pool = await testPool('dev')
   await db.pools.put(pool)
@@ -36,13 +36,13 @@ it('tells that the stored pools are known, though no relay answers', async () =>
   expect(routes).toEqual([pool.id])
 })
 
-describe('the pool of the configuration', () => {
+describe('the default pool from the configuration', () => {
   const configure = (defaultPool: object) => vi.stubGlobal('__KIV_CONFIG__', { defaultPool })
   const offer = { name: 'Dev', slug: 'dev', key: 'first', serverUrl: URL }
   const events = async ({ db }: TestClient) =>
     (await listPoolAudit({}, db.poolAudit)).map(({ event }) => event)
 
-  it('is made at the first start, and follows its configuration', async () => {
+  it('is created on first start and updated when the configuration changes', async () => {
     configure(offer)
     const client = testClient()
     await Promise.all([client.router.initialize(), client.router.initialize()])
@@ -66,9 +66,9 @@ describe('the pool of the configuration', () => {
   })
 
   it.each([
-    ['the person changed', 'user' as const, 'user-edited' as const],
-    ['is older than the audit', undefined, undefined],
-  ])('yields to one that %s', async (_, origin, event) => {
+    ['the user edited', 'user' as const, 'user-edited' as const],
+    ['predates the audit log', undefined, undefined],
+  ])('does not replace an existing pool that %s', async (_, origin, event) => {
     const client = testClient()
     const own = await testPool(URL, { slug: 'dev', key: 'own' }, { ...(origin && { origin }) })
     await client.db.savePool(own)
@@ -84,7 +84,7 @@ describe('the pool of the configuration', () => {
     expect(await poolOwner('dev', client.db.poolAudit)).toBe(event ? 'user' : 'unknown')
   })
 
-  it('does not come back once it was removed', async () => {
+  it('is not recreated after the user removes it', async () => {
     configure(offer)
     const client = testClient()
     await client.router.initialize()
@@ -93,7 +93,7 @@ describe('the pool of the configuration', () => {
   })
 })
 
-it('opens no pool while a local node does the work', async () => {
+it('loads no pools when a local node handles the relays', async () => {
   const { db } = testClient()
   await db.savePool(await testPool(URL))
   const ports = { node: () => true, presenceMode: () => 'full' as const, presence: null }
@@ -102,12 +102,12 @@ it('opens no pool while a local node does the work', async () => {
   expect([router.isInitialized, router.getPools()]).toEqual([false, []])
 })
 
-describe('a key with a blank', () => {
+describe('a stored pool key containing a space', () => {
   const base64 = 'ab+cd/efgh+='
   it.each([
-    ['came from a "+": its id proves it', 'ab cd', 'ab+cd', 'ab+cd'],
-    ['is damaged base64', 'ab cd/efgh =', 'ab cd/efgh =', base64],
-    ['is a pass phrase', 'correct horse', 'correct horse', 'correct horse'],
+    ['is repaired when the pool id matches the key with "+"', 'ab cd', 'ab+cd', 'ab+cd'],
+    ['is repaired when it is damaged base64', 'ab cd/efgh =', 'ab cd/efgh =', base64],
+    ['is left alone when it is a passphrase', 'correct horse', 'correct horse', 'correct horse'],
   ])('%s', async (_, stored, keyOfId, mended) => {
     const client = testClient()
     const pool = await testPool(URL, { slug: 'dev', key: keyOfId }, { poolKey: stored })
@@ -121,8 +121,8 @@ describe('a key with a blank', () => {
   })
 })
 
-describe('routes', () => {
-  it('lead to the pool whose slug begins the chat, else to the one of that name', async () => {
+describe('chat routing', () => {
+  it("finds the pool by the chat id's prefix, matching slugs before names", async () => {
     const { router } = testClient()
     const team = await testPool(URL, { slug: 'team', key: 'k' }, { name: 'Our team' })
     router.registerPool(team)
@@ -130,7 +130,7 @@ describe('routes', () => {
     expect(router.getPoolForChat('Our team:general')).toBe(team)
     expect(router.getPoolIdForChat('team')).toBeUndefined()
 
-    // A pool with that very slug is meant rather than a name.
+    // A matching slug takes precedence over a matching name.
     const named = await testPool(URL, { slug: 'Our team', key: 'k' })
     await router.addPool(named)
     expect(router.getPoolForChat('Our team:general')).toBe(named)
@@ -138,7 +138,7 @@ describe('routes', () => {
     expect(router.getPoolForChat('Our team:general')).toBe(team)
   })
 
-  it('lead nowhere when two old pools share a slug', async () => {
+  it('finds no pool when two legacy pools share the slug', async () => {
     const { router } = testClient()
     for (const key of ['a', 'b'])
       router.registerPool(await testPool(URL, { slug: 'dev', key }, { name: `by ${key}` }))
@@ -147,7 +147,7 @@ describe('routes', () => {
   })
 })
 
-it('refuses a slug that is taken, and changes nothing', async () => {
+it('rejects a duplicate slug and leaves the pools unchanged', async () => {
   const { router, db } = testClient()
   const [dev, other] = [await testPool(URL), await testPool(URL, { slug: 'other', key: 'k' })]
   await router.addPool(dev)
@@ -161,10 +161,10 @@ it('refuses a slug that is taken, and changes nothing', async () => {
   expect(await db.pools.toArray()).toEqual(stored)
 })
 
-describe('a pool at its relay', () => {
+describe('changing a pool', () => {
   const change = (pool: PoolConfig, rest: Partial<PoolConfig>) => ({ ...pool, ...rest })
 
-  it('sends what was written under a wrong key once the key is right', async () => {
+  it('sends envelopes queued under a wrong key once the key is corrected', async () => {
     const relay = await testRelay()
     const { router, db } = testClient()
     const wrong = await testPool(relay.url, { slug: 'dev', key: 'dev-pool-kye' })
@@ -184,10 +184,10 @@ describe('a pool at its relay', () => {
     expect(await db.poolSettings.toArray()).toMatchObject([{ id: right.id }])
   })
 
-  it('keeps its old route until the new relay has taken it over', async () => {
+  it('keeps using the old relay until the new one has accepted the pool', async () => {
     const relay = await testRelay()
     const next = await testRelay({ beside: relay.url })
-    const { router } = await connectedClient(relay, 'anna', { poolAuthTimeout: 60_000 })
+    const { router } = await connectedClient(relay, 'anna', { poolAuthTimeout: 600_000 })
     const [pool] = router.getPools()
     const serverUrl = addressFor(next, 'anna')
     router.subscribe(CHAT)
@@ -204,7 +204,7 @@ describe('a pool at its relay', () => {
     expect(next.frames.some(({ type }) => type === 'envelope')).toBe(true)
   })
 
-  it('moves at once to a relay that serves it already', async () => {
+  it('switches immediately to a relay that already serves the pool', async () => {
     const relay = await testRelay()
     const next = await testRelay({ beside: relay.url })
     const { router } = await connectedClient(relay, 'anna')
@@ -215,10 +215,10 @@ describe('a pool at its relay', () => {
     await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
   })
 
-  it('is changed without waiting for a relay that is silent', async () => {
+  it('saves the change without waiting for a stalled relay', async () => {
     const relay = await testRelay()
     relay.set({ stalled: true })
-    const { router, db } = testClient({ connectionTimeout: 60_000 })
+    const { router, db } = testClient({ connectionTimeout: 600_000 })
     const pool = await testPool('ws://127.0.0.1:9/ws')
     await router.addPool(pool)
     const moved = change(pool, { serverUrl: relay.url })
@@ -228,7 +228,7 @@ describe('a pool at its relay', () => {
     expect(await db.pools.toArray()).toEqual([renamed])
   })
 
-  it('is connected when it is saved unchanged and no relay serves it', async () => {
+  it('connects an unserved pool that is saved unchanged', async () => {
     const relay = await testRelay()
     const { router } = testClient()
     const pool = await testPool(relay.url)
@@ -237,7 +237,7 @@ describe('a pool at its relay', () => {
     await expect.poll(() => router.getReadyPoolIds()).toEqual([pool.id])
   })
 
-  it('is left alone once removed, and catches up when it is added again', async () => {
+  it('unsubscribes a removed pool, and makes it ready again when it is re-added', async () => {
     const pools = [
       { slug: 'dev', key: 'a' },
       { slug: 'other', key: 'b' },

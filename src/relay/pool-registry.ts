@@ -1,29 +1,35 @@
 import { shallowRef } from 'vue'
 import type { PoolConfig } from '@/storage/schema'
-import { connectionForPool } from './carriers'
-import type { RelayConnection, RouterState } from './state'
+import { connectionForPool } from './connection-helpers'
+import type { RelayConnection, RouterState } from './router-state'
 import { loadPools } from './stored-pools'
 
-/** What the registry asks of its siblings. */
-export interface RegistryCalls {
+/** What `PoolRegistry` needs from the router's other components. */
+export interface PoolRegistryDeps {
   connectToServer(url: string, poolIds: string[]): Promise<void>
-  /** Takes a pool and its chats from a connection, and closes one that is left without pools. */
+  /**
+   * Removes a pool and its chats from a connection, and closes the connection if it has no pools
+   * left.
+   */
   releasePool(connection: RelayConnection, poolId: string): void
-  endReadiness(poolId: string): void
+  markNotReady(poolId: string): void
   forgetAllRefusals(): void
-  /** Subscribes the wanted chats that now route to this connection. */
+  /** Subscribes to the desired chats that now route to this connection. */
   restoreSubscriptions(connection: RelayConnection): void
-  /** Queued and tracked envelopes follow a pool whose id changed. */
+  /** Reassigns queued and tracked envelopes after a pool's id has changed. */
   moveEnvelopes(oldPoolId: string, newPoolId: string): void
 }
 
-/** Chats are addressed by the slug of their pool, so two pools cannot share one. */
+/**
+ * Thrown when a pool's slug is already in use. Slugs must be unique because chat ids begin with
+ * them.
+ */
 export class PoolSlugTakenError extends Error {
   override readonly name = 'PoolSlugTakenError'
 
   constructor(
     readonly slug: string,
-    /** Name of the pool that holds the slug. */
+    /** Name of the pool that already uses the slug. */
     readonly takenBy: string,
   ) {
     super(
@@ -32,25 +38,25 @@ export class PoolSlugTakenError extends Error {
   }
 }
 
-/** The relay pools that the client knows, and which chat belongs to which. */
+/** Holds the client's pools and maps each chat to its pool. */
 export class PoolRegistry {
   readonly #initialized = shallowRef(false)
   #initialization: Promise<void> | undefined
-  /** Pool ids by chat. */
+  /** Cache of pool ids by chat id. */
   readonly #routes = new Map<string, string>()
-  /** New addresses by pool; the old route is kept until the new one works. */
+  /** Pending relay changes by pool id. The old relay stays in use until the new one works. */
   readonly #moves = new Map<string, { toUrl: string }>()
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: RegistryCalls,
+    private readonly deps: PoolRegistryDeps,
   ) {}
 
   get isInitialized(): boolean {
     return this.#initialized.value
   }
 
-  /** Loads the stored pools, once. */
+  /** Loads the stored pools on the first call. */
   async initialize(): Promise<void> {
     if (this.isInitialized) return
     this.#initialization ??= this.#load().finally(() => (this.#initialization = undefined))
@@ -58,37 +64,37 @@ export class PoolRegistry {
   }
 
   async #load(): Promise<void> {
-    if (this.state.ports().node()) {
+    if (this.state.ports().node?.()) {
       console.log('[PoolRouter] за контрактом узел — соединений страница не поднимает')
       return
     }
     const pools = await loadPools(this.state.db)
-    // One that was registered meanwhile carries its opened key.
+    // Keep a pool that was registered while loading: it may hold an unlocked key.
     for (const pool of pools)
       if (!this.state.poolConfigs.has(pool.id)) this.state.poolConfigs.set(pool.id, pool)
     this.#routes.clear()
     this.#initialized.value = true
     console.log(`[PoolRouter] ${pools.length} pools known`)
-    // Without a relay nothing else would tell that chats have a pool after all.
+    // If no relay is reachable, this is the only signal that chats now have a pool.
     this.state.listeners.poolsChanged.emit()
   }
 
-  /** Stores a new pool. Callers connect it. */
+  /** Stores a new pool without connecting it. */
   async addPool(pool: PoolConfig): Promise<void> {
     this.#requireFreeSlug(pool)
     await this.#save(pool)
     this.registerPool(pool)
-    this.#tell('added', pool)
+    this.#emitChange('added', pool)
   }
 
-  /** Makes a pool known whose row somebody else writes. */
+  /** Registers a pool in memory only. The caller is responsible for storing it. */
   registerPool(pool: PoolConfig): void {
     this.state.poolConfigs.set(pool.id, pool)
     this.#routes.clear()
-    this.calls.forgetAllRefusals()
+    this.deps.forgetAllRefusals()
   }
 
-  /** `previousId` is needed when a new key or slug has changed the id. */
+  /** Stores a changed pool. Pass `previousId` if a new key or slug has changed its id. */
   async updatePool(pool: PoolConfig, previousId = pool.id): Promise<void> {
     this.#requireFreeSlug(pool, previousId)
     const previous = this.state.poolConfigs.get(previousId)
@@ -97,11 +103,11 @@ export class PoolRegistry {
     if (previousId !== pool.id) this.#unregister(previousId)
     this.registerPool(pool)
 
-    if (previousId !== pool.id) this.calls.moveEnvelopes(previousId, pool.id)
-    // The change is stored: whoever made it does not wait for the relay.
+    if (previousId !== pool.id) this.deps.moveEnvelopes(previousId, pool.id)
+    // The change is already stored, so the caller need not wait for the relay.
     if (previousId === pool.id && movesAway) void this.#move(pool)
     else if (!connectionForPool(this.state, pool.id)) void this.#connect(pool)
-    this.#tell('updated', pool)
+    this.#emitChange('updated', pool)
   }
 
   async removePool(poolId: string): Promise<void> {
@@ -110,8 +116,8 @@ export class PoolRegistry {
     if (pool) await db.forgottenPools.put({ id: poolId, slug: pool.slug, at: new Date() })
     await db.deletePool(poolId)
     this.#unregister(poolId)
-    this.calls.forgetAllRefusals()
-    this.#tell('removed', pool)
+    this.deps.forgetAllRefusals()
+    this.#emitChange('removed', pool)
   }
 
   getPools(): PoolConfig[] {
@@ -135,7 +141,9 @@ export class PoolRegistry {
     return poolId === undefined ? undefined : this.getPool(poolId)
   }
 
-  /** By the slug that begins the chat's id; older chats begin with the pool's name. */
+  /**
+   * Finds a chat's pool by the prefix of the chat id: the pool's slug, or its name for older chats.
+   */
   getPoolIdForChat(chatId: string): string | undefined {
     const known = this.#routes.get(chatId)
     if (known !== undefined) return known
@@ -151,12 +159,15 @@ export class PoolRegistry {
     this.#routes.delete(chatId)
   }
 
-  /** The pool is ready on this connection: a move to its address is done. */
+  /** Called when the pool becomes ready on a connection. Completes a pending move to that relay. */
   completeMove(poolId: string, connection: RelayConnection): void {
     if (this.#moves.get(poolId)?.toUrl === connection.url) this.#finishMove(poolId, connection)
   }
 
-  /** The connection to this address is lost: moves there end without a new route. */
+  /**
+   * Called when the connection to `url` is lost. Ends pending moves to it, leaving those pools
+   * without a relay.
+   */
   abandonMoves(url: string): void {
     for (const [poolId, { toUrl }] of this.#moves) if (toUrl === url) this.#finishMove(poolId)
   }
@@ -164,7 +175,7 @@ export class PoolRegistry {
   async #move(pool: PoolConfig): Promise<void> {
     const move = { toUrl: pool.serverUrl }
     this.#moves.set(pool.id, move)
-    // A relay that already serves the pool tells of no new readiness.
+    // A relay that already serves the pool will not signal readiness again.
     const serving = this.#connectionAt(move.toUrl, pool.id)
     if (serving) return this.#finishMove(pool.id, serving)
     await this.#connect(pool)
@@ -178,11 +189,11 @@ export class PoolRegistry {
     this.#moves.delete(poolId)
     this.#release(poolId, move.toUrl)
     if (arrived) {
-      this.calls.restoreSubscriptions(arrived)
+      this.deps.restoreSubscriptions(arrived)
       console.log(`[PoolRouter] Pool ${poolId.slice(0, 16)} moved to ${move.toUrl}`)
       return
     }
-    this.calls.endReadiness(poolId)
+    this.deps.markNotReady(poolId)
     console.warn(`[PoolRouter] Old route dropped, though ${move.toUrl} is not yet reachable`)
   }
 
@@ -198,7 +209,7 @@ export class PoolRegistry {
   async #connect({ id, slug, serverUrl }: PoolConfig): Promise<void> {
     if (!serverUrl) return
     try {
-      await this.calls.connectToServer(serverUrl, [id])
+      await this.deps.connectToServer(serverUrl, [id])
     } catch (error) {
       console.warn(`[PoolRouter] Pool ${slug} not connected:`, error)
     }
@@ -211,18 +222,18 @@ export class PoolRegistry {
 
   #unregister(poolId: string): void {
     this.#moves.delete(poolId)
-    // Its chats are found by the record, so that goes last.
+    // Release before deleting: finding the pool's chats needs its entry in `poolConfigs`.
     this.#release(poolId)
     this.state.poolConfigs.delete(poolId)
     this.state.poolServers.forget(poolId)
     this.#routes.clear()
-    this.calls.endReadiness(poolId)
+    this.deps.markNotReady(poolId)
   }
 
-  /** Takes the pool from all connections, but for the one to `keptUrl`. */
+  /** Removes the pool from every connection except the one to `keptUrl`. */
   #release(poolId: string, keptUrl?: string): void {
     for (const connection of this.state.connections.values())
-      if (connection.url !== keptUrl) this.calls.releasePool(connection, poolId)
+      if (connection.url !== keptUrl) this.deps.releasePool(connection, poolId)
   }
 
   #requireFreeSlug({ id, slug }: PoolConfig, previousId = id): void {
@@ -239,7 +250,7 @@ export class PoolRegistry {
     return undefined
   }
 
-  #tell(change: string, pool?: PoolConfig): void {
+  #emitChange(change: string, pool?: PoolConfig): void {
     console.log(`[PoolRouter] Pool ${pool?.slug ?? ''} ${change}`)
     this.state.listeners.poolsChanged.emit()
   }

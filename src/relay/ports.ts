@@ -1,10 +1,11 @@
-import type { PingPayload } from './frames'
+import { definePorts } from '@/base/ports'
 import type { DefaultedSettings } from '@/storage/settings/defaults'
+import type { PingPayload } from './frames'
 
-/** A connection as the presence store sees it. */
+/** What the presence store needs to know about a relay connection. */
 export interface PresenceLink {
   readonly id: string
-  /** Whether the pool is accepted there. */
+  /** Whether the relay has accepted the pool on this connection. */
   serves(poolId: string): boolean
   /** True for the one connection that carries the pool's traffic. */
   carries(poolId: string): boolean
@@ -12,33 +13,28 @@ export interface PresenceLink {
 
 export type PresenceMode = DefaultedSettings['presenceMode']
 
-/** Who is online: fills the pings, and reads what relays answer. */
+/** Tracks who is online: supplies the presence fields of pings and reads the relays' replies. */
 export interface Presence {
-  /** Nothing when this connection gets no presence. */
+  /** Returns undefined if no presence data is sent on this connection. */
   getPingPayload(mode: PresenceMode, link: PresenceLink): Omit<PingPayload, 't1'> | undefined
-  /** Watched hashes that are online; `c` is where this piece of the watch list ends, 0 at its end. */
+  /** `on` lists the watched hashes that are online. `c` is the watch list's next offset, or 0 at its end. */
   processChunk(on: string[], c: number, link: PresenceLink): void
   applyUpdate(h: string, on: boolean, ts?: number): void
-  /** The next ping must carry the whole watch list. */
+  /** Makes the next ping carry the whole watch list. */
   markWatchListDirty(): void
 }
 
-/** What the relay connections ask of the rooms above them. */
+/** The calls that the relay layer makes to higher layers. */
 export interface RelayPorts {
-  /** Whether a local node does the relays' work; then the page opens no connection. */
-  node(): boolean
-  /** Read at each ping. */
-  presenceMode(): PresenceMode
+  /** Returns true if a local node talks to the relays, in which case the page opens no connection. */
+  node: (() => boolean) | null
+  /** Called for each ping. If null, the mode is "full". */
+  presenceMode: (() => PresenceMode) | null
   presence: Presence | null
 }
 
-const unfilled: RelayPorts = { node: () => false, presenceMode: () => 'full', presence: null }
-
-let ports = unfilled
-
-export const relayPorts = (): RelayPorts => ports
-
-/** Fills the page's ports; those left out keep their harmless answers. */
-export function setRelayPorts(filled: Partial<RelayPorts>): void {
-  ports = { ...unfilled, ...filled }
-}
+export const relayPorts = definePorts<RelayPorts>('relay', {
+  node: null,
+  presenceMode: null,
+  presence: null,
+})

@@ -6,13 +6,13 @@ import {
   testRelay,
 } from '@test/support/relay/relay-client'
 import { MAX_DEDUP_ENTRIES, RelayReceiver, REPLAY_WINDOW_MS } from './receiving'
-import { createState, type RelayConnection } from './state'
+import { createRouterState, type RelayConnection } from './router-state'
 
 const CHAT = 'dev:general'
 
 const WRONG: unknown[] = [null, [], {}, 'text', 7, true]
 
-/** Each frame as it should be, but about things that nobody knows. */
+/** One well-formed frame of each type, all referring to unknown pools, chats and envelopes. */
 const FRAMES: [type: string, payload: object][] = [
   ['pool_challenge', { challenges: { stranger: 'challenge' } }],
   ['pool_authorized', { results: { stranger: true } }],
@@ -29,7 +29,7 @@ const FRAMES: [type: string, payload: object][] = [
   ['event', { type: 'strange', chatId: 'nowhere' }],
 ]
 
-test('nothing that a relay sends throws, closes the connection or stops what follows', async () => {
+test('survives malformed frames without throwing, disconnecting or losing later envelopes', async () => {
   const relay = await testRelay()
   const { router, heard } = await connectedClient(relay, 'anna')
   router.subscribe(CHAT)
@@ -70,7 +70,7 @@ test('nothing that a relay sends throws, closes the connection or stops what fol
   expect(router.getConnections()[0]!.poolIds).toEqual(router.getReadyPoolIds())
 })
 
-test('each envelope is heard once, however often and on however many connections it comes', async () => {
+test('emits each envelope once, even if it is repeated or arrives on several connections', async () => {
   const relay = await testRelay()
   const second = await testRelay({ beside: relay.url })
   const anna = await connectedClient(relay, 'anna')
@@ -94,7 +94,7 @@ test('each envelope is heard once, however often and on however many connections
   expect(last).toEqual(envelopes.map(({ id }) => id))
 })
 
-test('own sync frames that a relay gives back are not heard', async () => {
+test('ignores our own sync frames when the relay echoes them', async () => {
   const relay = await testRelay()
   const { router, heard } = await connectedClient(relay, 'anna')
   router.subscribe(CHAT)
@@ -107,7 +107,7 @@ test('own sync frames that a relay gives back are not heard', async () => {
   await expect.poll(() => heard).toEqual([frames[3]])
 })
 
-test('evicted envelopes are told by chat, each once', async () => {
+test('reports evicted envelopes once, with the affected chats', async () => {
   const relay = await testRelay()
   const anna = await connectedClient(relay, 'anna')
   const boris = await connectedClient(relay, 'boris')
@@ -131,10 +131,10 @@ test('evicted envelopes are told by chat, each once', async () => {
     ])
 })
 
-/** A receiver without a socket. */
+/** Creates a receiver that is fed directly, without a socket. */
 function bareReceiver() {
   vi.useFakeTimers({ now: 1_000_000 })
-  const state = createState({}, {} as never, () => ({}) as never)
+  const state = createRouterState({}, {} as never, () => ({}) as never)
   const receiver = new RelayReceiver(state, {} as never)
   const connection = { serverId: 'server' } as RelayConnection
   const heard: string[] = []
@@ -146,7 +146,7 @@ function bareReceiver() {
   return { receiver, connection, take, heard, drained: () => drained }
 }
 
-test('ids are known for five minutes, and never more than 50,000', () => {
+test('remembers envelope ids for five minutes, up to 50,000 of them', () => {
   const { take, heard } = bareReceiver()
   for (let id = 0; id < 26_000; id++) take(`old ${id}`)
   vi.advanceTimersByTime(REPLAY_WINDOW_MS - 1)
@@ -165,26 +165,26 @@ test('ids are known for five minutes, and never more than 50,000', () => {
   vi.useRealTimers()
 })
 
-test('the end of a backlog is told once nothing arrives any more', () => {
+test('emits relayTailDrained once the backlog is empty and envelopes stop arriving', () => {
   const { receiver, connection, take, drained } = bareReceiver()
-  receiver.noteTail(connection, 0)
-  receiver.noteTail(connection, 700)
+  receiver.recordBacklog(connection, 0)
+  receiver.recordBacklog(connection, 700)
   expect(receiver.relayBacklog()).toBe(700)
   take('late')
-  receiver.noteTail(connection, 0)
+  receiver.recordBacklog(connection, 0)
   vi.advanceTimersByTime(1000)
   expect([receiver.relayReceiving(), drained()]).toEqual([true, 0])
   vi.advanceTimersByTime(1000)
   expect([receiver.relayReceiving(), drained()]).toEqual([false, 1])
 
-  receiver.noteTail(connection, 700)
+  receiver.recordBacklog(connection, 700)
   vi.advanceTimersByTime(60_001)
   expect(receiver.relayBacklog()).toBe(0)
   receiver.wakeWhenQuiet()
   vi.advanceTimersByTime(0)
   expect(drained()).toBe(2)
 
-  receiver.noteTail(connection, 700)
+  receiver.recordBacklog(connection, 700)
   receiver.forget(connection)
   vi.advanceTimersByTime(0)
   expect(drained()).toBe(3)

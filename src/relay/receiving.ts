@@ -2,21 +2,24 @@ import { frameClass, isSyncFrameClass } from '@/protocol/events/envelope'
 import type { TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { isEnvelope, readRelayMessage, type EvictedPayload, type ServerFrames } from './frames'
-import type { RelayConnection, RouterState } from './state'
+import type { RelayConnection, RouterState } from './router-state'
 
 export const REPLAY_WINDOW_MS = 300_000
 export const MAX_DEDUP_ENTRIES = 50_000
-/** So many envelopes arrive between two looks for old ids. */
+/** Expired envelope ids are pruned once per this many envelopes. */
 const CLEAN_UP_EVERY = 1000
-/** After so long without an envelope, receiving counts as over. */
+/** The client counts as no longer receiving after this long without an envelope. */
 export const RECEIVE_QUIET_MS = 2000
 
-/** Who takes which frame. */
-export type FrameTakers = {
+/** One handler for each type of frame that a relay sends. */
+export type FrameHandlers = {
   [Type in keyof ServerFrames]: (connection: RelayConnection, payload: ServerFrames[Type]) => void
 }
 
-/** Frames that come so often that a line for each would push all others out of the page's journal. */
+/**
+ * Frames that are counted rather than logged, because they are frequent enough to flood the page's
+ * journal.
+ */
 const COUNTED: ReadonlySet<keyof ServerFrames> = new Set([
   'ack',
   'pong',
@@ -25,25 +28,25 @@ const COUNTED: ReadonlySet<keyof ServerFrames> = new Set([
   'unsubscribed',
 ])
 
-/** Takes in what relays send: each envelope once, whichever relays deliver it. */
+/** Dispatches incoming frames, and emits each envelope once even if several relays deliver it. */
 export class RelayReceiver {
-  /** When (ms) each id was first seen, oldest first. */
+  /** When each envelope id was first seen (ms), oldest first. */
   readonly #recentEnvelopeIds = new Map<string, number>()
-  /** What each relay last said it still holds for this client, and when that was. */
+  /** The backlog each relay last reported for this client, and when it did. */
   readonly #relayTails = new Map<RelayConnection, { bytes: number; at: number }>()
   readonly #lastChatFrameAt = new Map<RelayConnection, number>()
-  readonly #takers: FrameTakers
+  readonly #handlers: FrameHandlers
   #arrived = 0
   #quietTimer: ReturnType<typeof setTimeout> | undefined
   #isWakePending = false
 
   constructor(
     private readonly state: RouterState,
-    takers: Omit<FrameTakers, 'evicted' | 'event'>,
+    handlers: Omit<FrameHandlers, 'evicted' | 'event'>,
   ) {
-    this.#takers = {
-      ...takers,
-      evicted: (_, frame) => this.#tellEvicted(frame),
+    this.#handlers = {
+      ...handlers,
+      evicted: (_, frame) => this.#emitEvicted(frame),
       event: ({ serverId }, event) => {
         console.log('[PoolRouter] Server event:', event.type, event.chatId)
         this.state.listeners.serverEvent.emit(event, serverId)
@@ -54,31 +57,34 @@ export class RelayReceiver {
   receive(connection: RelayConnection, text: string): void {
     const message = readRelayMessage(text)
     if (!message) return
-    if (isEnvelope(message)) return this.#takeEnvelope(connection, message)
+    if (isEnvelope(message)) return this.#handleEnvelope(connection, message)
     const { type, payload } = message
     if (COUNTED.has(type)) countWork(`net.frame.${type}`)
     else console.log('[PoolRouter] Frame:', type)
-    // Each taker stands under the type of its payload.
-    const take = this.#takers[type] as (connection: RelayConnection, payload: unknown) => void
+    // The cast is safe: `FrameHandlers` pairs each frame type with its payload type.
+    const handle = this.#handlers[type] as (connection: RelayConnection, payload: unknown) => void
     try {
-      take(connection, payload)
+      handle(connection, payload)
     } catch (error) {
       console.error('[PoolRouter] Frame failed:', type, error)
     }
   }
 
-  /** Own sync frames mean nothing to this client, and may be large: they are dropped unopened. */
+  /**
+   * Marks an outgoing sync frame as seen, so that the relay's echo, which may be large, is dropped
+   * without decrypting.
+   */
   noteSent(envelope: TransportEnvelope): void {
     if (isSyncFrameClass(frameClass(envelope))) this.#isNew(envelope.id, Date.now())
   }
 
-  noteTail(connection: RelayConnection, q = 0): void {
+  recordBacklog(connection: RelayConnection, q = 0): void {
     const hadBacklog = this.relayBacklog() > 0
     this.#relayTails.set(connection, { bytes: Math.max(q, 0), at: Date.now() })
-    if (hadBacklog && !this.relayBacklog()) this.#tellWhenQuiet()
+    if (hadBacklog && !this.relayBacklog()) this.#emitDrainedWhenQuiet()
   }
 
-  /** A closed connection holds nothing more for this client. */
+  /** Clears the backlog and activity recorded for a closed connection. */
   forget(connection: RelayConnection): void {
     const hadBacklog = Boolean(this.#relayTails.get(connection)?.bytes)
     this.#relayTails.delete(connection)
@@ -107,27 +113,30 @@ export class RelayReceiver {
     return [...this.#lastChatFrameAt.values()].some((at) => at > since)
   }
 
-  /** Calls within one turn lead to one check. */
+  /**
+   * Schedules a check that emits `relayTailDrained` once the relays are quiet. Calls in the same
+   * tick share one check.
+   */
   wakeWhenQuiet(): void {
     if (this.#isWakePending) return
     this.#isWakePending = true
     setTimeout(() => {
       this.#isWakePending = false
-      this.#tellWhenQuiet()
+      this.#emitDrainedWhenQuiet()
     }, 0)
   }
 
-  #tellWhenQuiet(): void {
+  #emitDrainedWhenQuiet(): void {
     if (this.relayBacklog() > 0) return
     if (!this.relayReceiving()) return this.state.listeners.relayTailDrained.emit()
     if (this.#quietTimer) return
     this.#quietTimer = setTimeout(() => {
       this.#quietTimer = undefined
-      this.#tellWhenQuiet()
+      this.#emitDrainedWhenQuiet()
     }, RECEIVE_QUIET_MS)
   }
 
-  #takeEnvelope(connection: RelayConnection, envelope: TransportEnvelope): void {
+  #handleEnvelope(connection: RelayConnection, envelope: TransportEnvelope): void {
     const now = Date.now()
     if (envelope.id && !this.#isNew(envelope.id, now)) return
     this.#lastChatFrameAt.set(connection, now)
@@ -144,7 +153,9 @@ export class RelayReceiver {
     return true
   }
 
-  /** Forgets at most so many ids, up to the first that was seen at `until` or later. */
+  /**
+   * Forgets up to `count` of the oldest ids, stopping at the first one seen at or after `until`.
+   */
   #forgetOldest(count: number, until = Infinity): void {
     let left = count
     for (const [id, at] of this.#recentEnvelopeIds) {
@@ -153,7 +164,7 @@ export class RelayReceiver {
     }
   }
 
-  #tellEvicted({ frames, lost, folded, chats }: EvictedPayload): void {
+  #emitEvicted({ frames, lost, folded, chats }: EvictedPayload): void {
     const affected = new Set([
       ...Object.keys(chats),
       ...lost.map(({ c }) => c),

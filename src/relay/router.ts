@@ -2,33 +2,36 @@ import type { TransportEnvelope } from '@/protocol/types'
 import { db as pageDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 import { RelayConnections, type PoolRouterDiagnostics } from './connections'
-import { connectionForPool } from './carriers'
+import { connectionForPool } from './connection-helpers'
 import { KNOCK_REFUSAL_CODES, type PeerEntry, type ServerFrames } from './frames'
 import { PeerNetwork } from './peers'
 import { RelayPings } from './pings'
 import { PoolAuth } from './pool-auth'
 import { PoolRegistry } from './pool-registry'
 import { relayPorts, type RelayPorts } from './ports'
-import { RelayQuestions, type KnockPrice, type KnockVerdict } from './questions'
+import { RelayRequests, type KnockPrice, type KnockVerdict } from './requests'
 import { RelayReceiver } from './receiving'
 import { EnvelopeSender } from './sending'
 import {
-  createState,
+  createRouterState,
   type ObservableMap,
   type PoolRouterConfig,
   type PoolServers,
   type RelayConnection,
   type RelayDatabase,
   type RouterState,
-} from './state'
+} from './router-state'
 import { Subscriptions } from './subscriptions'
 
-export interface RouterSurroundings {
+export interface PoolRouterDeps {
   db: RelayDatabase
   ports?: RelayPorts
 }
 
-/** The client's relays: finds them, proves its pools there, and carries envelopes both ways. */
+/**
+ * The client's entry point to the relays: connects to them, authenticates its pools, and sends and
+ * receives envelopes.
+ */
 export class PoolRouter {
   readonly #state: RouterState
   readonly #pools: PoolRegistry
@@ -36,17 +39,17 @@ export class PoolRouter {
   readonly #auth: PoolAuth
   readonly #pings: RelayPings
   readonly #sender: EnvelopeSender
-  readonly #questions: RelayQuestions
+  readonly #requests: RelayRequests
   readonly #subscriptions: Subscriptions
   readonly #receiver: RelayReceiver
   readonly #peers: PeerNetwork
 
-  // The parts call one another in all directions; here alone they meet.
+  // The components depend on each other in cycles, so they are wired together here with callbacks.
   constructor(
     config: Partial<PoolRouterConfig> = {},
-    { db, ports }: RouterSurroundings = { db: pageDatabase },
+    { db, ports }: PoolRouterDeps = { db: pageDatabase },
   ) {
-    const state = createState(config, db, () => ports ?? relayPorts())
+    const state = createRouterState(config, db, () => ports ?? relayPorts.get())
     this.#state = state
     const getPoolIdForChat = (chatId: string) => this.#pools.getPoolIdForChat(chatId)
     const getConnectionForChat = (chatId: string) => this.#connections.getConnectionForChat(chatId)
@@ -58,7 +61,7 @@ export class PoolRouter {
     this.#pools = new PoolRegistry(state, {
       connectToServer,
       releasePool: (connection, poolId) => this.#connections.releasePool(connection, poolId),
-      endReadiness: (poolId) => this.#subscriptions.endReadiness(poolId),
+      markNotReady: (poolId) => this.#subscriptions.markNotReady(poolId),
       forgetAllRefusals: () => this.#auth.forgetAllRefusals(),
       restoreSubscriptions: (connection) => this.#subscriptions.restore(connection),
       moveEnvelopes: (oldPoolId, newPoolId) => this.#sender.moveEnvelopes(oldPoolId, newPoolId),
@@ -72,13 +75,13 @@ export class PoolRouter {
       startPing: (connection) => this.#pings.start(connection),
       stopPing: (connection) => this.#pings.stop(connection),
       resume: (connection) => this.#subscriptions.resume(connection),
-      loseSubscriptions: (connection) => this.#subscriptions.lose(connection),
+      clearSubscriptions: (connection) => this.#subscriptions.clear(connection),
       leavePool: (connection, poolId) => this.#subscriptions.leavePool(connection, poolId),
       reroute: (poolId) => this.#subscriptions.reroute(poolId),
       requeue: (connection) => this.#sender.requeue(connection),
       abandonMoves: (url) => this.#pools.abandonMoves(url),
       releasePeersWaiters: (connection) => this.#peers.releaseWaiters(connection),
-      forgetTail: (connection) => this.#receiver.forget(connection),
+      clearBacklog: (connection) => this.#receiver.forget(connection),
       tryPeerFailover: (connection) => this.#peers.tryPeerFailover(connection),
       connectAll: () => this.#peers.connectAll(),
       stopPeerDiscovery: () => this.#peers.stopPeerDiscovery(),
@@ -87,7 +90,8 @@ export class PoolRouter {
       getPoolIdForChat,
       subscribePool: (connection, poolId) => this.#subscriptions.subscribePool(connection, poolId),
       subscribeChat: (connection, chatId) => this.#subscriptions.subscribeChat(connection, chatId),
-      takeRefused: (connection, chatId) => this.#subscriptions.takeUnsubscribed(connection, chatId),
+      handleSubscriptionRefused: (connection, chatId) =>
+        this.#subscriptions.handleUnsubscribed(connection, chatId),
       reroute: (poolId) => this.#subscriptions.reroute(poolId),
       rejectWaiters: (poolId, reason) => this.#sender.rejectWaiters(poolId, reason),
     })
@@ -106,7 +110,7 @@ export class PoolRouter {
       dropLostSocket,
       noteSent: (envelope) => this.#receiver.noteSent(envelope),
     })
-    this.#questions = new RelayQuestions(state, {
+    this.#requests = new RelayRequests(state, {
       getConnectionForChat,
       sendTransportEnvelope: (envelope) => this.#sender.sendTransportEnvelope(envelope),
     })
@@ -116,29 +120,29 @@ export class PoolRouter {
       remove: (connection) => this.#connections.remove(connection),
     })
     this.#receiver = new RelayReceiver(state, {
-      pool_challenge: (connection, frame) => this.#auth.takeChallenge(connection, frame),
-      pool_authorized: (connection, frame) => this.#auth.takeResults(connection, frame),
+      pool_challenge: (connection, frame) => this.#auth.handleChallenge(connection, frame),
+      pool_authorized: (connection, frame) => this.#auth.handleResults(connection, frame),
       subscribed: (connection, { chatId }) =>
-        this.#subscriptions.takeSubscribed(connection, chatId),
+        this.#subscriptions.handleSubscribed(connection, chatId),
       unsubscribed: (connection, { chatId }) =>
-        this.#subscriptions.takeUnsubscribed(connection, chatId),
+        this.#subscriptions.handleUnsubscribed(connection, chatId),
       ack: (connection, ack) => {
-        this.#receiver.noteTail(connection, ack.q)
-        this.#pings.takeAnswer(connection, ack, this.#sender.sentAt(ack.eventId))
-        this.#sender.takeAck(connection, ack)
+        this.#receiver.recordBacklog(connection, ack.q)
+        this.#pings.handleReply(connection, ack, this.#sender.sentAt(ack.eventId))
+        this.#sender.handleAck(connection, ack)
       },
       pong: (connection, pong) => {
-        this.#receiver.noteTail(connection, pong.q)
-        this.#pings.takeAnswer(connection, pong, pong.t1)
+        this.#receiver.recordBacklog(connection, pong.q)
+        this.#pings.handleReply(connection, pong, pong.t1)
       },
-      presence_update: (_, update) => this.#pings.takeUpdate(update),
-      peers: (connection, { peers }) => this.#peers.takePeers(connection, peers),
-      ice_servers: (connection, answer) => this.#questions.takeIceServers(connection, answer),
-      knock_terms: (_, price) => this.#questions.takeKnockPrice(price),
+      presence_update: (_, update) => this.#pings.handlePresenceUpdate(update),
+      peers: (connection, { peers }) => this.#peers.handlePeers(connection, peers),
+      ice_servers: (connection, answer) => this.#requests.handleIceServers(connection, answer),
+      knock_terms: (_, price) => this.#requests.handleKnockPrice(price),
       error: (connection, error) => {
         console.warn('[PoolRouter] Relay error:', connection.serverId, error)
-        if (KNOCK_REFUSAL_CODES.has(error.code)) this.#questions.takeKnockRefusal(error)
-        if (error.code === 'pool_auth_required') void this.#auth.takeRefusal(connection, error)
+        if (KNOCK_REFUSAL_CODES.has(error.code)) this.#requests.handleKnockRefusal(error)
+        if (error.code === 'pool_auth_required') void this.#auth.handleRefusal(connection, error)
       },
     })
   }
@@ -148,18 +152,18 @@ export class PoolRouter {
   get isInitialized(): boolean {
     return this.#pools.isInitialized
   }
-  /** Loads the pools; once, however often it is called. */
+  /** Loads the stored pools on the first call. */
   initialize = (): Promise<void> => this.#pools.initialize()
-  /** Stores a pool. Callers connect it. */
+  /** Stores a new pool without connecting it. */
   addPool = (pool: PoolConfig): Promise<void> => this.#pools.addPool(pool)
-  /** Takes up a pool whose row its owner writes. */
+  /** Registers a pool in memory only. The caller is responsible for storing it. */
   registerPool = (pool: PoolConfig): void => this.#pools.registerPool(pool)
-  /** `previousId` is given when a new key or slug changed the id. */
+  /** Stores a changed pool. Pass `previousId` if a new key or slug has changed its id. */
   updatePool = (pool: PoolConfig, previousId?: string): Promise<void> =>
     this.#pools.updatePool(pool, previousId)
   removePool = (poolId: string): Promise<void> => this.#pools.removePool(poolId)
   getPools = (): PoolConfig[] => this.#pools.getPools()
-  /** All but mailbox pools. */
+  /** Returns all pools except mailbox pools. */
   getUserPools = (): PoolConfig[] => this.#pools.getUserPools()
   getPool = (poolId: string): PoolConfig | undefined => this.#pools.getPool(poolId)
   getPoolBySlug = (slug: string): PoolConfig | undefined => this.#pools.getPoolBySlug(slug)
@@ -172,27 +176,27 @@ export class PoolRouter {
 
   connectToServer = (url: string, poolIds: string[]): Promise<void> =>
     this.#connections.connectToServer(url, poolIds)
-  /** Answers the pools that are served on that connection afterwards. */
+  /** Authenticates the pools and returns the ids of all pools that the connection then serves. */
   authenticatePools = (serverId: string, poolIds: string[]): Promise<string[]> =>
     this.#auth.authenticatePools(serverId, poolIds)
   connectAll = (): Promise<void> => this.#peers.connectAll()
   /** Connects the pools that no relay serves. */
   attachUnservedPools = (): Promise<void> => this.#peers.attachUnservedPools()
-  /** Reconnects at once what waits to reconnect. */
+  /** Skips the backoff delay of every connection that is waiting to reconnect. */
   networkMayBeBack = (): void => this.#connections.networkMayBeBack()
   disconnectAll = (): void => this.#connections.disconnectAll()
-  /** Disconnects for good. */
+  /** Disconnects permanently: the router never connects again. */
   halt = (): void => this.#connections.halt()
   getConnection = (serverId: string): RelayConnection | undefined =>
     this.#state.connections.get(serverId)
   getConnectionByUrl = (url: string): RelayConnection | undefined =>
     this.getConnections().find((connection) => connection.url === url)
-  /** By server id. The version rises when one comes or goes. */
+  /** Connections by server id. `version` increases when one is added or removed. */
   get connections(): ReadonlyMap<string, RelayConnection> &
     Pick<ObservableMap<never, never>, 'version'> {
     return this.#state.connections
   }
-  /** Which servers serve a pool, or are said to. The version rises with each change. */
+  /** The relays that serve or advertise each pool. `version` increases on every change. */
   get poolServers(): Pick<PoolServers, 'of' | 'version'> {
     return this.#state.poolServers
   }
@@ -206,7 +210,7 @@ export class PoolRouter {
   onPoolAuthFailed = (listener: Listener<'poolAuthFailed'>) =>
     this.#state.listeners.poolAuthFailed.add(listener)
   setPingInterval = (ms: number): void => this.#pings.setPingInterval(ms)
-  /** Sends a ping, and presence with it, on every open connection. */
+  /** Sends a ping with the current presence on every open connection. */
   refreshPresence = (): void => this.#pings.refreshPresence()
   getDiagnostics = (): PoolRouterDiagnostics => ({
     ...this.#connections.diagnose(),
@@ -217,7 +221,7 @@ export class PoolRouter {
 
   // ── Peers ──
 
-  /** Moves to the fewest relays that serve all pools. */
+  /** Consolidates onto one relay if one serves all pools. */
   optimizeConnections = (peers: PeerEntry[]): Promise<void> =>
     this.#peers.optimizeConnections(peers)
   requestPeers = (serverId: string): void => this.#peers.requestPeers(serverId)
@@ -235,10 +239,13 @@ export class PoolRouter {
     this.#sender.sendTransportEnvelopeTracked(envelope)
   sendTransportEnvelope = (envelope: TransportEnvelope): void =>
     this.#sender.sendTransportEnvelope(envelope)
-  /** Sends now or never; answers which. */
+  /**
+   * Sends the envelope only if its pool is ready right now; never queues it. Returns whether it was
+   * sent.
+   */
   sendTransportEnvelopeEphemeral = (envelope: TransportEnvelope): boolean =>
     this.#sender.sendTransportEnvelopeEphemeral(envelope)
-  /** Bytes that the chat's socket still has to write; null without an open connection. */
+  /** Returns the bytes buffered on the chat's socket, or null if it has no open connection. */
   bufferedAmountForChat = (chatId: string): number | null =>
     this.#sender.bufferedAmountForChat(chatId)
   whenChatRoutable = (chatId: string, signal?: AbortSignal): Promise<void> =>
@@ -247,29 +254,32 @@ export class PoolRouter {
     this.#state.listeners.envelopeState.add(listener)
   onAck = (listener: Listener<'ack'>) => this.#state.listeners.ack.add(listener)
 
-  // ── Questions to a relay ──
+  // ── Requests to a relay ──
 
   askKnockPrice = (chatId: string, withinMs?: number): Promise<KnockPrice> =>
-    this.#questions.askKnockPrice(chatId, withinMs)
-  /** Never fails: silence gives "unknown". */
+    this.#requests.askKnockPrice(chatId, withinMs)
+  /**
+   * Sends a knock and returns the relay's verdict. Resolves with "unknown" on timeout instead of
+   * rejecting.
+   */
   sendKnockAwaitingVerdict = (
     envelope: TransportEnvelope,
     withinMs?: number,
-  ): Promise<KnockVerdict> => this.#questions.sendKnockAwaitingVerdict(envelope, withinMs)
+  ): Promise<KnockVerdict> => this.#requests.sendKnockAwaitingVerdict(envelope, withinMs)
   requestIceServers = (chatId: string, withinMs?: number): Promise<ServerFrames['ice_servers']> =>
-    this.#questions.requestIceServers(chatId, withinMs)
+    this.#requests.requestIceServers(chatId, withinMs)
   onKnockRefused = (listener: Listener<'knockRefused'>) =>
     this.#state.listeners.knockRefused.add(listener)
 
   // ── Subscriptions and receiving ──
 
-  /** Wants a chat's traffic, now and whenever its pool comes up. */
+  /** Subscribes to a chat now if possible, and again whenever its pool reconnects. */
   subscribe = (chatId: string): void => this.#subscriptions.subscribe(chatId)
   unsubscribe = (chatId: string): void => this.#subscriptions.unsubscribe(chatId)
   isSubscribed = (chatId: string): boolean => this.#subscriptions.isSubscribed(chatId)
-  /** Addresses of the relays that deliver the chat. */
+  /** Returns the URLs of the relays that have confirmed the chat's subscription. */
   servingForChat = (chatId: string): string[] => this.#subscriptions.servingForChat(chatId)
-  /** Addresses of the relays that were asked for the chat. */
+  /** Returns the URLs of the relays that have yet to confirm the chat's subscription. */
   pendingForChat = (chatId: string): string[] => this.#subscriptions.pendingForChat(chatId)
   onSubscriptionsChanged = (listener: () => void) =>
     this.#state.listeners.subscriptionsChanged.add(listener)
@@ -281,10 +291,13 @@ export class PoolRouter {
   onServerEvent = (listener: Listener<'serverEvent'>) =>
     this.#state.listeners.serverEvent.add(listener)
   onEvicted = (listener: Listener<'evicted'>) => this.#state.listeners.evicted.add(listener)
-  /** Told when relays have nothing more queued for this client, and nothing arrives. */
+  /**
+   * Fires when the relays have nothing more queued for this client and envelopes have stopped
+   * arriving.
+   */
   onRelayTailDrained = (listener: () => void) =>
     this.#state.listeners.relayTailDrained.add(listener)
-  /** Bytes that relays still hold for this client. */
+  /** Returns the total bytes that the relays still have queued for this client. */
   relayBacklog = (): number => this.#receiver.relayBacklog()
   relayReceiving = (): boolean => this.#receiver.relayReceiving()
   wakeWhenQuiet = (): void => this.#receiver.wakeWhenQuiet()
@@ -296,7 +309,7 @@ type Listener<Name extends keyof RouterState['listeners']> = Parameters<
 
 let pageRouter: PoolRouter | undefined
 
-/** The page's own router; the first caller's configuration counts. */
+/** Returns the page's shared router. Only the first call's `config` is used. */
 export const getPoolRouter = (config?: Partial<PoolRouterConfig>): PoolRouter =>
   (pageRouter ??= new PoolRouter(config))
 

@@ -14,11 +14,11 @@ it.each([
   ['relay.example/ws', 'wss://relay.example/ws'],
   ['ws://127.0.0.1:8787', 'ws://127.0.0.1:8787/ws'],
   ['ws://relay.example/anna/ws', 'ws://relay.example/anna/ws'],
-])('the relay %j is called at %j', (address, url) => {
+])('normalizes the relay address %j to %j', (address, url) => {
   expect(normalizeServerUrl(address)).toBe(url)
 })
 
-it('has empty values where the page brings no configuration, or a broken one', () => {
+it('falls back to defaults when the configuration is missing or malformed', () => {
   const nothing = {
     defaultServerUrl: '',
     defaultPool: { name: '', key: '', serverUrl: '' },
@@ -33,7 +33,7 @@ it('has empty values where the page brings no configuration, or a broken one', (
   }
 })
 
-it('a default pool needs a name and a key, and has an address in any case', () => {
+it('requires a name and key for the default pool, and falls back to the default relay URL', () => {
   const pool = { name: 'Dev', key: 'dev-key' }
   configure({ defaultServerUrl: 'relay.example', defaultPool: { ...pool, key: '' } })
   expect(getDefaultPoolConfig()).toBeNull()

@@ -2,7 +2,7 @@ import { isRecord } from '@/protocol/encoding'
 import { builtInServerUrl } from '@/platform/deployment'
 
 declare global {
-  /** Put there by the configuration script of the page, before the app runs. */
+  /** Set by the page's `config.js` before the app starts. */
   var __KIV_CONFIG__: unknown
 }
 
@@ -13,7 +13,7 @@ export interface DefaultPool {
   slug?: string
 }
 
-/** A card from the configuration; who shows it reads its members. */
+/** A service's contact card from the configuration. Its fields are not validated here. */
 export type ServiceCard = Record<string, unknown>
 
 export interface RuntimeConfig {
@@ -24,7 +24,10 @@ export interface RuntimeConfig {
   stickerService: ServiceCard | null
 }
 
-/** Read anew at each call: the configuration may be replaced while the page runs. */
+/**
+ * Returns the deployment's configuration. Not cached, because it may be replaced while the page
+ * runs.
+ */
 export function getRuntimeConfig(): RuntimeConfig {
   const config = recordOf(globalThis.__KIV_CONFIG__)
   const pool = recordOf(config.defaultPool)
@@ -45,7 +48,7 @@ export function getRuntimeConfig(): RuntimeConfig {
 export const getDefaultServerUrl = (): string =>
   normalizeServerUrl(getRuntimeConfig().defaultServerUrl || builtInServerUrl)
 
-/** The pool that the page brings along, with the address of its relay. */
+/** Returns the configured default pool with its relay URL filled in, or null if there is none. */
 export function getDefaultPoolConfig(): DefaultPool | null {
   const { defaultPool } = getRuntimeConfig()
   if (!defaultPool.name || !defaultPool.key) return null
@@ -55,7 +58,7 @@ export function getDefaultPoolConfig(): DefaultPool | null {
 export const getBuddyLobby = (): ServiceCard | null => getRuntimeConfig().buddyLobby
 export const getStickerService = (): ServiceCard | null => getRuntimeConfig().stickerService
 
-/** The socket address of a relay that may be named by its host alone. */
+/** Turns a relay address, which may be a bare host name, into its WebSocket URL. */
 export function normalizeServerUrl(address: string | undefined): string {
   const trimmed = address?.trim()
   if (!trimmed) return ''
@@ -67,4 +70,4 @@ const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 const optionalText = <Name extends string>(name: Name, record: Record<string, unknown>) =>
-  (textOf(record[name]) ? { [name]: record[name] } : {}) as { [Each in Name]?: string } // a computed name loses its type
+  (textOf(record[name]) ? { [name]: record[name] } : {}) as { [Each in Name]?: string } // a computed key widens to string

@@ -11,15 +11,15 @@ import {
 import { relayPorts } from './ports'
 import { EnvelopeSender } from './sending'
 import {
-  createState,
+  createRouterState,
   type PoolRouterConfig,
   type RelayConnection,
   type RelayDatabase,
-} from './state'
+} from './router-state'
 
 const CHAT = 'dev:general'
 
-/** Anna sends, and Boris listens to the chat. */
+/** Connects two clients: Anna, who sends, and Boris, who is subscribed to the chat. */
 async function twoClients(config?: Partial<PoolRouterConfig>) {
   const relay = await testRelay()
   const anna = await connectedClient(relay, 'anna', config)
@@ -37,7 +37,7 @@ function statesOf({ router }: TestClient): Record<string, string[]> {
 
 const idsHeard = ({ heard }: TestClient) => heard.map(({ id }) => id)
 
-it('tells each sender of one envelope that it arrived, and sends it once', async () => {
+it('sends an envelope once and resolves both callers when it is submitted twice', async () => {
   const { relay, anna, boris, states } = await twoClients()
   const envelope = testEnvelope(CHAT)
   await Promise.all([
@@ -49,7 +49,7 @@ it('tells each sender of one envelope that it arrived, and sends it once', async
   expect(relay.frames.filter(({ dir, id }) => dir === 'in' && id === envelope.id)).toHaveLength(1)
 })
 
-it('refuses at once without a connection, but keeps the envelope for its pool', async () => {
+it('rejects immediately without a connection, but keeps the envelope queued', async () => {
   const relay = await testRelay()
   const { router } = testClient()
   const pool = await testPool(relay.url)
@@ -72,7 +72,7 @@ it('refuses at once without a connection, but keeps the envelope for its pool', 
   )
 })
 
-it('sends once more without an acknowledgement, gives up then, and still counts a late one', async () => {
+it('resends an unacknowledged envelope once, then gives up, but still accepts a late ack', async () => {
   const { relay, anna, boris, states } = await twoClients({ ackTimeout: 50 })
   const envelope = testEnvelope(CHAT)
   relay.rule({ client: 'anna', type: 'ack' }, 'drop')
@@ -85,7 +85,7 @@ it('sends once more without an acknowledgement, gives up then, and still counts 
   await expect.poll(() => idsHeard(boris)).toEqual([envelope.id])
 })
 
-it('reconnects when two envelopes in a row are given up, not when one arrives between them', async () => {
+it('reconnects after two unacknowledged envelopes in a row, unless an ack arrives between them', async () => {
   const { relay, anna } = await twoClients({ ackTimeout: 50 })
   const lost: string[] = []
   anna.router.onConnection((id, connected) => connected || lost.push(id))
@@ -106,7 +106,7 @@ it('reconnects when two envelopes in a row are given up, not when one arrives be
   await expect.poll(() => anna.router.getReadyPoolIds()).toHaveLength(1)
 })
 
-it('keeps the order through an outage, and sends each envelope once', async () => {
+it('preserves order across an outage and sends each envelope once after reconnecting', async () => {
   const { relay, anna, boris } = await twoClients()
   const envelopes = Array.from({ length: 5 }, () => testEnvelope(CHAT))
   const sent: Promise<unknown>[] = []
@@ -114,7 +114,7 @@ it('keeps the order through an outage, and sends each envelope once', async () =
     for (const envelope of envelopes.slice(from, to))
       sent.push(anna.router.sendTransportEnvelopeTracked(envelope).catch(String))
   }
-  // The relay takes these in, but nobody learns of it before the connection is gone.
+  // The relay receives these envelopes, but their acks are lost before the connection drops.
   const hear = relay.rule({ client: 'anna', type: 'ack' }, 'drop')
   send(0, 2)
   await relay.seen({ client: 'anna', dir: 'in', id: envelopes[1]!.id })
@@ -132,13 +132,13 @@ it('keeps the order through an outage, and sends each envelope once', async () =
   for (const failure of await Promise.all(sent)) expect(failure ?? '').toMatch(/^$|Not connected/)
 })
 
-describe('on a slow line', () => {
+describe('on a slow connection', () => {
   afterEach(() => {
     vi.useRealTimers()
     vi.restoreAllMocks()
   })
 
-  /** A sender over a socket whose buffer the test empties. */
+  /** Creates a sender on a fake socket whose buffer the test drains by hand. */
   function slowSender() {
     vi.useFakeTimers()
     vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -152,7 +152,7 @@ describe('on a slow line', () => {
       },
     }
     const connection = { serverId: 's', status: 'connected', poolIds: ['p'], ws: socket }
-    const state = createState({}, {} as RelayDatabase, relayPorts)
+    const state = createRouterState({}, {} as RelayDatabase, relayPorts.get)
     state.connections.set('s', connection as unknown as RelayConnection)
     state.poolServers.add('p', 's')
     state.poolReadySet.add('p')
@@ -163,18 +163,18 @@ describe('on a slow line', () => {
       noteSent: () => {},
     })
     const ack = (eventId: string) =>
-      sender.takeAck(state.connections.get('s')!, { eventId, chatId: CHAT })
+      sender.handleAck(state.connections.get('s')!, { eventId, chatId: CHAT })
     return { socket, sender, written, ack }
   }
 
-  it('does not count the time in which a file leaves the buffer before a message', async () => {
+  it('pauses the ack timeout while a file ahead of the message is still being written', async () => {
     const { socket, sender, written } = slowSender()
     const sendFile = () =>
       sender.sendTransportEnvelopeEphemeral(testEnvelope(CHAT, { id: 'file', b: 'x'.repeat(4000) }))
     sendFile()
     sender.sendTransportEnvelopeTracked(testEnvelope(CHAT, { id: 'message' })).catch(() => {})
     const sends = () => written.filter((id) => id === 'message').length
-    // The buffer never gets smaller: the file goes on behind the message.
+    // The buffer never shrinks overall, because more file data is queued behind the message.
     for (let look = 0; look < 3; look++) {
       socket.bufferedAmount -= 1300
       sendFile()
@@ -184,12 +184,12 @@ describe('on a slow line', () => {
     socket.bufferedAmount -= 1300
     await vi.advanceTimersByTimeAsync(1500)
     expect(sends()).toBe(1)
-    // It has left, and no answer came in the whole time.
+    // The message has now left the buffer, and a full timeout passes without an ack.
     await vi.advanceTimersByTimeAsync(1500)
     expect(sends()).toBe(2)
   })
 
-  it('waits while the relay answers what was sent before', async () => {
+  it('extends the ack timeout while the relay is still acknowledging earlier envelopes', async () => {
     const { sender, written, ack } = slowSender()
     const ids = ['first', 'second', 'third', 'last']
     for (const id of ids)
@@ -204,7 +204,7 @@ describe('on a slow line', () => {
     expect(written).toEqual([...ids, 'last'])
   })
 
-  it('sends once more after the usual time when the buffer stands still', async () => {
+  it('resends after the normal timeout when the buffer is not draining', async () => {
     const { sender, written } = slowSender()
     sender.sendTransportEnvelopeEphemeral(testEnvelope(CHAT, { id: 'file' }))
     sender.sendTransportEnvelopeTracked(testEnvelope(CHAT, { id: 'message' })).catch(() => {})
@@ -213,7 +213,7 @@ describe('on a slow line', () => {
   })
 })
 
-it('tells when a chat can be reached', async () => {
+it('whenChatRoutable resolves once the chat has a connection, and rejects if aborted first', async () => {
   const relay = await testRelay()
   const { router } = testClient()
   const pool = await testPool(addressFor(relay, 'anna'))

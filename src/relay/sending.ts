@@ -1,33 +1,33 @@
 import { nowMicroseconds } from '@/protocol/time'
 import type { TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
-import { connectionForPool, hasLiveConnection, isOpen } from './carriers'
+import { connectionForPool, hasLiveConnection, isOpen } from './connection-helpers'
 import type { AckPayload } from './frames'
 import { SocketTraffic } from './socket-traffic'
-import type { EnvelopeSendState, RelayConnection, RouterState } from './state'
+import type { EnvelopeSendState, RelayConnection, RouterState } from './router-state'
 
 const MAX_UNACKED_REMEMBERED = 1000
-/** So many envelopes given up in a row, and the connection counts as dead. */
+/** A connection is considered dead after this many envelopes in a row go unacknowledged. */
 const DEAD_SEND_UNACKED_IN_A_ROW = 2
 
-/** What sending asks of its siblings. */
-export interface SendingCalls {
+/** What `EnvelopeSender` needs from the router's other components. */
+export interface EnvelopeSenderDeps {
   getPoolIdForChat(chatId: string): string | undefined
   getConnectionForChat(chatId: string): RelayConnection | undefined
-  /** Closes a socket that no longer answers, and reconnects. */
+  /** Closes an unresponsive socket and schedules a reconnect. */
   dropLostSocket(connection: RelayConnection): void
-  /** Relays give everybody their own envelopes back. */
+  /** Called for each envelope written, because relays echo envelopes back to their sender. */
   noteSent(envelope: TransportEnvelope): void
 }
 
-/** An envelope that somebody wants to know about until it is acknowledged or given up. */
+/** An envelope whose state is tracked until it is acknowledged or abandoned. */
 interface TrackedEnvelope {
   readonly envelope: TransportEnvelope
   poolId: string
-  /** Where it was last written; nothing while it is queued. */
+  /** The current transmission, or undefined while the envelope is queued. */
   flight: Flight | undefined
   resent: boolean
-  /** Microseconds. */
+  /** When the envelope was last sent, in microseconds. */
   sentAt: number | undefined
   waiters: { resolve: () => void; reject: (error: Error) => void }[]
 }
@@ -35,32 +35,37 @@ interface TrackedEnvelope {
 interface Flight {
   readonly connection: RelayConnection
   readonly socket: WebSocket
-  /** Its place in the traffic of the socket. */
+  /** The socket's byte offset at the end of this envelope. */
   readonly mark: number
-  /** What had left the socket's buffer at the last look. */
-  left: number
-  /** Whether the envelope stood in a moving buffer at the last look. */
+  /** Bytes that had left the socket's buffer at the last check. */
+  flushed: number
+  /**
+   * Whether, at the last check, the envelope was still in the buffer and the buffer was draining.
+   */
   held: boolean
   deadline: ReturnType<typeof setTimeout>
 }
 
-/** Takes envelopes to their pools and follows them until they are acknowledged. */
+/** Queues envelopes per pool, sends them, and tracks them until they are acknowledged. */
 export class EnvelopeSender {
-  /** What waits for its pool: by pool id, then by envelope id. */
+  /** Envelopes waiting for their pool to become ready, by pool id and then envelope id. */
   readonly #queues = new Map<string, Map<string, TransportEnvelope>>()
   readonly #tracked = new Map<string, TrackedEnvelope>()
-  /** Ids of envelopes given up: a late acknowledgement still counts. */
+  /** Ids of abandoned envelopes, kept so that a late ack is still reported. */
   readonly #unacked = new Set<string>()
   readonly #traffic = new SocketTraffic()
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: SendingCalls,
+    private readonly deps: EnvelopeSenderDeps,
   ) {}
 
-  /** Resolves when the relay acknowledges. After most failures the envelope still waits for its pool. */
+  /**
+   * Resolves when the relay acknowledges the envelope. If it rejects for lack of a connection, the
+   * envelope stays queued.
+   */
   async sendTransportEnvelopeTracked(envelope: TransportEnvelope): Promise<void> {
-    const poolId = this.calls.getPoolIdForChat(envelope.c)
+    const poolId = this.deps.getPoolIdForChat(envelope.c)
     if (poolId === undefined) throw new Error(`[PoolRouter] No pool for chat: ${envelope.c}`)
     const entry = this.#tracked.get(envelope.id) ?? this.#track(envelope, poolId)
     const acknowledged = new Promise<void>((resolve, reject) =>
@@ -72,10 +77,10 @@ export class EnvelopeSender {
     return acknowledged
   }
 
-  /** Sent once, and nobody learns whether it arrived. */
+  /** Queues the envelope and sends it once, without waiting for an ack or retrying. */
   sendTransportEnvelope(envelope: TransportEnvelope): void {
     if (envelope.route === 'knock') return this.#sendKnock(envelope)
-    const poolId = this.calls.getPoolIdForChat(envelope.c)
+    const poolId = this.deps.getPoolIdForChat(envelope.c)
     if (poolId === undefined) {
       console.warn(`[PoolRouter] No pool for chat ${envelope.c}: ${envelope.id} not sent`)
       return
@@ -84,25 +89,28 @@ export class EnvelopeSender {
     this.flush(poolId)
   }
 
-  /** Sends now or never; answers which. */
+  /**
+   * Sends the envelope only if its pool is ready right now; never queues it. Returns whether it was
+   * sent.
+   */
   sendTransportEnvelopeEphemeral(envelope: TransportEnvelope): boolean {
-    const poolId = this.calls.getPoolIdForChat(envelope.c)
-    const connection = this.calls.getConnectionForChat(envelope.c)
+    const poolId = this.deps.getPoolIdForChat(envelope.c)
+    const connection = this.deps.getConnectionForChat(envelope.c)
     if (poolId === undefined || !this.state.poolReadySet.has(poolId) || !isOpen(connection))
       return false
     this.#write(connection.ws, envelope)
     return true
   }
 
-  /** Bytes that the chat's socket still has to write; null without an open connection. */
+  /** Returns the bytes buffered on the chat's socket, or null if it has no open connection. */
   bufferedAmountForChat(chatId: string): number | null {
-    const connection = this.calls.getConnectionForChat(chatId)
+    const connection = this.deps.getConnectionForChat(chatId)
     return isOpen(connection) ? connection.ws.bufferedAmount : null
   }
 
-  /** Resolves once the chat has a connection that takes messages. */
+  /** Resolves once the chat has an open connection. */
   async whenChatRoutable(chatId: string, signal?: AbortSignal): Promise<void> {
-    const isRoutable = () => isOpen(this.calls.getConnectionForChat(chatId))
+    const isRoutable = () => isOpen(this.deps.getConnectionForChat(chatId))
     if (isRoutable()) return
     const { poolReady, connection } = this.state.listeners
     const stops: (() => void)[] = []
@@ -123,7 +131,7 @@ export class EnvelopeSender {
     }
   }
 
-  /** Sends what waits for the pool, once it is ready and has a connection. */
+  /** Sends the pool's queued envelopes, provided the pool is ready and connected. */
   flush(poolId: string): void {
     const queue = this.#queues.get(poolId)
     if (!queue?.size || !this.state.poolReadySet.has(poolId)) return
@@ -135,36 +143,37 @@ export class EnvelopeSender {
       queue.delete(id)
       const mark = this.#write(connection.ws, envelope)
       const entry = this.#tracked.get(id)
-      if (entry) this.#follow(entry, { connection, socket: connection.ws, mark })
+      if (entry) this.#startFlight(entry, { connection, socket: connection.ws, mark })
       sent++
     }
     if (sent > 1) console.log(`[PoolRouter] Sent ${sent} waiting envelopes`)
   }
 
-  /** When (µs) an envelope was last sent; nothing when it is not tracked. */
+  /** Returns when an envelope was last sent (µs), or undefined if it is not tracked. */
   sentAt(envelopeId: string): number | undefined {
     return this.#tracked.get(envelopeId)?.sentAt
   }
 
-  /** Counts the envelope as acknowledged, and tells the listeners. */
-  takeAck(connection: RelayConnection, { eventId, chatId }: AckPayload): void {
+  /** Marks the envelope as acknowledged and notifies the listeners. */
+  handleAck(connection: RelayConnection, { eventId, chatId }: AckPayload): void {
     connection.unackedInARow = 0
     const entry = this.#tracked.get(eventId)
     if (entry) {
       const { flight, resent } = entry
-      // The answer to an envelope sent twice may mean either.
+      // For a resent envelope, the ack could belong to either copy, so it says nothing about the
+      // socket's progress.
       if (flight && !resent) this.#traffic.noteAck(flight.socket, flight.mark)
       this.#drop(entry)
       this.#queues.get(entry.poolId)?.delete(eventId)
-      this.#report(entry.envelope, 'acked')
+      this.#emitState(entry.envelope, 'acked')
       for (const { resolve } of entry.waiters) resolve()
     } else if (this.#unacked.delete(eventId)) {
-      this.#report({ id: eventId, c: chatId }, 'acked')
+      this.#emitState({ id: eventId, c: chatId }, 'acked')
     }
     this.state.listeners.ack.emit(eventId, chatId, connection.serverId)
   }
 
-  /** What was in flight on a lost connection waits for its pool again. */
+  /** Puts the in-flight envelopes of a lost connection back at the front of their pools' queues. */
   requeue(connection: RelayConnection): void {
     const lost = [...this.#tracked.values()].filter(
       ({ flight }) => flight?.connection === connection,
@@ -172,11 +181,11 @@ export class EnvelopeSender {
     const waiting = new Map(lost.map(({ poolId }) => [poolId, this.#queues.get(poolId)]))
     for (const poolId of waiting.keys()) this.#queues.delete(poolId)
     for (const entry of lost) {
-      land(entry)
+      endFlight(entry)
       entry.resent = false
       this.#enqueue(entry.poolId, entry.envelope)
     }
-    // What waited already was handed over later.
+    // Envelopes that were already queued are newer, so they go behind the requeued ones.
     for (const [poolId, queue] of waiting) this.#append(poolId, queue)
 
     for (const entry of this.#tracked.values())
@@ -185,14 +194,14 @@ export class EnvelopeSender {
     for (const poolId of waiting.keys()) this.flush(poolId)
   }
 
-  /** Tells those who wait for a pool that no relay takes it; what they sent stays queued. */
+  /** Rejects the pending sends for a pool that no relay accepts. Their envelopes stay queued. */
   rejectWaiters(poolId: string, reason: string): void {
     for (const entry of this.#tracked.values())
       if (entry.poolId === poolId)
         reject(entry, `Not connected: pool ${poolId.slice(0, 16)}… ${reason}`)
   }
 
-  /** Queued and tracked envelopes follow a pool whose id changed. */
+  /** Reassigns queued and tracked envelopes after a pool's id has changed. */
   moveEnvelopes(oldPoolId: string, newPoolId: string): void {
     for (const entry of this.#tracked.values())
       if (entry.poolId === oldPoolId) entry.poolId = newPoolId
@@ -201,9 +210,9 @@ export class EnvelopeSender {
     this.flush(newPoolId)
   }
 
-  /** Anybody may knock: neither queue nor a proven pool is needed. */
+  /** Knocks bypass the queue, because relays accept them without pool authentication. */
   #sendKnock(envelope: TransportEnvelope): void {
-    const connection = this.calls.getConnectionForChat(envelope.c)
+    const connection = this.deps.getConnectionForChat(envelope.c)
     if (isOpen(connection)) this.#write(connection.ws, envelope)
     else console.warn(`[PoolRouter] No connection for knock: ${envelope.c}`)
   }
@@ -228,7 +237,7 @@ export class EnvelopeSender {
     if (queue.has(envelope.id)) return
     queue.set(envelope.id, envelope)
     count('net.envelope.queued', envelope)
-    if (this.#tracked.has(envelope.id)) this.#report(envelope, 'queued')
+    if (this.#tracked.has(envelope.id)) this.#emitState(envelope, 'queued')
   }
 
   #queueOf(poolId: string): Map<string, TransportEnvelope> {
@@ -244,32 +253,32 @@ export class EnvelopeSender {
 
   #write(socket: WebSocket, envelope: TransportEnvelope): number {
     count('net.envelope.sent', envelope)
-    this.calls.noteSent(envelope)
+    this.deps.noteSent(envelope)
     return this.#traffic.send(socket, JSON.stringify(envelope))
   }
 
-  #follow(entry: TrackedEnvelope, way: Pick<Flight, 'connection' | 'socket' | 'mark'>): void {
-    land(entry)
+  #startFlight(entry: TrackedEnvelope, way: Pick<Flight, 'connection' | 'socket' | 'mark'>): void {
+    endFlight(entry)
     entry.sentAt = nowMicroseconds()
-    const left = this.#traffic.left(way.socket)
-    entry.flight = { ...way, left, held: false, deadline: this.#deadline(entry) }
-    this.#report(entry.envelope, 'sent')
+    const flushed = this.#traffic.bytesFlushed(way.socket)
+    entry.flight = { ...way, flushed, held: false, deadline: this.#deadline(entry) }
+    this.#emitState(entry.envelope, 'sent')
   }
 
   #deadline = (entry: TrackedEnvelope, withinMs = this.state.config.ackTimeout) =>
-    setTimeout(() => this.#judge(entry), withinMs)
+    setTimeout(() => this.#handleAckTimeout(entry), withinMs)
 
-  /** No acknowledgement came in time: the envelope is sent once more, then given up. */
-  #judge(entry: TrackedEnvelope): void {
+  /** Handles an ack timeout: resends the envelope the first time and abandons it the second. */
+  #handleAckTimeout(entry: TrackedEnvelope): void {
     const { flight, envelope, poolId } = entry
     if (!flight) return
-    const grace = this.#graceOf(flight)
+    const grace = this.#remainingGrace(flight)
     if (grace > 0) {
       flight.deadline = this.#deadline(entry, grace)
       return
     }
     if (entry.resent) return this.#giveUp(entry, flight.connection)
-    land(entry)
+    endFlight(entry)
     entry.resent = true
     count('net.envelope.resent', envelope)
     console.warn(`[PoolRouter] No acknowledgement for ${envelope.id}, sending it once more`)
@@ -278,16 +287,16 @@ export class EnvelopeSender {
   }
 
   /**
-   * How long (ms) the relay may still take. The line may be slow: as long as it moves what was sent
-   * before the envelope, megabytes of a file perhaps, the relay is not late.
+   * Returns how much longer (ms) to wait for the ack. On a slow connection the relay is not late as
+   * long as earlier data, such as a large file, is still being written or acknowledged.
    */
-  #graceOf(flight: Flight): number {
+  #remainingGrace(flight: Flight): number {
     const { socket, mark } = flight
     const { ackTimeout } = this.state.config
-    const left = this.#traffic.left(socket)
+    const flushed = this.#traffic.bytesFlushed(socket)
     const wasHeld = flight.held
-    flight.held = left > flight.left && left < mark
-    flight.left = left
+    flight.held = flushed > flight.flushed && flushed < mark
+    flight.flushed = flushed
     if (flight.held || wasHeld) return ackTimeout
     const { acked, ackedAt } = this.#traffic.of(socket)
     return acked < mark ? ackedAt + ackTimeout - performance.now() : 0
@@ -301,32 +310,32 @@ export class EnvelopeSender {
     if (this.#unacked.size > MAX_UNACKED_REMEMBERED) this.#unacked.delete(oldest!)
     count('net.envelope.unacked', envelope)
     console.warn(`[PoolRouter] Envelope ${envelope.id} given up: never acknowledged`)
-    this.#report(envelope, 'unacked')
+    this.#emitState(envelope, 'unacked')
     reject(entry, `ACK timeout for ${envelope.id}`)
-    this.#doubt(connection, envelope)
+    this.#countUnacked(connection, envelope)
   }
 
-  #doubt(connection: RelayConnection, envelope: TransportEnvelope): void {
+  #countUnacked(connection: RelayConnection, envelope: TransportEnvelope): void {
     if (++connection.unackedInARow < DEAD_SEND_UNACKED_IN_A_ROW) return
     if (this.state.connections.get(connection.serverId) !== connection || !connection.ws) return
     connection.unackedInARow = 0
     count('net.connection.sendDead', envelope)
     console.warn(`[PoolRouter] ${connection.url} acknowledges nothing, reconnecting`)
-    this.calls.dropLostSocket(connection)
+    this.deps.dropLostSocket(connection)
   }
 
   #drop(entry: TrackedEnvelope): void {
-    land(entry)
+    endFlight(entry)
     this.#tracked.delete(entry.envelope.id)
   }
 
-  #report({ id, c }: Pick<TransportEnvelope, 'id' | 'c'>, state: EnvelopeSendState): void {
+  #emitState({ id, c }: Pick<TransportEnvelope, 'id' | 'c'>, state: EnvelopeSendState): void {
     this.state.listeners.envelopeState.emit(id, c, state)
   }
 }
 
-/** The envelope is no longer on its way. */
-function land(entry: TrackedEnvelope): void {
+/** Cancels the envelope's ack timeout and marks it as no longer in flight. */
+function endFlight(entry: TrackedEnvelope): void {
   clearTimeout(entry.flight?.deadline)
   entry.flight = undefined
 }

@@ -1,26 +1,26 @@
-interface Line {
-  given: number
+interface SocketProgress {
+  queued: number
   acked: number
-  /** Milliseconds. */
+  /** When the last ack arrived, from `performance.now()`. */
   ackedAt: number
 }
 
 /**
- * How far sockets have come with what they were given. A mark is the count of bytes up to the end of
- * one text.
+ * Tracks how much of each socket's data has been written and acknowledged. A "mark" is the byte
+ * offset at the end of one message.
  */
 export class SocketTraffic {
-  readonly #lines = new WeakMap<WebSocket, Line>()
+  readonly #lines = new WeakMap<WebSocket, SocketProgress>()
 
-  /** Answers the mark of this text. */
+  /** Sends the text and returns its mark. */
   send(socket: WebSocket, text: string): number {
     const line = this.of(socket)
     const before = socket.bufferedAmount
     socket.send(text)
-    return (line.given += socket.bufferedAmount - before)
+    return (line.queued += socket.bufferedAmount - before)
   }
 
-  /** The relay has answered the text with this mark. */
+  /** Records that the relay has acknowledged the message with this mark. */
   noteAck(socket: WebSocket, mark: number): void {
     const line = this.of(socket)
     if (mark <= line.acked) return
@@ -28,13 +28,13 @@ export class SocketTraffic {
     line.ackedAt = performance.now()
   }
 
-  /** The mark up to which everything has left the socket's buffer. */
-  left(socket: WebSocket): number {
-    return this.of(socket).given - socket.bufferedAmount
+  /** Returns how many bytes have left the socket's buffer so far. */
+  bytesFlushed(socket: WebSocket): number {
+    return this.of(socket).queued - socket.bufferedAmount
   }
 
-  of(socket: WebSocket): Line {
-    const line = this.#lines.get(socket) ?? { given: 0, acked: 0, ackedAt: -Infinity }
+  of(socket: WebSocket): SocketProgress {
+    const line = this.#lines.get(socket) ?? { queued: 0, acked: 0, ackedAt: -Infinity }
     this.#lines.set(socket, line)
     return line
   }

@@ -2,25 +2,31 @@ import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolConfig } from '@/storage/schema'
 import { configIdentity, configSight, poolOwner, recordPoolEvent } from './pool-audit'
 import { type DefaultPool, getDefaultPoolConfig } from './runtime-config'
-import type { RelayDatabase } from './state'
+import type { RelayDatabase } from './router-state'
 
-/** The stored pools as the client starts with them: mended, and in line with its configuration. */
+/**
+ * Loads the stored pools at start-up, repairing damaged keys and applying the configured default
+ * pool.
+ */
 export async function loadPools(db: RelayDatabase): Promise<PoolConfig[]> {
   const pools: PoolConfig[] = []
-  for (const pool of await db.getAllPools()) pools.push(await withMendedKey(pool, db))
+  for (const pool of await db.getAllPools()) pools.push(await withRepairedKey(pool, db))
 
   const offer = getDefaultPoolConfig()
   if (!offer) return pools
   const offered = await poolOfOffer(offer)
-  if (pools.some(({ type }) => type !== 'vault')) return aligned(pools, offered, offer, db)
-  const created = await createdFrom(offered, db)
+  if (pools.some(({ type }) => type !== 'vault')) return alignWithConfig(pools, offered, offer, db)
+  const created = await createDefaultPool(offered, db)
   return created ? [...pools, created] : pools
 }
 
 const WHOLE_BASE64 = /^(?:[A-Za-z\d+/]{4})*(?:[A-Za-z\d+/]{2}==|[A-Za-z\d+/]{3}=)?$/
 
-/** Links turned the "+" of a key into a blank. A pass phrase with blanks stays as it is. */
-async function withMendedKey(pool: PoolConfig, db: RelayDatabase): Promise<PoolConfig> {
+/**
+ * Repairs a key whose "+" characters were decoded as spaces from a link. A passphrase that really
+ * contains spaces is left alone.
+ */
+async function withRepairedKey(pool: PoolConfig, db: RelayDatabase): Promise<PoolConfig> {
   if (!pool.poolKey.includes(' ')) return pool
   const poolKey = pool.poolKey.replaceAll(' ', '+')
   const id = await computePoolId(pool.slug, poolKey)
@@ -48,21 +54,24 @@ async function poolOfOffer({ name, key, serverUrl, ...offer }: DefaultPool): Pro
   return { id, slug, name, serverUrl, poolKey: key, origin: 'config' }
 }
 
-/** Follows the configuration, but never takes a slug from a pool that may be the person's own. */
-async function aligned(
+/**
+ * Updates the stored pools to match the configured one, but never overwrites a pool that the user
+ * may have set up.
+ */
+async function alignWithConfig(
   pools: PoolConfig[],
   offered: OfferedPool,
   offer: DefaultPool,
   db: RelayDatabase,
 ): Promise<PoolConfig[]> {
-  const sight = configSight(offer)
+  const siteConfig = configSight(offer)
   const record = (
     event: 'config-confirmed' | 'config-moved' | 'config-refused',
     { id: poolId, slug, serverUrl }: PoolConfig,
     note: string,
   ) => {
-    const source = configIdentity(sight)
-    const row = { poolId, slug, event, source, site: sight.site, serverUrl, note }
+    const source = configIdentity(siteConfig)
+    const row = { poolId, slug, event, source, site: siteConfig.site, serverUrl, note }
     return recordPoolEvent(row, db.poolAudit)
   }
   const replace = (old: PoolConfig, pool: PoolConfig) =>
@@ -70,7 +79,7 @@ async function aligned(
 
   const same = pools.find(({ id }) => id === offered.id)
   if (same) {
-    if (follows(same, offered)) return pools
+    if (matchesConfig(same, offered)) return pools
     const confirmed = { ...same, ...offered }
     await db.savePool(confirmed)
     await record('config-confirmed', confirmed, 'слаг и ключ совпали с конфигом')
@@ -96,13 +105,13 @@ async function aligned(
   return replace(rival, moved)
 }
 
-const follows = (pool: PoolConfig, { slug, name, serverUrl }: OfferedPool) =>
+const matchesConfig = (pool: PoolConfig, { slug, name, serverUrl }: OfferedPool) =>
   pool.slug === slug &&
   pool.name === name &&
   pool.serverUrl === serverUrl &&
   pool.origin === 'config'
 
-async function createdFrom(
+async function createDefaultPool(
   offered: OfferedPool,
   db: RelayDatabase,
 ): Promise<PoolConfig | undefined> {

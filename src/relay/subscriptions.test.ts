@@ -7,10 +7,10 @@ import {
   testRelay,
 } from '@test/support/relay/relay-client'
 import { relayPorts } from './ports'
-import { createState, type RelayConnection } from './state'
+import { createRouterState, type RelayConnection } from './router-state'
 import { Subscriptions } from './subscriptions'
 
-test('a pool is ready once all its chats are subscribed, and tells the stored ones', async () => {
+test('marks a pool ready once all its chats are subscribed, and reports its stored chats', async () => {
   const relay = await testRelay()
   const { router, db } = testClient()
   const pool = await testPool(addressFor(relay, 'anna'))
@@ -32,7 +32,7 @@ test('a pool is ready once all its chats are subscribed, and tells the stored on
   expect(changes).toBe(9)
   expect(router.readyPoolChats()).toMatchObject([{ chatIds: { length: 3 } }])
 
-  // Proved once more, it only asks for what is missing.
+  // Re-authenticating subscribes only to missing chats, and does not emit poolReady again.
   await router.authenticatePools(router.getConnections()[0]!.serverId, [pool.id])
   router.unsubscribe('dev:new')
   await relay.seen({ type: 'unsubscribed', chat: 'dev:new' })
@@ -40,13 +40,13 @@ test('a pool is ready once all its chats are subscribed, and tells the stored on
   expect(told).toHaveLength(1)
 })
 
-test('a relay may take its time with many chats, but not fall silent', async () => {
+test('resets the subscribe timeout on each reply, and drops the socket when replies stop', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   silenceLog()
   const chats = ['dev:1', 'dev:2', 'dev:3', 'dev:refused']
   const db = { getRelayChats: async () => chats.map((id) => ({ id })) }
-  const state = createState({}, db as never, relayPorts)
+  const state = createRouterState({}, db as never, relayPorts.get)
   const connection = {
     serverId: 'server',
     status: 'connected',
@@ -72,15 +72,15 @@ test('a relay may take its time with many chats, but not fall silent', async () 
   await subscriptions.subscribePool(connection, 'pool')
   for (const chatId of ['dev:1', 'dev:2']) {
     vi.advanceTimersByTime(9000)
-    subscriptions.takeSubscribed(connection, chatId)
+    subscriptions.handleSubscribed(connection, chatId)
   }
   vi.advanceTimersByTime(9999)
   expect(lost).not.toHaveBeenCalled()
   vi.advanceTimersByTime(1)
   expect(lost).toHaveBeenCalledOnce()
 
-  // For the refused chat no answer would come.
+  // Readiness waits for dev:3 but not for the refused chat, which would never get a reply.
   expect(ready).not.toHaveBeenCalled()
-  subscriptions.takeSubscribed(connection, 'dev:3')
+  subscriptions.handleSubscribed(connection, 'dev:3')
   expect(ready).toHaveBeenCalledWith('pool', ['dev:1', 'dev:2', 'dev:3'])
 })

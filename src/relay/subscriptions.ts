@@ -1,48 +1,48 @@
-import { connectionForPool, isOpen, sendFrame } from './carriers'
-import type { RelayConnection, RouterState } from './state'
+import { connectionForPool, isOpen, sendFrame } from './connection-helpers'
+import type { RelayConnection, RouterState } from './router-state'
 
-/** What subscriptions ask of their siblings. */
-export interface SubscriptionCalls {
+/** What `Subscriptions` needs from the router's other components. */
+export interface SubscriptionsDeps {
   getPoolIdForChat(chatId: string): string | undefined
   getConnectionForChat(chatId: string): RelayConnection | undefined
-  /** Whether the relay refused the chat for good. */
+  /** Whether the relay has permanently refused the chat on this connection. */
   isRejected(connection: RelayConnection, chatId: string): boolean
   clearRefusal(connection: RelayConnection, chatId: string): void
-  /** Sends what waits for the pool. */
+  /** Sends the pool's queued envelopes. */
   flush(poolId: string): void
   completeMove(poolId: string, connection: RelayConnection): void
-  /** Closes a socket that no longer answers, and reconnects. */
+  /** Closes an unresponsive socket and schedules a reconnect. */
   dropLostSocket(connection: RelayConnection): void
 }
 
-/** A pool's chats on their way to being subscribed on a connection. */
+/** A batch of subscribe requests for one pool's chats on one connection. */
 interface Round {
-  /** Stored chats that are told to the pool-ready listeners once they are subscribed. */
+  /** The stored chats to report to the pool-ready listeners once they are subscribed. */
   readonly chats: ReadonlySet<string>
-  /** Chats whose answer is missing. */
+  /** Chats that the relay has not replied for yet. */
   readonly awaiting: Set<string>
   timer?: ReturnType<typeof setTimeout>
 }
 
 /**
- * Which chats relays deliver, and which pools are ready: accepted, with their chats subscribed.
- * A ready pool stays so while any connection carries it.
+ * Manages chat subscriptions and pool readiness. A pool is ready once a relay has accepted it and
+ * its chats are subscribed, and stays ready while any connection serves it.
  */
 export class Subscriptions {
-  /** By connection and pool. */
+  /** Rounds in progress, by connection and pool id. */
   readonly #rounds = new Map<RelayConnection, Map<string, Round>>()
   #reading: Promise<string[]> | undefined
 
   constructor(
     private readonly state: RouterState,
-    private readonly calls: SubscriptionCalls,
+    private readonly deps: SubscriptionsDeps,
   ) {}
 
   subscribe(chatId: string): void {
     this.state.desiredSubscriptions.add(chatId)
-    const connection = this.calls.getConnectionForChat(chatId)
+    const connection = this.deps.getConnectionForChat(chatId)
     if (!connection) return console.debug('[PoolRouter] Subscription remembered:', chatId)
-    if (this.calls.isRejected(connection, chatId))
+    if (this.deps.isRejected(connection, chatId))
       return console.warn('[PoolRouter] Subscription stands refused:', chatId)
     this.subscribeChat(connection, chatId)
   }
@@ -72,7 +72,9 @@ export class Subscriptions {
     })
   }
 
-  /** A pool was accepted on a connection: subscribes its chats there, then declares it ready. */
+  /**
+   * Called when a relay accepts a pool. Subscribes to its chats there, then marks the pool ready.
+   */
   async subscribePool(connection: RelayConnection, poolId: string): Promise<void> {
     const stored = await this.#storedChats(connection, poolId)
     if (!stored) return
@@ -91,49 +93,53 @@ export class Subscriptions {
     connection.subscribing.add(chatId)
   }
 
-  takeSubscribed(connection: RelayConnection, chatId: string): void {
+  handleSubscribed(connection: RelayConnection, chatId: string): void {
     connection.subscriptions.add(chatId)
-    this.calls.clearRefusal(connection, chatId)
+    this.deps.clearRefusal(connection, chatId)
     this.#answered(connection, chatId)
   }
 
-  /** The relay no longer delivers the chat, or refused to. */
-  takeUnsubscribed(connection: RelayConnection, chatId: string): void {
+  /** Called when the relay has ended or refused the chat's subscription. */
+  handleUnsubscribed(connection: RelayConnection, chatId: string): void {
     connection.subscriptions.delete(chatId)
     this.#answered(connection, chatId)
   }
 
-  /** A connection is open: the wanted chats of its pools are subscribed, and their queues leave. */
+  /**
+   * Called once a connection is open. Subscribes to its desired chats and sends its pools' queued
+   * envelopes.
+   */
   resume(connection: RelayConnection): void {
     this.restore(connection)
-    for (const poolId of connection.poolIds) this.calls.flush(poolId)
+    for (const poolId of connection.poolIds) this.deps.flush(poolId)
   }
 
-  /** Subscribes the wanted chats that now route to this connection. */
+  /** Subscribes to the desired chats that now route to this connection. */
   restore(connection: RelayConnection): void {
     for (const chatId of this.state.desiredSubscriptions)
-      if (this.calls.getConnectionForChat(chatId) === connection)
+      if (this.deps.getConnectionForChat(chatId) === connection)
         this.subscribeChat(connection, chatId)
   }
 
-  /** A pool lost a connection: another one takes over, or it stops being ready. */
+  /** Called when a pool loses a connection. Moves it to another one, or marks it as not ready. */
   reroute(poolId: string): void {
     if (!this.state.poolReadySet.has(poolId)) return
     const carrier = connectionForPool(this.state, poolId)
     if (carrier) {
-      this.calls.flush(poolId)
+      this.deps.flush(poolId)
       void this.#takeOver(carrier, poolId)
       return
     }
-    this.endReadiness(poolId)
-    // One that is still being opened may have subscribed the pool's chats, and would not do it again.
+    this.markNotReady(poolId)
+    // A connection that is still authenticating may have finished its round for this pool already,
+    // and would not mark it ready again by itself.
     const next = this.#all().find(
       ({ status, poolIds }) => status === 'authenticating' && poolIds.includes(poolId),
     )
     if (next) void this.subscribePool(next, poolId)
   }
 
-  /** Unsubscribes the pool's chats on a connection that serves it no longer. */
+  /** Unsubscribes from the pool's chats on a connection that no longer serves it. */
   leavePool(connection: RelayConnection, poolId: string): void {
     const { subscriptions, subscribing } = connection
     this.#endRound(connection, poolId)
@@ -141,8 +147,8 @@ export class Subscriptions {
     for (const chatId of chats) this.#leave(connection, chatId)
   }
 
-  /** The socket is gone, and its subscriptions with it. */
-  lose(connection: RelayConnection): void {
+  /** Clears the connection's subscriptions and rounds after its socket has closed. */
+  clear(connection: RelayConnection): void {
     for (const poolId of this.#rounds.get(connection)?.keys() ?? [])
       this.#endRound(connection, poolId)
     this.#rounds.delete(connection)
@@ -150,11 +156,14 @@ export class Subscriptions {
     connection.subscribing.clear()
   }
 
-  endReadiness(poolId: string): void {
+  markNotReady(poolId: string): void {
     this.state.poolReadySet.delete(poolId)
   }
 
-  /** Chats that only the lost connection delivered are told as ready anew: something may be missing. */
+  /**
+   * Subscribes to the chats that only the lost connection delivered, and reports them as ready
+   * again because they may have missed messages.
+   */
   async #takeOver(connection: RelayConnection, poolId: string): Promise<void> {
     const stored = await this.#storedChats(connection, poolId)
     if (!stored || !this.#carries(connection, poolId)) return
@@ -172,7 +181,7 @@ export class Subscriptions {
     wanted: Iterable<string>,
     chats: Iterable<string>,
   ): void {
-    // This one also ends what an unfinished round began.
+    // Merge any unfinished round into the new one.
     const earlier = this.#endRound(connection, poolId)
     const round: Round = {
       chats: new Set([...(earlier?.chats ?? []), ...chats]),
@@ -181,32 +190,31 @@ export class Subscriptions {
     const rounds = this.#rounds.get(connection) ?? new Map<string, Round>()
     this.#rounds.set(connection, rounds.set(poolId, round))
     for (const chatId of wanted) {
-      // No answer would come for a chat that is refused for good.
-      if (connection.subscriptions.has(chatId) || this.calls.isRejected(connection, chatId))
-        continue
+      // The relay would never reply for a chat that it has permanently refused.
+      if (connection.subscriptions.has(chatId) || this.deps.isRejected(connection, chatId)) continue
       round.awaiting.add(chatId)
       this.subscribeChat(connection, chatId)
     }
     this.#settle(connection, poolId, round)
   }
 
-  /** Declares the pool ready when no answer is missing; else allows the relay some more silence. */
+  /** Marks the pool ready if every chat has a reply; otherwise restarts the subscribe timeout. */
   #settle(connection: RelayConnection, poolId: string, round: Round): void {
     clearTimeout(round.timer)
     if (round.awaiting.size) {
       const limit = this.state.config.subscribeTimeout
       round.timer = setTimeout(() => {
         console.warn('[PoolRouter] Unanswered subscriptions:', round.awaiting.size, connection.url)
-        this.calls.dropLostSocket(connection)
+        this.deps.dropLostSocket(connection)
       }, limit)
       return
     }
     this.#endRound(connection, poolId)
     const chats = [...round.chats].filter((chatId) => connection.subscriptions.has(chatId))
     console.log('[PoolRouter] Pool ready:', poolId, 'with', chats.length, 'chat(s)')
-    this.calls.completeMove(poolId, connection)
+    this.deps.completeMove(poolId, connection)
     this.state.poolReadySet.add(poolId)
-    this.calls.flush(poolId)
+    this.deps.flush(poolId)
     this.state.listeners.poolReady.emit(poolId, chats)
   }
 
@@ -226,14 +234,17 @@ export class Subscriptions {
 
   #leave(connection: RelayConnection, chatId: string): void {
     const { subscriptions, subscribing } = connection
-    this.calls.clearRefusal(connection, chatId)
+    this.deps.clearRefusal(connection, chatId)
     if (!subscriptions.has(chatId) && !subscribing.has(chatId)) return
     sendFrame(connection, 'unsubscribe', { chatId })
     subscriptions.delete(chatId)
     this.#answered(connection, chatId)
   }
 
-  /** The pool's chats in the database; nothing when the connection lost the pool meanwhile. */
+  /**
+   * Returns the ids of the pool's stored chats, or undefined if the connection stopped serving the
+   * pool during the read.
+   */
   async #storedChats(
     connection: RelayConnection,
     poolId: string,
@@ -249,7 +260,7 @@ export class Subscriptions {
     return new Set(chats.filter((chatId) => chatId.startsWith(`${pool.slug}:`)))
   }
 
-  /** Pools that are accepted together share one read. */
+  /** Reads all chat ids. Pools that are accepted together share one database read. */
   #readChats(): Promise<string[]> {
     this.#reading ??= this.state.db
       .getRelayChats()
@@ -266,15 +277,15 @@ export class Subscriptions {
     return new Set([...stored, ...this.#ofPool(poolId, this.state.desiredSubscriptions)])
   }
 
-  /** Whether the chat could be delivered there, but was not even asked for. */
+  /** Whether the chat is neither subscribed, requested nor refused on this connection. */
   #lacks(connection: RelayConnection, chatId: string): boolean {
     const { subscriptions, subscribing } = connection
     const isHeld = subscriptions.has(chatId) || subscribing.has(chatId)
-    return !isHeld && !this.calls.isRejected(connection, chatId)
+    return !isHeld && !this.deps.isRejected(connection, chatId)
   }
 
   #ofPool(poolId: string, chats: Iterable<string>): string[] {
-    return [...chats].filter((chatId) => this.calls.getPoolIdForChat(chatId) === poolId)
+    return [...chats].filter((chatId) => this.deps.getPoolIdForChat(chatId) === poolId)
   }
 
   #carries(connection: RelayConnection, poolId: string): boolean {
@@ -282,7 +293,7 @@ export class Subscriptions {
   }
 
   #addressesWhere(chatId: string, holds: (connection: RelayConnection) => boolean): string[] {
-    if (!this.calls.getPoolIdForChat(chatId)) return []
+    if (!this.deps.getPoolIdForChat(chatId)) return []
     return this.#all()
       .filter(holds)
       .map(({ url }) => url)

@@ -28,7 +28,7 @@ const hit: SearchHit = {
   score: 0,
 }
 
-test('places count in code points on the contract, in UTF-16 on the page', () => {
+test("converts match ranges between UTF-16 offsets and the wire format's code points", () => {
   const wire = toWireHit(hit)
   expect(wire).toEqual({
     chat: 'dev:tea:1',
@@ -49,7 +49,7 @@ test('places count in code points on the contract, in UTF-16 on the page', () =>
   expect(fromWireHit({ ...wire, hits: [[9, 99]] }).snippet.ranges).toEqual([{ start: 12, end: 15 }])
 })
 
-test('a search goes through the contract and comes back', async () => {
+test('searchMessages round-trips options and results through the "search.messages" command', async () => {
   await expect(searchMessages('tea')).rejects.toThrow('договор ещё не назван')
 
   const perChat = new Map([['dev:tea:1', 1]])

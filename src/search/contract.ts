@@ -1,4 +1,4 @@
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
 import type { MessageSearchEngine, SearchHit, SearchOptions, SearchResult } from './engine'
 import { parseQuery } from './query'
 
@@ -11,7 +11,7 @@ export interface SearchCommand {
   limit?: number
   offset?: number
   prefixLast?: true
-  /** Which screen asks. */
+  /** The screen that started the search. */
   surface?: string
 }
 
@@ -19,53 +19,56 @@ export interface WireHit {
   chat: string
   message: string
   author?: { id: string }
-  /** Microseconds. */
+  /** The message's timestamp in microseconds. */
   ts: number
   snippet: string
-  /** Start and length of each place found, in code points. */
+  /** Start and length of each match in `snippet`, in code points. */
   hits: [start: number, length: number][]
   clippedStart?: true
   clippedEnd?: true
 }
 
-/** What "search.messages" answers, in the page and by a local node. */
-export interface SearchAnswer {
+/** Result of "search.messages", whether it ran in the page or on a local node. */
+export interface WireSearchResult {
   hits: WireHit[]
   total: number
   truncated: boolean
   perChat: Record<string, number>
 }
 
-/** As much of the client contract as a search needs. */
+/** The part of the client contract that search needs. */
 export interface SearchFacade {
   command(
     name: 'search.messages',
     params: SearchCommand,
-  ): Promise<{ ok: true; value: SearchAnswer } | { ok: false; code: string; message: string }>
+  ): Promise<{ ok: true; value: WireSearchResult } | { ok: false; code: string; message: string }>
 }
 
-let facadeNow: (() => SearchFacade) | undefined
+let getFacade: (() => SearchFacade) | undefined
 
-/** Names who gives the contract object; it is asked at every search. */
+/** Sets the function that returns the current client. It is called on every search. */
 export function setSearchFacade(facade: () => SearchFacade): void {
-  facadeNow = facade
+  getFacade = facade
 }
 
 export interface MessageSearchOptions extends Omit<SearchOptions, 'candidateCap' | 'postingCap'> {
   surface?: string | undefined
 }
 
-/** Searches through the client contract, whoever answers it. */
+/**
+ * Searches messages through the client contract, so it works both in the page and with a local
+ * node.
+ */
 export async function searchMessages(
   text: string,
   options: MessageSearchOptions = {},
 ): Promise<SearchResult> {
   const query = parseQuery(text, options)
   if (query.isEmpty) return { hits: [], total: 0, truncated: false, query, perChat: new Map() }
-  if (!facadeNow) throw new Error('[search] договор ещё не назван: искать не у кого')
+  if (!getFacade) throw new Error('[search] договор ещё не назван: искать не у кого')
 
   const { chatId, chatIds, sort, limit, offset, prefixLast, surface } = options
-  const answer = await facadeNow().command('search.messages', {
+  const answer = await getFacade().command('search.messages', {
     query: text,
     ...omitNullish({
       chat: chatId,
@@ -88,9 +91,9 @@ export async function searchMessages(
   }
 }
 
-/** Lets the page itself answer "search.messages". */
+/** Implements "search.messages" with the in-page search engine. */
 export const searchDepsOf = (engine: Pick<MessageSearchEngine, 'search'>) => ({
-  async search({ query, chat, chats, ...rest }: SearchCommand): Promise<SearchAnswer> {
+  async search({ query, chat, chats, ...rest }: SearchCommand): Promise<WireSearchResult> {
     const { sort, limit, offset, prefixLast } = rest
     const options = { chatId: chat, chatIds: chats, sort, limit, offset, prefixLast }
     const { hits, total, truncated, perChat } = await engine.search(query, options)
@@ -137,7 +140,7 @@ export function fromWireHit(hit: WireHit): SearchHit {
   }
 }
 
-/** The UTF-16 offset of each code point, and that of the text's end. */
+/** Returns the UTF-16 offset of each code point, followed by the text's length. */
 function characterStarts(text: string): number[] {
   const starts = [0]
   for (const character of text) starts.push(starts.at(-1)! + character.length)

@@ -15,7 +15,7 @@ beforeEach(() => {
   engine = new MessageSearchEngine(db)
 })
 
-/** Messages by id, each a second after the one before. */
+/** Stores and indexes the given messages, one second apart. */
 async function fill(texts: Record<string, string | Partial<MessageView>>): Promise<void> {
   await db.messagesView.bulkPut(
     Object.entries(texts).map(([id, text], second) => ({
@@ -54,7 +54,7 @@ test.each<[query: string, found: string, options?: SearchOptions]>([
   ['tea', 'd b', { chatId: WORK }],
   ['tea', 'c a', { chatIds: [TEA, 'dev:other:1'] }],
   ['tea', 'd c b a', { chatIds: [] }],
-])('%s finds "%s"', async (query, ids, options) => {
+])('the query %s finds the messages "%s"', async (query, ids, options) => {
   await fill({
     a: 'Tea at five',
     b: { content: 'No tea', chatId: WORK },
@@ -66,7 +66,7 @@ test.each<[query: string, found: string, options?: SearchOptions]>([
   expect(await found(query, options)).toBe(ids)
 })
 
-test('a page of hits, and the count of all', async () => {
+test('returns one page of hits along with the total count', async () => {
   await fill({ a: 'one', b: 'one', c: { content: 'one', ts: 1_000_000 }, d: 'one' })
   const { hits, total, perChat, truncated } = await engine.search('one', { limit: 2, offset: 1 })
   expect(hits.map(({ messageId }) => messageId)).toEqual(['b', 'c'])
@@ -81,7 +81,7 @@ test('a page of hits, and the count of all', async () => {
   })
 })
 
-test('by relevance, a phrase counts three times', async () => {
+test('weights a phrase three times as much as a word when sorting by relevance', async () => {
   await fill({
     phrases: 'green tea, green tea, cup',
     words: 'green tea cup cup cup',
@@ -92,7 +92,7 @@ test('by relevance, a phrase counts three times', async () => {
   expect(hits.map(({ score }) => score)).toEqual([7, 6, 6])
 })
 
-test('a message is found by the names of its files', async () => {
+test('finds a message by the names and tags of its attached files', async () => {
   const song: FileMetadataRow = {
     id: 'song',
     chatId: TEA,
@@ -115,7 +115,7 @@ test('a message is found by the names of its files', async () => {
   expect(hits[0]?.snippet.text).toContain('Evening Bells')
 })
 
-test('a rare word is found beside one that stands in too many messages', async () => {
+test('finds a rare word combined with a word that exceeds the posting cap', async () => {
   await fill({ a: 'the', b: 'the', c: 'the', d: 'the rare', e: 'rare' })
   expect(await engine.search('the rare', { postingCap: 2 })).toMatchObject({
     hits: [{ messageId: 'd' }],
@@ -124,7 +124,7 @@ test('a rare word is found beside one that stands in too many messages', async (
   })
 })
 
-test('many messages keep their order, wherever their ids lie in the store', async () => {
+test('sorts thousands of hits by time regardless of their id order', async () => {
   const ids = Array.from({ length: 2500 }, (_, at) => `${(at * 7919) % 2500}`.padStart(4, '0'))
   await fill(Object.fromEntries(ids.map((id) => [`m${id}`, 'common'])))
   const { hits, total } = await engine.search('common', { limit: 3000, candidateCap: 3000 })

@@ -10,55 +10,55 @@ import { tokenizeSpans } from '@/text/terms'
 export const SEARCH_DEFAULT_LIMIT = 30
 const SEARCH_CANDIDATE_CAP = 2000
 const SEARCH_POSTING_CAP = 20_000
-const PLACES_AT_ONCE = 1000
-/** So many rows can be read in one go in the time of a single read. */
-const NEARBY = 5
-/** The page can breathe after so many candidates. */
+const RANGE_READ_IDS = 1000
+/** A range read fetches about this many rows in the time of one lookup by key. */
+const RANGE_READ_ADVANTAGE = 5
+/** Candidates are verified in batches of this size, so that the page stays responsive. */
 const SEARCH_YIELD_EVERY = 200
-/** How much more a phrase counts than a word. */
+/** How much more a phrase match scores than a word match. */
 const PHRASE_WEIGHT = 3
 
 export interface SearchOptions {
   chatId?: string | undefined
-  /** Any of these chats; all when empty. */
+  /** Restricts the search to these chats. An empty list means all chats. */
   chatIds?: readonly string[] | undefined
-  /** The newest first, unless told otherwise. */
+  /** Defaults to "date", newest first. */
   sort?: 'date' | 'relevance' | undefined
   limit?: number | undefined
   offset?: number | undefined
-  /** The last word is still being typed. */
+  /** Treats the last word as a prefix, for searching while typing. */
   prefixLast?: boolean | undefined
-  /** How many messages are read whole. */
+  /** Maximum number of candidate messages to load and verify. */
   candidateCap?: number | undefined
-  /** How many messages are taken for each word. */
+  /** Maximum number of index entries to read per word. */
   postingCap?: number | undefined
 }
 
 export interface SearchHit {
   messageId: string
   chatId: string
-  /** Place in the chat's order, in microseconds. */
+  /** The message's sort timestamp, in microseconds. */
   ts: number
   createdAt: Date
   senderAvatarId: string
   type?: string
   snippet: Snippet
-  /** 0 unless sorted by relevance. */
+  /** Relevance score; 0 unless sorted by relevance. */
   score: number
 }
 
 export interface SearchResult {
   hits: SearchHit[]
-  /** All that was found, not only the page of `hits`. */
+  /** Total number of matches, not just those on this page of `hits`. */
   total: number
-  /** There may be more than `total`. */
+  /** True if a cap was reached, so there may be more matches than `total`. */
   truncated: boolean
   query: SearchQuery
-  /** How many were found in each chat. */
+  /** Number of matches by chat id. */
   perChat: Map<string, number>
 }
 
-/** Messages that hold a term, by their text or by the name of a file. */
+/** The messages that contain a term, either in their text or in an attached file's name. */
 interface Posting {
   ids: Set<string>
   truncated: boolean
@@ -71,7 +71,7 @@ interface Found {
   score: number
 }
 
-/** Finds messages of the local database by their words. */
+/** Full-text search over the messages in the local database. */
 export class MessageSearchEngine {
   constructor(private readonly db: ChatDatabase) {}
 
@@ -107,7 +107,7 @@ export class MessageSearchEngine {
     const ids = new Set(inTexts!.slice(0, cap))
     const files = inFiles!.slice(0, cap)
     if (files.length) {
-      // Side by side: one query for all of them would wait for each.
+      // Run the lookups in parallel; a single `anyOf` query would do them one by one.
       const named = await this.db.transaction('r', messagesView, () =>
         Promise.all(files.map((id) => messagesView.where('fileRefs').equals(id).primaryKeys())),
       )
@@ -123,7 +123,7 @@ export class MessageSearchEngine {
     return new Map(files.flatMap((file) => (file ? [[file.id, file]] : [])))
   }
 
-  /** Messages that hold all words of the query, in any order. */
+  /** Returns the ids of the messages that contain all the query's words, in any order. */
   private async candidates({ include, exclude }: SearchQuery, cap: number) {
     const postings: Posting[] = []
     const isCut = () => postings.some(({ truncated }) => truncated)
@@ -134,9 +134,9 @@ export class MessageSearchEngine {
         postings.push(posting)
       }
 
-    let ids = inAll(postings)
+    let ids = intersectPostings(postings)
     for (const { tokens, prefix } of exclude) {
-      // A phrase is ruled out by the text alone.
+      // An excluded phrase cannot be checked in the index, only later against the text.
       if (!ids.length || tokens.length > 1) continue
       const posting = await this.postings(tokens[0]!, prefix, cap)
       ids = ids.filter((id) => !posting.ids.has(id))
@@ -147,34 +147,34 @@ export class MessageSearchEngine {
 
   private async newestFirst(ids: string[], { chatId, chatIds }: SearchOptions) {
     const chats = chatIds?.length ? new Set(chatIds) : undefined
-    return (await this.placesOf(ids))
+    return (await this.loadSearchRows(ids))
       .filter((place) => (!chatId || place.chatId === chatId) && (chats?.has(place.chatId) ?? true))
       .sort(byTime)
   }
 
   /**
-   * Where the messages stand. Those of a common word lie close together in the store: to read all
-   * that lies between them takes far less time than single reads.
+   * Loads the search rows of these messages. Matches for a common word are dense in the table,
+   * where range reads are much faster than individual lookups.
    */
-  private async placesOf(ids: readonly string[]): Promise<MessageSearchRow[]> {
+  private async loadSearchRows(ids: readonly string[]): Promise<MessageSearchRow[]> {
     const { messageSearch } = this.db
     const wanted = new Set(ids)
     const rest = ids.toSorted()
     const places: MessageSearchRow[] = []
-    while (rest.length >= PLACES_AT_ONCE) {
+    while (rest.length >= RANGE_READ_IDS) {
       const first = rest[0]!
-      const last = rest[PLACES_AT_ONCE - 1]!
+      const last = rest[RANGE_READ_IDS - 1]!
       const between = messageSearch.where('id').between(first, last, true, true)
-      const near = await between.limit(PLACES_AT_ONCE * NEARBY).toArray()
-      if (near.length === PLACES_AT_ONCE * NEARBY) break
+      const near = await between.limit(RANGE_READ_IDS * RANGE_READ_ADVANTAGE).toArray()
+      if (near.length === RANGE_READ_IDS * RANGE_READ_ADVANTAGE) break
       for (const place of near) if (wanted.has(place.id)) places.push(place)
-      rest.splice(0, PLACES_AT_ONCE)
+      rest.splice(0, RANGE_READ_IDS)
     }
     const single = await messageSearch.bulkGet(rest)
     return [...places, ...single.filter((place) => !!place)]
   }
 
-  /** Reads the candidates and keeps those that really fit. */
+  /** Loads the candidate messages and keeps those that really match the query. */
   private async verified(
     places: readonly MessageSearchRow[],
     query: SearchQuery,
@@ -202,8 +202,11 @@ export class MessageSearchEngine {
 const byTime = (a: MessageSearchRow, b: MessageSearchRow): number =>
   b.ts - a.ts || (a.id < b.id ? -1 : 1)
 
-/** A list that was cut says nothing of the ids it lacks: it only counts when there is no whole one. */
-function inAll(postings: readonly Posting[]): string[] {
+/**
+ * Intersects the postings. A truncated posting may lack matching ids, so those are used only if
+ * none is complete.
+ */
+function intersectPostings(postings: readonly Posting[]): string[] {
   const whole = postings.filter(({ truncated }) => !truncated)
   const [smallest, ...others] = (whole.length ? whole : postings)
     .map(({ ids }) => ids)
@@ -231,5 +234,5 @@ const hitOf = ({ place, message, text, score }: Found, query: SearchQuery): Sear
   score,
 })
 
-/** The page's own. */
+/** The search engine for the page's database. */
 export const messageSearchEngine = new MessageSearchEngine(db)

@@ -27,7 +27,7 @@ test.each([
   ['sun* -rain*', 'sun* -rain*'],
   ['!!! one', 'one'],
   ['""', ''],
-])('the query %s', (text, clauses) => {
+])('parses the query %s', (text, clauses) => {
   expect(shown(text)).toBe(clauses)
 })
 
@@ -37,7 +37,7 @@ test.each([
   ['one "two"', 'one two'],
   ['one -two', 'one -two'],
   ['one !', 'one'],
-])('while typing %s, only an open last word is a beginning', (text, clauses) => {
+])('with prefixLast, treats only an unfinished last word of %s as a prefix', (text, clauses) => {
   expect(shown(text, true)).toBe(clauses)
 })
 
@@ -52,21 +52,21 @@ test.each([
   ['cat -"big dog"', 'cat big dog', false],
   ['-dog', 'cat', false],
   ['елка', 'Ёлка', true],
-])('%s in "%s"', (words, text, matches) => {
+])('decides whether the query %s matches the text "%s"', (words, text, matches) => {
   const query = parseQuery(words)
   expect(matchesQuery(text, query)).toBe(matches)
   expect(matchesText(text, uniqueTerms(tokenize(text)), query)).toBe(matches)
   expect(matchRangesIfMatches(text, query).length > 0).toBe(matches)
 })
 
-test('without the order of its terms a text fits single words only', () => {
+test('matchesTerms matches single words but never a phrase', () => {
   const terms = new Set(['well', 'known'])
   expect(matchesTerms(terms, parseQuery('known well'))).toBe(true)
   expect(matchesTerms(terms, parseQuery('well-known'))).toBe(false)
   expect(singleWordQuery(parseQuery('known -"well known"'))).toBe(false)
 })
 
-test('ranges that touch become one, and cut the text into parts', () => {
+test('merges overlapping match ranges and splits the text into parts', () => {
   const text = '🎈 one two three, one'
   const query = parseQuery('"one two" "two three" on*')
   const ranges = matchRanges(text, query)
@@ -79,7 +79,7 @@ test('ranges that touch become one, and cut the text into parts', () => {
   ])
 })
 
-test('the last parsed query is kept', () => {
+test('parseQueryCached reuses the last parsed query', () => {
   const query = parseQueryCached('one', { prefixLast: true })
   expect(parseQueryCached('one', { prefixLast: true })).toBe(query)
   expect(parseQueryCached('one').include[0]?.prefix).toBe(false)

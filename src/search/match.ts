@@ -2,7 +2,7 @@ import type { QueryClause, SearchQuery } from './query'
 import { scanTokens, tokenizeSpans, uniqueTerms } from '@/text/terms'
 import type { TokenSpan } from '@/text/terms'
 
-/** A piece of a text, in UTF-16 offsets. */
+/** A range in a string, in UTF-16 offsets. */
 export interface TextRange {
   start: number
   end: number
@@ -13,14 +13,17 @@ export interface SnippetPart {
   hit: boolean
 }
 
-/** Whether a text fits, given its terms in order and the set of them. */
+/** Whether a text matches the query, given its terms both in order and as a set. */
 export const matchesTokens = (
   terms: readonly string[],
   unique: ReadonlySet<string>,
   query: SearchQuery,
 ): boolean => fits(query, (clause) => clauseMatches(terms, unique, clause))
 
-/** The same for a text whose terms were not listed: only phrases make it read the text. */
+/**
+ * Whether a text matches the query, given the set of its terms. The text itself is scanned only for
+ * phrases.
+ */
 export const matchesText = (
   text: string,
   unique: ReadonlySet<string>,
@@ -31,7 +34,7 @@ export const matchesText = (
     (clause) => inSet(unique, clause) && (clause.tokens.length === 1 || clauseInText(text, clause)),
   )
 
-/** The same where the order of the terms is unknown: a phrase never fits. */
+/** Whether a set of terms matches the query. Phrases never match, because the order is unknown. */
 export const matchesTerms = (unique: ReadonlySet<string>, query: SearchQuery): boolean =>
   fits(query, (clause) => clause.tokens.length === 1 && inSet(unique, clause))
 
@@ -46,7 +49,7 @@ export const clauseMatches = (
   inSet(unique, clause) && (clause.tokens.length === 1 || clauseContiguous(terms, clause))
 
 export const clauseContiguous = (terms: readonly string[], clause: QueryClause): boolean =>
-  terms.some((_, index) => standsAt(terms, index, clause))
+  terms.some((_, index) => matchesAt(terms, index, clause))
 
 export function clauseInText(text: string, clause: QueryClause): boolean {
   const latest: string[] = []
@@ -54,7 +57,7 @@ export function clauseInText(text: string, clause: QueryClause): boolean {
   scanTokens(text, (token) => {
     latest.push(token)
     if (latest.length > clause.tokens.length) latest.shift()
-    found = standsAt(latest, 0, clause)
+    found = matchesAt(latest, 0, clause)
     return !found
   })
   return found
@@ -63,13 +66,13 @@ export function clauseInText(text: string, clause: QueryClause): boolean {
 export function clauseRanges(spans: readonly TokenSpan[], clause: QueryClause): TextRange[] {
   const terms = spans.map((span) => span.token)
   return spans.flatMap((first, index) =>
-    standsAt(terms, index, clause)
+    matchesAt(terms, index, clause)
       ? [{ start: first.start, end: spans[index + clause.tokens.length - 1]!.end }]
       : [],
   )
 }
 
-/** Where the words of the query stand, whether or not the text fits as a whole. */
+/** Returns the ranges where the query's words occur, even if the text as a whole does not match. */
 export const matchRanges = (text: string, query: SearchQuery): TextRange[] =>
   mergedRanges(tokenizeSpans(text), query)
 
@@ -107,7 +110,7 @@ function inSet(unique: ReadonlySet<string>, { tokens, prefix }: QueryClause): bo
   return false
 }
 
-const standsAt = (terms: readonly string[], index: number, { tokens, prefix }: QueryClause) =>
+const matchesAt = (terms: readonly string[], index: number, { tokens, prefix }: QueryClause) =>
   tokens.every((token, offset) => {
     const term = terms[index + offset]
     return term === token || (prefix && offset === tokens.length - 1 && !!term?.startsWith(token))

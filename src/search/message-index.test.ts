@@ -26,7 +26,7 @@ const message = (id: string, chatId = CHAT): MessageView => ({
 const place = (id: string, chatId = CHAT) => ({ id, chatId, ts: 1_000_000 })
 const rows = () => db.messageSearch.toArray()
 
-test('follows what is written to the timeline while it is attached', async () => {
+test('indexes timeline writes only while attached, and catches up in a sweep', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   index.attach()
   await db.messagesView.bulkPut([message('a'), message('b')])
@@ -50,7 +50,7 @@ test('follows what is written to the timeline while it is attached', async () =>
   expect(await rows()).toEqual([place('c')])
 })
 
-test('goes on after changes that could not be written', async () => {
+test('keeps indexing after a failed write', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   index.attach()
   vi.spyOn(db.messageSearch, 'bulkPut').mockRejectedValueOnce(new Error('full'))
@@ -64,7 +64,7 @@ test('goes on after changes that could not be written', async () => {
   index.detach()
 })
 
-test('an index of another version is built anew', async () => {
+test('clears an index built by a different version', async () => {
   await db.searchMeta.bulkPut([
     { key: 'indexer', version: 1 },
     { key: `chat:${CHAT}`, version: 2 },
@@ -80,7 +80,7 @@ test('an index of another version is built anew', async () => {
   ])
 })
 
-test('a sweep repairs terms and search rows, also of chats that are gone', async () => {
+test('a sweep repairs terms and search rows, including those of deleted chats', async () => {
   await db.chats.put({ id: CHAT, lastActivity: new Date(1000) } as never)
   await db.messagesView.bulkPut([message('a'), message('b'), message('c', GONE)])
   await db.messagesView.update('a', { terms: ['outdated'] })
@@ -95,7 +95,7 @@ test('a sweep repairs terms and search rows, also of chats that are gone', async
     sweptAt: expect.any(Date),
   })
 
-  // From now on, only what is missing counts.
+  // Later sweeps only add and remove rows; they do not recompute terms.
   await db.messagesView.update('a', { terms: ['outdated'] })
   await db.messageSearch.delete('b')
   await db.messagesView.delete('c')
@@ -103,7 +103,7 @@ test('a sweep repairs terms and search rows, also of chats that are gone', async
   expect(await rows()).toEqual([place('a'), place('b')])
 })
 
-test('what happens during a rebuild is neither undone nor lost', async () => {
+test('preserves edits, deletions and inserts made during a rebuild', async () => {
   const ids = Array.from({ length: 500 }, (_, at) => `m${String(at).padStart(3, '0')}`)
   await db.messagesView.bulkPut(ids.map((id) => message(id)))
   await db.messagesView.toCollection().modify({ terms: ['outdated'] })
@@ -124,7 +124,7 @@ test('what happens during a rebuild is neither undone nor lost', async () => {
   expect(await db.messageSearch.toCollection().primaryKeys()).toEqual(timeline)
 })
 
-test('gives terms once to files of older versions', async () => {
+test('backfills search terms for older files only once', async () => {
   const file = (id: string, name: string) => ({ id, chatId: CHAT, createdAt: new Date(0), name })
   await db.fileMetadata.bulkPut([file('a', 'Song.mp3'), file('b', 'Photo.jpg')])
   await db.fileMetadata.where('id').equals('a').modify({ terms: undefined })

@@ -5,11 +5,14 @@ import {
   pendingFeedChanges,
   subscribeFeedChanges,
   takeFeedChanges,
-} from '@/storage/db/feed'
+} from '@/storage/db/search-feed'
 import { fileSearchTerms, messageSearchTerms, searchEntryOf } from '@/storage/db/row-rules'
 import type { MessageSearchRow } from '@/storage/schema'
 
-/** Raised when search rows or message terms are made in another way: all chats are rebuilt then. */
+/**
+ * Increase this when the way search rows or message terms are computed changes; all chats are then
+ * reindexed.
+ */
 const INDEX_VERSION = 2
 const FILES_TERMS_VERSION = 1
 const SEARCH_FLUSH_DELAY_MS = 30
@@ -19,15 +22,15 @@ const SWEEP_BATCH_IDS = 500
 export interface SweepStatistics {
   indexed: number
   removed: number
-  /** Messages whose terms were out of date. */
+  /** Number of messages whose terms were out of date. */
   rebuilt: number
 }
 
 type FeedChange = ReturnType<typeof takeFeedChanges>[number]
 
 /**
- * Keeps a search row for each message of the timeline. It follows what this page writes, and sweeps
- * for what was written while nobody followed.
+ * Maintains one search row per timeline message. It follows this page's writes as they happen, and
+ * sweeps for any made while it was detached.
  */
 export class MessageSearchIndex {
   private timer: ReturnType<typeof setTimeout> | null = null
@@ -40,7 +43,10 @@ export class MessageSearchIndex {
     return pendingFeedChanges(this.db.name)
   }
 
-  /** Empties an index of another version, so that the next sweep builds it anew. */
+  /**
+   * Clears an index built by a different version, so that the next sweep rebuilds it. Returns
+   * whether it did.
+   */
   ensureVersion(): Promise<boolean> {
     const { messageSearch, searchMeta } = this.db
     return this.db.transaction('rw', messageSearch, searchMeta, async () => {
@@ -74,7 +80,7 @@ export class MessageSearchIndex {
     }, SEARCH_FLUSH_DELAY_MS)
   }
 
-  /** Writes what the feed has told; one flush after the other. */
+  /** Indexes the pending changes from the feed. Concurrent flushes run in sequence. */
   flush(): Promise<void> {
     this.flushing = this.flushing
       .then(() => (this.unsubscribe ? this.indexChanges(takeFeedChanges(this.db.name)) : undefined))
@@ -93,10 +99,10 @@ export class MessageSearchIndex {
     return this.writeRows(messages.map(searchEntryOf), [])
   }
 
-  /** Brings the search rows of these ids in line with the timeline. */
+  /** Updates or deletes the search rows of these messages to match the timeline. */
   indexByIds(ids: readonly string[]): Promise<void> {
     const { messagesView, messageSearch } = this.db
-    // In one transaction: a message deleted in between would keep its search row.
+    // Read and write in one transaction, or a message deleted in between would keep its search row.
     return this.db.transaction('rw', messagesView, messageSearch, async () => {
       const messages = (await messagesView.bulkGet([...ids])).filter((message) => !!message)
       const there = new Set(messages.map(({ id }) => id))
@@ -116,13 +122,16 @@ export class MessageSearchIndex {
     })
   }
 
-  /** Repairs a chat's search rows; a chat never built by this version is rebuilt. */
+  /**
+   * Repairs a chat's search rows, or rebuilds them if this index version has not indexed the chat
+   * yet.
+   */
   async sweepChat(chatId: string): Promise<SweepStatistics> {
     if (!(await this.isMarked(`chat:${chatId}`, INDEX_VERSION))) return this.rebuildChat(chatId)
     return { ...(await this.repairRows(chatId)), rebuilt: 0 }
   }
 
-  /** Computes the terms and search rows of a whole chat again. */
+  /** Recomputes the terms and search rows of a whole chat. */
   async rebuildChat(chatId: string): Promise<SweepStatistics> {
     const statistics = { indexed: 0, removed: 0, rebuilt: 0 }
     const ids = await this.db.messagesView.where({ chatId }).primaryKeys()
@@ -133,7 +142,7 @@ export class MessageSearchIndex {
     return statistics
   }
 
-  /** Sweeps all chats, those of late activity first. */
+  /** Sweeps all chats, most recently active first. */
   async sweepAll(): Promise<SweepStatistics> {
     const { chats, messagesView, messageSearch } = this.db
     const chatIds = new Set([
@@ -147,7 +156,10 @@ export class MessageSearchIndex {
     return statistics
   }
 
-  /** Gives terms to file descriptions of older versions; answers how many had none. */
+  /**
+   * Backfills search terms for file metadata stored by older versions. Returns the number of files
+   * updated.
+   */
   async describeFiles(): Promise<number> {
     if (await this.isMarked('files', FILES_TERMS_VERSION)) return 0
     let described = 0
@@ -166,7 +178,7 @@ export class MessageSearchIndex {
         return sameTerms(terms, message.terms) ? [] : { key: message.id, changes: { terms } }
       })
       if (stale.length) await messagesView.bulkUpdate(stale)
-      // Reading a search row costs a fraction of writing it.
+      // Skip unchanged rows: reading a search row is much cheaper than writing it.
       const known = await messageSearch.bulkGet(messages.map(({ id }) => id))
       const places = messages.map(searchEntryOf)
       await messageSearch.bulkPut(places.filter((place, at) => !samePlace(place, known[at])))
@@ -230,5 +242,5 @@ function without(ids: readonly string[], others: readonly string[]): string[] {
   return ids.filter((id) => !known.has(id))
 }
 
-/** The page's own. */
+/** The search index for the page's database. */
 export const messageSearchIndex = new MessageSearchIndex(db)

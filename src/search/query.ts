@@ -3,7 +3,7 @@ import { tokenize } from '@/text/terms'
 /** A word or a phrase of a query. */
 export interface QueryClause {
   tokens: string[]
-  /** The last term may be the beginning of a word. */
+  /** Whether the last token also matches as a word prefix. */
   prefix: boolean
   raw: string
 }
@@ -11,13 +11,13 @@ export interface QueryClause {
 export interface SearchQuery {
   include: QueryClause[]
   exclude: QueryClause[]
-  /** Nothing is asked for; matches no text. */
+  /** True if the query has no words to look for. An empty query matches nothing. */
   isEmpty: boolean
   raw: string
 }
 
 export interface QueryOptions {
-  /** The last word is still being typed. */
+  /** Treats the last word as a prefix, for searching while typing. */
   prefixLast?: boolean | undefined
 }
 
@@ -45,7 +45,10 @@ export function parseQuery(raw: string, { prefixLast = false }: QueryOptions = {
 
 let last: { raw: string; prefixLast: boolean; query: SearchQuery } | undefined
 
-/** Every visible message asks for the same query: the last one is kept. */
+/**
+ * Like `parseQuery`, but caches the last result, because every visible message parses the same
+ * query.
+ */
 export function parseQueryCached(raw: string, options: QueryOptions = {}): SearchQuery {
   const prefixLast = options.prefixLast === true
   if (last?.raw !== raw || last.prefixLast !== prefixLast)
@@ -56,7 +59,7 @@ export function parseQueryCached(raw: string, options: QueryOptions = {}): Searc
 export const singleWordQuery = (query: SearchQuery): boolean =>
   [...query.include, ...query.exclude].every((clause) => clause.tokens.length === 1)
 
-// -"a phrase", or -word*
+// Matches a word or a quoted phrase, optionally negated with a leading minus.
 const QUERY_WORD = /(-(?=\S))?(?:"([^"]*)"?|([^\s"]+))/g
 
 function queryWords(raw: string): QueryWord[] {

@@ -5,19 +5,19 @@ import { buildSnippet } from './snippet'
 const query = parseQuery('hit')
 
 test.each([
-  ['a short text stands whole', 'a hit and a hit', 'a [hit] and a [hit]'],
+  ['keeps a short text whole', 'a hit and a hit', 'a [hit] and a [hit]'],
   [
-    'without a hit the text is shown from its start',
+    'starts at the beginning when nothing matches',
     'word '.repeat(40),
     `${'word '.repeat(36)}word…`,
   ],
   [
-    'edges move to the gap between words',
+    'snaps both edges to word boundaries',
     `${'before '.repeat(30)}hit ${'behind '.repeat(30)}`,
     `…${'before '.repeat(6)}[hit] ${'behind '.repeat(20)}`.trim() + '…',
   ],
   [
-    'and stay where no gap is near, but never inside a character',
+    'cuts mid-word when no boundary is near, but never splits an emoji',
     `${'😀'.repeat(50)}x${'😀'.repeat(50)} hit ${'😀'.repeat(150)}`,
     `…${'😀'.repeat(20)} [hit] ${'😀'.repeat(68)}…`,
   ],
@@ -29,7 +29,7 @@ test.each([
   expect((snippet.clippedStart ? '…' : '') + marked + (snippet.clippedEnd ? '…' : '')).toBe(shown)
 })
 
-test('a first hit longer than the snippet is shown whole', () => {
+test('includes the whole first match even if it exceeds the snippet length', () => {
   const phrase = 'one '.repeat(60).trim()
   const { text, ranges } = buildSnippet(`${phrase} two`, parseQuery(`"${phrase}"`))
   expect(text).toBe(phrase)

@@ -4,12 +4,12 @@ import type { SearchQuery } from './query'
 
 const SNIPPET_MAX_LENGTH = 180
 const SNIPPET_LEAD = 40
-/** An edge moves to the gap between two words when that is nearer than this. */
+/** A snippet's edge snaps to a word boundary that is closer than this many characters. */
 const SNIPPET_WORD_SNAP = 20
 
 export interface Snippet {
   text: string
-  /** Where the words of the query stand in `text`. */
+  /** The ranges in `text` that match the query. */
   ranges: TextRange[]
   clippedStart: boolean
   clippedEnd: boolean
@@ -17,11 +17,11 @@ export interface Snippet {
 
 export interface SnippetOptions {
   maxLength?: number
-  /** How much is shown before the first hit. */
+  /** Number of characters to show before the first match. */
   lead?: number
 }
 
-/** The piece of a text around its first hit. */
+/** Returns an excerpt of the text around its first match. */
 export function buildSnippet(
   text: string,
   query: SearchQuery,
@@ -57,5 +57,5 @@ function endNear(text: string, at: number): number {
   return splitsCharacter(text, at) ? at + 1 : at
 }
 
-/** Half an emoji would be shown as a broken sign. */
+/** Whether cutting at this offset would split a surrogate pair, such as an emoji. */
 const splitsCharacter = (text: string, at: number): boolean => text.codePointAt(at - 1)! > 0xffff

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { setStoragePorts } from '@/storage/ports'
+import { storagePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 import {
   searchIndexBuilding,
@@ -15,7 +15,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('starts once, and sweeps when the page has time', async () => {
+test('starts only once, and sweeps when the page is idle', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const sweep = vi.spyOn(messageSearchIndex, 'sweepAll')
   await startMessageSearch()
@@ -27,7 +27,7 @@ test('starts once, and sweeps when the page has time', async () => {
   expect(sweep).toHaveBeenCalledOnce()
 })
 
-test('a failed start shows, and can be tried again', async () => {
+test('reports a failed start and allows a retry', async () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(messageSearchIndex, 'ensureVersion').mockRejectedValueOnce(new Error('closed'))
   await startMessageSearch()
@@ -40,11 +40,11 @@ test('a failed start shows, and can be tried again', async () => {
   await until(() => expect(searchIndexBuilding.value).toBe(false))
 })
 
-test('leaves the search to a local node', async () => {
+test('does not index when a local node handles search', async () => {
   const attach = vi.spyOn(messageSearchIndex, 'attach')
-  setStoragePorts({ node: () => ({ tellAutoDownload: async () => ({ ok: true }) }) })
+  storagePorts.fill({ node: () => ({ tellAutoDownload: async () => ({ ok: true }) }) })
   await startMessageSearch()
-  setStoragePorts({ node: () => null })
+  storagePorts.fill({ node: () => null })
   expect(attach).not.toHaveBeenCalled()
   expect([searchIndexFailed.value, searchIndexBuilding.value]).toEqual([false, false])
 })

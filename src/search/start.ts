@@ -3,21 +3,24 @@ import { storagePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 
 const IDLE_TIMEOUT_MS = 5000
-/** Where the browser does not tell when it is idle. */
+/** Fallback delay for browsers without `requestIdleCallback`. */
 const IDLE_DELAY_MS = 1500
 
-/** The index is being compared with the timeline: searches may miss older messages. */
+/**
+ * True while the index is catching up with the timeline. Searches may miss older messages
+ * meanwhile.
+ */
 export const searchIndexBuilding = shallowRef(false)
-/** The index could not start: searches may miss recent messages. */
+/** True if the index failed to start. Searches may then miss recent messages. */
 export const searchIndexFailed = shallowRef(false)
 
 let started = false
 
-/** Brings the page's message index up, unless a local node searches. */
+/** Starts the page's message index, unless a local node handles search. */
 export async function startMessageSearch(): Promise<void> {
   if (started) return
   searchIndexFailed.value = false
-  if (storagePorts().node()) return
+  if (storagePorts.get().node?.()) return
   started = true
   try {
     await messageSearchIndex.ensureVersion()

@@ -1,18 +1,18 @@
 import { expect, it, vi } from 'vitest'
-import type { ColdKeyAccess } from '@/keys/identity/access'
+import type { ColdKeyAccess } from '@/keys/identity/key-access'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { WrongColdKeyPasswordError } from '@/keys/sealed/sealing'
 import { unlockKeysIfNeeded, unlockPoolIfNeeded } from './key-unlock'
 
-/** Somebody who answers the dialog with these passwords, then cancels. */
+/** A fake UI that submits these passwords in turn, then cancels. */
 function makeScreen(...passwords: string[]) {
-  const told: string[] = []
+  const toasts: string[] = []
   const present = vi.fn(async () => {
     const password = passwords.shift()
     return password === undefined ? { role: 'cancel' } : { role: 'confirm', data: { password } }
   })
-  const toast = ({ message }: { message: string }) => told.push(message)
-  return { t: (key: string) => key.replace('profile.coldkey.', ''), present, toast, told }
+  const toast = ({ message }: { message: string }) => toasts.push(message)
+  return { t: (key: string) => key.replace('profile.coldkey.', ''), present, toast, toasts }
 }
 
 function makeKeys(locked: Partial<ColdKeyAccess> = {}) {
@@ -24,47 +24,47 @@ function makeKeys(locked: Partial<ColdKeyAccess> = {}) {
   return { cold: { ...lock, ...locked } as ColdKeyAccess, hot: { adoptVaultSalt } }
 }
 
-it('asks again after a wrong password, then brings the hot key along', async () => {
+it('asks again after a wrong password, then moves the hot key to the vault salt', async () => {
   const [screen, keys] = [makeScreen('', 'tulip'), makeKeys()]
   expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(true)
-  expect(screen.told).toEqual(['wrong_password'])
+  expect(screen.toasts).toEqual(['wrong_password'])
   expect(keys.hot.adoptVaultSalt).toHaveBeenCalledWith('anna', 'tulip')
 })
 
-it('lets the person go on with locked keys', async () => {
+it('returns false and shows a notice when the user cancels', async () => {
   const screen = makeScreen()
   expect(await unlockKeysIfNeeded('anna', screen, makeKeys())).toBe(false)
   expect(screen.present).toHaveBeenCalledOnce()
-  expect(screen.told).toEqual(['unlock_skipped'])
+  expect(screen.toasts).toEqual(['unlock_skipped'])
 })
 
-it('tells of any other failure and stops', async () => {
+it('shows any other error and stops asking', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const keys = makeKeys()
   keys.hot.adoptVaultSalt.mockRejectedValue(new Error('no key'))
   const screen = makeScreen('tulip', 'tulip')
   expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(false)
-  expect(screen.told).toEqual(['no key'])
+  expect(screen.toasts).toEqual(['no key'])
 })
 
 it.each([
   ['the extension holds the key', {}],
   ['the store is open', { isUnlocked: async () => true, hasUserPassword: async () => true }],
   ['no password was set', { isUnlocked: async () => false, hasUserPassword: async () => false }],
-])('asks nothing when %s', async (_, lock) => {
+])('does not ask for a password when %s', async (_, lock) => {
   const screen = makeScreen()
   const keys = { ...makeKeys(), cold: lock as ColdKeyAccess }
   expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(true)
   expect(screen.present).not.toHaveBeenCalled()
 })
 
-it('asks also when only the pool is locked', async () => {
+it('asks for a password when only the pool key is locked', async () => {
   const owner = new KeyStore()
   await owner.unlock('tulip')
   const pool = { sealed: await owner.seal('private key') }
   const [screen, store] = [makeScreen('rose', 'tulip'), new KeyStore()]
   expect(await unlockPoolIfNeeded(pool, screen, store)).toBe(true)
-  expect(screen.told).toEqual(['wrong_password'])
+  expect(screen.toasts).toEqual(['wrong_password'])
   expect(await store.open(pool.sealed)).toBe('private key')
   expect(await unlockPoolIfNeeded(pool, makeScreen(), store)).toBe(true)
   expect(await unlockPoolIfNeeded(undefined, makeScreen(), store)).toBe(true)

@@ -1,5 +1,5 @@
-import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/access'
-import { getColdKeyAccess } from '@/keys/identity/holder'
+import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/key-access'
+import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { getKeyStore, type KeyStore } from '@/keys/sealed/key-store'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import { WrongColdKeyPasswordError } from '@/keys/sealed/sealing'
@@ -14,11 +14,11 @@ export interface PasswordDialog {
   buttons: { text: string; role: string }[]
 }
 
-/** How the page asks and tells. */
-export interface UnlockScreen {
-  /** The words of a message key. */
+/** The UI used to ask for a password and to report errors. */
+export interface UnlockPromptDeps {
+  /** Translates a message key. */
   t: (key: string) => string
-  /** Shows a dialog; gives the role of its end and the texts of its inputs by name. */
+  /** Shows a dialog and resolves with the role that closed it and the input values by name. */
   present(dialog: PasswordDialog): Promise<{ role?: string; data?: Record<string, string> }>
   toast(options: { message: string; duration: number; color: 'danger' }): unknown
 }
@@ -30,10 +30,10 @@ export interface UnlockKeys {
 
 const pageKeys = (): UnlockKeys => ({ cold: getColdKeyAccess(), hot: createLocalHotKeySigner() })
 
-/** Asks for the password of an identity's keys until they open. False when they stay locked. */
+/** Prompts for an identity's password until its keys unlock. Returns false if they stay locked. */
 export async function unlockKeysIfNeeded(
   avatarId: string,
-  screen: UnlockScreen,
+  screen: UnlockPromptDeps,
   { cold, hot }: UnlockKeys = pageKeys(),
 ): Promise<boolean> {
   const isUsable =
@@ -42,37 +42,44 @@ export async function unlockKeysIfNeeded(
     !(await cold.hasUserPassword(avatarId))
   if (isUsable) return true
 
-  const password = await passwordThatOpens(screen, async (typed) => cold.unlock?.(avatarId, typed))
+  const password = await promptUntilUnlocked(screen, async (typed) =>
+    cold.unlock?.(avatarId, typed),
+  )
   if (password === undefined) return false
   try {
     await hot.adoptVaultSalt(avatarId, password)
     return true
   } catch (error) {
-    tellFailure(screen, '[keyUnlock] горячий ключ под общую соль не свёлся:', error)
+    reportFailure(screen, '[keyUnlock] горячий ключ под общую соль не свёлся:', error)
     return false
   }
 }
 
-/** The same for the key of the account's own pool, which may rest under another password. */
+/**
+ * Like `unlockKeysIfNeeded`, for the key of the account's pool, which may use a different password.
+ */
 export async function unlockPoolIfNeeded(
   pool: Pick<PoolConfig, 'sealed'> | undefined,
-  screen: UnlockScreen,
+  screen: UnlockPromptDeps,
   store: Pick<KeyStore, 'canOpen' | 'unlock'> = getKeyStore(),
 ): Promise<boolean> {
   const sealed = pool?.sealed
   if (!sealed || store.canOpen(sealed)) return true
-  return (await passwordThatOpens(screen, (typed) => store.unlock(typed, sealed))) !== undefined
+  return (await promptUntilUnlocked(screen, (typed) => store.unlock(typed, sealed))) !== undefined
 }
 
-/** Nothing when the person gives up, or when it fails for another reason than the password. */
-async function passwordThatOpens(
-  screen: UnlockScreen,
+/**
+ * Prompts until `open` accepts a password and returns it. Returns undefined on cancel or any other
+ * error.
+ */
+async function promptUntilUnlocked(
+  screen: UnlockPromptDeps,
   open: (password: string) => Promise<void>,
 ): Promise<string | undefined> {
   for (;;) {
     const { role, data } = await screen.present(passwordDialog(screen.t))
     if (role !== 'confirm') {
-      tell(screen, screen.t('profile.coldkey.unlock_skipped'))
+      showErrorToast(screen, screen.t('profile.coldkey.unlock_skipped'))
       return undefined
     }
     const password = data?.password ?? ''
@@ -81,23 +88,23 @@ async function passwordThatOpens(
       return password
     } catch (error) {
       if (!(error instanceof WrongColdKeyPasswordError)) {
-        tellFailure(screen, '[keyUnlock] замок не открылся:', error)
+        reportFailure(screen, '[keyUnlock] замок не открылся:', error)
         return undefined
       }
-      tell(screen, screen.t('profile.coldkey.wrong_password'))
+      showErrorToast(screen, screen.t('profile.coldkey.wrong_password'))
     }
   }
 }
 
-const tell = (screen: UnlockScreen, message: string): unknown =>
+const showErrorToast = (screen: UnlockPromptDeps, message: string): unknown =>
   screen.toast({ message, duration: 3000, color: 'danger' })
 
-function tellFailure(screen: UnlockScreen, line: string, error: unknown): void {
+function reportFailure(screen: UnlockPromptDeps, line: string, error: unknown): void {
   console.error(line, error)
-  tell(screen, errorMessageOf(error) ?? String(error))
+  showErrorToast(screen, errorMessageOf(error) ?? String(error))
 }
 
-const passwordDialog = (t: UnlockScreen['t']): PasswordDialog => ({
+const passwordDialog = (t: UnlockPromptDeps['t']): PasswordDialog => ({
   title: t('profile.coldkey.unlock_title'),
   message: t('profile.coldkey.unlock_message'),
   testId: 'key-unlock-dialog',

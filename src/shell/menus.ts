@@ -1,16 +1,18 @@
 import { watch } from 'vue'
+import { Listeners } from '@/base/listeners'
 
-// The list of chats is a menu of the kit: beside the chat on wide windows, over it on narrow ones.
+// The chat list is an Ionic side menu: next to the chat in wide windows, and over it in narrow
+// ones.
 
-/** Who wants to see the list. */
+/** Whether the menu is opened by the user or automatically by the app. */
 export type MenuOpener = 'person' | 'app'
 
-/** Of the kit's element, also what its types do not tell. */
+/** Ionic's menu element, plus a property that is missing from its types. */
 type SideMenu = HTMLIonMenuElement & { isAnimating?: boolean }
 
-/** Rises with each opening: a closing that began earlier gives up. */
+/** Incremented whenever a menu is opened, so that a close in progress can detect it and abort. */
 let openings = 0
-const appOpeningListeners = new Set<() => void>()
+const appOpeningListeners = new Listeners('[Menus] An opening listener failed:')
 
 export const sideMenus = (): SideMenu[] => [
   ...(globalThis.document?.querySelectorAll<SideMenu>('ion-menu') ?? []),
@@ -21,7 +23,7 @@ const visiblePages = (): Element[] => [
     []),
 ]
 
-/** The menu of the page on top, else the first that there is. */
+/** Returns the menu of the topmost page, or else the first one in the document. */
 export function findPageMenu(menuId?: string): SideMenu | undefined {
   if (!globalThis.document) return undefined
   const selector = menuId ? `ion-menu[menu-id="${CSS.escape(menuId)}"]` : 'ion-menu'
@@ -34,17 +36,17 @@ export async function openSideMenu(opener: MenuOpener = 'person', menuId?: strin
   if (!menu || menu.disabled) return
   openings++
   await menu.open().catch(() => false)
-  if (opener === 'app') for (const listener of appOpeningListeners) listener()
+  if (opener === 'app') appOpeningListeners.emit()
 }
 
-/** Gives up as soon as a menu is opened anew. */
+/** Closes all open menus. Aborts if a menu is opened in the meantime. */
 export async function closeOpenMenus(): Promise<void> {
   const begun = openings
-  // Closing a menu takes the focus away, also from what lies beside it: the hidden are left alone.
+  // Skip hidden menus: closing a menu also takes focus away from elements outside it.
   for (const menu of sideMenus().filter(isShown)) {
     if (begun !== openings) return
     if ((await closed(menu)) || !isShown(menu) || (await isOpen(menu))) continue
-    // It refuses while it moves.
+    // A menu refuses to close while it is animating.
     await movementEnd(menu)
     if (begun !== openings) return
     await closed(menu)
@@ -69,10 +71,12 @@ const movementEnd = (menu: SideMenu): Promise<void> =>
 export const isSideMenuOpen = async (): Promise<boolean> =>
   (await Promise.all(sideMenus().map(isOpen))).includes(true)
 
-/** Waits until no menu moves, so many frames at most. */
+/** Waits until no menu is animating, for at most `frames` frames. */
 export const settleSideMenus = (frames = 40): Promise<void> => untilFrame(areMenusStill, frames)
 
-/** The same, and until no page is on its way in or out. */
+/**
+ * Waits until no menu is animating and no page transition is running, for at most `frames` frames.
+ */
 export const waitSinglePage = (frames = 90): Promise<void> =>
   untilFrame(() => (!globalThis.document || visiblePages().length === 1) && areMenusStill(), frames)
 
@@ -85,13 +89,15 @@ async function untilFrame(holds: () => boolean, frames: number): Promise<void> {
     )
 }
 
-/** Hears when the app itself has opened a menu. */
+/** Calls the listener whenever the app, rather than the user, has opened a menu. */
 export function onAppMenuOpened(listener: () => void): () => void {
-  appOpeningListeners.add(listener)
-  return () => void appOpeningListeners.delete(listener)
+  return appOpeningListeners.add(listener)
 }
 
-/** Pages that move away may close it again; answers whether it is open in the end. */
+/**
+ * Opens the menu, retrying because a page transition may close it again. Returns whether it ended
+ * up open.
+ */
 export async function reopenAppMenu(tries = 5, menuId?: string): Promise<boolean> {
   for (let attempt = 0; attempt < tries; attempt++) {
     await waitSinglePage()
@@ -102,7 +108,7 @@ export async function reopenAppMenu(tries = 5, menuId?: string): Promise<boolean
   return false
 }
 
-// ── Back from the profile ──
+// ── Returning from the profile ──
 
 const CHAT_ROUTES: readonly unknown[] = ['chat', 'chat-room', 'join-chat']
 let wasOpenBeforeProfile = false
@@ -110,7 +116,7 @@ let wasOpenBeforeProfile = false
 export const rememberMenuOpenForProfile = (wasOpen: boolean): void =>
   void (wasOpenBeforeProfile = wasOpen)
 
-/** By the names of the routes left and entered. */
+/** Whether to reopen the menu, given the names of the routes being left and entered. */
 export function shouldReopenAfterProfile(left: unknown, entered: unknown): boolean {
   if (left !== 'profile') return false
   const wasOpen = wasOpenBeforeProfile
@@ -118,16 +124,19 @@ export function shouldReopenAfterProfile(left: unknown, entered: unknown): boole
   return wasOpen && CHAT_ROUTES.includes(entered)
 }
 
-// ── The list of chats opens and closes by itself ──
+// ── Opening and closing the chat list automatically ──
 
-/** Whether there is a list to show. */
+/** Whether the chat list has loaded and has something to show. */
 export const chatListKnown = (facts: {
   snapshotSeen: boolean
   hasIdentity: boolean
   chats: number
 }): boolean => facts.snapshotSeen && facts.hasIdentity && facts.chats > 0
 
-/** Opens the list as soon as it is known, unless a chat was chosen first. Gives the end of the wait. */
+/**
+ * Opens the chat list once it has loaded, unless a chat was selected first. Returns a stop
+ * function.
+ */
 export function openListOnceAtStart(options: {
   known: () => boolean
   chosen: () => boolean
@@ -150,7 +159,7 @@ export function openListOnceAtStart(options: {
 
 const CLOSING_TRIES = 5
 
-/** Closes the list whenever a chat is chosen, and when the app has opened it over one. */
+/** Closes the chat list when a chat is selected, or when the app opens it over a selected chat. */
 export function closeListWhenChosen(options: {
   chosen: () => string
   close: () => Promise<void>

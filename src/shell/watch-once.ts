@@ -1,6 +1,9 @@
 import { watch } from 'vue'
 
-/** Calls back with the first value that is there, at once when there is one. Gives the end of the wait. */
+/**
+ * Calls back with the first non-nullish value, immediately if there already is one. Returns a stop
+ * function.
+ */
 export function watchOnce<Value>(
   read: () => Value | null | undefined,
   callback: (value: Value) => void,
@@ -9,7 +12,7 @@ export function watchOnce<Value>(
     read,
     (value) => {
       if (value === null || value === undefined) return
-      // Within its first run the watch cannot be stopped yet.
+      // Deferred, because `stop` is not assigned yet during the immediate first run.
       queueMicrotask(() => stop())
       callback(value)
     },

@@ -2,10 +2,13 @@ import { shallowRef } from 'vue'
 
 const TITLE_PREFIX = 'SP: '
 
-/** Replaced with each change, so that screens which asked draw again. */
+/**
+ * The ids of sticker pack chats. The set is replaced on each change, so that dependent components
+ * re-render.
+ */
 const packChats = shallowRef<ReadonlySet<string>>(new Set())
 
-/** Whether the chat holds a sticker pack, and no conversation. */
+/** Whether the chat stores a sticker pack rather than a conversation. */
 export const isPackChat = (chatId: string): boolean => packChats.value.has(chatId)
 
 export const isPackChatTitle = (title: string): boolean => title.startsWith(TITLE_PREFIX)

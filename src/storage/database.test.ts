@@ -1,13 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { keyPorts } from '@/keys/ports'
 import { ChatDatabase, db } from './database'
 
-it('is where the keys of the page rest', () => {
-  expect(keyPorts().database()).toBe(db)
+it('names the database of the page "ChatDB"', () => {
   expect(db.name).toBe('ChatDB')
 })
 
-it('asks the ports of its own client, if it has them', async () => {
+it("uses the ports passed to its constructor instead of the page's", async () => {
   const erased = vi.fn(async () => {})
   const anna = new ChatDatabase('anna', {
     locale: () => 'ru',
@@ -26,7 +24,7 @@ it('asks the ports of its own client, if it has them', async () => {
   expect([await anna.fileBlobs.count(), await boris.fileBlobs.count()]).toEqual([1, 0])
 })
 
-it('holds an invite code once, and goes on after the refusal', async () => {
+it('rejects a duplicate invite code and stays usable afterwards', async () => {
   const { invites } = new ChatDatabase('invites')
   const invite = (code: string) => ({
     code,

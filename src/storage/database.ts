@@ -1,4 +1,3 @@
-import { setKeyPorts } from '@/keys/ports'
 import type { MessageView } from '@/protocol/types'
 import { refreshChatPreview } from './messages/chat-preview'
 import * as chunks from './log/chunks'
@@ -8,18 +7,17 @@ import * as events from './log/events'
 import * as folders from './user/folders'
 import * as identities from './user/identities'
 import * as localUser from './user/local-user'
-import { ownPeople } from './user/own-people'
+import { localAvatars } from './user/local-avatars'
 import * as pools from './user/pools'
-import { type ChunkEraser, setStoragePorts, type StoragePorts } from './ports'
+import { type ChunkEraser, fillDatabasePorts, type StoragePorts } from './ports'
 import * as reactions from './messages/reactions'
-import * as readMarks from './messages/read-marks'
+import * as readMarks from './messages/read-cursors'
 import * as receipts from './messages/receipts'
 import type { CachedPeerRow, PoolConfig, PoolSettingsRow, VectorClockRow } from './schema'
 import { ChatTables } from './db/tables'
 import * as timeline from './messages/timeline'
 import { countUnread } from './messages/unread'
-import { untilTablesChange } from './db/watch-table'
-import * as windows from './messages/windows'
+import * as windows from './messages/message-queries'
 
 export { computeChunkId } from '@/protocol/time'
 export { chatIsLeft } from './log/events'
@@ -29,7 +27,7 @@ export {
   DEFAULT_STORAGE_LIMITS,
 } from './settings/defaults'
 export { buildReactionId } from './messages/reactions'
-export { onChatsNeedRecount } from './messages/read-marks'
+export { onChatsNeedRecount } from './messages/read-cursors'
 export { buildReadReceiptId } from './messages/receipts'
 export {
   EVENT_PAGE,
@@ -39,20 +37,23 @@ export {
   setDeletingHere,
 } from './db/tables'
 
-/** Makes a method of a function that takes the database first. */
-const method = <Args extends unknown[], Answer>(
-  work: (db: ChatTables, ...args: Args) => Answer,
-): ((...args: Args) => Answer) =>
+/** Turns a function whose first argument is the database into a method. */
+const method = <Args extends unknown[], Result>(
+  work: (db: ChatTables, ...args: Args) => Result,
+): ((...args: Args) => Result) =>
   function (this: ChatTables, ...args) {
     return work(this, ...args)
   }
 
-/** The local database: its tables, and the verbs under which the app uses them. */
+/** The local database: its tables plus the operations that the app performs on them. */
 export class ChatDatabase extends ChatTables {
-  /** `ports` answer for this database alone, as when a test runs several clients. */
+  /**
+   * `ports` override the page's ports for this database only, for example when a test runs several
+   * clients.
+   */
   constructor(name?: string, ports?: Partial<StoragePorts>) {
     super(name)
-    if (ports) setStoragePorts(ports, this)
+    if (ports) fillDatabasePorts(this, ports)
   }
 
   get fileChunks(): ChunkEraser {
@@ -120,14 +121,14 @@ export class ChatDatabase extends ChatTables {
   readonly updateChunkStatus = method(chunks.updateChunkStatus)
   readonly saveChunkConfirmation = method(chunks.saveChunkConfirmation)
 
-  // Clearing
+  // Erasing and restoring chats
   readonly reviveChat = method(erasure.reviveChat)
   readonly deleteAllChatData = method(erasure.deleteAllChatData)
   readonly retireChatData = method(erasure.retireChatData)
   readonly clearChatData = method(erasure.clearChatData)
   readonly eraseChatBefore = method(erasure.eraseChatBefore)
 
-  // The device's owner
+  // The local user
   readonly createDefaultLocalUser = method(localUser.createDefaultLocalUser)
   readonly ensureLocalUser = method(localUser.ensureLocalUser)
   readonly updateLocalUserActivity = method(localUser.updateLocalUserActivity)
@@ -135,7 +136,7 @@ export class ChatDatabase extends ChatTables {
   readonly updateLocalUserSettings = method(localUser.updateLocalUserSettings)
 
   // Identities, seats and keys
-  readonly ownPeople = method(ownPeople)
+  readonly localAvatars = method(localAvatars)
   readonly getAvatarsForUser = method(identities.getAvatarsForUser)
   readonly updateAvatarLastUsed = method(identities.updateAvatarLastUsed)
   readonly updateAvatarDetails = method(identities.updateAvatarDetails)
@@ -183,7 +184,5 @@ export class ChatDatabase extends ChatTables {
   }
 }
 
-/** The page's own. */
+/** The page's shared database. */
 export const db = new ChatDatabase()
-
-setKeyPorts({ database: () => db, untilTablesChange })

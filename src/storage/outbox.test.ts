@@ -3,7 +3,7 @@ import type { MessageView } from '@/protocol/types'
 import { Outbox, OUTBOX_KEY_PREFIX, OUTBOX_MAX_ATTEMPTS, type OutboxItem } from './outbox'
 import { clearStorageFull, isQuotaError, noteStorageFull, storageFull } from './cleanup/quota'
 
-/** The browser's key-value storage, which may refuse to write. */
+/** A fake localStorage that can be made to throw quota errors. */
 class KeyValues implements Storage {
   readonly #texts = new Map<string, string>()
   refuses = false
@@ -56,7 +56,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a write is kept until the database has it, and read back with its dates', async () => {
+test('keeps an item until it is persisted, and restores its dates', async () => {
   expect(outbox.enqueue('one', 'message', message('one'))).toBe(true)
   expect(outbox.has('one')).toBe(true)
   await vi.advanceTimersByTimeAsync(0)
@@ -64,7 +64,7 @@ test('a write is kept until the database has it, and read back with its dates', 
   expect(written[0]!.payload).toEqual(message('one'))
 })
 
-test('failed writes are repeated ever later, given up, and begun anew by the next start', async () => {
+test('retries failed writes with backoff, gives up, and tries again on the next start', async () => {
   let attempts = 0
   let isBroken = true
   const persist = async () => {
@@ -101,7 +101,7 @@ test('failed writes are repeated ever later, given up, and begun anew by the nex
   expect(storageFull.value).toBeNull()
 })
 
-test('an item that was removed or replaced during its write stays so', async () => {
+test('respects an item being removed or replaced while its write is in flight', async () => {
   const turns: (() => void)[] = []
   const texts: string[] = []
   outbox.setPersistHandler(async ({ payload }) => {
@@ -126,7 +126,7 @@ test('an item that was removed or replaced during its write stays so', async () 
   expect(outbox.has('two')).toBe(false)
 })
 
-test('a storage that refuses is no obstacle, and broken items go', async () => {
+test('tolerates unavailable localStorage and discards corrupt items', async () => {
   storage.setItem(`${OUTBOX_KEY_PREFIX}broken`, '{"id":')
   await outbox.start()
   expect(written).toEqual([])
@@ -143,7 +143,7 @@ test('a storage that refuses is no obstacle, and broken items go', async () => {
   expect(none.has('one')).toBe(false)
 })
 
-test('the warning follows the latest full site, and only that site takes it back', () => {
+test('storageFull tracks the latest failing site, and only that site clears it', () => {
   expect(noteStorageFull('own-log', new Error('closed'))).toBe(false)
   expect(isQuotaError({ inner: 'QuotaExceededError' })).toBe(false)
   expect(noteStorageFull('own-log', diskFull())).toBe(true)

@@ -1,3 +1,4 @@
+import { Listeners } from '@/base/listeners'
 import { safeJsonParse } from '@/protocol/encoding'
 import type { MessageView } from '@/protocol/types'
 import { countWork } from '@/base/counters'
@@ -5,7 +6,7 @@ import { clearStorageFull, noteStorageFull } from './cleanup/quota'
 import type { RawEventRow } from './schema'
 
 export const OUTBOX_KEY_PREFIX = 'kiv_outbox_'
-/** After so many a write is given up until the next start. */
+/** After this many failed attempts, a write is abandoned until the next start. */
 export const OUTBOX_MAX_ATTEMPTS = 20
 export const OUTBOX_RETRY_BASE_MS = 1000
 export const OUTBOX_RETRY_MAX_MS = 30_000
@@ -15,15 +16,15 @@ interface OutboxPayloads {
   raw_event: RawEventRow
 }
 
-/** An own write that the database has not taken yet. */
+/** An outgoing message or event that has not been written to the database yet. */
 export type OutboxItem = {
   [Type in keyof OutboxPayloads]: {
     id: string
     type: Type
     payload: OutboxPayloads[Type]
-    /** Failed ones. */
+    /** Number of failed attempts. */
     attempts: number
-    /** Milliseconds, as is `lastAttempt`. */
+    /** In milliseconds since 1970, like `lastAttempt`. */
     createdAt: number
     lastAttempt?: number
     error?: string
@@ -33,17 +34,17 @@ export type OutboxItem = {
 export type PersistHandler = (item: OutboxItem) => Promise<unknown>
 
 /**
- * Keeps own writes in the browser's key-value storage until the database has them. That storage
- * answers at once and survives a reload. All tabs see the same items.
+ * Holds outgoing messages and events in localStorage until they are written to the database.
+ * localStorage is synchronous, survives a reload and is shared by all tabs.
  */
 export class Outbox {
   #persist: PersistHandler | undefined
   #isStarted = false
   readonly #running = new Set<string>()
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
-  readonly #failedListeners = new Set<(item: OutboxItem) => void>()
+  readonly #failedListeners = new Listeners<[item: OutboxItem]>('[Outbox] failed handler error:')
 
-  /** A browser may refuse to give its storage at all, so it is asked for at each use. */
+  /** `storage` is a getter because merely accessing `localStorage` can throw. */
   constructor(private readonly storage: () => Storage = () => localStorage) {}
 
   get isRunning(): boolean {
@@ -58,7 +59,7 @@ export class Outbox {
     this.#persist = persist
   }
 
-  /** Writes what earlier runs of the page left, and repeats failed writes from now on. */
+  /** Persists the items left over from earlier page loads, and enables retries of failed writes. */
   async start(): Promise<void> {
     if (this.#isStarted) return
     this.#isStarted = true
@@ -77,13 +78,16 @@ export class Outbox {
     this.#isStarted = false
   }
 
-  /** Keeps a write and begins it. False: the storage refused, and nothing is kept. */
+  /**
+   * Saves an item and starts persisting it. Returns false, saving nothing, if localStorage rejects
+   * it.
+   */
   enqueue<Type extends keyof OutboxPayloads>(
     id: string,
     type: Type,
     payload: OutboxPayloads[Type],
   ): boolean {
-    // Type and payload belong together, which the union cannot see here.
+    // The cast is needed because TypeScript cannot correlate `type` with `payload` here.
     const item = { id, type, payload, attempts: 0, createdAt: Date.now() } as OutboxItem
     try {
       this.#put(item)
@@ -103,14 +107,14 @@ export class Outbox {
   }
 
   has(id: string): boolean {
-    return this.#textOf(id) !== null
+    return this.#readJson(id) !== null
   }
 
   get(id: string): OutboxItem | undefined {
-    return this.#itemIn(id, this.#textOf(id))
+    return this.#parseItem(id, this.#readJson(id))
   }
 
-  /** The oldest first. */
+  /** Returns all items, oldest first. */
   getPendingItems(): OutboxItem[] {
     return this.#keys()
       .flatMap((key) => this.get(key.slice(OUTBOX_KEY_PREFIX.length)) ?? [])
@@ -121,10 +125,9 @@ export class Outbox {
     return this.getPendingItems().filter(({ attempts }) => attempts >= OUTBOX_MAX_ATTEMPTS)
   }
 
-  /** Hears each write that is given up. */
+  /** Calls the listener whenever a write is abandoned after too many attempts. */
   onFailed(listener: (item: OutboxItem) => void): () => void {
-    this.#failedListeners.add(listener)
-    return () => void this.#failedListeners.delete(listener)
+    return this.#failedListeners.add(listener)
   }
 
   clear(): void {
@@ -140,7 +143,8 @@ export class Outbox {
     for (const item of items) {
       const { id, attempts } = item
       if (this.#running.has(id)) continue
-      if (attempts >= OUTBOX_MAX_ATTEMPTS) this.#replace(this.#textOf(id), { ...item, attempts: 0 })
+      if (attempts >= OUTBOX_MAX_ATTEMPTS)
+        this.#replace(this.#readJson(id), { ...item, attempts: 0 })
       await this.#attempt(id)
     }
   }
@@ -148,8 +152,8 @@ export class Outbox {
   async #attempt(id: string): Promise<void> {
     if (!this.#persist) return console.warn('[Outbox] No persist handler registered')
     if (this.#running.has(id)) return
-    const text = this.#textOf(id)
-    const item = this.#itemIn(id, text)
+    const text = this.#readJson(id)
+    const item = this.#parseItem(id, text)
     if (!item) return
 
     this.#running.add(id)
@@ -161,8 +165,8 @@ export class Outbox {
     }
     this.#running.delete(id)
     clearStorageFull('own-persist')
-    // Replaced meanwhile: what is kept now is not written yet.
-    if (this.#textOf(id) !== text) return this.#attempt(id)
+    // The item was replaced or removed during the write, so process its current state.
+    if (this.#readJson(id) !== text) return this.#attempt(id)
     this.dequeue(id)
     console.log(`[Outbox] Persisted: ${id} (${item.type})`)
   }
@@ -181,13 +185,7 @@ export class Outbox {
       `[Outbox] ${id} (${type}) не записан за ${OUTBOX_MAX_ATTEMPTS} попыток: остаётся в outbox до следующего старта`,
       error,
     )
-    for (const listener of this.#failedListeners) {
-      try {
-        listener(failed)
-      } catch (failure) {
-        console.error('[Outbox] failed handler error:', failure)
-      }
-    }
+    this.#failedListeners.emit(failed)
   }
 
   #retryLater(id: string, attempts: number): void {
@@ -200,13 +198,13 @@ export class Outbox {
     this.#timers.set(id, timer)
   }
 
-  /** Unless somebody removed or replaced the item since it was read. */
+  /** Overwrites the item, unless it was removed or replaced since `text` was read. */
   #replace(text: string | null, item: OutboxItem): void {
-    if (this.#textOf(item.id) !== text) return
+    if (this.#readJson(item.id) !== text) return
     try {
       this.#put(item)
     } catch {
-      // The count of attempts is lost; the item itself stays.
+      // Only the attempt count is lost; the item itself is still stored.
     }
   }
 
@@ -214,7 +212,7 @@ export class Outbox {
     this.storage().setItem(OUTBOX_KEY_PREFIX + item.id, JSON.stringify(item))
   }
 
-  #textOf(id: string): string | null {
+  #readJson(id: string): string | null {
     try {
       return this.storage().getItem(OUTBOX_KEY_PREFIX + id)
     } catch {
@@ -222,8 +220,8 @@ export class Outbox {
     }
   }
 
-  /** Removes what cannot be read. */
-  #itemIn(id: string, text: string | null): OutboxItem | undefined {
+  /** Parses a stored item, and deletes it if it is corrupt. */
+  #parseItem(id: string, text: string | null): OutboxItem | undefined {
     if (text === null) return undefined
     try {
       return reviveOutboxDates(safeJsonParse(text) as OutboxItem)
@@ -244,7 +242,7 @@ export class Outbox {
   }
 }
 
-/** Dates rest as text. */
+/** Restores the Date fields that JSON serialization turned into strings. */
 function reviveOutboxDates(item: OutboxItem): OutboxItem {
   const payload: Record<string, unknown> = { ...item.payload }
   reviveDate(payload, 'createdAt')
@@ -260,5 +258,5 @@ function reviveDate(holder: Record<string, unknown>, field: string): void {
   if (typeof holder[field] === 'string') holder[field] = new Date(holder[field])
 }
 
-/** The page's own. */
+/** The page's shared outbox. */
 export const outbox = new Outbox()

@@ -1,20 +1,25 @@
+import { definePorts } from '@/base/ports'
 import type { ChatRow } from './schema'
 
-/** Keeps the bytes of file chunks by their hash. */
+/** Deletes file chunks, by hash, from wherever their bytes are stored. */
 export interface ChunkEraser {
   delete(hashes: string[]): Promise<void>
 }
 
-/** Who owns the account's settings and carries them to its other devices. */
+/** The in-memory copy of the user's settings. */
 export interface AccountSettings {
-  /** The local user's id and present settings, or null before there is one. */
+  /** Returns the local user's id and current settings, or null if there is no user yet. */
   localUser(): { id: string; settings: Record<string, unknown> } | null
   adoptSettings(settings: Record<string, unknown>): void
+}
+
+/** Sends changed settings to the account's other devices and to its backup. */
+export interface SettingsSync {
   publishSettingsChange(changed: Record<string, unknown>): void
   saveVaultSoon(): Promise<void>
 }
 
-/** Settings that take effect on a screen or in a service. False: it must wait. */
+/** Applies a setting to a screen or service. Returns false if it cannot be applied yet. */
 export type SettingEffect = (
   value: unknown,
   all: Record<string, unknown>,
@@ -31,45 +36,53 @@ export interface SettingEffects {
 
 export type NodeAnswer = { ok: true } | { ok: false; code: string; message: string }
 
-/** What the database asks of the rooms above it. */
+/** The settings that a local node has to be told about. */
+export interface NodeSettings {
+  tellAutoDownload(settings: Record<string, unknown>): Promise<NodeAnswer>
+}
+
+/** The calls that the storage layer makes to higher layers. */
 export interface StoragePorts {
   /**
-   * Whether a person held "msg:delete_any" in a chat at that time (µs). Without an answer the roles
-   * of the seat as it stands decide.
+   * Whether a member held "msg:delete_any" in a chat at time `at` (µs). If null, the current roles
+   * of the member's seat decide.
    */
   mayDeleteAny: ((chat: ChatRow, did: string, at: number) => Promise<boolean>) | null
-  /** The chunk store of this database; without one, chunks rest in the database itself. */
+  /** Returns a database's file chunk store. If null, chunks are kept in the database itself. */
   fileChunks: ((database: object) => ChunkEraser) | null
-  locale(): string
-  /** A text of the app in its current language. */
-  text(key: string): string | null
+  /** Returns the language that a new user starts with. If null, it is English. */
+  locale: (() => string) | null
+  /** Translates a key into the current language. Returns null for an unknown key. */
+  text: ((key: string) => string | null) | null
   account: AccountSettings | null
-  effects: Partial<SettingEffects>
-  /** The local node as far as settings reach it, or null. */
-  node(): { tellAutoDownload(settings: Record<string, unknown>): Promise<NodeAnswer> } | null
+  /** If null, changed settings stay on this device. */
+  settingsSync: SettingsSync | null
+  /** A setting without an effect here is only stored. */
+  effects: Partial<SettingEffects> | null
+  /** Returns the local node, or null if none is connected. */
+  node: (() => NodeSettings | null) | null
 }
 
-const unfilled: StoragePorts = {
+export const storagePorts = definePorts<StoragePorts>('storage', {
   mayDeleteAny: null,
   fileChunks: null,
-  locale: () => 'en',
-  text: () => null,
+  locale: null,
+  text: null,
   account: null,
-  effects: {},
-  node: () => null,
-}
-
-let ports = unfilled
-const portsOfDatabase = new WeakMap<object, Partial<StoragePorts>>()
-
-/** The page's ports; a database may have some of its own. */
-export const storagePorts = (database?: object): StoragePorts => ({
-  ...ports,
-  ...(database && portsOfDatabase.get(database)),
+  settingsSync: null,
+  effects: null,
+  node: null,
 })
 
-/** Fills the ports, or those of one database; those left out answer as before. */
-export function setStoragePorts(filled: Partial<StoragePorts>, database?: object): void {
-  if (database) portsOfDatabase.set(database, filled)
-  else ports = { ...ports, ...filled }
+const overrides = new WeakMap<object, Partial<StoragePorts>>()
+
+/** Returns the page's ports, overridden by any that were filled for this database. */
+export function databasePorts(database: object): Readonly<StoragePorts> {
+  const own = overrides.get(database)
+  return own ? storagePorts.create({ ...storagePorts.get(), ...own }) : storagePorts.get()
+}
+
+/** Fills ports for one database only, for running several clients in one process. */
+export function fillDatabasePorts(database: object, ports: Partial<StoragePorts>): void {
+  overrides.set(database, { ...overrides.get(database), ...ports })
 }

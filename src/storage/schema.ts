@@ -7,7 +7,7 @@ import type {
   KeyChatRow,
   PoolConfig,
   SeatRow,
-} from '@/keys/ports'
+} from '@/keys/rows'
 import type {
   ChatType,
   ClassFields,
@@ -24,7 +24,7 @@ export type { AvatarRow, ChatKeyRow, ColdKeyRow, ContactRow, HotKeyRow, PoolConf
 export const DATABASE_NAME = 'ChatDB'
 export const NEWEST_VERSION = 64
 
-/** All tables of the newest version: primary key first, then the indexes. */
+/** Dexie schema of every table in the newest version: the primary key, then the indexes. */
 export const TABLE_LAYOUT = {
   chats: 'id, lastActivity, isArchived, participantAvatarId, createdBy, securityMode',
   users: 'id, isOnline',
@@ -85,7 +85,7 @@ export const TABLE_LAYOUT = {
 
 export type TableName = keyof typeof TABLE_LAYOUT
 
-/** A row whose fields belong to the room that writes it. */
+/** A row whose fields are defined by the module that writes it, not by this schema. */
 export type StoredRow = Record<string, unknown>
 
 /** One persistent event as it was received or sent. */
@@ -98,12 +98,14 @@ export interface RawEventRow {
   /** Microseconds. */
   timestamp: number
   wallClockTime: Date
-  /** Exactly the JSON text that travels: members hash it. */
+  /**
+   * The exact JSON as transmitted. It must not be re-serialized, because members compare its hash.
+   */
   envelope: string
   chunkId: string
-  /** Applied to the views. */
+  /** Whether the event has been applied to the view tables. */
   materialized: boolean
-  /** Derived: 1 exactly while the event is not applied. */
+  /** Derived for indexing: 1 while the event is not applied, otherwise absent. */
   pending?: 1
   syncedAt?: Date
   /** The message that an edit, deletion or reaction points at. */
@@ -112,16 +114,19 @@ export interface RawEventRow {
   parked?: ParkedChange
 }
 
-/** An opened change whose message is not here yet. Never leaves the device. */
+/**
+ * A decrypted edit, deletion or reaction removal whose target has not arrived yet. Never leaves the
+ * device.
+ */
 export interface ParkedChange {
   kind: 'edit' | 'delete' | 'unreact'
-  /** DID. */
+  /** The sender's DID. */
   sender: string
   at: Date
   content?: string
   format?: MessageView['format']
   undecrypted?: true
-  /** The sender held the right to delete any message. */
+  /** Whether the sender had the right to delete any message. */
   any?: boolean
   emoji?: string
 }
@@ -133,7 +138,9 @@ export interface ChunkCacheRow {
   /** UTC day, YYYY-MM-DD. */
   date: string
   count: number
-  /** By UTC hour, "00" to "23": events and their hash, empty when it must be computed again. */
+  /**
+   * By UTC hour ("00" to "23"): the event count `n` and hash `h`. An empty hash needs recomputing.
+   */
   hours: Record<string, { n: number; h: string }>
   hash: string
   dirty: boolean
@@ -143,7 +150,7 @@ export interface ChunkCacheRow {
 
 export interface ParticipationRecord {
   state?: 'member' | 'leaving' | 'departed'
-  /** Milliseconds, as is `leftAt`. */
+  /** In milliseconds since 1970, like `leftAt`. */
   since?: number
   leftAt?: number
 }
@@ -160,7 +167,7 @@ export interface RetentionRule {
   horizonDays?: number
 }
 
-/** What the chat list needs to draw a line about the newest message. */
+/** A summary of a chat's newest message, for display in the chat list. */
 export interface LastMessagePreview {
   kind: string
   text?: string
@@ -182,31 +189,34 @@ export interface LastMessagePreview {
   call?: { event: 'ended' | 'offered'; missed?: boolean }
 }
 
-/** The change that last set a field of a chat: the later one holds, then the greater id. */
+/**
+ * Identifies the change that last set a chat field. The later time wins, and the greater id breaks
+ * ties.
+ */
 export interface FieldClock {
-  /** Milliseconds. */
+  /** Time of the change, in milliseconds since 1970. */
   ts: number
   id: string
 }
 
-/** A new key that the chat still owes, after somebody was removed who holds the present one. */
+/** A key rotation that is still due, because a removed member holds the chat's current key. */
 export interface KeyRotationDebt {
   code?: string
   /** DID of the removed member. */
   target?: string
-  /** The words of older rows, which have no code. */
+  /** Free-text reason, found in older rows that have no `code`. */
   reason?: string
-  /** Milliseconds. */
+  /** When the rotation became due, in milliseconds since 1970. */
   at: number
-  /** DID of the remover, whose device makes the new key. */
+  /** DID of the member who did the removal. Their device creates the new key. */
   by?: string
-  /** When this device heard of a removal that another one made (ms). */
+  /** When this device learned of a removal made elsewhere (ms). */
   receivedAt?: number
 }
 
 export interface ChatRow extends KeyChatRow {
   creatorDid?: string
-  /** The other person of a direct chat. */
+  /** DID of the other participant in a direct chat. */
   targetDid?: string
   avatar?: string
   avatarFile?: string
@@ -216,17 +226,17 @@ export interface ChatRow extends KeyChatRow {
   retentionErasedUntilMs?: number
 
   lastMessageId?: string
-  /** Order key of that message; rows of older versions lack it. */
+  /** Order key of the last message. Missing in rows from older versions. */
   lastMessagePos?: number
   lastMessageAt?: Date
   lastMessage?: LastMessagePreview
   lastMessageType?: string
   lastMessageSenderId?: string
   lastMessageSenderName?: string
-  /** Milliseconds; there while the unread count waits for a recount. */
+  /** When the unread count became stale (ms). Absent once it has been recounted. */
   unreadStaleAt?: number
 
-  /** What must still arrive before the chat is whole. */
+  /** What must still arrive before the chat is fully set up. */
   assemblyMissing?: string
   classHint?: ClassHint
   classDeclarations?: ClassFields[]
@@ -236,16 +246,19 @@ export interface ChatRow extends KeyChatRow {
   nameClock?: FieldClock
   avatarClock?: FieldClock
   pictureFileClock?: FieldClock
-  /** The last change of the invite mode (ms), and whether it was signed with its time. */
+  /**
+   * When the invite mode last changed (ms). `inviteModeBound` says whether that time was covered by
+   * the signature.
+   */
   inviteModeChangedAt?: number
   inviteModeBound?: boolean
-  /** When the newest key epoch was made (ms). */
+  /** When the newest key epoch was created (ms). */
   keyEpochAt?: number
   keyRotationDebt?: KeyRotationDebt
   [field: string]: unknown
 }
 
-/** The device's owner with the settings of the account and of this device. */
+/** The user of this device, with both account-wide and device-only settings. */
 export interface LocalUserRow {
   id: string
   deviceId: string
@@ -254,9 +267,9 @@ export interface LocalUserRow {
   settings: Record<string, unknown>
   settingsStamps?: Record<string, number>
   folderTombstones?: Record<string, number>
-  /** The account's storage chat. */
+  /** Id of the chat through which the account's devices sync. */
   syncChatId?: string
-  /** The account's own pool. */
+  /** Id of the account's private pool. */
   vaultPoolId?: string
 }
 
@@ -325,7 +338,7 @@ export interface ChunkRow {
   merkleRoot: string
   hash: string
   previousChunkHash?: string | null
-  /** Milliseconds, as is the end. Not known of chunks that came from others. */
+  /** In milliseconds, like `endTime`. Unknown for chunks received from other members. */
   startTime?: number | undefined
   endTime?: number | undefined
   createdAt: Date | number
@@ -344,16 +357,19 @@ export interface ChunkConfirmationRow extends ChunkConfirmation {
   chunkId: string
 }
 
-/** An envelope that cannot be judged yet. Its parts are kept as JSON texts. */
+/**
+ * A quarantined envelope that cannot be verified or decrypted yet. Its parts are stored as JSON
+ * strings.
+ */
 export interface SuspiciousEventRow {
   id: string
   chatId: string
-  /** Empty while no key opens the envelope, as is the sender. */
+  /** Empty, like `senderDid`, until a key that decrypts the envelope is available. */
   eventType: string
   senderDid: string
-  /** The event's metadata. */
+  /** JSON of the event's metadata. */
   envelope: string
-  /** The whole envelope. */
+  /** JSON of the whole transport envelope. */
   transport: string
   content?: string
   reason: 'unknown-sender' | 'unknown-inviter' | 'not-member' | 'epoch-key'
@@ -375,7 +391,7 @@ export interface FileMetadataRow {
   chunks?: string[]
   info?: InfoBlock[]
   waveform?: number[]
-  /** What a part is to its file. */
+  /** For a file that is part of another one (see `partOf`), the purpose it serves there. */
   role?: string
   partOf?: string
   coverFileId?: string
@@ -386,10 +402,10 @@ export interface FileMetadataRow {
   terms?: string[]
   downloadStatus?: 'none' | 'partial' | 'complete'
   downloadedChunks?: number
-  /** There while a download runs. */
+  /** Set while a download is in progress. */
   downloadActive?: true
   downloadError?: string
-  /** Why the last download got no further. */
+  /** Why the last download stalled. */
   downloadStalled?: string
   [field: string]: unknown
 }
@@ -403,7 +419,7 @@ export interface PoolSettingsRow {
 
 export interface CachedPeerRow {
   serverId: string
-  /** Milliseconds. */
+  /** When the peer was cached, in milliseconds since 1970. */
   cachedAt: number
   [field: string]: unknown
 }
@@ -417,7 +433,7 @@ export interface VectorClockRow {
 export interface InviteRow {
   id?: number
   code: string
-  /** The whole invite, keys and all. */
+  /** The full invite, including its keys. */
   data: { chatId: string }
   createdAt: Date
   usedCount: number
@@ -429,7 +445,7 @@ export interface MessageSearchRow {
   ts: number
 }
 
-/** Row and primary key of every table. */
+/** The row type and primary key type of every table. */
 export interface TableRows {
   chats: [ChatRow, string]
   users: [StoredRow, string]

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { currentIdentity, localUser, ownIdentities } from '@/account/current'
+import { currentIdentity, localUser, ownIdentities } from '@/account/current-user'
 import {
   createAvatar,
   initialize,
@@ -8,16 +8,16 @@ import {
   loadAvatars,
   validateAvatarName,
 } from '@/account/identities'
-import { adoptSettings, reloadUser, updateActivity } from '@/account/owner'
-import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '@/account/speakers'
+import { adoptSettings, reloadUser, updateActivity } from '@/account/device-owner'
+import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '@/account/chat-avatars'
 
-/** The device's owner and the identities that they speak with. */
+/** The local user and their identities (avatars). */
 export const useAvatarStore = defineStore('avatar', () => ({
   localUser: computed(localUser),
   avatars: computed(ownIdentities),
   currentAvatar: computed(currentIdentity),
   hasAvatars: computed(() => ownIdentities().length > 0),
-  /** Until then nobody knows whether there is an identity. */
+  /** Until this is true, it is unknown whether an identity exists. */
   isInitialized: computed(isInitialized),
 
   initialize,

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('keeps what is written, answered or corrected in each chat for the next page', () => {
+it("persists each chat's draft, reply and edit across page loads", () => {
   const drafts = createComposerDrafts()
   drafts.setDraft('tea', ' Hello ')
   drafts.setReplyTo('tea', { id: 'm1', content: 'Tea?' })
@@ -44,7 +44,7 @@ it('keeps what is written, answered or corrected in each chat for the next page'
   expect(kept.size).toBe(0)
 })
 
-it('keeps a long text when the typing pauses', () => {
+it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)
   for (const end of ['b', 'c', 'd']) drafts.setDraft('tea', long + end)
@@ -53,7 +53,7 @@ it('keeps a long text when the typing pauses', () => {
   expect(setItem.mock.calls).toEqual([['kiv-draft:tea', `${long}d`]])
 })
 
-it('bears storage that is refused or holds nonsense', () => {
+it('tolerates failing storage and malformed stored data', () => {
   kept.set('kiv-composer:tea', '{"replyTo":{"id":7},"editing":"x"}')
   kept.set('kiv-composer:work', '{')
   setItem.mockImplementation(() => {

@@ -1,64 +1,69 @@
 import { shallowReactive } from 'vue'
-import { remember, remembered, rememberedJson } from '@/platform/memory'
+import { writeLocalStorage, readLocalStorage, readLocalStorageJson } from '@/platform/local-storage'
 
-/** The message that is being answered. */
+/** The message being replied to. */
 export interface ReplyTarget {
   id: string
   senderAvatarId?: string
   content?: string
   type?: string
-  /** The part of it that is quoted. */
+  /** The quoted part of the message. */
   quote?: string
 }
 
-/** The message that is being corrected. */
+/** The message being edited. */
 export interface EditTarget {
   messageId: string
-  /** As typed so far. */
+  /** The edited text as typed so far. */
   text: string
-  /** Before the edit. */
+  /** The text before the edit. */
   original?: string
 }
 
-/** What stands in the composer of one chat. A reply and an edit exclude each other. */
+/** The composer state of one chat. `replyTo` and `editing` are mutually exclusive. */
 export interface ComposerEntry {
   draft: string
   replyTo: ReplyTarget | null
   editing: EditTarget | null
 }
 
-/** Longer texts are kept when the typing pauses: each time takes as long as the text. */
+/**
+ * Longer texts are saved only when typing pauses, because the cost of a write grows with its
+ * length.
+ */
 const LONG_TEXT = 16 * 1024
 const PAUSE_MS = 300
 
-/** Texts that are not sent yet, by chat. They outlive the page. */
+/** Holds unsent composer contents per chat and persists them in localStorage. */
 export function createComposerDrafts() {
   const entries = new Map<string, ComposerEntry>()
-  /** Keys whose long text waits to be kept. */
+  /** Debounced writes of long texts, by storage key. */
   const waiting = new Map<string, { text: () => string | undefined; timer: Timer }>()
 
   function entry(chat: string): ComposerEntry {
     const known = entries.get(chat)
     if (known) return known
     const read = shallowReactive<ComposerEntry>({
-      draft: (chat && remembered(draftKey(chat))) || '',
-      ...readTargets(chat ? rememberedJson(composerKey(chat)) : null),
+      draft: (chat && readLocalStorage(draftKey(chat))) || '',
+      ...readTargets(chat ? readLocalStorageJson(composerKey(chat)) : null),
     })
     entries.set(chat, read)
     return read
   }
 
-  /** The text is made only when it is written: that takes long, too. */
+  /**
+   * Saves a value, debounced if it is long. `text` is a callback because serializing is slow too.
+   */
   function keep(key: string, length: number, text: () => string | undefined): void {
     forget(key)
-    if (length <= LONG_TEXT) return remember(key, text())
+    if (length <= LONG_TEXT) return writeLocalStorage(key, text())
     waiting.set(key, { text, timer: setTimeout(() => write(key), PAUSE_MS) })
   }
 
   function write(key: string): void {
     const long = waiting.get(key)
     forget(key)
-    if (long) remember(key, long.text())
+    if (long) writeLocalStorage(key, long.text())
   }
 
   function forget(key: string): void {
@@ -120,16 +125,16 @@ export function createComposerDrafts() {
       keepTargets(chat)
     },
 
-    /** The chat is gone. */
+    /** Removes everything held for a chat that was deleted. */
     clear(chat: string): void {
       entries.delete(chat)
       for (const key of [draftKey(chat), composerKey(chat)]) {
         forget(key)
-        remember(key, undefined)
+        writeLocalStorage(key, undefined)
       }
     },
 
-    /** Forgets what is in memory; what was kept stays. */
+    /** Flushes pending writes and clears the in-memory state. Stored drafts remain. */
     reset(): void {
       flush()
       entries.clear()
@@ -153,5 +158,5 @@ function readTargets(saved: unknown): Pick<ComposerEntry, 'replyTo' | 'editing'>
 const hasText = (value: unknown, name: string): boolean =>
   value instanceof Object && typeof Reflect.get(value, name) === 'string'
 
-/** The page's own. */
+/** The page's shared drafts. */
 export const ComposerDrafts = createComposerDrafts()

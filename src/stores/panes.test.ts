@@ -31,7 +31,7 @@ it.each([
   { saved: 'nonsense', active: 0, read: [null, null, 0] },
   { saved: ['A', 'B'], active: 5, read: ['A', 'B', 0] },
   { saved: [7, 'B', 'C'], active: 2, read: [null, 'B', 0] },
-])('takes up $saved with slot $active active', ({ saved, active, read }) => {
+])('restores the saved panes $saved with active slot $active', ({ saved, active, read }) => {
   expect(stateOf(panesWith(saved, active))).toEqual(read)
 })
 
@@ -40,14 +40,14 @@ it.each([
   { before: ['A', null], chat: 'C', after: ['C', 'A', 0] },
   { before: ['A', 'B'], chat: 'C', after: ['C', 'B', 0] },
   { before: [null, 'B'], chat: 'B', after: ['B', null, 0] },
-])('shows $chat instead of the active one of $before', ({ before, chat, after }) => {
+])('assigns $chat to the active slot of $before', ({ before, chat, after }) => {
   const panes = panesWith(before)
   panes.assign(chat)
   expect(stateOf(panes)).toEqual(after)
   expect(JSON.parse(kept.get('kiv-panes:anna')!)).toEqual({ panes: after.slice(0, 2), active: 0 })
 })
 
-it('closes, places, turns to the next, and drops', () => {
+it('closes a slot, places a chat beside, cycles slots and drops a chat', () => {
   const panes = panesWith(['A', 'B'])
   expect(panes.close(0)).toEqual({ changedActive: true, chatId: 'B' })
   expect(stateOf(panes)).toEqual([null, 'B', 1])

@@ -1,20 +1,20 @@
 import { type DeepReadonly, readonly, shallowReactive, shallowRef } from 'vue'
-import { remember, rememberedJson } from '@/platform/memory'
+import { writeLocalStorage, readLocalStorageJson } from '@/platform/local-storage'
 
 export interface PanesState {
-  /** The chat in each slot, or null. */
+  /** The chat id in each slot, or null for an empty slot. */
   panes: readonly (string | null)[]
   active: number
 }
 
 export interface PanesOptions {
-  /** How many slots there are. */
+  /** The number of slots. */
   count?: number
-  /** A chat that leaves the active slot moves to a free one, if there is one. */
+  /** Whether a chat displaced from the active slot moves to a free slot, if there is one. */
   parkLeaving?: boolean
 }
 
-/** The slots of the main screen. The active one shows the open chat. */
+/** Manages the chat panes (slots) of the main screen. The active slot shows the open chat. */
 export function createChatPanes() {
   const state = shallowReactive<PanesState>({ panes: [null], active: 0 })
   let count = 1
@@ -25,10 +25,10 @@ export function createChatPanes() {
 
   function change(next: Partial<PanesState>): void {
     Object.assign(state, next)
-    if (key) remember(key, JSON.stringify({ panes: state.panes, active: state.active }))
+    if (key) writeLocalStorage(key, JSON.stringify({ panes: state.panes, active: state.active }))
   }
 
-  /** The slots with other chats in some of them. */
+  /** Returns a copy of the slots with the given ones replaced. */
   const filled = (slots: Readonly<Record<number, string | null>>) =>
     state.panes.map((chat, index) => (index in slots ? slots[index]! : chat))
 
@@ -37,7 +37,7 @@ export function createChatPanes() {
     return { panes: slots, active: active < count ? active : 0 }
   }
 
-  /** The first empty slot beside the active one, or -1. */
+  /** Returns the first empty slot other than the active one, or -1. */
   const freeSlot = (): number =>
     state.panes.findIndex((chat, index) => !chat && index !== state.active)
 
@@ -65,7 +65,7 @@ export function createChatPanes() {
     get activeChatId(): string | null {
       return activeChat()
     },
-    /** The other slots that hold a chat. */
+    /** Indices of the inactive slots that hold a chat. */
     get otherIndices(): number[] {
       return state.panes.flatMap((chat, index) => (chat && index !== state.active ? [index] : []))
     },
@@ -77,10 +77,10 @@ export function createChatPanes() {
       change(fitted(state.panes, state.active))
     },
 
-    /** Shows what this person had open, and the chat that the address names. */
+    /** Restores the user's saved panes, then shows `currentChatId` in the active slot. */
     load(userId: string, currentChatId?: string | null): void {
       key = `kiv-panes:${userId}`
-      const { panes, active } = readState(rememberedJson(key))
+      const { panes, active } = readState(readLocalStorageJson(key))
       Object.assign(state, fitted(panes, active))
       console.log('[ChatPanes]', userId, state.panes, state.active, currentChatId)
       if (currentChatId) assign(currentChatId)
@@ -89,7 +89,9 @@ export function createChatPanes() {
 
     /** Shows a chat in the active slot. */
     assign,
-    /** Answers the chat of the slot; null, and nothing changes, when it has none. */
+    /**
+     * Activates a slot and returns its chat. For an empty slot, returns null and changes nothing.
+     */
     activate,
 
     /** Activates the next slot that holds a chat. */
@@ -100,7 +102,10 @@ export function createChatPanes() {
       return found === undefined ? null : activate(found)
     },
 
-    /** Answers the slot that shows the chat now; null when there is only the active one. */
+    /**
+     * Shows a chat in an inactive slot unless it is already shown. Returns its slot, or null if
+     * there is no other slot.
+     */
     placeBeside(chatId: string): number | null {
       const { active, panes } = state
       const shownIn = panes.indexOf(chatId)
@@ -112,7 +117,7 @@ export function createChatPanes() {
       return slot
     },
 
-    /** Answers the chat of the slot that is active now. */
+    /** Empties a slot. The result holds the chat in the slot that is active afterwards. */
     close(index: number): { changedActive: boolean; chatId: string | null } {
       if (!(index in state.panes)) return { changedActive: false, chatId: null }
       const changedActive = index === state.active
@@ -122,7 +127,7 @@ export function createChatPanes() {
       return { changedActive, chatId: activeChat() }
     },
 
-    /** The chat is gone. */
+    /** Removes a deleted chat from all slots. */
     drop(chatId: string): void {
       if (!state.panes.includes(chatId)) return
       change({ panes: state.panes.map((chat) => (chat === chatId ? null : chat)) })
@@ -146,10 +151,10 @@ function readState(saved: unknown): PanesState {
   }
 }
 
-/** The page's own. */
+/** The page's shared panes. */
 export const ChatPanes = createChatPanes()
 
-/** The chats that are on the screen now. */
+/** The ids of the chats currently on screen. */
 export const visibleChats = createVisibleChats()
 
 function createVisibleChats() {

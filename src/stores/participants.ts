@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
-import { currentIdentity } from '@/account/current'
+import { currentIdentity } from '@/account/current-user'
 import type {
   ContractClient,
   MemberEntry,
@@ -9,8 +9,8 @@ import type {
   StopWatch,
   ViewValues,
 } from '@/client/contract/types'
-import { chatContract } from './chat/contract'
-import { watchView } from './chat/views'
+import { chatContract } from './chat/chat-contract'
+import { watchView } from './chat/watch-view'
 
 /** One member of the chat on screen. */
 export interface ParticipantView {
@@ -24,7 +24,7 @@ export interface ParticipantView {
 const NO_MEMBERS: MembersValue = { chatId: '', active: [], former: [], loaded: false }
 const NO_PRESENCE: ViewValues['presence'] = { chatId: '', presence: [] }
 
-/** Who belongs to the chat on screen, and who of them is there. */
+/** The members of the chat on screen, and their presence. */
 export const useParticipantsStore = defineStore('participants', () =>
   setUpParticipants(chatContract()),
 )
@@ -54,7 +54,7 @@ export function setUpParticipants(contract: ContractClient) {
     participants,
     membersLoaded: computed(() => members.value.loaded),
     participantsCount: computed(() => participants.value.length),
-    /** Those who were heard of, oneself among them. */
+    /** Number of members whose presence is known, including the user. */
     heardCount: computed(
       () => participants.value.filter((each) => each.presence !== 'unknown').length,
     ),

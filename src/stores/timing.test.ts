@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import {
   chatOpenMarks,
   chatOpenSummary,
@@ -12,7 +13,7 @@ import {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('tells how long each phase of an opening took', () => {
+it('summarizes the time taken to reach each phase of opening a chat', () => {
   startChatOpenTiming('tea')
   for (const [ms, phase] of [
     [3, 'focus'],
@@ -28,7 +29,7 @@ it('tells how long each phase of an opening took', () => {
   expect(chatOpenSummary('work')).toBe('')
 })
 
-it('remembers eight chats, and 64 marks of each', () => {
+it('keeps at most eight chats and 64 marks per chat', () => {
   for (const chat of ['1', '2', '3', '4', '5', '6', '7', '8']) startChatOpenTiming(chat)
   startChatOpenTiming('1')
   for (let mark = 0; mark < 70; mark++) markChatOpenPhase('8', 'again')
@@ -37,8 +38,8 @@ it('remembers eight chats, and 64 marks of each', () => {
   expect([chatOpenMarks('1'), chatOpenMarks('8').length]).toEqual([[], 64])
 })
 
-it('waits no longer than it is told', async () => {
-  const late = new Promise((resolve) => setTimeout(resolve, 2500))
+it('waitWithin rejects at the limit, and otherwise settles like the promise', async () => {
+  const late = sleep(2500)
   const wait = expect(waitWithin(late, 2000, 'files')).rejects.toEqual(
     new WaitExpired('files', 2000),
   )

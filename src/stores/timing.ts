@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@/base/errors'
 
-// ── How long the opening of a chat takes ──
+// ── Measuring how long a chat takes to open ──
 
 const CHATS_KEPT = 8
 const MARKS_KEPT = 64
@@ -37,7 +37,7 @@ export function finishChatOpenTiming(chatId: string, phase = 'ready'): void {
   keep(finished, chatId, timing)
 }
 
-/** Of the running opening, else of the last one. */
+/** Returns the marks of the opening in progress, or else those of the last finished one. */
 export const chatOpenMarks = (chatId: string): OpenMark[] => [
   ...((running.get(chatId) ?? finished.get(chatId))?.marks ?? []),
 ]
@@ -57,21 +57,21 @@ function keep(timings: Map<string, ChatOpenTiming>, chatId: string, timing: Chat
   }
 }
 
-// ── Waiting no longer than so long ──
+// ── Waiting with a timeout ──
 
 export class WaitExpired extends Error {
   override readonly name = 'WaitExpired'
 
   constructor(
     readonly what: string,
-    /** The limit. */
+    /** The time limit, in milliseconds. */
     readonly ms: number,
   ) {
     super(`${what}: не дождались за ${ms} мс`)
   }
 }
 
-/** Settles like the promise, unless that takes longer than the limit (ms). */
+/** Settles like the promise, or rejects with `WaitExpired` after `limit` milliseconds. */
 export function waitWithin<Value>(
   promise: Promise<Value>,
   limit: number,

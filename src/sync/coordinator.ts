@@ -1,6 +1,6 @@
 import type { ProtocolEvent } from '@/protocol/types'
-import * as announcing from './announcing'
-import { ChunkHashCache } from './chunks'
+import * as announcing from './exchange/announcing'
+import { ChunkHashCache } from './chunks/chunks'
 import {
   type DeferredAnnounce,
   type PeerState,
@@ -10,32 +10,38 @@ import {
   RECONCILE_RATE,
   type StateSyncProvider,
   type SyncContext,
-  type SyncOptions,
+  type SyncCoordinatorDeps,
   type SyncProgress,
-} from './context'
-import { ListedDays } from './days'
-import { readSyncFrame } from './frame-reader'
-import { MAX_SYNC_FRAME_BYTES, type SyncFrame } from './frames'
-import { AskGuard, CoolTeller, type HistoryMark, RefusalMemory, ServeGuard } from './guards'
-import { handleChunkResponse } from './intake'
-import { type LostEnvelope, LostEventLedger } from './lost'
-import { AnnounceBackoff, ChatTimers, ReconcileBudget } from './pacing'
+} from './sync-context'
+import { DayIdCache } from './chunks/day-digests'
+import { readSyncFrame } from './wire/frame-reader'
+import { MAX_SYNC_FRAME_BYTES, type SyncFrame } from './wire/frames'
+import {
+  AskGuard,
+  CoolTeller,
+  type HistoryMark,
+  RefusalMemory,
+  ServeGuard,
+} from './exchange/guards'
+import { handleChunkResponse } from './exchange/intake'
+import { type LostEnvelope, LostEventLedger } from './exchange/lost-event-ledger'
+import { AnnounceBackoff, ChatTimers, ReconcileBudget } from './exchange/pacing'
 import type { ParticipationState } from './participation'
-import { sinceWithHorizon } from './planning'
-import * as requests from './requests'
-import * as serving from './serving'
-import { SyncSessions } from './sessions'
-import { splitResponseFrames } from './split'
-import { type SyncWaitResult, SyncWaits } from './waits'
+import { sinceWithHorizon } from './exchange/planning'
+import * as requests from './exchange/requests'
+import * as serving from './exchange/serving'
+import { SyncSessions } from './exchange/sessions'
+import { splitResponseFrames } from './wire/split-response'
+import { type SyncWaitResult, SyncWaits } from './exchange/sync-waits'
 
-/** Keeps the history of chats in step between the devices of their members. */
+/** Synchronizes chat history between the devices of a chat's members. */
 export class SyncCoordinator implements SyncContext {
   currentAvatarDid: string
   stateSync: StateSyncProvider | undefined
   readonly storage
   readonly chunkHashCache
 
-  readonly listedDays = new ListedDays()
+  readonly dayIdCache = new DayIdCache()
   readonly comparedAt = new Map<string, number>()
   readonly askGuard = new AskGuard()
   readonly serveGuard = new ServeGuard()
@@ -62,14 +68,14 @@ export class SyncCoordinator implements SyncContext {
   readonly listedAsks = new Map<string, { ids: Set<string>; until: number }>()
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
 
-  #tellProgress: ((progress: SyncProgress) => void) | undefined
+  #onProgress: ((progress: SyncProgress) => void) | undefined
 
-  constructor(readonly options: SyncOptions) {
+  constructor(readonly options: SyncCoordinatorDeps) {
     const { reconcileRatePerSecond: rate = 0, reconcileBurst: burst = 0 } = options
     this.storage = options.storage
     this.chunkHashCache = options.chunkHashCache ?? new ChunkHashCache()
     this.currentAvatarDid = options.currentAvatarDid ?? ''
-    this.#tellProgress = (progress) => options.onSyncProgress?.(progress)
+    this.#onProgress = (progress) => options.onSyncProgress?.(progress)
     this.reconciling = new ReconcileBudget(
       rate > 0 ? rate : RECONCILE_RATE,
       burst > 0 ? burst : RECONCILE_BURST,
@@ -91,10 +97,10 @@ export class SyncCoordinator implements SyncContext {
   // ── Requests ──
   readonly sendPlans = this.#method(requests.sendPlans)
   readonly requestFromPeer = this.#method(requests.requestFromPeer)
-  readonly askForRest = this.#method(requests.askForRest)
+  readonly requestRemaining = this.#method(requests.requestRemaining)
   readonly requestSinceLastReceived = this.#method(requests.requestSinceLastReceived)
 
-  /** Takes a sync frame of a chat, and ignores other events. */
+  /** Handles a sync announce, request or response. Ignores other events. */
   async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
     const frame = readSyncFrame(event, chatId)
     if (frame?.T === 'CSA') await announcing.handleChunkStateAnnounce(this, chatId, frame)
@@ -102,18 +108,20 @@ export class SyncCoordinator implements SyncContext {
     if (frame?.T === 'CRS') await handleChunkResponse(this, chatId, frame)
   }
 
-  /** Waits until what was asked about a chat is answered or given up. */
+  /** Waits until a chat's pending requests are answered or abandoned, for at most `timeoutMs`. */
   waitForSync = (chatId: string, timeoutMs = 5000): Promise<SyncWaitResult> =>
     this.waits.wait(chatId, timeoutMs)
 
   getPendingRequestsForChat = (chatId: string): string[] =>
     [...this.pendingRequests].flatMap(([rid, request]) => (request.chatId === chatId ? rid : []))
 
-  /** Envelopes that a relay threw away. All that is newer than the floor may be missing too. */
+  /**
+   * Records envelopes that a relay evicted. Anything newer than `floorMicros` may be missing too.
+   */
   noteLost = (chatId: string, lost: readonly LostEnvelope[], floorMicros?: number): void =>
     this.lostLedger.note(chatId, lost, floorMicros)
 
-  // ── Who takes part, and as whom ──
+  // ── Participation and identity ──
 
   setCurrentAvatarDid(did: string): void {
     this.currentAvatarDid = did
@@ -135,7 +143,7 @@ export class SyncCoordinator implements SyncContext {
     return did === currentAvatarDid || ((await options.isOwnDid?.(did)) ?? false)
   }
 
-  async headFor(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>> {
+  async frameHeader(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>> {
     const { options, currentAvatarDid } = this
     const did = (await options.didOf?.(chatId)) || currentAvatarDid
     return { S: did, D: options.instanceId ?? '' }
@@ -144,12 +152,12 @@ export class SyncCoordinator implements SyncContext {
   // ── Progress and load ──
 
   setProgressCallback(listener: (progress: SyncProgress) => void): void {
-    this.#tellProgress = listener
+    this.#onProgress = listener
   }
 
-  reportProgress = (progress: SyncProgress): void => this.#tellProgress?.(progress)
+  reportProgress = (progress: SyncProgress): void => this.#onProgress?.(progress)
   busyReceiving = (): boolean => (this.options.receiveLoad?.() ?? 0) > RECEIVE_LOAD_MARK
-  cutoffOf = (chatId: string): number => this.options.horizonMs?.(chatId) ?? 0
+  retentionCutoff = (chatId: string): number => this.options.horizonMs?.(chatId) ?? 0
 
   async historyMark(chatId: string): Promise<HistoryMark> {
     const [events, latest] = await Promise.all([
@@ -169,7 +177,7 @@ export class SyncCoordinator implements SyncContext {
 
   // ── Sending ──
 
-  sessionTag = (chatId: string): string => this.sessions.tagOf(chatId)
+  sessionTag = (chatId: string): string => this.sessions.getTag(chatId)
   hasOpenRequest = (chatId: string): boolean => this.sessions.hasOpenRequest(chatId)
   forgetSessionTags = (): void => this.sessions.forget()
 
@@ -182,7 +190,9 @@ export class SyncCoordinator implements SyncContext {
       return send({
         ...frame,
         mt: this.sessionTag(chatId),
-        ...(since !== undefined && { since: sinceWithHorizon(since, this.cutoffOf(chatId)) }),
+        ...(since !== undefined && {
+          since: sinceWithHorizon(since, this.retentionCutoff(chatId)),
+        }),
       })
     }
     const parts = splitResponseFrames(frame, MAX_SYNC_FRAME_BYTES, (id, size) => {
@@ -193,9 +203,11 @@ export class SyncCoordinator implements SyncContext {
     for (const part of parts) await send(part)
   }
 
-  // ── The end ──
+  // ── Clean-up ──
 
-  /** Ends everything that runs. Guards and session tags stay. */
+  /**
+   * Cancels all requests, timers and waits. The ask and serve guards and the session tags are kept.
+   */
   cleanup(): void {
     for (const chatId of new Set([...this.pendingRequests.values()].map((each) => each.chatId)))
       this.#dropRequests(chatId)
@@ -210,7 +222,7 @@ export class SyncCoordinator implements SyncContext {
     this.waits.end()
   }
 
-  /** For a chat that is removed from this device. */
+  /** Drops the sync state of a chat that is being removed from this device. */
   cleanupChat(chatId: string): void {
     this.#dropRequests(chatId)
     for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear(chatId)
@@ -241,10 +253,10 @@ export class SyncCoordinator implements SyncContext {
     }
   }
 
-  /** Makes a method of a function that takes the context first. */
-  #method<Args extends unknown[], Answer>(
-    work: (context: SyncContext, ...args: Args) => Answer,
-  ): (...args: Args) => Answer {
+  /** Binds a function's first parameter to this coordinator. */
+  #method<Args extends unknown[], Result>(
+    work: (context: SyncContext, ...args: Args) => Result,
+  ): (...args: Args) => Result {
     return (...args) => work(this, ...args)
   }
 }

@@ -39,6 +39,6 @@ test.each<
   ['may still return', leaving(6), left(1), 'none', leaving(6)],
   ['is gone for a week', leaving(7), left(1), 'retire', { ...leaving(7), state: 'departed' }],
   ['is gone for a month', { ...leaving(30), state: 'departed' }, left(1), 'purge', null],
-])('somebody who %s', (_, record, seat, action, next) => {
+])('computes the next participation step for a member who %s', (_, record, seat, action, next) => {
   expect(nextParticipation(record, seat, NOW)).toEqual({ action, record: next })
 })

@@ -2,14 +2,14 @@ import type { ParticipationRecord } from '@/storage/schema'
 
 const DAY_MS = 24 * 3600 * 1000
 
-/** How long whoever left a chat may return to it with all its messages. */
+/** How long after leaving a chat the user can rejoin with all its messages still stored. */
 export const LEAVING_GRACE_MS = 7 * DAY_MS
-/** How long after the leave its membership is still served to other members. */
+/** How long after leaving a chat we keep serving its membership events to other members. */
 export const DEPARTED_SERVING_MS = 30 * DAY_MS
 
 export type ParticipationState = NonNullable<ParticipationRecord['state']>
 
-/** What the own seat and the own joins and leaves say. Times are milliseconds. */
+/** The join and leave facts of our seat in a chat. Times are epoch milliseconds. */
 export interface OwnSeat {
   leftByOwnLeave: boolean
   leftAt?: number | undefined
@@ -17,7 +17,7 @@ export interface OwnSeat {
 }
 
 export interface ParticipationStep {
-  /** Null when the chat is to be erased. */
+  /** The record to store, or null if the chat should be erased. */
   record: ParticipationRecord | null
   action: 'none' | 'mark' | 'clear' | 'retire' | 'purge'
 }
@@ -25,7 +25,10 @@ export interface ParticipationStep {
 export const participationOf = (record?: ParticipationRecord | null): ParticipationState =>
   record?.state ?? 'member'
 
-/** What becomes of the own part in a chat. */
+/**
+ * Computes the next step of our participation in a chat: member, leaving, departed and finally
+ * erased.
+ */
 export function nextParticipation(
   record: ParticipationRecord | null | undefined,
   ownSeat: OwnSeat | null | undefined,

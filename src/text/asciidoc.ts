@@ -1,10 +1,10 @@
-import { Blocks, isBlank, list, type BlockRule } from './blocks'
+import { BlockParser, isBlank, listRule, type BlockRule } from './block-parser'
 import {
-  aroundWords,
-  inlineCode,
-  inOrder,
+  wrapsWholeWords,
+  inlineCodeRule,
+  searchSortedMarks,
   parseInline,
-  styled,
+  styleRule,
   type InlineMark,
   type InlineRule,
 } from './inline'
@@ -12,7 +12,7 @@ import { linkDisplayText } from './links'
 import type { MarkupTree } from './nodes'
 
 export function parseAsciidoc(text: string): MarkupTree {
-  const blocks = new Blocks(text, (line) => parseInline(line, INLINE))
+  const blocks = new BlockParser(text, (line) => parseInline(line, INLINE))
   blocks.hasExtended = blocks.some((line) => withoutImages(line) !== line)
   return blocks.parse(RULES)
 }
@@ -31,7 +31,7 @@ const listing: BlockRule = (line, blocks) => {
   return true
 }
 
-/** What stands in the square brackets that fill the whole line. */
+/** Returns the text inside square brackets that span the whole line, or undefined. */
 function bracketed(line: string): string | undefined {
   const text = line.trim()
   return text.startsWith('[') && text.endsWith(']') ? text.slice(1, -1) : undefined
@@ -48,8 +48,8 @@ const quote: BlockRule = (line, blocks) => {
 const ATTRIBUTE_ENTRY = /^:!?\w[\w-]*!?:(?:\s|$)/
 const BLOCK_MACRO = /^(?!image::)\w[\w-]*::[^\s[]*\[.*\]$/s
 
-/** Delimiters, attributes, includes and macros: nothing of them is shown. */
-const unseen: BlockRule = (line, blocks) => {
+/** Skips lines that are not rendered: delimiters, attributes, includes and block macros. */
+const skipDirective: BlockRule = (line, blocks) => {
   const text = line.trim()
   const isDelimiter = /^(?:={4,}|\.{4,}|\*{4,}|--)$/.test(text)
   const isDirective =
@@ -62,7 +62,7 @@ const unseen: BlockRule = (line, blocks) => {
   return true
 }
 
-/** Section titles, and block titles: a dot right before the text. An ellipsis is none. */
+/** Matches section titles (`== Title`) and block titles (`.Title`), but not a leading ellipsis. */
 const heading: BlockRule = (line, blocks) => {
   const title = /^(?: {0,3}={1,6}\s+(?=\S)|\.(?=[^\s.]))(.*)$/s.exec(line)?.[1]
   if (!title) return false
@@ -77,7 +77,7 @@ const table: BlockRule = (line, blocks) => {
   const hasFence = isTableFence(line)
   if (!hasFence && !CELL_START.test(line.trim())) return false
   const isRow = (next: string) => !isTableFence(next) && CELL_START.test(next.trim())
-  // A blank line parts the head of a fenced table from its body.
+  // In a fenced table, a blank line separates the header from the body.
   const rows = blocks.takeWhile((next) => isRow(next) || (hasFence && isBlank(next)))
   if (isTableFence(blocks.next ?? '')) blocks.take()
   blocks.addTable((hasFence ? rows : [line, ...rows]).map(cellsOf))
@@ -89,8 +89,8 @@ function cellsOf(row: string): string[] {
   return cells.map((cell) => withoutImages(cell.trim()))
 }
 
-/** Deeper items, which repeat their sign, join the same list. */
-const items = list((line) => {
+/** List items. Nested items (with a repeated marker) are flattened into the same list. */
+const items = listRule((line) => {
   const item = /^\s*(\*+|\.+)\s+(\S.*)$/s.exec(line)
   return item ? { ordered: item[1]?.[0] === '.', text: item[2] ?? '' } : undefined
 })
@@ -100,7 +100,7 @@ const plain: BlockRule = (line, blocks) => {
   return true
 }
 
-const RULES = [listing, quote, unseen, heading, table, items, plain]
+const RULES = [listing, quote, skipDirective, heading, table, items, plain]
 
 interface Macro {
   start: number
@@ -109,7 +109,7 @@ interface Macro {
   label: string
 }
 
-/** Every address directly followed by a label in square brackets. */
+/** Yields each `address[label]` macro in the line. */
 function* macros(line: string, addresses: RegExp): Generator<Macro> {
   let close = -1
   for (const { 0: address, index: start } of line.matchAll(addresses)) {
@@ -121,7 +121,7 @@ function* macros(line: string, addresses: RegExp): Generator<Macro> {
   }
 }
 
-/** Puts the alternative text in place of each image. */
+/** Replaces each image with its alt text. */
 function withoutImages(line: string): string {
   if (!line.includes('image:')) return line
   const pieces: string[] = []
@@ -148,19 +148,19 @@ function* linkMarks(line: string): Generator<InlineMark> {
   }
 }
 
-const links: InlineRule = (line) => inOrder(linkMarks(line))
+const links: InlineRule = (line) => searchSortedMarks(linkMarks(line))
 
-/** Several words; a name like `__init__` stays as it is. */
-function aroundPhrase(line: string, start: number, end: number): boolean {
+/** Accepts a `__` pair only around several words, so that names like `__init__` are left alone. */
+function wrapsPhrase(line: string, start: number, end: number): boolean {
   const inner = line.slice(start + 2, end - 2)
   return inner.trim() === inner && /\s/.test(inner)
 }
 
 const INLINE = [
-  inlineCode,
+  inlineCodeRule,
   links,
-  styled('**', 'strong'),
-  styled('__', 'em', aroundPhrase),
-  styled('*', 'strong', aroundWords),
-  styled('_', 'em', aroundWords),
+  styleRule('**', 'strong'),
+  styleRule('__', 'em', wrapsPhrase),
+  styleRule('*', 'strong', wrapsWholeWords),
+  styleRule('_', 'em', wrapsWholeWords),
 ]

@@ -19,18 +19,18 @@ test.each<[string, number[], string, boolean, string]>([
     false,
     'café',
   ],
-])('%s', (_, codes, charset, proven, text) => {
+])('detects and decodes %s', (_, codes, charset, proven, text) => {
   const bytes = new Uint8Array(codes)
   expect(sniffCharset(bytes)).toEqual({ charset, proven })
   expect(decodeTextBytes(bytes)).toBe(text)
 })
 
-test('no bytes have no charset', () => {
+test('empty input has no charset and decodes to an empty string', () => {
   expect(sniffCharset(new Uint8Array())).toBeNull()
   expect(decodeTextBytes(new Uint8Array())).toBe('')
 })
 
-test('types tell whether they are text, and in which charset', () => {
+test('recognizes text MIME types and reads their charset parameter', () => {
   const types = ['Text/Plain; charset=X', 'image/svg+xml', 'application/json', 'image/png', '']
   expect(types.map(isTextMime)).toEqual([true, true, true, false, false])
   expect(contentTypeCharset('text/plain; format=flowed; Charset="UTF-8"')).toBe('utf-8')

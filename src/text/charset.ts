@@ -2,11 +2,11 @@ export type Charset = 'utf-16le' | 'utf-16be' | 'utf-8' | 'windows-1251' | 'iso-
 
 export interface SniffedCharset {
   charset: Charset
-  /** A byte-order mark or valid UTF-8 leaves no doubt. */
+  /** True if a byte-order mark or valid UTF-8 makes the charset certain rather than a guess. */
   proven: boolean
 }
 
-/** So many high bytes in a row are Cyrillic letters, not single accented ones. */
+/** A run of this many high bytes suggests Cyrillic text rather than isolated accented letters. */
 const CP1251_RUN = 3
 
 const BYTE_ORDER_MARKS: [Charset, number[]][] = [
@@ -15,7 +15,10 @@ const BYTE_ORDER_MARKS: [Charset, number[]][] = [
   ['utf-8', [0xef, 0xbb, 0xbf]],
 ]
 
-/** Tells the charset of a text from its bytes, which may be the head of a longer file. */
+/**
+ * Guesses the charset of some bytes, which may be just the start of a file. Returns null for empty
+ * input.
+ */
 export function sniffCharset(bytes: Uint8Array): SniffedCharset | null {
   if (!bytes.length) return null
   const marked = BYTE_ORDER_MARKS.find(([, mark]) => mark.every((byte, n) => bytes[n] === byte))
@@ -24,7 +27,7 @@ export function sniffCharset(bytes: Uint8Array): SniffedCharset | null {
   return { charset: hasHighRun(bytes) ? 'windows-1251' : 'iso-8859-1', proven: false }
 }
 
-/** Decodes with the charset that the bytes show; drops the byte-order mark. */
+/** Decodes bytes with the detected charset, dropping any byte-order mark. */
 export function decodeTextBytes(bytes: Uint8Array): string {
   const sniffed = sniffCharset(bytes)
   return sniffed ? new TextDecoder(sniffed.charset).decode(bytes) : ''
@@ -35,7 +38,7 @@ export function isTextMime(type: string): boolean {
   return bare.startsWith('text/') || /\+(xml|json)$/.test(bare) || TEXT_TYPES.has(bare)
 }
 
-/** The charset that a type declares, in lower case. */
+/** Returns a Content-Type's charset parameter in lowercase, or null. */
 export function contentTypeCharset(type: string): string | null {
   const declared = /;\s*charset\s*=\s*(?:"([^"]*)"|([^\s;]*))/i.exec(type)
   return (declared?.[1] ?? declared?.[2])?.trim().toLowerCase() || null
@@ -65,7 +68,8 @@ function isUtf8(bytes: Uint8Array): boolean {
     decoder.decode()
     return true
   } catch {
-    // The last character is cut. Another one before it tells UTF-8 from a final Latin-1 letter.
+    // The last character is truncated. Unless another non-ASCII character precedes it, it is more
+    // likely a Latin-1 letter.
     return /[\u0080-\uFFFF]/.test(text)
   }
 }

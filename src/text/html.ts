@@ -1,10 +1,10 @@
-import { addText } from './inline'
+import { appendTextWithLinks } from './inline'
 import { hasLinkScheme } from './links'
 import type { MarkupNode, MarkupTree } from './nodes'
 
 /**
- * Reads an HTML text. Its document is inert: no script runs in it and nothing is fetched, and of
- * its elements only the words and the listed styles reach the tree.
+ * Parses untrusted HTML in an inert document, where no script runs and nothing is fetched. Only
+ * text and allowlisted formatting reach the result.
  */
 export function parseHtml(text: string): MarkupTree {
   const { body, isWhole } = readDocument(text)
@@ -13,8 +13,8 @@ export function parseHtml(text: string): MarkupTree {
 }
 
 /**
- * The parser opens unclosed styles anew in every later paragraph: 10 KB made for it would hold the
- * page for minutes. Under other names they are plain elements.
+ * Formatting tags, which are renamed before parsing. The HTML parser reopens unclosed ones in every
+ * later paragraph, so 10 KB of crafted input could freeze the page for minutes.
  */
 const REOPENED_TAGS = /(<\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)(?=[\s/>])/gi
 const OWN_NAME = 'kiv-'
@@ -22,7 +22,10 @@ const OWN_NAME = 'kiv-'
 const PIECE_CHARS = 1_000
 const PARSING_LIMIT_MS = 500
 
-/** Hands the text over in pieces, for deep nesting slows the parser without end. */
+/**
+ * Feeds the parser in pieces and stops at a deadline, because deep nesting can make parsing
+ * arbitrarily slow.
+ */
 function readDocument(source: string): { body: HTMLElement; isWhole: boolean } {
   const text = source.replace(REOPENED_TAGS, `$1${OWN_NAME}$2`)
   const page = document.implementation.createHTMLDocument()
@@ -55,7 +58,7 @@ const STYLES = {
 
 const DROPPED = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT', 'SVG'])
 
-/** Not shown as what they are, but their words stay apart from their neighbours'. */
+/** Unsupported block elements. Their formatting is lost, but their text still gets its own line. */
 const OTHER_BLOCKS = new Set(
   'H1 H2 H3 H4 H5 H6 SECTION ARTICLE HEADER FOOTER MAIN ASIDE NAV FIGURE FIGCAPTION TABLE CAPTION TR TD TH DL DT DD ADDRESS DETAILS SUMMARY HR'.split(
     ' ',
@@ -81,7 +84,7 @@ function walkInto(nodes: MarkupNode[], parent: Element, walk: Walk): void {
 
 function walkText(nodes: MarkupNode[], source: string, walk: Walk): void {
   const text = source.replace(/\s+/g, ' ')
-  if (text !== ' ') addText(nodes, text, walk.inLink)
+  if (text !== ' ') appendTextWithLinks(nodes, text, walk.inLink)
   else if (nodes.length && nodes.at(-1)?.type !== 'br') nodes.push({ type: 'text', value: text })
 }
 
@@ -169,7 +172,7 @@ function breakLine(nodes: MarkupNode[]): void {
   if (nodes.length && nodes.at(-1)?.type !== 'br') nodes.push({ type: 'br' })
 }
 
-/** One by one: a spread call has a limit that a long text passes. */
+/** Pushes one at a time, because spreading a long array would exceed the argument limit. */
 function addAll(nodes: MarkupNode[], more: MarkupNode[]): void {
   for (const node of more) nodes.push(node)
 }

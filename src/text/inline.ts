@@ -3,25 +3,28 @@ import type { MarkupNode } from './nodes'
 
 type ParseInner = (text: string, inLink?: boolean) => MarkupNode[]
 
-/** A piece of a line that becomes one node. */
+/** A range of a line that becomes one inline node. */
 export interface InlineMark {
   start: number
   end: number
   node: (parse: ParseInner) => MarkupNode
 }
 
-/** Finds the first mark of one kind at or after a place of its line; that place only moves on. */
+/** Finds a rule's first match at or after `from`. Successive calls must not decrease `from`. */
 export type InlineSearch = (from: number) => InlineMark | undefined
 
 export type InlineRule = (line: string) => InlineSearch
 
-/** A character that every mark of every format holds one of. */
+/**
+ * Every inline markup construct contains one of these characters, so lines without them skip
+ * parsing.
+ */
 const ANY_MARK = /[`*_~|[]/
 
 /**
- * Turns one line into nodes. Of the marks found next, the first in the line counts, then the first
- * in the list of rules. A rule searches again only once its mark is passed, and no mark holds
- * another of its kind: that keeps the work in step with the line's length, whatever it holds.
+ * Parses one line into inline nodes. The earliest match wins, with ties going to the earlier rule.
+ * Parsing takes linear time on any input, because a rule searches again only after its match is
+ * passed and matches of one kind never nest.
  */
 export function parseInline(
   line: string,
@@ -30,7 +33,7 @@ export function parseInline(
 ): MarkupNode[] {
   const nodes: MarkupNode[] = []
   if (!ANY_MARK.test(line)) {
-    addText(nodes, line, inLink)
+    appendTextWithLinks(nodes, line, inLink)
     return nodes
   }
   const parseInner: ParseInner = (text, link = inLink) => parseInline(text, rules, link)
@@ -44,15 +47,15 @@ export function parseInline(
       if (mark && mark.start < at) mark = found[i] = search(at)
       if (mark && (!first || mark.start < first.start)) first = mark
     }
-    addText(nodes, line.slice(at, first?.start), inLink)
+    appendTextWithLinks(nodes, line.slice(at, first?.start), inLink)
     if (!first) return nodes
     nodes.push(first.node(parseInner))
     at = first.end
   }
 }
 
-/** Adds a text with its bare addresses as links; inside a link they stay text. */
-export function addText(nodes: MarkupNode[], text: string, inLink: boolean): void {
+/** Appends plain text, turning bare URLs into links unless the text is already inside a link. */
+export function appendTextWithLinks(nodes: MarkupNode[], text: string, inLink: boolean): void {
   if (inLink) {
     if (text) nodes.push({ type: 'text', value: text })
     return
@@ -66,8 +69,8 @@ export function addText(nodes: MarkupNode[], text: string, inLink: boolean): voi
   }
 }
 
-/** Text between two equal delimiters: an opening one and the very next. */
-export function delimited(
+/** Creates a rule that matches the text between a delimiter and its next occurrence. */
+export function delimitedRule(
   delimiter: string,
   node: (inner: string, parse: ParseInner) => MarkupNode,
   fits: (line: string, start: number, end: number) => boolean = () => true,
@@ -79,7 +82,8 @@ export function delimited(
       const next = line.indexOf(delimiter, start + size)
       if (next < 0) return undefined
       const inner = start + size
-      // Of three closing stars the last two belong to the strong text around an emphasis.
+      // In `***text***`, the last two stars close the strong span and the first closes the emphasis
+      // inside it.
       const close = next > inner && isTripled(line, inner, next + size) ? next + 1 : next
       const end = close + size
       if (close > inner && fits(line, start, end)) {
@@ -95,22 +99,27 @@ function isTripled(line: string, inner: number, end: number): boolean {
   return line[inner] === line[inner - 1] && line[end] === line[inner]
 }
 
-/** Text between two equal delimiters whose inner marks count too. */
-export function styled(
+/**
+ * Creates a rule for a delimited style, such as bold, whose content is parsed for further markup.
+ */
+export function styleRule(
   delimiter: string,
   type: 'strong' | 'em' | 'strike' | 'spoiler',
   fits?: (line: string, start: number, end: number) => boolean,
 ): InlineRule {
-  return delimited(delimiter, (inner, parse) => ({ type, children: parse(inner) }), fits)
+  return delimitedRule(delimiter, (inner, parse) => ({ type, children: parse(inner) }), fits)
 }
 
-export const inlineCode = delimited('`', (value) => ({ type: 'code', value }))
+export const inlineCodeRule = delimitedRule('`', (value) => ({ type: 'code', value }))
 
 const ENDS_IN_WORD = /[\p{L}\p{M}\p{Nd}_]$/u
 const BEGINS_WITH_WORD = /^[\p{L}\p{M}\p{Nd}_]/u
 
-/** Holds a single-character delimiter pair to whole words: no `snake_case_name`, no `2 * 3 * 4`. */
-export function aroundWords(line: string, start: number, end: number): boolean {
+/**
+ * Accepts a single-character delimiter pair only around whole words, so that `snake_case_name` and
+ * `2 * 3 * 4` stay plain.
+ */
+export function wrapsWholeWords(line: string, start: number, end: number): boolean {
   return (
     !/\s/.test(line.charAt(start + 1) + line.charAt(end - 2)) &&
     !ENDS_IN_WORD.test(line.slice(Math.max(0, start - 2), start)) &&
@@ -118,8 +127,8 @@ export function aroundWords(line: string, start: number, end: number): boolean {
   )
 }
 
-/** A search over marks that one pass over the line has found, in their order. */
-export function inOrder(marks: Iterable<InlineMark>): InlineSearch {
+/** Turns a sequence of matches, sorted by position, into an `InlineSearch`. */
+export function searchSortedMarks(marks: Iterable<InlineMark>): InlineSearch {
   const rest = marks[Symbol.iterator]()
   return (from) => {
     for (let next = rest.next(); !next.done; next = rest.next()) {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { joinLinkRoute, linkDisplayText, splitLinks } from './links'
 
-/** The parts as one text, links in angle brackets. */
+/** Splits the text and joins it again with each link in angle brackets. */
 const marked = (text: string) =>
   splitLinks(text)
     .map((part) => (part.type === 'url' ? `<${part.value}>` : part.value))
@@ -18,7 +18,7 @@ it.each([
   ['javascript://a.example ftp://a.example', 'javascript://a.example ftp://a.example'],
   ['https://[broken', '<https://[broken>'],
   ['', ''],
-])('finds the links of %j', (text, expected) => {
+])('finds the links in %j', (text, expected) => {
   expect(marked(text)).toBe(expected)
 })
 
@@ -28,7 +28,7 @@ it.each([
   [`https://a.example/${'b'.repeat(40)}`, `a.example/${'b'.repeat(40)}`],
   [`https://a.example/${'b'.repeat(41)}`, `a.example/${'b'.repeat(37)}...`],
   [`https://[${'b'.repeat(60)}`, `https://[${'b'.repeat(38)}...`],
-])('shows %j as %j', (url, shown) => {
+])('displays the link %j as %j', (url, shown) => {
   expect(linkDisplayText(url)).toBe(shown)
 })
 
@@ -41,6 +41,6 @@ it.each([
   ['https://a.example/other/abc?it=1', null],
   ['ftp://a.example/invite/abc?it=1', null],
   ['not a link', null],
-])('leads %j to %j', (url, route) => {
+])('maps the link %j to the join route %j', (url, route) => {
   expect(joinLinkRoute(url)).toBe(route)
 })

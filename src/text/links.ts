@@ -1,4 +1,4 @@
-import { cutText } from './cut'
+import { cutText } from './cut-text'
 
 export type LinkPart =
   | { type: 'text'; value: string }
@@ -9,16 +9,16 @@ const TRAILING_MARKS = '.,;:!?)'
 const DISPLAY_LIMIT = 50
 const INVITE_KEYS = ['metaKey', 'it', 'pkey', 'enc']
 
-/** Whether an address may become a link at all. */
+/** Whether a URL has a scheme that may be rendered as a link: http, https or kiv. */
 export function hasLinkScheme(address: string): boolean {
   return /^(?:https?|kiv):/i.test(address)
 }
 
-/** Cuts a plain text into its links and what stands between them. */
-export const splitLinks = (text: string): LinkPart[] => [...linkParts(text)]
+/** Splits plain text into links and the text between them. */
+export const splitLinks = (text: string): LinkPart[] => [...iterateLinkParts(text)]
 
-/** The same one after the other, for those who need only the first ones of a long text. */
-export function* linkParts(text: string): Generator<LinkPart> {
+/** Lazy version of `splitLinks`, for callers that need only the first parts of a long text. */
+export function* iterateLinkParts(text: string): Generator<LinkPart> {
   if (text && !text.includes('://')) return yield { type: 'text', value: text }
   let at = 0
   for (const { 0: match, index } of text.matchAll(LINK)) {
@@ -30,7 +30,7 @@ export function* linkParts(text: string): Generator<LinkPart> {
   if (at < text.length) yield { type: 'text', value: text.slice(at) }
 }
 
-/** The end of a sentence is no part of its link; a ")" is, when the link holds its "(". */
+/** Strips trailing punctuation from a link, but keeps a ")" that closes a "(" inside it. */
 function withoutTrailingMarks(link: string): string {
   let unopened = 0
   for (const mark of link) {
@@ -44,7 +44,7 @@ function withoutTrailingMarks(link: string): string {
   return link.slice(0, end)
 }
 
-/** The short form in which a link is shown: host and path. */
+/** Returns a link's short display form: its host and path, truncated if long. */
 export function linkDisplayText(url: string): string {
   const address = parseUrl(url)
   const shown = address
@@ -53,7 +53,7 @@ export function linkDisplayText(url: string): string {
   return shown.length > DISPLAY_LIMIT ? `${cutText(shown, DISPLAY_LIMIT - 3)}...` : shown
 }
 
-/** The app's own route for an invite link; null for every other link. */
+/** Returns the in-app route for an invite link, or null for any other link. */
 export function joinLinkRoute(url: string): string | null {
   const direct = /^kiv:\/\/join\//i.exec(url)
   if (direct) return `/join/${url.slice(direct[0].length)}`

@@ -1,10 +1,10 @@
-import { Blocks, list, type BlockRule } from './blocks'
+import { BlockParser, listRule, type BlockRule } from './block-parser'
 import {
-  aroundWords,
-  inlineCode,
-  inOrder,
+  wrapsWholeWords,
+  inlineCodeRule,
+  searchSortedMarks,
   parseInline,
-  styled,
+  styleRule,
   type InlineMark,
   type InlineRule,
 } from './inline'
@@ -12,7 +12,7 @@ import { hasLinkScheme } from './links'
 import type { MarkupTree } from './nodes'
 
 export function parseMarkdown(text: string): MarkupTree {
-  const blocks = new Blocks(text, (line) => parseInline(line, INLINE))
+  const blocks = new BlockParser(text, (line) => parseInline(line, INLINE))
   blocks.hasExtended = blocks.some((line) => withoutImages(line) !== line)
   return blocks.parse(RULES)
 }
@@ -34,7 +34,7 @@ const heading: BlockRule = (line, blocks) => {
   return true
 }
 
-/** "Title ##" closes with its signs; "C#" keeps its own. */
+/** Strips closing hashes as in "Title ##", but not a hash that is part of a word, as in "C#". */
 function withoutClosingSigns(title: string): string {
   let end = title.length
   while (title[end - 1] === '#') end--
@@ -70,7 +70,7 @@ const quote: BlockRule = (line, blocks) => {
   return true
 }
 
-const items = list((line) => {
+const items = listRule((line) => {
   const item = /^\s*([-*+]|\d+[.)])\s+(\S.*)$/s.exec(line)
   if (!item) return undefined
   const [, marker = '', text = ''] = item
@@ -93,8 +93,8 @@ interface LabelledTarget {
 }
 
 /**
- * Every `[label](target)` of a line, parentheses in the target counted. One pass for all of them:
- * a search from each bracket would stall on a long run of brackets.
+ * Finds every `[label](target)` in a line, allowing balanced parentheses in the target. Uses a
+ * single pass, because searching from each bracket would be quadratic.
  */
 function labelledTargets(line: string): LabelledTarget[] {
   if (!line.includes('](')) return []
@@ -126,7 +126,7 @@ function labelledTargets(line: string): LabelledTarget[] {
   return found.sort((a, b) => a.start - b.start)
 }
 
-/** Puts the alternative text in place of each image. */
+/** Replaces each image with its alt text. */
 function withoutImages(line: string): string {
   if (!line.includes('![')) return line
   const pieces: string[] = []
@@ -140,7 +140,7 @@ function withoutImages(line: string): string {
 }
 
 const links: InlineRule = (line) =>
-  inOrder(
+  searchSortedMarks(
     labelledTargets(line)
       .filter(({ label, target, hasSpace }) => label && !hasSpace && hasLinkScheme(target))
       .map(({ start, end, label, target }): InlineMark => ({
@@ -151,11 +151,11 @@ const links: InlineRule = (line) =>
   )
 
 const INLINE = [
-  inlineCode,
+  inlineCodeRule,
   links,
-  styled('**', 'strong'),
-  styled('~~', 'strike'),
-  styled('||', 'spoiler'),
-  styled('*', 'em', aroundWords),
-  styled('_', 'em', aroundWords),
+  styleRule('**', 'strong'),
+  styleRule('~~', 'strike'),
+  styleRule('||', 'spoiler'),
+  styleRule('*', 'em', wrapsWholeWords),
+  styleRule('_', 'em', wrapsWholeWords),
 ]

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { markupToPlainText, parseMarkup, type MarkupNode } from './markup'
 
-/** A tree in short: `strong(text)`, lines of a block parted by "/". */
+/** Serializes nodes compactly, as in `strong(text)`, with "/" for line breaks. */
 function sketch(nodes: readonly MarkupNode[]): string {
   return nodes.map(sketchNode).join('')
 }
@@ -49,7 +49,7 @@ describe('inline markup', () => {
     ],
     ['[https://a.example](https://b.example)', 'link:https://b.example(https://a.example)'],
     ['go to https://a.example/x_y_z.', 'go to link:https://a.example/x_y_z(a.example/x_y_z).'],
-  ])('reads Markdown %j', (text, expected) => {
+  ])('parses Markdown %j', (text, expected) => {
     expect(sketchOf(text, 'md')).toBe(`paragraph(${expected})`)
   })
 
@@ -62,12 +62,12 @@ describe('inline markup', () => {
     ],
     ['javascript://a[x]', 'javascript://a[x]'],
     ['a image:b.png[sunset] c +', 'a sunset c'],
-  ])('reads AsciiDoc %j', (text, expected) => {
+  ])('parses AsciiDoc %j', (text, expected) => {
     expect(sketchOf(text, 'adoc')).toBe(`paragraph(${expected})`)
   })
 })
 
-describe('blocks', () => {
+describe('block markup', () => {
   it.each([
     ['one\r\ntwo\n\nthree', 'paragraph(one/two)paragraph(three)', false],
     ['```ts\n**a**\n\n```\nb', 'pre:ts(**a**\n)paragraph(b)', false],
@@ -81,7 +81,7 @@ describe('blocks', () => {
     ['Title\n===\ntext', 'paragraph(Title/text)', true],
     ['a ![sun (x)](b.png "t") c', 'paragraph(a sun (x) c)', true],
     ['[![logo](b.png)](https://a.example)', 'paragraph(link:https://a.example(logo))', true],
-  ])('reads Markdown %j', (text, expected, hasExtended) => {
+  ])('parses Markdown %j', (text, expected, hasExtended) => {
     expect(sketchOf(text, 'md')).toBe(expected)
     expect(parseMarkup(text, 'md')?.hasExtended).toBe(hasExtended)
   })
@@ -96,13 +96,13 @@ describe('blocks', () => {
     ['image::b.png[ sunset ]', 'paragraph(sunset)', true],
     ['|===\n|a |b\n\n2+|c\n|===\nd', 'table([a|b][c])paragraph(d)', true],
     ['|a|b\nc', 'table([a|b])paragraph(c)', true],
-  ])('reads AsciiDoc %j', (text, expected, hasExtended) => {
+  ])('parses AsciiDoc %j', (text, expected, hasExtended) => {
     expect(sketchOf(text, 'adoc')).toBe(expected)
     expect(parseMarkup(text, 'adoc')?.hasExtended).toBe(hasExtended)
   })
 })
 
-it('gives an empty tree for an empty text, and nothing without a known format', () => {
+it('returns an empty tree for empty text, and null for an unknown format', () => {
   expect(parseMarkup('', 'md')).toEqual({ nodes: [], hasExtended: false })
   expect(parseMarkup('', undefined)).toBeNull()
   expect(parseMarkup('a', 'constructor')).toBeNull()
@@ -113,7 +113,7 @@ it.each([
   ['a\n- b\n- **c**\n\nd', 'md', 'a\n- b\n- c\nd'],
   ['# a\n|b|c|\n> d\n```\ne\n```', 'md', 'a\nb c\nd\ne'],
   ['**as written**', undefined, '**as written**'],
-])('flattens %j', (text, format, plain) => {
+])('converts %j to plain text', (text, format, plain) => {
   expect(markupToPlainText(text, format)).toBe(plain)
 })
 
@@ -121,12 +121,15 @@ const PIECES = `
 [ ] ( ) * _ \` | ~ < > # = - . : ! + ]( ![ ![a]( [a](https:// (a http:// http://a[ http://a( image: image:a[ **a
 *a_b __· ||a~~ \`a · -·a· >· ↵ ↵↵ a↵↵ -·a↵ >·a↵ |a↵ \`\`\`↵ #·a↵ *·a↵↵ ----↵ |===↵ [a](https://b·`
 
-it.each(PIECES.trim().split(/\s+/))('reads a very long run of %s to its end', (sign) => {
-  const piece = sign.replaceAll('·', ' ').replaceAll('↵', '\n')
-  const text = piece.repeat(200_000 / piece.length)
-  // A search that starts anew at every piece does not end within the limit of a test.
-  for (const format of ['md', 'adoc']) {
-    expect(markupToPlainText(`${text}\n\nend`, format)).toContain('end')
-    expect(markupToPlainText(`__ ${text} ](b) ] __\n\nend`, format)).toContain('end')
-  }
-})
+it.each(PIECES.trim().split(/\s+/))(
+  'parses a very long repetition of %s without hanging',
+  (sign) => {
+    const piece = sign.replaceAll('·', ' ').replaceAll('↵', '\n')
+    const text = piece.repeat(200_000 / piece.length)
+    // A parser that rescans from every repetition would exceed the test timeout.
+    for (const format of ['md', 'adoc']) {
+      expect(markupToPlainText(`${text}\n\nend`, format)).toContain('end')
+      expect(markupToPlainText(`__ ${text} ](b) ] __\n\nend`, format)).toContain('end')
+    }
+  },
+)

@@ -11,7 +11,7 @@ const PARSERS = new Map([
   ['html', parseHtml],
 ])
 
-/** The tree of a formatted text; null for a plain one and for formats that nobody knows. */
+/** Parses formatted text into a tree. Returns null for plain text and unknown formats. */
 export function parseMarkup(text: string, format?: string | null): MarkupTree | null {
   const parse = PARSERS.get(format ?? '')
   if (!parse) return null

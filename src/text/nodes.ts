@@ -1,4 +1,4 @@
-/** What a formatted text holds, ready to be drawn without its source. */
+/** A node of parsed markup, which can be rendered without the source text. */
 export type MarkupNode =
   | { type: 'text' | 'code'; value: string }
   | { type: 'br' }
@@ -12,14 +12,14 @@ export type MarkupNode =
   | { type: 'table'; rows: MarkupNode[][][] }
 
 export interface MarkupListItem {
-  /** The item's bullet or number as it was written. */
+  /** The item's bullet or number as written in the source. */
   marker?: string
   nodes: MarkupNode[]
 }
 
 export interface MarkupTree {
   nodes: MarkupNode[]
-  /** The text uses more than these nodes can show. */
+  /** True if the source uses markup that these nodes cannot fully represent. */
   hasExtended: boolean
 }
 

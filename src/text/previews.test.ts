@@ -11,7 +11,10 @@ import {
   type PreviewMessage,
 } from './previews'
 
-/** The key's last word, with its values: readable, and no language table is needed. */
+/**
+ * Fake translator that returns the key's last segment and the values, so that no locale file is
+ * needed.
+ */
 const translate = (key: string, values?: Record<string, unknown>) =>
   `{${[key.split('.').at(-1), ...Object.values(values ?? {})].join(' ')}}`
 
@@ -26,7 +29,7 @@ const call = {
   startedAt: 0,
 }
 
-describe('a message in one line', () => {
+describe('getMessagePreview', () => {
   it.each<[string, PreviewMessage, PreviewFile | null]>([
     ['{undecrypted}', { type: 'text', content: 'a', undecrypted: true }, null],
     ['{buddy_grant}', { type: 'text', content: '{"kind":"buddy.grant","v":1}' }, null],
@@ -95,12 +98,12 @@ describe('a message in one line', () => {
     ],
     ['{chat_meta_updated}', { type: 'chat_metadata', technicalData: { chatName: 7 } }, null],
     ['{new_message}', { type: 'unheard_of' }, null],
-  ])('%s', (line, message, described) => {
+  ])('returns %s', (line, message, described) => {
     expect(getMessagePreview(message, described, translate)).toBe(line)
   })
 })
 
-describe("a chat's last message", () => {
+describe('chatRowPreview', () => {
   it.each<[string, ChatRowSummary | undefined]>([
     ['', undefined],
     ['**word**', { kind: 'text', text: '**word**' }],
@@ -128,7 +131,7 @@ describe("a chat's last message", () => {
       { kind: 'system', system: 'chat_meta', author: 'Anna', title: 'Club', picture: 'set' },
     ],
     ['as told', { kind: 'system', system: 'leave', text: 'as told' }],
-  ])('%s', (line, summary) => {
+  ])('returns "%s"', (line, summary) => {
     expect(chatRowPreview(summary, translate)).toBe(line)
   })
 })
@@ -139,11 +142,11 @@ it.each([
   ['application/pdf', '📄'],
   ['application/x-7z-compressed', '🗜️'],
   ['application/octet-stream', '📎'],
-])('%s is shown as %s', (mime, emoji) => {
+])('the MIME type %s gets the emoji %s', (mime, emoji) => {
   expect(fileTypeEmoji(mime)).toBe(emoji)
 })
 
-it('writes durations and shortens names', () => {
+it('formats durations and truncates file names', () => {
   expect([5, 65.9, 3725].map(formatDuration)).toEqual(['0:05', '1:05', '1:02:05'])
   expect(truncateName(`${'a'.repeat(35)}.jpeg`, 28)).toBe(`${'a'.repeat(22)}….jpeg`)
   expect(truncateName(`.${'a'.repeat(35)}`, 28)).toBe(`.${'a'.repeat(26)}…`)

@@ -1,10 +1,10 @@
-import { isBuddyGrantMessage } from '@/protocol/contact/asks'
+import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import { callState, type CallRecord } from '@/protocol/events/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
-import { cutText } from './cut'
+import { cutText } from './cut-text'
 import { markupToPlainText } from './markup'
 
-/** Gives the text of a key in the person's language, with its placeholders filled. */
+/** Translates a message key into the user's language and fills in its placeholders. */
 export type Translate = (key: string, values?: Record<string, unknown>) => string
 
 export interface PreviewMessage {
@@ -17,27 +17,27 @@ export interface PreviewMessage {
   call?: CallRecord
 }
 
-/** What is known of a message's first file. */
+/** The details of a message's first file that a preview uses. */
 export interface PreviewFile {
   name?: string
   mime?: string
-  /** Seconds. */
+  /** Duration in seconds. */
   duration?: number
-  /** Info blocks. */
+  /** The file's info blocks, not yet validated. */
   info?: unknown
   waveform?: readonly number[]
 }
 
-/** The last message as a chat's row keeps it, or as a local node sends it. */
+/** Summary of a chat's last message, as stored in the chat row or sent by a local node. */
 export interface ChatRowSummary {
   kind?: string
   text?: string
-  /** Files by name and type; of the waveform only the number of samples. */
+  /** The attached files. Here `waveform` is only the number of samples. */
   files?: readonly (Omit<PreviewFile, 'waveform'> & { waveform?: number })[]
   undecrypted?: boolean
   author?: string
   call?: { event?: string; missed?: boolean }
-  /** Which system line it is. */
+  /** The type of system message, such as "join" or "leave". */
   system?: string
   targetName?: string
   title?: string
@@ -48,7 +48,7 @@ export interface ChatRowSummary {
 
 export const PREVIEW_MAX_CHARS = 120
 const FILE_NAME_MAX_CHARS = 28
-/** Room for a symbol, a space and the ellipsis. */
+/** Text length that leaves room for an emoji, a space and an ellipsis. */
 const TEXT_AFTER_SYMBOL_CHARS = PREVIEW_MAX_CHARS - 3
 
 const FRAMED_PICTURE = '\u{1F5BC}\uFE0F'
@@ -56,7 +56,7 @@ const MICROPHONE = '\u{1F3A4}'
 const MEMO = '\u{1F4DD}'
 const PAPERCLIP = '\u{1F4CE}'
 
-/** One line that stands for a message where the message itself is not shown. */
+/** Returns a one-line, plain-text preview of a message. */
 export function getMessagePreview(
   message: PreviewMessage,
   file: PreviewFile | null | undefined,
@@ -122,7 +122,7 @@ function fileLabel(
   count: number,
   translate: Translate,
 ): string {
-  // The row of a file may be missing, or empty: then it is only counted.
+  // If the file's row is missing or empty, show a generic label or a count.
   if (!file?.name && !file?.mime) {
     const files =
       count === 1
@@ -153,7 +153,7 @@ function callPreview(call: CallRecord | undefined, translate: Translate): string
   return translate('message.preview.call')
 }
 
-/** What a change of a chat's name or picture reads like. */
+/** Returns the system message text for a change of a chat's name or picture. */
 export function chatMetaSystemLine(data: Record<string, unknown>, translate: Translate): string {
   const name = textOf(data.chatName)
   const picture = pictureChange(data)
@@ -171,7 +171,7 @@ function pictureChange(data: Record<string, unknown>): 'set' | 'removed' | undef
   return file ? 'set' : 'removed'
 }
 
-/** The line of a chat's last message in the chat list. */
+/** Returns the preview of a chat's last message for the chat list. */
 export function chatRowPreview(
   summary: ChatRowSummary | null | undefined,
   translate: Translate,
@@ -186,14 +186,14 @@ export function chatRowPreview(
   let type = isSystem ? 'system' : 'text'
   if (summary.forwarded) type = 'forward'
   if (summary.sticker) type = 'sticker'
-  // Without its format: the list shows a text's markup characters as they were written.
+  // The format is omitted on purpose: the chat list shows markup characters as typed.
   const message = { type, content: text, fileRefs: files, undecrypted: Boolean(undecrypted) }
-  // Whether there are samples at all tells a voice message from a song.
+  // Only the presence of a waveform matters: it distinguishes a voice message from other audio.
   const file = files[0] && { ...files[0], waveform: files[0].waveform ? [0] : [] }
   return getMessagePreview(message, file, translate)
 }
 
-/** The line of a system event or a call; empty for everything else. */
+/** Returns the preview text of a system event or call, or an empty string for other messages. */
 export function systemRowText(summary: ChatRowSummary, translate: Translate): string {
   const { call, title } = summary
   const someone = translate('chat_view.user_fallback')
@@ -222,7 +222,7 @@ export function systemRowText(summary: ChatRowSummary, translate: Translate): st
   }
 }
 
-/** The first kind whose words the MIME type holds. */
+/** Emoji by MIME type substring. The first match wins. */
 const EMOJI_BY_WORD: [words: string[], emoji: string][] = [
   [['zip', 'rar', '7z', 'tar'], '\u{1F5DC}\uFE0F'],
   [['word', 'document', 'text/'], MEMO],
@@ -239,7 +239,7 @@ export function fileTypeEmoji(mime: string): string {
   return kind?.[1] ?? PAPERCLIP
 }
 
-/** Seconds as 1:05 or 1:02:05. */
+/** Formats seconds as 1:05 or 1:02:05. */
 export function formatDuration(seconds: number): string {
   const whole = Math.floor(seconds)
   const hours = Math.floor(whole / 3600)
@@ -250,7 +250,7 @@ export function formatDuration(seconds: number): string {
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
-/** Shortens a file's name to the limit and keeps its extension. */
+/** Truncates a file name to `limit` characters, keeping its extension. */
 export function truncateName(name: string, limit: number): string {
   if (name.length <= limit) return name
   const dot = name.lastIndexOf('.')

@@ -12,11 +12,11 @@ test.each([
   ['one character may become a word', '№5 ™ ﬁn', 'no5 tm fin'],
   ['one character may become two words', '½', '1 2'],
   ['nothing to find', ' -!? \u200D', ''],
-])('%s', (_, text, terms) => {
+])('tokenize: %s', (_, text, terms) => {
   expect(tokenize(text).join(' ')).toBe(terms)
 })
 
-test('spans are offsets of the text as it is', () => {
+test('token spans are offsets into the original text', () => {
   const text = '😀 Cafe\u0301! ' + 'x'.repeat(100)
   const spans = tokenizeSpans(text)
   expect(spans.map(({ start, end }) => text.slice(start, end))).toEqual([
@@ -27,14 +27,14 @@ test('spans are offsets of the text as it is', () => {
   expect(spans[2]?.token).toBe('x'.repeat(64))
 })
 
-test('at most 512 different terms are kept, the first ones', () => {
+test('keeps only the first 512 distinct terms', () => {
   const words = Array.from({ length: 600 }, (_, n) => `w${n}`)
   const text = `w0 w0 ${words.join(' ')}`
   expect(indexTerms(text)).toEqual(words.slice(0, 512))
   expect([...uniqueTerms(tokenize(text))]).toEqual(indexTerms(text))
 })
 
-test('a letter of any alphabet gives its normalised form', () => {
+test('tokenizing a single letter matches normalizeText in every alphabet', () => {
   for (let code = 0x30; code < 0x1100; code++) {
     const letter = String.fromCharCode(code)
     if (!/[\p{Ll}\p{Lu}\p{Lo}\p{Nd}]/u.test(letter)) continue

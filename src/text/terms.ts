@@ -1,28 +1,32 @@
-/** Longest term, in UTF-16 code units. */
+/** Maximum length of a search term, in UTF-16 code units. */
 export const MAX_TERM_LENGTH = 64
 export const MAX_TERMS_PER_MESSAGE = 512
 
-/** A term and where it stands in the text, in UTF-16 offsets. */
+/** A search term and its position in the text, as UTF-16 offsets. */
 export interface TokenSpan {
   token: string
   start: number
   end: number
 }
 
-// Signs that belong to the letter before them: marks, and the later parts of a Korean syllable.
+// Characters that attach to the preceding letter: combining marks, and Hangul vowels and final
+// consonants.
 const MARK = String.raw`(?!\uFE0F)[\p{M}\u1160-\u11FF]`
-// The way past most text: letters that only need lower case, or a gap between words.
+// Fast path for most text: letters that only need lowercasing, or separators between words.
 const LETTERS = String.raw`0-9A-Za-zА-Яа-яђ-џα-ω\u05D0-\u05EA\u0621-\u064A`
 const PLAIN = new RegExp(`([${LETTERS}]+)(?!${MARK})|[\\s!-/:-@[-\`{-~]+(?!${MARK})`, 'uy')
-// Ordering a long run of marks takes quadratic time; no language needs more than 30.
+// Keep at most 30 marks per character: normalizing a long run is quadratic, and no language needs
+// more.
 const CHARACTER = new RegExp(`([^](?:${MARK}){0,30})(?:${MARK})*`, 'uy')
 
 const ALONE =
   /\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakana}|\p{Script=Hangul}|\p{Extended_Pictographic}/u
-// The variation selector after an emoji is a mark too, but no letter.
+// The emoji variation selector (U+FE0F) is a mark too, but must not count as part of a word.
 const WORD = /(?!\uFE0F)[\p{L}\p{N}\p{M}]/u
 
-/** One spelling for all: lower case, no accents on Latin letters, "е" for "ё". */
+/**
+ * Normalizes text for search: lowercase, no accents on Latin letters, and "ё" replaced with "е".
+ */
 export function normalizeText(text: string): string {
   return text
     .normalize('NFKC')
@@ -33,7 +37,7 @@ export function normalizeText(text: string): string {
     .replaceAll('ё', 'е')
 }
 
-/** Calls `visit` for each term in order, until it answers false. */
+/** Calls `visit` for each term in order, stopping if it returns false. */
 export function scanTokens(
   text: string,
   visit: (token: string, start: number, end: number) => boolean | void,
@@ -53,7 +57,7 @@ export function scanTokens(
     return !token || visit(token, start, end) !== false
   }
 
-  // Texts repeat their characters, and normalising is slow.
+  // Cache per character, because characters repeat and normalization is slow.
   const known = new Map<string, Sign[]>()
   for (let at = 0, next = 0; at < text.length; at = next) {
     PLAIN.lastIndex = at
@@ -66,7 +70,7 @@ export function scanTokens(
     }
 
     CHARACTER.lastIndex = at
-    const [whole, kept] = CHARACTER.exec(text) as unknown as [string, string] // fits any character
+    const [whole, kept] = CHARACTER.exec(text) as unknown as [string, string] // always matches
     next = at + whole.length
     const signs = known.get(kept) ?? signsOf(kept)
     known.set(kept, signs)
@@ -83,7 +87,10 @@ interface Sign {
   kind: 'letter' | 'term' | 'gap'
 }
 
-/** One character can become several: "№" reads "no". */
+/**
+ * Normalizes a character and classifies the result, which can be several characters: "№" becomes
+ * "no".
+ */
 const signsOf = (character: string): Sign[] =>
   Array.from(normalizeText(character), (sign) => ({
     sign,
@@ -98,14 +105,14 @@ export function tokenizeSpans(text: string): TokenSpan[] {
 
 export const tokenize = (text: string): string[] => tokenizeSpans(text).map((span) => span.token)
 
-/** The first 512 different terms. */
+/** Returns the first `MAX_TERMS_PER_MESSAGE` distinct terms. */
 export function uniqueTerms(terms: Iterable<string>): Set<string> {
   const unique = new Set<string>()
   for (const term of terms) if (unique.add(term).size === MAX_TERMS_PER_MESSAGE) break
   return unique
 }
 
-/** What is stored as a row's `terms`. */
+/** Returns the distinct search terms of a text, as stored in a row's `terms` field. */
 export function indexTerms(text: string): string[] {
   const unique = new Set<string>()
   scanTokens(text, (token) => unique.add(token).size < MAX_TERMS_PER_MESSAGE)

@@ -6,10 +6,10 @@ import { type App, createApp, h, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
-import { setCurrentIdentity } from '@/account/current'
-import { chatState } from '@/chat/state'
+import { setCurrentIdentity } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow, NodeClient } from '@/client/contract/types'
-import { holdNode } from '@/client/node/current'
+import { setCurrentNode } from '@/client/node/current-node'
 import { openSideMenu } from '@/shell/menus'
 import type { AvatarRow } from '@/storage/schema'
 import CreateChatModal from '@/views/chat/create/CreateChatModal.vue'
@@ -51,7 +51,7 @@ beforeEach(() => {
   vi.clearAllMocks()
   const stores = fakeStores()
   contract = stores.contract
-  holdNode(contract.client as NodeClient, null)
+  setCurrentNode(contract.client as NodeClient, null)
   setCurrentIdentity({ id: 'anna', did: 'did:anna', name: 'Anna' } as AvatarRow)
   Object.assign(list, { chats: [0, 1, 2].map((at) => row(at)), currentChatId: undefined })
   app = createApp(() =>
@@ -72,13 +72,13 @@ beforeEach(() => {
 afterEach(() => {
   app.unmount()
   document.body.replaceChildren()
-  holdNode(null, null)
+  setCurrentNode(null, null)
   setCurrentIdentity(null)
 })
 
 const rowOf = (at: number) => page.getByTestId(`chat-row-dev:${at}:x`)
 
-it('covers the chat while it lies over it', async () => {
+it('marks the timeline as covered only while the chat list is an overlay', async () => {
   await page.viewport(390, 844)
   await until(() => expect(document.querySelector('ion-menu.menu-enabled')).toBeTruthy())
   expect(chatViewLanes.isCovered()).toBe(false)
@@ -93,11 +93,11 @@ it('covers the chat while it lies over it', async () => {
   expect(chatViewLanes.isCovered()).toBe(false)
 })
 
-it('draws only the row that changed, and moves none', async () => {
+it('re-renders only the chat row that changed, without moving any row', async () => {
   await page.viewport(1280, 800)
   await expect.element(rowOf(2)).toBeVisible()
   const drawn: string[] = []
-  /** Only a row itself asks whether it is pinned. */
+  /** Records each render of the row. Only the row component reads `isPinned`. */
   const watched = (chat: ChatRow): ChatRow =>
     Object.defineProperty({ ...chat }, 'isPinned', { get: () => void drawn.push(chat.id) })
   const tops = () => [0, 1, 2].map((at) => rowOf(at).element().getBoundingClientRect().top)
@@ -120,7 +120,7 @@ it('draws only the row that changed, and moves none', async () => {
   expect(tops()).toEqual(before)
 })
 
-it('filters by title, and gives the field back when it is cleared', async () => {
+it('filters chats by title, and refocuses the search field when it is cleared', async () => {
   await page.viewport(1280, 800)
   const field = page.getByTestId('search-bar-input')
   await field.fill(' CHAT 2')
@@ -133,7 +133,7 @@ it('filters by title, and gives the field back when it is cleared', async () => 
   await expect.element(field).toHaveFocus()
 })
 
-it('creates a chat by keyboard alone; a refusal keeps the form', async () => {
+it('creates a chat using only the keyboard, and keeps the form after a failure', async () => {
   const pool = {
     id: 'p',
     slug: 'dev',

@@ -6,15 +6,15 @@ import { type App, createApp, h, shallowRef, toHandlers } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../support/until'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { setCurrentIdentity } from '@/account/current'
-import type { MessageRow } from '@/chat/lists/list'
-import { chatState } from '@/chat/state'
+import { setCurrentIdentity } from '@/account/current-user'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { chatState } from '@/chat/chat-state'
 import type { CommandAnswer } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import type { AvatarRow } from '@/storage/schema'
 import { ComposerDrafts } from '@/stores/drafts'
-import { type Composer, useComposer } from '@/views/chat/screen/composer'
-import type { ScreenContext } from '@/views/chat/screen/context'
+import { type Composer, useComposer } from '@/views/chat/screen/use-composer'
+import type { MainScreenContext } from '@/views/chat/screen/main-screen-context'
 import MessageInput from '@/views/messages/composer/MessageInput.vue'
 import { fakeStores } from '../support/fakes/stores'
 
@@ -48,7 +48,7 @@ function open(): void {
     routeState: shallowRef('ok'),
     rowOf: () => undefined,
     nameOf: (_: unknown, id: string) => id,
-  } as unknown as ScreenContext
+  } as unknown as MainScreenContext
   app = createApp({
     setup() {
       composer = useComposer(screen)
@@ -84,7 +84,7 @@ const sendButton = page.getByTestId('send-button')
 const toast = () => [...document.querySelectorAll('ion-toast')].at(-1)?.message
 const sent = () => contract.asked.map(({ params }) => params)
 
-it('sends with Enter, breaks the line with Shift, and leaves the Enter of an input method alone', async () => {
+it('sends on Enter, inserts a line break on Shift+Enter and ignores Enter during IME composition', async () => {
   await field.click()
   await userEvent.keyboard('Tea,{Shift>}{Enter}{/Shift}')
   const { send } = cdp()
@@ -99,7 +99,7 @@ it('sends with Enter, breaks the line with Shift, and leaves the Enter of an inp
   expect(sent()).toEqual([{ chat: 'tea', text: 'Tea,\nお茶 ' }])
 })
 
-it('gives a refused text and its reply back to their own chat', async () => {
+it('restores a rejected message and its reply target to the draft of the original chat', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   let refuse = (): void => {}
   const refusal = new Promise<CommandAnswer<never>>((resolve) => {
@@ -108,7 +108,7 @@ it('gives a refused text and its reply back to their own chat', async () => {
   const command = vi.spyOn(contract.client, 'command').mockReturnValue(refusal)
   composer.listEvents('tea').reply(message('m1', 'boris', 'Tea?'))
   await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisTea?')
-  // The field has the focus already.
+  // Starting a reply has already focused the field.
   await userEvent.keyboard('Yes{Enter}Black{Enter}And milk')
   expect(command.mock.calls).toEqual([['send', { chat: 'tea', text: 'Yes', replyTo: 'm1' }]])
   await expect.element(page.getByTestId('reply-preview')).not.toBeInTheDocument()
@@ -128,7 +128,7 @@ it('gives a refused text and its reply back to their own chat', async () => {
   expect(ComposerDrafts.editing('work')).toBeTruthy()
 })
 
-it('corrects the last own message, and stays open with what was typed when that is refused', async () => {
+it('edits the last own message on ArrowUp, and keeps the typed text if the edit is rejected', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const list = lists.getOrCreate('tea')
   list.insert(message('m1', 'anna', 'Tea'))
@@ -154,7 +154,7 @@ it('corrects the last own message, and stays open with what was typed when that 
   expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
 })
 
-it('deletes a message whose text was taken away, after asking', async () => {
+it('deletes a message edited to empty text, after a confirmation', async () => {
   lists.getOrCreate('tea').insert(message('m1', 'anna', 'Tea'))
   composer.listEvents('tea')['request-edit']('m1', 'Tea')
   await expect.element(field).toHaveValue('Tea')
@@ -167,7 +167,7 @@ it('deletes a message whose text was taken away, after asking', async () => {
   await until(() => expect(sent()).toEqual([{ chat: 'tea', message: 'm1' }]))
 })
 
-it('keeps a text that is too long, and says so', async () => {
+it('keeps a text over the size limit in the draft and shows a toast', async () => {
   const text = `${'茶'.repeat(1023)}\n`.repeat(1026)
   ComposerDrafts.setDraft('tea', text)
   await sendButton.click()
@@ -175,7 +175,7 @@ it('keeps a text that is too long, and says so', async () => {
   expect([ComposerDrafts.draft('tea') === text, sent()]).toEqual([true, []])
 })
 
-it('holds what is sent too early, until the chat is open', async () => {
+it('blocks sending and shows a notice until the chat is open', async () => {
   const notice = page.getByTestId('send-hold-notice')
   sendHold.value = 'Still opening'
   await field.fill('Tea')
@@ -189,7 +189,7 @@ it('holds what is sent too early, until the chat is open', async () => {
   await expect.element(field).toHaveValue('Tea')
 })
 
-it('tells others of typing, not of a draft that is found', async () => {
+it('sends a typing indicator on input, but not when a draft is restored', async () => {
   const told = vi.spyOn(activityService, 'sendActivity')
   const ended = vi.spyOn(activityService, 'sendStop')
   ComposerDrafts.setDraft('work', 'Draft')
@@ -203,7 +203,7 @@ it('tells others of typing, not of a draft that is found', async () => {
   expect(ended).toHaveBeenLastCalledWith('work', 'typing')
 })
 
-it('neither opens nor closes the keyboard of a phone', async () => {
+it('does not open or close the on-screen keyboard when switching chats or sending', async () => {
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
   const isFocused = () => document.activeElement === field.element()
   ComposerDrafts.setEditing('work', { messageId: 'm1', text: 'Old' })
@@ -223,18 +223,21 @@ it('neither opens nor closes the keyboard of a phone', async () => {
   expect(isFocused()).toBe(true)
 })
 
-it.each([true, false])('grows with its text, which a browser does by itself: %s', async (does) => {
-  vi.spyOn(CSS, 'supports').mockReturnValue(does)
-  const shown = field.element() as HTMLTextAreaElement
-  const height = () => shown.parentElement!.offsetHeight
-  const heights = [height()]
-  for (const lines of [3, 30]) {
-    await field.fill('Tea\n'.repeat(lines))
-    heights.push(height())
-  }
-  expect(heights).toEqual([44, 110, 176])
-  shown.scrollTo(0, 9999)
-  expect(shown.scrollTop).toBeGreaterThan(400)
-  await userEvent.keyboard('{Enter}')
-  await until(() => expect(height()).toBe(44))
-})
+it.each([true, false])(
+  'grows the composer with its text (field-sizing supported: %s)',
+  async (does) => {
+    vi.spyOn(CSS, 'supports').mockReturnValue(does)
+    const shown = field.element() as HTMLTextAreaElement
+    const height = () => shown.parentElement!.offsetHeight
+    const heights = [height()]
+    for (const lines of [3, 30]) {
+      await field.fill('Tea\n'.repeat(lines))
+      heights.push(height())
+    }
+    expect(heights).toEqual([44, 110, 176])
+    shown.scrollTo(0, 9999)
+    expect(shown.scrollTop).toBeGreaterThan(400)
+    await userEvent.keyboard('{Enter}')
+    await until(() => expect(height()).toBe(44))
+  },
+)

@@ -8,9 +8,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { copyText } from '@/shell/dialogs/clipboard'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/queue'
+import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
 import { createToast } from '@/shell/dialogs/toast'
-import { useNarrowScreen } from '@/platform/screen'
+import { useNarrowScreen } from '@/platform/use-narrow-screen'
 import { until } from '../support/until'
 
 const { present, confirm, confirmDestructive, prompt } = confirmDialog
@@ -37,7 +37,7 @@ const title = page.getByTestId('confirm-dialog-title')
 const cancel = page.getByTestId('confirm-dialog-button-cancel-0')
 const field = page.getByTestId('confirm-dialog-input-password')
 
-/** Open, with the focus where the person can type. */
+/** Waits until the dialog with this title is open and has the focus. */
 const opened = async (text: string) => {
   await expect.element(title).toHaveTextContent(text)
   await until(() =>
@@ -45,7 +45,7 @@ const opened = async (text: string) => {
   )
 }
 
-it('hides a typed password again in the next question', async () => {
+it('masks the password field again in the next dialog', async () => {
   const inputs = [
     {
       name: 'password',
@@ -74,9 +74,9 @@ it('hides a typed password again in the next question', async () => {
   expect((await second).role).toBe('cancel')
 })
 
-it('leaves Enter to the element that has the focus, and else presses the default button', async () => {
+it('activates the focused button on Enter, and otherwise the default button', async () => {
   const erase = () => confirmDestructive('Erase?', '', 'Erase', { enterConfirms: true })
-  // The key press that asks does not answer.
+  // The key press that opens the dialog must not also confirm it.
   let answer = Promise.resolve(true)
   const row = document.querySelector<HTMLElement>('#first')
   row?.addEventListener('keydown', () => (answer = erase()), { once: true })
@@ -96,7 +96,7 @@ it('leaves Enter to the element that has the focus, and else presses the default
   expect(await answer).toBe(true)
 })
 
-it('opens for a question that is asked right after an answer, also one given by a tap outside', async () => {
+it('opens the next dialog right after one closes, including by a backdrop tap', async () => {
   const answer = confirm('First')
   await opened('First')
   await userEvent.click(document.body, { position: { x: 5, y: 5 } })
@@ -111,7 +111,7 @@ it('opens for a question that is asked right after an answer, also one given by 
   expect(await last).toBe(false)
 })
 
-it('leaves the focus to whoever goes on writing while it moves away', async () => {
+it('does not steal the focus from a field focused during the closing animation', async () => {
   const field = document.querySelector('#first')!.appendChild(document.createElement('textarea'))
   const write = () => requestAnimationFrame(() => field.focus())
   document.addEventListener('ionModalWillDismiss', write, { once: true })
@@ -125,7 +125,7 @@ it('leaves the focus to whoever goes on writing while it moves away', async () =
   expect(document.activeElement).toBe(field)
 })
 
-it('shows of a message nothing but words and their emphasis', async () => {
+it('sanitizes the dialog message down to text and basic formatting', async () => {
   const name = escapeMarkup('<i>Anna</i> & Co')
   const message = `<b class="x" onclick="alert(1)">${name}</b><br><a href="javascript:alert(1)">go</a><img src=x onerror="alert(1)">`
   const answer = confirm('Who?', message)
@@ -137,7 +137,7 @@ it('shows of a message nothing but words and their emphasis', async () => {
   await answer
 })
 
-it('copies from an open dialog although the browser refuses its clipboard', async () => {
+it('copies from an open dialog when the Clipboard API is denied', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValue(new Error('refused'))
   const copied = vi.fn()
@@ -160,7 +160,7 @@ it('copies from an open dialog although the browser refuses its clipboard', asyn
   await answer
 })
 
-it('puts a toast under the header of the page that is shown by then, as plain text', async () => {
+it("anchors a toast to the visible page's header and shows its message as plain text", async () => {
   const toast = await createToast({ message: 'Hi <b>Anna</b>', duration: 200 })
   const bottom = await createToast({ message: 'Below', position: 'bottom', duration: 200 })
   document.querySelector('#second')?.classList.add('ion-page-hidden')
@@ -171,7 +171,7 @@ it('puts a toast under the header of the page that is shown by then, as plain te
   await toast.onDidDismiss()
 })
 
-it('knows a narrow screen', async () => {
+it('useNarrowScreen is true below 768 px', async () => {
   await page.viewport(768, 600)
   const isNarrow = app.runWithContext(useNarrowScreen)
   expect(isNarrow.value).toBe(false)

@@ -3,29 +3,29 @@ import { sealUnder } from '@/keys/epochs/epoch-seals'
 import { buildMessageEnvelope } from '@/protocol/events/builders'
 import { readTransport } from '@/protocol/events/envelope'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import { type ChatLine, foundChat } from './support/chat-line'
+import { type ChatConnection, createJoinedChat } from './support/chat-connection'
 import { startRelay } from './support/relay'
 
-/** Another letter of the same alphabet. */
+/** Replaces one character of a base64 string with another valid one. */
 const altered = (text: unknown, at = 30): string => {
   const letters = String(text)
   return letters.slice(0, at) + (letters[at] === 'A' ? 'B' : 'A') + letters.slice(at + 1)
 }
 
 interface Forgery {
-  /** A message of Anna's. */
+  /** A genuine message from Anna. */
   message: TransportEnvelope
-  /** Another one of hers. */
+  /** A second genuine message from Anna. */
   other: TransportEnvelope
-  boris: ChatLine
-  /** Seals the message's metadata anew, as every member can. */
+  boris: ChatConnection
+  /** Changes the message's metadata and re-encrypts it, as any member could. */
   reseal: (change: (metadata: ProtocolEvent) => unknown) => Promise<TransportEnvelope>
 }
 
 type Case = [
   what: string,
   forge: (forgery: Forgery) => TransportEnvelope | Promise<TransportEnvelope>,
-  /** Part of the error, or of what was read and why it is not believed. */
+  /** Expected substring of the error, or of the content and the reason it was rejected. */
   answer: string,
 ]
 
@@ -34,19 +34,19 @@ const UNSIGNED = 'Signature verification failed'
 
 const inBothModes: Case[] = [
   [
-    'a changed letter in the metadata part',
+    'a changed character in the metadata part',
     ({ message }) => ({ ...message, e: altered(message.e) }),
     'не открываются ни одной известной эпохой ключа чата',
   ],
   [
-    'a changed letter in the signature',
+    'a changed character in the signature',
     ({ reseal }) => reseal((event) => (event.sig = altered(event.sig))),
     UNSIGNED,
   ],
-  ['another time', ({ message }) => ({ ...message, ts: message.ts + 1 }), MOVED],
-  ['another id', ({ message }) => ({ ...message, id: 'another' }), MOVED],
+  ['a changed timestamp', ({ message }) => ({ ...message, ts: message.ts + 1 }), MOVED],
+  ['a changed id', ({ message }) => ({ ...message, id: 'another' }), MOVED],
   [
-    'another chat',
+    'a changed chat id',
     ({ message }) => ({ ...message, c: 'dev:work:2NEpo7TZRRrL' }),
     'Event is bound to another chat',
   ],
@@ -70,7 +70,7 @@ const inBothModes: Case[] = [
 
 const forEverybody: Case[] = [
   [
-    'a changed letter in the content part',
+    'a changed character in the content part',
     ({ message }) => ({ ...message, p: altered(message.p) }),
     'Не удалось расшифровать content',
   ],
@@ -83,7 +83,7 @@ const forEverybody: Case[] = [
 
 const forReaders: Case[] = [
   [
-    'a changed letter in the content part',
+    'a changed character in the content part',
     ({ message }) => ({ ...message, p: altered(message.p) }),
     'blind',
   ],
@@ -93,7 +93,7 @@ const forReaders: Case[] = [
     'blind',
   ],
   [
-    'changed letters in the wrapped keys',
+    'changed characters in the wrapped keys',
     ({ reseal }) =>
       reseal((event) => {
         event.k = (event.k as { d: string; k: string }[]).map(({ d, k }) => ({
@@ -104,7 +104,7 @@ const forReaders: Case[] = [
     `blind: ${UNSIGNED}`,
   ],
   [
-    'a changed letter in the content signature',
+    'a changed character in the content signature',
     ({ reseal }) =>
       reseal((event) => {
         const csg = event.csg as { sig: string }
@@ -137,13 +137,13 @@ afterAll(async () => {
 describe.each<[EncryptionMode, Case[]]>([
   ['basic', [...inBothModes, ...forEverybody]],
   ['enhanced', [...inBothModes, ...forReaders]],
-])('in a group with encryption "%s"', (mode, cases) => {
-  let anna: ChatLine
-  let boris: ChatLine
+])('forged envelopes in a group with encryption "%s"', (mode, cases) => {
+  let anna: ChatConnection
+  let boris: ChatConnection
   beforeAll(async () => {
-    ;[anna, boris] = (await foundChat(relay.url, 'group', mode, ['anna', 'boris'])) as [
-      ChatLine,
-      ChatLine,
+    ;[anna, boris] = (await createJoinedChat(relay.url, 'group', mode, ['anna', 'boris'])) as [
+      ChatConnection,
+      ChatConnection,
     ]
   })
   afterAll(() => Promise.all([anna.close(), boris.close()]))
@@ -153,7 +153,7 @@ describe.each<[EncryptionMode, Case[]]>([
     return readTransport(JSON.parse(await anna.seal(event)))!
   }
 
-  /** What Boris makes of envelopes that arrive together. */
+  /** Decrypts and verifies a batch as Boris, and describes the outcome for each envelope. */
   async function answers(transports: TransportEnvelope[]): Promise<string[]> {
     const { encryption, verifier, reader } = boris.person
     const opened = await encryption.decryptBatch(transports, boris.chatId, reader)
@@ -167,7 +167,7 @@ describe.each<[EncryptionMode, Case[]]>([
     )
   }
 
-  test.each(cases)('%s', async (_, forge, answer) => {
+  test.each(cases)('rejects an envelope with %s', async (_, forge, answer) => {
     const [before, victim, after] = [
       await message('one'),
       await message('two'),
@@ -183,7 +183,7 @@ describe.each<[EncryptionMode, Case[]]>([
     const [first, refused, last] = await answers([before, forged, after])
     expect([first, last]).toEqual(['one', 'three'])
     expect(refused).toContain(answer)
-    // The very same message passes when nobody has touched it.
+    // The untouched message is accepted.
     expect(await answers([victim])).toEqual(['two'])
   })
 })

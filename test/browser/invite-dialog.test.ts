@@ -8,12 +8,12 @@ import { type App, createApp, h, reactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { NodeClient } from '@/client/contract/types'
-import { holdNode } from '@/client/node/current'
+import { setCurrentNode } from '@/client/node/current-node'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import InviteModal from '@/views/invites/InviteModal.vue'
 import { until } from '../support/until'
 
-/** As long as a real one. */
+/** Builds a link as long as a real one. */
 const linkTo = (chat: string) =>
   `https://kiv.example/invite/${chat}?key=${'%22kty%22%3A'.repeat(165)}`
 
@@ -27,7 +27,7 @@ beforeEach(async () => {
     ok: true,
     value: { url: linkTo(chat) },
   })
-  holdNode({ command } as unknown as NodeClient, null)
+  setCurrentNode({ command } as unknown as NodeClient, null)
   app = createApp(() => h(IonApp, () => h(InviteModal, { ...dialog })))
   app.use(IonicVue, { mode: 'ios' })
   app.mount(document.body.appendChild(document.createElement('main')))
@@ -37,13 +37,13 @@ afterEach(() => {
   app.unmount()
   document.body.replaceChildren()
   vi.restoreAllMocks()
-  holdNode(null, null)
+  setCurrentNode(null, null)
 })
 
 const link = page.getByTestId('invite-link-display')
 const generate = page.getByTestId('generate-invite-button')
 
-/** What a camera reads from the screen. */
+/** Takes a screenshot of the QR code and decodes it. */
 async function scanned(): Promise<string> {
   const code = page.getByAltText('QR Code')
   await expect.element(code).toBeInViewport({ ratio: 0.99 })
@@ -56,11 +56,11 @@ async function scanned(): Promise<string> {
   return decodeQR({ width, height, data: canvas.getImageData(0, 0, width, height).data })
 }
 
-it('shows a link that can be scanned, on a phone too, and forgets it for the next chat', async () => {
+it('shows a scannable QR code at phone and desktop size, and clears the link for the next chat', async () => {
   const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   const ways: [width: number, close: () => Promise<void>][] = [
     [390, () => page.getByTestId('invite-modal-close').click()],
-    // Although the message about the copied link still shows.
+    // Escape must close the dialog even while the "copied" toast is showing.
     [1280, () => userEvent.keyboard('{Escape}')],
   ]
   for (const [width, close] of ways) {
@@ -72,7 +72,7 @@ it('shows a link that can be scanned, on a phone too, and forgets it for the nex
     expect(copied).toHaveBeenLastCalledWith(linkTo('tea'))
     await close()
     await expect.poll(() => dialog.isOpen).toBe(false)
-    // At once, while the dialog still closes.
+    // Reopen immediately, while the dialog is still closing.
     Object.assign(dialog, { isOpen: true, chatId: 'coffee' })
     await expect.element(generate).toBeVisible()
     await expect.element(link).not.toBeInTheDocument()
@@ -85,7 +85,7 @@ it('shows a link that can be scanned, on a phone too, and forgets it for the nex
   }
 })
 
-it('offers no open link where the chat allows none', async () => {
+it('offers no open link for a closed or end-to-end encrypted chat', async () => {
   Object.assign(dialog, { isOpen: true, inviteMode: 'closed' })
   await expect.element(page.getByTestId('invite-closed-notice')).toBeVisible()
   dialog.encryptionMode = 'enhanced'

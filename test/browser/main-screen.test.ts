@@ -1,19 +1,20 @@
 import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import '@/styles/base.css'
+import '../support/key-ports'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, effectScope, type EffectScope, h } from 'vue'
 import { createMemoryHistory, type Router } from 'vue-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createAvatar, initialize } from '@/account/identities'
-import { currentIdentity } from '@/account/current'
+import { currentIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { i18n } from '@/locales'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '@/shell/menus'
 import { followRouter } from '@/shell/navigation'
 import NavHost from '@/app/NavHost.vue'
-import { openNamedChats } from '@/shell/opening/install'
+import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { createAppRouter } from '@/app/router'
 import { visibleChats } from '@/stores/panes'
 import { fakeStores } from '../support/fakes/stores'
@@ -37,7 +38,7 @@ async function open(address: string, width: number): Promise<void> {
   app.use(stores.pinia).use(IonicVue, { mode: 'ios' }).use(router).use(i18n)
   app.mount(document.body.appendChild(document.createElement('main')))
   scope = effectScope()
-  scope.run(openNamedChats)
+  scope.run(openChatsFromUrl)
 }
 
 beforeEach(async () => {
@@ -61,7 +62,7 @@ const seen = (testId: string) => page.getByTestId(testId)
 const title = seen('chat-title')
 const chatRow = (id: string) => seen(`chat-row-${id}`)
 
-it('tells why a chat did not open, and tries again from the start', async () => {
+it('shows why a chat failed to open, and reopens it on retry', async () => {
   const close = vi.spyOn(stores.engine, 'close')
   vi.spyOn(stores.engine, 'open').mockRejectedValueOnce(new Error('The disk is broken'))
   await open(`/?chatId=${TEA}`, 1280)
@@ -73,7 +74,7 @@ it('tells why a chat did not open, and tries again from the start', async () => 
   expect(visibleChats.list).toEqual([TEA])
 })
 
-it('says that there is no such chat, and opens others', async () => {
+it('shows an error for an unknown chat, and still opens other chats', async () => {
   await open('/?chatId=dev:nothing:7W1tdVYjrHZc', 1280)
   await expect.element(seen('chat-open-failed-reason')).toHaveTextContent('Chat unavailable')
   await chatRow(TEA).click()
@@ -81,7 +82,7 @@ it('says that there is no such chat, and opens others', async () => {
   await expect.element(seen('chat-open-failed')).not.toBeInTheDocument()
 })
 
-it('lets the list come and go on a phone', async () => {
+it('opens and closes the chat list while navigating on a phone', async () => {
   await open('/', 390)
   await expect.poll(isSideMenuOpen).toBe(true)
   await chatRow(TEA).click()
@@ -90,7 +91,7 @@ it('lets the list come and go on a phone', async () => {
 
   await seen('chat-back').click()
   await expect.poll(isSideMenuOpen).toBe(true)
-  // The address stays the same.
+  // Choosing the open chat again closes the list although the URL does not change.
   await chatRow(TEA).click()
   await expect.poll(isSideMenuOpen).toBe(false)
 
@@ -100,7 +101,7 @@ it('lets the list come and go on a phone', async () => {
   await expect.poll(isSideMenuOpen).toBe(true)
 })
 
-it('closes a list that is still on its way in', async () => {
+it('closes the chat list during its opening animation', async () => {
   await open(`/?chatId=${TEA}`, 390)
   await expect.element(title).toHaveTextContent('Tea')
   void openSideMenu()
@@ -108,7 +109,7 @@ it('closes a list that is still on its way in', async () => {
   expect(await isSideMenuOpen()).toBe(false)
 })
 
-it('tells of a missing connection after five seconds', async () => {
+it('shows the offline banner after five seconds without a connection', async () => {
   await open('/', 1280)
   await expect.element(chatRow(TEA)).toBeVisible()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -128,7 +129,7 @@ it('tells of a missing connection after five seconds', async () => {
   expect(seen('offline-banner').query()).not.toBeNull()
 })
 
-it('tells why nothing reaches a chat, until that is hidden', async () => {
+it('shows a pool notice until it is dismissed, and again for a new problem', async () => {
   const { contract } = stores
   contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))
   await open(`/?chatId=${TEA}`, 1280)
@@ -136,12 +137,12 @@ it('tells why nothing reaches a chat, until that is hidden', async () => {
   await expect.element(notice).toHaveTextContent('Pool server is offline')
   await seen('pool-notice-hide').click()
   await expect.element(notice).not.toBeInTheDocument()
-  // The list comes after the route, and this is news again.
+  // The chat list arrives after the route and reports a different problem.
   contract.push('chats', [row(TEA, 'Tea', { exchange: 'pool_missing' })])
   await expect.element(notice).toHaveTextContent('not set up on this device')
 })
 
-it('creates a chat by the keyboard', async () => {
+it('opens the create-chat dialog on Ctrl+K', async () => {
   await open('/', 1280)
   await expect.element(chatRow(TEA)).toBeVisible()
   await userEvent.keyboard('{Control>}k{/Control}')

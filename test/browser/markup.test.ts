@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { markupToPlainText, parseMarkup, type MarkupNode } from '@/text/markup'
 
 const nodesOf = (html: string) => parseMarkup(html, 'html')?.nodes
@@ -56,7 +57,7 @@ it.each<[html: string, nodes: MarkupNode[], hasExtended: boolean]>([
     [text('a')],
     true,
   ],
-])('reads %s', (html, nodes, hasExtended) => {
+])('parses the HTML %s', (html, nodes, hasExtended) => {
   expect(parseMarkup(html, 'html')).toEqual({ nodes, hasExtended })
 })
 
@@ -67,11 +68,11 @@ it.each([
   'data:text/html,a',
   '//a.example',
   '/settings',
-])('makes no link of %j', (href) => {
+])('does not create a link for the href %j', (href) => {
   expect(nodesOf(`<a href="${href}">a</a>`)).toEqual([text('a')])
 })
 
-it('runs and loads nothing', async () => {
+it('runs no script and loads no resource while parsing HTML', async () => {
   const outcome = globalThis as { markupRan?: boolean }
   const address = `${location.origin}/loaded-by-markup`
   const loads = ['img src', 'iframe src', 'link rel=stylesheet href', 'video src', 'script src']
@@ -82,7 +83,7 @@ it('runs and loads nothing', async () => {
     `<style>@import "${address}"; body { background: url(${address}) }</style><b>words</b>`,
   ].join('')
   expect(markupToPlainText(html, 'html')).toBe('words')
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await sleep(300)
   const loaded = performance.getEntriesByType('resource').map((entry) => entry.name)
   expect(loaded.filter((name) => name.startsWith(address))).toEqual([])
   expect(outcome.markupRan).toBeUndefined()
@@ -91,12 +92,12 @@ it('runs and loads nothing', async () => {
 const styles = Array.from({ length: 5_000 }, (_, i) => `<b a=${i}><code class=a${i}>`).join('')
 
 it.each([
-  ['open styles', `<p>${styles}${'<p>a'.repeat(50_000)}`],
-  ['open blocks', `${'<div>'.repeat(100_000)}a`],
-  ['open tables', '<table><div>'.repeat(50_000)],
-  ['strange ends', `${'<span>'.repeat(100_000)}${'</b>'.repeat(100_000)}`],
+  ['unclosed inline tags', `<p>${styles}${'<p>a'.repeat(50_000)}`],
+  ['unclosed blocks', `${'<div>'.repeat(100_000)}a`],
+  ['unclosed tables', '<table><div>'.repeat(50_000)],
+  ['unmatched end tags', `${'<span>'.repeat(100_000)}${'</b>'.repeat(100_000)}`],
   ['brackets', '<'.repeat(1_000_000)],
   ['words', '<i>a</i> '.repeat(100_000)],
-])('reads very many %s to their end', (_, html) => {
+])('finishes parsing HTML with a huge number of %s', (_, html) => {
   expect(nodesOf(html)).toBeInstanceOf(Array)
 })

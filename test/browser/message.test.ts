@@ -3,11 +3,12 @@ import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import type { MessageRow } from '@/chat/lists/list'
-import { chatState } from '@/chat/state'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { chatState } from '@/chat/chat-state'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
 import type { FakeContract } from '../support/fakes/contract'
@@ -26,7 +27,7 @@ const row = (id: string, content: string, more: Partial<MessageRow> = {}): Messa
 })
 
 const rows = shallowReactive<MessageRow[]>([])
-const told = vi.fn()
+const emitted = vi.fn()
 const router = createRouter({
   history: createMemoryHistory(),
   routes: [{ path: '/:rest(.*)', component: { render: () => null } }],
@@ -49,10 +50,10 @@ beforeEach(async () => {
       spacingClass: '',
       getUserName: (id, fallback) => fallback ?? id ?? '',
       getUserImage: () => undefined,
-      onScrollToMessage: (id: string) => told('jump', id),
-      onReply: ({ id, quote }) => told('reply', id, quote),
-      onRequestEdit: (id: string, text: string) => told('edit', id, text),
-      onDeleteMessage: (id: string) => told('delete', id),
+      onScrollToMessage: (id: string) => emitted('jump', id),
+      onReply: ({ id, quote }) => emitted('reply', id, quote),
+      onRequestEdit: (id: string, text: string) => emitted('edit', id, text),
+      onDeleteMessage: (id: string) => emitted('delete', id),
     })
   const timeline = () =>
     h('div', { class: 'virtual-scroll-container', style: 'height: 100%; overflow: auto' }, [
@@ -69,7 +70,7 @@ afterEach(() => {
   document.body.replaceChildren()
   chatState().messageListRegistry.clear()
   vi.restoreAllMocks()
-  told.mockClear()
+  emitted.mockClear()
 })
 
 const show = (...more: MessageRow[]) => {
@@ -80,11 +81,11 @@ const message = (id: string) => page.getByTestId(`message-${id}`)
 const menu = page.getByTestId('context-menu')
 const entry = (name: string) => page.getByTestId(`context-menu-${name}`)
 
-it('offers in the menu what the person may do, and does it', async () => {
+it('offers only the permitted actions in the context menu, and emits them', async () => {
   await show(row('his', 'Tea?'), row('mine', 'Yes', { senderAvatarId: 'anna' }))
   await message('his').click({ button: 'right' })
   await expect.element(menu).toHaveTextContent(/^ReplyCopy$/)
-  // Right clicks elsewhere go to what lies there.
+  // A right click on another message opens that message's menu.
   const { x, y } = message('mine').element().getBoundingClientRect()
   await userEvent.click(document.body, { button: 'right', position: { x: x + 20, y: y + 30 } })
   await expect.element(menu).toHaveTextContent(/^ReplyCopyEditDelete$/)
@@ -95,14 +96,14 @@ it('offers in the menu what the person may do, and does it', async () => {
   await entry('delete').click()
   await page.getByTestId('message-delete-confirm').getByText('Delete', { exact: true }).click()
   await until(() =>
-    expect(told.mock.calls).toEqual([
+    expect(emitted.mock.calls).toEqual([
       ['edit', 'mine', 'Yes'],
       ['delete', 'mine'],
     ]),
   )
 })
 
-it('copies the link under the pointer, and quotes what is selected', async () => {
+it('copies the link under the pointer and quotes the selected text', async () => {
   const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   await show(row('link', 'https://kiv.example/tea'), row('his', 'Tea at five?'))
   await message('link').getByRole('link').click({ button: 'right' })
@@ -112,10 +113,10 @@ it('copies the link under the pointer, and quotes what is selected', async () =>
   await text.click({ button: 'right' })
   await entry('quote').click()
   expect(copied).toHaveBeenCalledWith('https://kiv.example/tea')
-  expect(told).toHaveBeenCalledWith('reply', 'his', 'Tea at five?')
+  expect(emitted).toHaveBeenCalledWith('reply', 'his', 'Tea at five?')
 })
 
-it('can be used by keys alone, and gives the focus back', async () => {
+it('operates the context menu by keyboard and restores the focus afterwards', async () => {
   await show(row('his', 'Tea?'))
   message('his').element().focus()
   await userEvent.keyboard('{Enter}')
@@ -125,10 +126,10 @@ it('can be used by keys alone, and gives the focus back', async () => {
   await userEvent.keyboard('{Escape}')
   await expect.element(message('his')).toHaveFocus()
   await userEvent.keyboard('{Enter}{Enter}')
-  expect(told).toHaveBeenCalledWith('reply', 'his', undefined)
+  expect(emitted).toHaveBeenCalledWith('reply', 'his', undefined)
 })
 
-it('opens the menu for a finger that rests, not for one that moves or a message that has gone', async () => {
+it('opens the menu on a long press, unless the finger moves or the message is removed', async () => {
   vi.spyOn(navigator, 'vibrate').mockReturnValue(true)
   await show(row('his', 'Tea?'), row('next', 'Now?'))
   const touch = (type: string, id = 'next') => {
@@ -138,7 +139,7 @@ it('opens the menu for a finger that rests, not for one that moves or a message 
     target.dispatchEvent(event)
     return event
   }
-  const pause = () => new Promise((resolve) => setTimeout(resolve, 600))
+  const pause = () => sleep(600)
 
   touch('touchstart')
   touch('touchmove')
@@ -150,13 +151,12 @@ it('opens the menu for a finger that rests, not for one that moves or a message 
   expect(menu.query()).toBeNull()
 
   touch('touchstart')
-  await pause()
   await expect.element(menu).toBeVisible()
-  // The finger that lets go does not press what lies under it now.
+  // Lifting the finger must not click the menu item under it.
   expect(touch('touchend').defaultPrevented).toBe(true)
 })
 
-it('shows what an answer is about, although the list does not hold it', async () => {
+it('fetches and shows a replied-to message that is not in the loaded list', async () => {
   contract.push('timeline', ({ chat, around }) => ({
     chatId: chat,
     messages: around === 'old' ? [row('old', 'Tea?')] : [row('newest', 'Bye')],
@@ -167,10 +167,10 @@ it('shows what an answer is about, although the list does not hold it', async ()
   await expect.element(message('yes')).toHaveTextContent('Tea?')
   await expect.element(message('no')).toHaveTextContent('Message unavailable')
   await page.getByTestId('reply-quote-jump').click()
-  expect(told).toHaveBeenCalledWith('jump', 'old')
+  expect(emitted).toHaveBeenCalledWith('jump', 'old')
 })
 
-it('draws of a very long text no more than is asked for', async () => {
+it('renders only the start of a very long text until it is expanded', async () => {
   const line = 'All the words of a very long letter.\n'
   await show(row('book', line.repeat(85_000)), row('letter', line.repeat(1000)))
   const shown = (id: string) => message(id).getByTestId('msg-text').element().textContent
@@ -181,7 +181,7 @@ it('draws of a very long text no more than is asked for', async () => {
   await expect.poll(() => shown('letter').length).toBeLessThan(2101)
 })
 
-it('keeps odd texts inside their bubble, and harmless', async () => {
+it('keeps long words inside the bubble, shows HTML as text and opens invite links in the app', async () => {
   const markup =
     '<img src=x onerror="alert(1)"> javascript:alert(1) https://kiv.example/join/tea?it=1'
   await show(

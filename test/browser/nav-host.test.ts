@@ -19,7 +19,7 @@ const Page = defineComponent(() => {
 })
 let pages = 0
 
-it('keeps the main screen while a page is shown, and makes each page anew', async () => {
+it('keeps the main screen mounted behind other pages, and remounts each page', async () => {
   const router = createRouter({
     history: createMemoryHistory(),
     routes: [

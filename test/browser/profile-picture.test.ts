@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { LocalClient } from '@/client/local/client'
+import { LocalClient } from '@/client/local/local-client'
 import type { LocalClientDeps } from '@/client/local/deps'
 import {
   checkProfileImage,
   PROFILE_PICTURE_MAX_CHARS,
   profilePictureFromFile,
-} from '@/client/local/picture'
+} from '@/client/local/profile-picture'
 
-/** A photo whose left, middle and right parts have colours of their own, or noise all over. */
+/** Builds a red PNG with a blue centre square, or one filled with noise. */
 async function photo(width: number, height: number, isNoisy = false): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!
@@ -34,7 +34,7 @@ async function pixels(base64: string) {
   return { width: bitmap.width, height: bitmap.height, at }
 }
 
-test('a photo becomes the middle square that the profile takes', async () => {
+test('crops a photo to its centre square, which the profile.image command accepts', async () => {
   const picture = await profilePictureFromFile(await photo(3000, 2000))
   const { width, height, at } = await pixels(picture)
   expect([width, height]).toEqual([512, 512])
@@ -60,7 +60,7 @@ test('a photo becomes the middle square that the profile takes', async () => {
   ).toEqual({ ok: false, code: 'bad-image', message: 'Ждали base64 без приставки data:' })
 })
 
-test('a picture that is hard to pack is packed tighter; no picture at all is told', async () => {
+test('lowers the JPEG quality of a picture that is too large, and rejects a non-image', async () => {
   const noisy = await photo(512, 512, true)
   const picture = await profilePictureFromFile(noisy)
   const canvas = document.createElement('canvas')
@@ -71,7 +71,7 @@ test('a picture that is hard to pack is packed tighter; no picture at all is tol
   await expect(profilePictureFromFile(new Blob(['tea']))).rejects.toThrow('Failed to load image')
 })
 
-test('a text is checked before it becomes the picture', () => {
+test('checkProfileImage rejects empty, oversized and non-base64 strings', () => {
   const longest = 'A'.repeat(PROFILE_PICTURE_MAX_CHARS)
   const cases: [string | undefined, string | null][] = [
     [undefined, 'Картинка пуста'],

@@ -7,7 +7,7 @@ const ME = 'did:kiv:me'
 const START = Date.now() - 60_000
 const at = (second: number) => (START + second * 1000) * 1000
 
-test('two tabs read one chat: the mark only moves forward, and the count follows', async () => {
+test('only moves the read cursor forward across two tabs, and keeps the unread count in step', async () => {
   const name = `reading-${Math.random()}`
   const here = openReader(name, ME)
   const tab = await inSecondTab<typeof import('./support/reader')>(
@@ -39,7 +39,7 @@ test('two tabs read one chat: the mark only moves forward, and the count follows
 
   expect(await here.cursors.advanceCursor(CHAT, at(5), 'm5')).toBe(true)
   expect(await unread()).toBe(4)
-  // The other tab is behind: its first wish is refused, and it stands where this one does.
+  // The other tab is behind. Its older position is rejected and it catches up with this tab.
   expect(there.cursors.position(CHAT)).toBe(0)
   expect(await there.cursors.advanceCursor(CHAT, at(3), 'm3')).toBe(false)
   expect(there.cursors.position(CHAT)).toBe(at(5))
@@ -51,7 +51,7 @@ test('two tabs read one chat: the mark only moves forward, and the count follows
   expect((await here.db.getReadCursor(CHAT, ME))?.lastReadTs).toBe(at(8))
   expect(await unread()).toBe(1)
 
-  // The other tab is closed before it has counted.
+  // The other tab closes before its recount has run.
   await there.db.persistMessages([{ message: { ...messages[9]!, id: 'last' } }])
   there.cursors.queueRecount(CHAT)
   await expect.poll(async () => (await here.db.chats.get(CHAT))?.unreadStaleAt).toBeGreaterThan(0)

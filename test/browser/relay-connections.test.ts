@@ -8,7 +8,7 @@ import { startRelay } from './support/relay'
 
 const CHAT = 'dev:general'
 
-/** A client that finds its pool in the page's configuration. */
+/** Starts a client that takes its pool from the runtime configuration. */
 async function startClient() {
   const db = new ChatDatabase(`client-${Math.random()}`)
   const router = new PoolRouter({}, { db })
@@ -27,7 +27,7 @@ async function startClient() {
 
 const envelopeOf = (id: string): TransportEnvelope => ({ v: 3, id, c: CHAT, ts: 1, e: 'e' })
 
-test('two clients find their pool and exchange envelopes, each heard once', async () => {
+test('two clients connect to the configured pool and receive each envelope exactly once', async () => {
   const relay = await startRelay()
   const second = await startRelay({ beside: relay.url })
   const { slug, key } = DEVELOPMENT_POOL

@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest'
-import { Visitor } from '@dev/relay/visitor'
-import { startRelay, visitFromNode } from './support/relay'
+import { RawClient } from '@dev/relay/raw-client'
+import { startRelay, connectFromNode } from './support/relay'
 
 const CHAT = 'dev:general:1'
 
-test('a page and a Node socket exchange an envelope', async () => {
+test('relays an envelope between a browser socket and a Node socket', async () => {
   const relay = await startRelay()
-  const page = await new Visitor(new WebSocket(relay.url)).opened()
-  const node = await visitFromNode(relay.url)
+  const page = await new RawClient(new WebSocket(relay.url)).opened()
+  const node = await connectFromNode(relay.url)
   await page.enter(CHAT)
   await node.enter(CHAT)
 
   const text = `{ "v":3,"id":"one", "c":"${CHAT}","ts":1,"e":"\\u043f\u0440\u{1F98A}","x":{"y":[1.0]} }`
-  page.say(text)
+  page.sendText(text)
   expect((await page.until('envelope')).map(({ type }) => type)).toEqual(['ack', 'envelope'])
   expect((await node.next('envelope')).text).toBe(text)
 
-  await node.say(text.replace('one', 'two'))
+  await node.sendText(text.replace('one', 'two'))
   expect((await page.next('envelope')).text).toBe(text.replace('one', 'two'))
 
   page.close()
@@ -24,9 +24,9 @@ test('a page and a Node socket exchange an envelope', async () => {
   await relay.stop()
 })
 
-test('the switches of a relay turn from the page', async () => {
+test("controls a Node relay's switches and rules from a browser test", async () => {
   const relay = await startRelay()
-  const page = await new Visitor(new WebSocket(relay.url.replace('/ws', '/anna/ws'))).opened()
+  const page = await new RawClient(new WebSocket(relay.url.replace('/ws', '/anna/ws'))).opened()
   const remove = await relay.rule({ client: 'anna', type: 'peers' }, 'drop')
   page.send('peers_request', {})
   page.send('ice_request', {})
@@ -48,7 +48,7 @@ test('the switches of a relay turn from the page', async () => {
   await relay.stop()
   await relay.start()
   await relay.set({ difficulty: 3 })
-  const again = await new Visitor(new WebSocket(relay.url)).opened()
+  const again = await new RawClient(new WebSocket(relay.url)).opened()
   again.send('knock_probe', { chatId: '__v1:knock:1' })
   expect((await again.payload('knock_terms')).difficulty).toBe(3)
   await relay.stop()

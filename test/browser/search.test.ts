@@ -6,7 +6,10 @@ import { until } from '../support/until'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 
-/** A page of its own that searches; `search` gives what it finds, marked. */
+/**
+ * Loads the search modules in a new iframe. Its `search` returns snippets with the hits in
+ * brackets.
+ */
 async function openPage() {
   const frame = document.body.appendChild(document.createElement('iframe'))
   const page = frame.contentWindow as Window & typeof globalThis
@@ -21,7 +24,7 @@ async function openPage() {
     command: async (_, params) => ({ ok: true, value: await source.search(params) }),
   }))
   await start.startMessageSearch()
-  // Once all is swept, only the index that listens can bring in new messages.
+  // After the initial sweep, new messages can only be indexed by the live listener.
   await until(() => expect(start.searchIndexBuilding.value).toBe(false))
   return {
     db: storage.db,
@@ -49,13 +52,13 @@ const message = (id: string, content: string, rest: Partial<MessageView> = {}): 
   ...rest,
 })
 
-test('finds messages soon after they came, and after a reload those that no index saw', async () => {
+test('indexes new messages live, and on reload those written while no index was running', async () => {
   const first = await openPage()
   await first.db.persistMessages([{ message: message('a', '👩‍💻😀 Чай в пять, чай!') }])
   await until(async () => expect(await first.search('чай')).toEqual(['👩‍💻😀 [Чай] в пять, [чай]!']))
   first.close()
 
-  // This window has no index.
+  // No search index runs in this window.
   await db.fileMetadata.put({
     id: 'song',
     chatId: CHAT,

@@ -1,11 +1,12 @@
 import { expect, it, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
 import { page } from 'vitest/browser'
 import { openTimelinePage } from './support/timeline-page'
 
 const sentinel = page.getByTestId('scroll-sentinel-top')
 
-/** A chat whose older events are on the device, but were never made into rows. */
+/** Opens a chat whose older events are in the event log but have no timeline rows yet. */
 async function openWaitingHistory(materialize: (before: string) => Promise<number>) {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
   const chat = await openTimelinePage({ messages: 5, materialize })
@@ -26,7 +27,7 @@ async function openWaitingHistory(materialize: (before: string) => Promise<numbe
   return chat
 }
 
-it('makes rows of what is stored, however few rows there are', async () => {
+it('builds rows from stored older events even when the timeline is short', async () => {
   const older = [0, -1, -2]
   const materialize = vi.fn(async () => {
     const chat = await opened
@@ -41,11 +42,13 @@ it('makes rows of what is stored, however few rows there are', async () => {
   await expect.element(sentinel).not.toBeInTheDocument()
 })
 
-it('asks once for what does not come, and again when something has changed', async () => {
+it('does not retry a history load that returned nothing until the list changes', async () => {
   const materialize = vi.fn(async () => 0)
   const chat = await openWaitingHistory(materialize)
   await until(() => expect(materialize).toHaveBeenCalledOnce())
-  await new Promise((resolve) => setTimeout(resolve, 700))
+  // Only a change after the load has ended is a reason to ask again.
+  await expect.element(chat.scroller()).toHaveAttribute('aria-busy', 'false')
+  await sleep(700)
   expect(materialize).toHaveBeenCalledOnce()
   await chat.arrive(1)
   await until(() => expect(materialize).toHaveBeenCalledTimes(2))

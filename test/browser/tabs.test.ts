@@ -19,7 +19,7 @@ const chat = (id: string, name: string): ChatRow => ({
 const secondTab = () =>
   inSecondTab<typeof import('@/storage/db/tables')>('/src/storage/db/tables.ts')
 
-test('what one tab commits, the other sees in lists, in single reads and in its table events', async () => {
+test("shows another tab's writes in live queries, single reads and table events", async () => {
   const here = new ChatTables('two-tabs')
   const there = new (await secondTab()).ChatTables('two-tabs')
   await here.chats.bulkPut([chat('a', 'Anna'), chat('b', 'Boris')])
@@ -49,7 +49,7 @@ test('what one tab commits, the other sees in lists, in single reads and in its 
   await here.delete()
 })
 
-test('a page hears when another tab deletes the database, not when it does so itself', async () => {
+test('notifies a tab when another tab deletes the database, but not the deleting tab', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const tab = await secondTab()
   const here = new ChatTables('deleted')

@@ -1,7 +1,10 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { orderKeyOf } from '@/storage/messages/order'
+import { sleep } from '@/base/sleep'
 import { openTimelinePage } from './support/timeline-page'
 import { until } from '../support/until'
+import { WAIT_LIMIT_MS } from '../support/wait-limit'
 
 const hasFocus = vi.spyOn(document, 'hasFocus')
 beforeEach(async () => {
@@ -19,19 +22,22 @@ type Chat = Awaited<ReturnType<typeof openTimelinePage>>
 const range = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, at) => from + at)
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+/** Waits until a whole frame has been drawn, so that resize observers have run. */
+async function afterLayout(): Promise<void> {
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+}
 
-/** All rows follow each other, and each is there once. */
+/** Asserts that the rendered rows are consecutive and unique. */
 function expectNoGap(chat: Chat): void {
   const numbers = chat.numbers()
   expect(numbers).toEqual(range(numbers[0]!, numbers.at(-1)!))
 }
 
-/** Scrolls until a row is reached. What is in view moves with the wheel and nothing else. */
+/** Scrolls until a row is visible, asserting that the rows move only by the scrolled distance. */
 async function readTo(chat: Chat, target: number, step: number): Promise<void> {
   const seen = new Set(chat.touched())
   let largest = 0
-  const end = Date.now() + 50_000
+  const end = Date.now() + WAIT_LIMIT_MS
   while (!chat.inView().includes(target) && Date.now() < end) {
     const [number = 0] = chat.inView()
     const before = chat.topOf(number)
@@ -60,19 +66,17 @@ async function readTo(chat: Chat, target: number, step: number): Promise<void> {
   expect(numbers).toEqual(range(numbers[0]!, numbers.at(-1)!))
 }
 
-/** All that is read becomes known within two seconds. */
-
 describe('a long history', () => {
-  it('opens at the newest row, and is read back without a gap or a jump', async () => {
+  it('opens at the newest row and scrolls through without gaps or jumps', async () => {
     await page.viewport(390, 1300)
     const chat = await openTimelinePage({ messages: 1000, height: 1200 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(1000))
     await readTo(chat, 300, -900)
     await readTo(chat, 1000, 900)
-  }, 60_000)
+  })
 
-  it('opens at a message, leads back to where one was, and then follows again', async () => {
+  it('opens at a linked message, returns from a jump and then follows new messages again', async () => {
     const chat = await openTimelinePage({ messages: 1000 })
     await chat.open({ openAtMessageId: 'm200' })
     await until(() => expect(chat.inView()).toContain(200))
@@ -88,37 +92,37 @@ describe('a long history', () => {
     expect(await chat.list().jumpToMessage('gone')).toBe(false)
     expect(chat.inView()).toContain(1000)
     await expect.element(latest).not.toBeInTheDocument()
-    await pause(1100)
+    await sleep(1100)
     await chat.arrive(1)
     await until(() => expect(chat.inView()).toContain(1001))
   })
 })
 
-/** Others wrote the rest. */
+/** Returns the numbers in a range whose messages were sent by others. */
 const foreign = (from: number, to: number) => range(from, to).filter((number) => number % 7)
 
-describe('what is unread', () => {
-  it('begins at the top under its line, and is read only as far as it was seen', async () => {
-    // More than a window holds.
+describe('unread messages', () => {
+  it('opens at the unread divider and marks as read only what was seen', async () => {
+    // More unread messages than one window holds.
     const chat = await openTimelinePage({ messages: 900, read: 304 })
     await chat.open()
     await until(() => expect(chat.inView()[0]).toBe(305))
     await expect.element(divider).toBeVisible()
     const next = chat.inView().at(-1)! + 2
     await until(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(305)))
-    await pause(1700)
+    await sleep(1700)
     expect(chat.position()).toBeLessThan(chat.keyOf(next))
     expect(chat.seen()).not.toContain(next)
 
     await readTo(chat, 900, 300)
     await until(() => expect(chat.unread()).toBe(0))
-    // One that is passed too fast is not seen. None is told of twice.
+    // Rows scrolled past too quickly get no receipt, and none gets two.
     await until(() => expect(chat.seen().length).toBeGreaterThan(450))
     expect(new Set(chat.seen()).size).toBe(chat.seen().length)
     expect(foreign(305, 900)).toEqual(expect.arrayContaining(chat.seen()))
-  }, 60_000)
+  })
 
-  it('waits while nobody looks, and is shown when somebody is back', async () => {
+  it('stay unread while the timeline is covered or unfocused, and are shown when the user returns', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(100))
@@ -126,11 +130,11 @@ describe('what is unread', () => {
     chat.state.chatViewLanes.setOverlay(cover, true)
     await chat.arrive(1)
     await until(() => expect(chat.inView()).toContain(101))
-    await pause(1000)
+    await sleep(1000)
     hasFocus.mockReturnValue(false)
     chat.state.chatViewLanes.setOverlay(cover, false)
     for (let turn = 0; turn < 3; turn++) {
-      await pause(1050)
+      await sleep(1050)
       await chat.arrive(1, { content: 'tea '.repeat(200) })
     }
     await until(() => expect(chat.touched().at(-1)).toBe(104))
@@ -142,11 +146,11 @@ describe('what is unread', () => {
     await until(() => expect(chat.inView()[0]).toBe(101))
     await expect.element(divider).toBeVisible()
     await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(101)))
-  }, 30_000)
+  })
 })
 
-describe('while somebody reads', () => {
-  it('nothing moves, whatever comes, and nothing new counts as read', async () => {
+describe('scroll position', () => {
+  it('stays in place when messages arrive while scrolled up, and leaves them unread', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(200))
@@ -156,32 +160,32 @@ describe('while somebody reads', () => {
     const before = chat.topOf(first)
     for (let turn = 0; turn < 30; turn++) {
       await chat.arrive(10)
-      await pause(10)
+      await sleep(10)
       expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
     }
-    await pause(1000)
+    await sleep(1000)
     expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
     expectNoGap(chat)
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(200))
     expect(chat.unread()).toBe(foreign(201, 500).length)
     await expect.element(latest).toHaveTextContent('99+')
     await readTo(chat, 300, 500)
-  }, 40_000)
+  })
 
-  it('rows and the room for them may change their size', async () => {
+  it('stays in place when rows or the viewport are resized', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(200))
-    // The keyboard opens: the newest row stays in sight.
+    // Simulate the keyboard opening. The newest row must stay visible.
     chat.room.height = 350
-    await pause(50)
+    await afterLayout()
     expect(chat.inView()).toContain(200)
     await chat.wheel(-900)
     const [first = 0] = chat.inView()
     const before = chat.topOf(first)
     const isStill = () => expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
     chat.room.height = 600
-    await pause(50)
+    await afterLayout()
     isStill()
     await chat.db.messagesView.update(`m${first - 1}`, { content: 'tea '.repeat(100) })
     await chat.db.messagesView.update(`m${first + 2}`, { content: 'tea '.repeat(100) })
@@ -189,18 +193,18 @@ describe('while somebody reads', () => {
     isStill()
     chat.slot(first - 1).style.paddingTop = '77px'
     chat.slot(first + 1).style.paddingTop = '99px'
-    await pause(50)
+    await afterLayout()
     isStill()
   })
 
-  it('the newest row is followed by a single one and by own ones, not by a burst', async () => {
+  it('follows a single new message and our own messages, but not a burst', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(99))
     await chat.arrive(1)
     await until(() => expect(chat.inView()).toContain(100))
     await expect.element(latest).not.toBeInTheDocument()
-    await pause(1100)
+    await sleep(1100)
     const before = chat.topOf(100)
     await chat.arrive(4)
     await until(() => expect(chat.numbers().at(-1)).toBe(104))
@@ -212,19 +216,20 @@ describe('while somebody reads', () => {
     await until(() => expect(chat.inView()).toContain(107))
   })
 
-  it('a burst for which there is room is read at once', async () => {
+  it('marks a burst as read immediately if it fits in the viewport', async () => {
     await page.viewport(390, 1300)
     const chat = await openTimelinePage({ messages: 2, height: 1200 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(2))
     await chat.arrive(3)
     await until(() => expect(chat.inView()).toContain(5))
-    await pause(1000)
-    expect(chat.unread()).toBe(0)
+    const newest = (await chat.db.messagesView.get('m5'))!
+    await until(() => expect(chat.position()).toBeGreaterThanOrEqual(orderKeyOf(newest)))
+    await until(() => expect(chat.unread()).toBe(0))
     await expect.element(latest).not.toBeInTheDocument()
   })
 
-  it('a chat opens where it was left, and at the newest row when it was left there', async () => {
+  it('restores the saved position when a chat is reopened, or opens at the bottom if it was left there', async () => {
     const chat = await openTimelinePage({ messages: 600 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(600))
@@ -234,19 +239,19 @@ describe('while somebody reads', () => {
     await chat.leave()
     await chat.open()
     await until(() => expect(chat.inView()).toContain(first))
-    await pause(300)
+    await sleep(300)
     expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
     expectNoGap(chat)
     await readTo(chat, 600, 500)
     await chat.leave()
     await chat.open()
     await until(() => expect(chat.inView()).toContain(600))
-  }, 30_000)
+  })
 
-  it('what comes late to a new chat ends its opening where the view stands', async () => {
+  it('shows and marks as read messages that reach an empty chat after the opening timeout', async () => {
     const chat = await openTimelinePage({ messages: 0 })
     await chat.open()
-    await pause(3200)
+    await sleep(3200)
     await chat.arrive(60)
     await until(() => expect(chat.numbers().length).toBeGreaterThan(0))
     await until(() => expect(chat.position()).toBeGreaterThan(0))

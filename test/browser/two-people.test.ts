@@ -1,10 +1,15 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import * as build from '@/protocol/events/builders'
 import { EPHEMERAL_TYPES, PERSISTENT_TYPES, STATE_TYPES } from '@/protocol/codes'
-import { base64ToUint8Array, textOfUtf8 } from '@/protocol/encoding'
+import { base64ToUint8Array, decodeUtf8 } from '@/protocol/encoding'
 import type { ChatType, EncryptionMode, ProtocolEvent } from '@/protocol/types'
 import { Person } from '../support/person'
-import { ChatLine, foundChat, handKeys, shown } from './support/chat-line'
+import {
+  ChatConnection,
+  createJoinedChat,
+  shareChatKeys,
+  toTimelineRow,
+} from './support/chat-connection'
 import { startRelay } from './support/relay'
 
 let relay: Awaited<ReturnType<typeof startRelay>>
@@ -13,18 +18,20 @@ beforeAll(async () => {
 })
 afterAll(() => relay.stop())
 
-const lines: ChatLine[] = []
+const lines: ChatConnection[] = []
 afterEach(() => Promise.all(lines.splice(0).map((line) => line.close())))
 
 async function chatOfTwo(chatType: ChatType, mode: EncryptionMode) {
-  const two = await foundChat(relay.url, chatType, mode, ['Анна', 'Boris'])
+  const two = await createJoinedChat(relay.url, chatType, mode, ['Анна', 'Boris'])
   lines.push(...two)
-  return two as [ChatLine, ChatLine]
+  return two as [ChatConnection, ChatConnection]
 }
 
 const SECRET = 'Секрет 🦊'
 
-/** One event of each kind that a member can send, with a secret wherever people write. */
+/**
+ * Builds one event of each type that a member can send, with the secret in every free-text field.
+ */
 async function everyKind(
   { avatar, did, hot, cold }: Person,
   peer: string,
@@ -74,10 +81,10 @@ async function everyKind(
   return [...built, ...others.map((T) => ({ T, S: did, x: SECRET }))]
 }
 
-/** Whether anybody who sees the relay's frames can read the secret. */
+/** Whether the secret is readable in the relay's frames, as plain text or base64. */
 async function relaySawSecret(chat: string): Promise<boolean> {
   const decoder = (part: unknown) =>
-    typeof part === 'string' ? textOfUtf8(base64ToUint8Array(part)) : ''
+    typeof part === 'string' ? decodeUtf8(base64ToUint8Array(part)) : ''
   const envelopes = (await relay.frames()).filter(
     (frame) => frame.chat === chat && frame.type === 'envelope',
   )
@@ -88,45 +95,48 @@ async function relaySawSecret(chat: string): Promise<boolean> {
   })
 }
 
-// The relay can read along in an open channel, which shows that the search finds what is there.
+// The relay can read an unencrypted channel, which proves that the search would find a leak.
 test.each([
   ['group', 'basic', false],
   ['group', 'enhanced', false],
   ['direct', 'enhanced', false],
   ['channel', 'none', true],
-] as const)('a %s with encryption "%s"', { timeout: 30_000 }, async (form, mode, isReadable) => {
-  const [anna, boris] = await chatOfTwo(form, mode)
-  for (const [from, to] of [
-    [anna, boris],
-    [boris, anna],
-  ] as const)
-    for (const event of await everyKind(from.person, to.person.did)) {
-      const heard = await to.hear(await from.say(event))
-      expect({ ...heard.metadata, ...heard.content }).toMatchObject(event)
-      expect(heard.verdict, event.T).toMatchObject({ level: 'verified' })
-      if (event.T === 'M')
-        expect(shown(heard)).toMatchObject({
-          content: event.m,
-          quote: event.q,
-          senderAvatarId: from.person.did,
-          encryptionLevel: mode,
-        })
-    }
-  expect(await relaySawSecret(anna.chatId)).toBe(isReadable)
-})
+] as const)(
+  'delivers and verifies every event type in a %s with encryption "%s"',
+  async (form, mode, isReadable) => {
+    const [anna, boris] = await chatOfTwo(form, mode)
+    for (const [from, to] of [
+      [anna, boris],
+      [boris, anna],
+    ] as const)
+      for (const event of await everyKind(from.person, to.person.did)) {
+        const heard = await to.receive(await from.sendEvent(event))
+        expect({ ...heard.metadata, ...heard.content }).toMatchObject(event)
+        expect(heard.verdict, event.T).toMatchObject({ level: 'verified' })
+        if (event.T === 'M')
+          expect(toTimelineRow(heard)).toMatchObject({
+            content: event.m,
+            quote: event.q,
+            senderAvatarId: from.person.did,
+            encryptionLevel: mode,
+          })
+      }
+    expect(await relaySawSecret(anna.chatId)).toBe(isReadable)
+  },
+)
 
-test('who holds the keys of a direct chat learns who wrote and when, not what', async () => {
+test("a third party with a direct chat's keys can read the metadata but not the content", async () => {
   const [anna, boris] = await chatOfTwo('direct', 'enhanced')
   const vera = await Person.named('vera')
-  await handKeys(anna.person, vera, anna.chatId)
-  const line = await ChatLine.open(vera, anna.chatId, 'enhanced', relay.url)
+  await shareChatKeys(anna.person, vera, anna.chatId)
+  const line = await ChatConnection.open(vera, anna.chatId, 'enhanced', relay.url)
   lines.push(line)
 
-  const text = await anna.say(build.buildMessageEnvelope(anna.person.did, SECRET))
-  expect(shown(await boris.hear(text))).toMatchObject({ content: SECRET })
-  const heard = await line.hear(text)
+  const text = await anna.sendEvent(build.buildMessageEnvelope(anna.person.did, SECRET))
+  expect(toTimelineRow(await boris.receive(text))).toMatchObject({ content: SECRET })
+  const heard = await line.receive(text)
   expect(heard.metadata).toMatchObject({ T: 'M', S: anna.person.did, tb: heard.transport.ts })
   expect(heard.content).toBeNull()
   const message = { content: '', undecrypted: true, encryptionLevel: 'enhanced' }
-  expect(shown(heard)).toMatchObject(message)
+  expect(toTimelineRow(heard)).toMatchObject(message)
 })

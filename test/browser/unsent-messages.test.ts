@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
-import { EventStore } from '@/chat/events'
-import { LocalOps } from '@/chat/lists/pending'
-import { MessageCache } from '@/chat/lists/registry'
+import { EventStore } from '@/chat/event-store'
+import { LocalOps } from '@/chat/lists/local-ops'
+import { MessageCache } from '@/chat/lists/message-cache'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const NAME = 'unsent'
 
-/** The page as it is after it was loaded. */
+/** Creates the state of a freshly loaded page. */
 async function loadPage() {
   const db = new ChatDatabase(NAME)
   const lists = new MessageCache()
@@ -29,7 +29,7 @@ const message = (id: string, at: number, more: Partial<MessageView> = {}): Messa
   ...more,
 })
 
-test('unsent messages are back once after a reload, in their order, without those that were deleted', async () => {
+test('restores unsent messages after a reload once each, in order, without deleted ones', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   const before = await loadPage()
   await before.db.saveMessage(message('z-first', 1))

@@ -21,10 +21,10 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-/** Leaves a store as a version of the past would have. */
+/** Creates a database with the schema of an old version and the given rows. */
 async function writeStore(version: number, rows: Rows = {}): Promise<void> {
   const old = new Dexie(name)
-  // One layout: declaring version after version takes its time.
+  // Declare one merged schema, because declaring every version is slow.
   const layout = versions.flatMap(([number, tables]) => (Number(number) <= version ? [tables] : []))
   old.version(version).stores(Object.assign({}, ...layout) as Record<string, string>)
   await old.open()
@@ -50,7 +50,7 @@ const day = new Date('2024-03-01T23:30:00Z')
 const micros = day.getTime() * 1000
 const grant = '{"kind":"buddy.grant","v":1}'
 
-/** What a version left, and how it must look now. */
+/** Test cases: a schema version, the rows stored in it, and the rows expected after the upgrade. */
 const LEFT: [version: number, left: Rows, now: Rows][] = [
   [
     1,
@@ -236,21 +236,24 @@ const LEFT: [version: number, left: Rows, now: Rows][] = [
   ],
 ]
 
-test.for(LEFT)('a store of version %i opens with its rows', async ([version, left, now]) => {
-  await writeStore(version, left)
-  await db.open()
-  for (const [table, rows] of Object.entries(now))
-    expect(await db.table(table).toArray(), table).toEqual(rows)
+test.for(LEFT)(
+  'upgrades a database of version %i and migrates its rows',
+  async ([version, left, now]) => {
+    await writeStore(version, left)
+    await db.open()
+    for (const [table, rows] of Object.entries(now))
+      expect(await db.table(table).toArray(), table).toEqual(rows)
 
-  const upgraded = layoutOf(db)
-  await db.delete()
-  await db.open()
-  expect(layoutOf(db)).toEqual(upgraded)
-  expect(Object.keys(upgraded)).toHaveLength(47)
-  expect(await db.chatFolders.count()).toBe(0)
-})
+    const upgraded = layoutOf(db)
+    await db.delete()
+    await db.open()
+    expect(layoutOf(db)).toEqual(upgraded)
+    expect(Object.keys(upgraded)).toHaveLength(47)
+    expect(await db.chatFolders.count()).toBe(0)
+  },
+)
 
-test('an upgrade that fails leaves the store as it was, and whoever asked gets the error', async () => {
+test('rolls back a failed upgrade and rejects pending calls with its error', async () => {
   await writeStore(49, { chats: [{ id: 'c', leftAt: day }] })
   const failing = vi.spyOn(UPGRADE_STEPS, 'get').mockImplementation((version) => {
     if (version !== 57) return STEPS.get(version)

@@ -1,10 +1,10 @@
 import { expect } from 'vitest'
 import type { CommandName, CommandParams, CommandValues } from '@/client/contract/types'
-import { type Client, test, until } from './support/engines'
+import { type EngineClient, test, until } from './support/engines'
 
-/** Runs a command of the contract in somebody's page, where it must not be refused. */
+/** Runs a client command in a user's page and returns its value. Throws if it is rejected. */
 async function ask<Name extends CommandName>(
-  person: Client,
+  person: EngineClient,
   name: Name,
   params: CommandParams[Name],
 ): Promise<CommandValues[Name]> {
@@ -16,8 +16,10 @@ async function ask<Name extends CommandName>(
   return answer.value as CommandValues[Name]
 }
 
-/** Keeps every line that the views of a chat show, in the order of their first appearance. */
-const follow = (person: Client, chat: string) =>
+/**
+ * Watches a chat's timeline and reactions, and collects each distinct line in `globalThis.shown`.
+ */
+const follow = (person: EngineClient, chat: string) =>
   person.do((chatId) => {
     const shown = new Set<string>()
     const window = { chat: chatId, limit: 50 }
@@ -41,7 +43,9 @@ const follow = (person: Client, chat: string) =>
     Object.assign(globalThis, { shown })
   }, chat)
 
-test('what one person does through the contract, another one sees', async ({ client }) => {
+test("a message, edit, reaction and deletion sent as commands appear in another user's views", async ({
+  client,
+}) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
   const creatorAvatarId = await anna.do(() => engine.service.currentAvatarId)
   const creation = { name: 'Tea', poolSlug: 'dev', creatorAvatarId } as const

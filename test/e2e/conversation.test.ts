@@ -1,10 +1,10 @@
 import { expect } from 'vitest'
-import { until } from '../support/until'
-import { rowsOf } from './support/people'
-import { agree, DESKTOP, inOneChat, rowsInView, test } from './support/screens'
+import { until, untilStable } from '../support/until'
+import { readTable } from './support/people'
+import { waitForTexts, DESKTOP, setUpTwoUserChat, rowsInView, test } from './support/screens'
 
-test('two people talk', async ({ visitor }) => {
-  const { anna, boris, both } = await inOneChat(visitor)
+test('two users send, reply to, edit and delete messages', async ({ visitor }) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
   await Promise.all([anna.say('Tea?'), boris.say('Hello!')])
   await until(async () => {
     const texts = await anna.texts()
@@ -12,34 +12,31 @@ test('two people talk', async ({ visitor }) => {
     expect(await boris.texts()).toEqual(texts)
   })
 
-  await boris.act('Tea?', 'reply')
+  await boris.useMessageMenu('Tea?', 'reply')
   await boris.say('With lemon')
   await anna.message('With lemon').getByText('Tea?').waitFor()
-  await boris.act('With lemon', 'edit')
+  await boris.useMessageMenu('With lemon', 'edit')
   await boris.say('With mint')
   await anna.message('With mint').getByText('(edited)').waitFor()
-  await anna.act('Tea?', 'delete')
+  await anna.useMessageMenu('Tea?', 'delete')
   await boris.message('Tea?').waitFor({ state: 'detached' })
-  await agree(both, ['Hello!', 'With mint'])
+  await waitForTexts(both, ['Hello!', 'With mint'])
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
 
-test('a reload leaves everything where it was', async ({ visitor }) => {
-  const { anna, boris, both } = await inOneChat(visitor)
-  await anna.count(1, 60)
+test('a reload keeps the scroll position, the draft and the reply target', async ({ visitor }) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  await anna.sendNumbers(1, 60)
   await boris.message('60').waitFor()
-  await boris.act('60', 'reply')
+  await boris.useMessageMenu('60', 'reply')
   await boris.see('message-input').fill('Not sent yet')
   await anna.message('59').waitFor()
-  for (const { page } of both) {
-    await page.getByTestId('messages-scroll-wrapper').hover()
-    await page.mouse.wheel(0, -700)
-  }
-  await anna.page.waitForTimeout(2500)
+  for (const person of both) await person.scroll(-700)
 
   for (const person of both) {
     const { page } = person
-    // The line above what is new goes with the reload, so rows below it may move.
+    // The unread divider disappears on reload and moves the rows below it, so compare only the
+    // first row.
     const [before] = await rowsInView(person)
     await page.addInitScript(() => {
       const shown = { cards: 0 }
@@ -56,8 +53,8 @@ test('a reload leaves everything where it was', async ({ visitor }) => {
   await boris.see('reply-preview').getByText('60').waitFor()
 })
 
-test('only what somebody really saw counts as read', async ({ visitor }) => {
-  const { anna, boris, both } = await inOneChat(visitor)
+test('marks messages as read only when the user can see them', async ({ visitor }) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
   const chat = new URL(anna.page.url()).searchParams.get('chatId')!
   const unread = boris.see(`chat-unread-${chat}`)
   const isSent = async (...texts: string[]) => {
@@ -68,7 +65,7 @@ test('only what somebody really saw counts as read', async ({ visitor }) => {
   const isRead = (text: string) =>
     anna.message(text).and(anna.page.locator('[data-status=read]')).waitFor()
 
-  // Another chat, then another program.
+  // Boris is in another chat, and then in another application.
   await boris.createChat('Work')
   await anna.say('one')
   await anna.say('two')
@@ -89,7 +86,7 @@ test('only what somebody really saw counts as read', async ({ visitor }) => {
   await boris.see('invite-modal-close').click()
   await isRead('three')
 
-  // What is read in one tab is read in the other.
+  // Reading in one tab clears the unread count in the other.
   await boris.choose('Work')
   const other = await boris.context.newPage()
   await other.goto(boris.page.url())
@@ -100,28 +97,27 @@ test('only what somebody really saw counts as read', async ({ visitor }) => {
   await isRead('four')
   await elsewhere.waitFor({ state: 'detached' })
 
-  // What was told once is not told again.
-  await boris.page.waitForTimeout(2000)
-  const events = (await rowsOf(boris.page, 'rawEvents')).length
+  // Read receipts are not sent again after a reload.
+  const events = await untilStable(
+    async () => (await readTable(boris.page, 'rawEvents')).length,
+    2000,
+  )
   await boris.page.reload()
   await boris.message('four').waitFor()
   await boris.page.waitForTimeout(3000)
-  expect(await rowsOf(boris.page, 'rawEvents')).toHaveLength(events)
+  expect(await readTable(boris.page, 'rawEvents')).toHaveLength(events)
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
 
-test('what is written without a connection arrives once and in order', async ({
-  relay,
-  visitor,
-}) => {
-  const { anna, boris, both } = await inOneChat(visitor)
+test('delivers messages written offline exactly once and in order', async ({ relay, visitor }) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
   const isPending = (...texts: string[]) =>
     until(async () => {
       for (const text of texts)
         expect(await anna.message(text).getAttribute('data-status')).toBe('pending')
     })
 
-  // A short gap is no news.
+  // A short disconnect does not show the offline banner.
   relay.client('Anna').cut({ abrupt: true, outMs: 1500 })
   await boris.say('Are you there?')
   await anna.message('Are you there?').waitFor()
@@ -140,15 +136,17 @@ test('what is written without a connection arrives once and in order', async ({
   await isPending('three')
 
   await relay.start()
-  await agree(both, ['Are you there?', 'one', 'two', 'three'], 30_000)
+  await waitForTexts(both, ['Are you there?', 'one', 'two', 'three'])
   await until(async () => expect(await anna.page.locator('[data-status=pending]').count()).toBe(0))
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
 
-test('an address that leads nowhere says so, and others still work', async ({ visitor }) => {
+test('shows an error for a URL with an unknown chat, and still opens other chats', async ({
+  visitor,
+}) => {
   const boris = await visitor('Boris', DESKTOP)
   await boris.page.goto('/')
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   await boris.createChat('Work')
   for (const chat of ['dev:nobody:111111111111', 'nonsense']) {
     await boris.page.goto(`/?chatId=${chat}`)
@@ -161,9 +159,11 @@ test('an address that leads nowhere says so, and others still work', async ({ vi
   }
 })
 
-test('odd texts arrive whole, and do nothing', async ({ visitor }) => {
+test('delivers HTML, right-to-left and very long texts intact, without executing anything', async ({
+  visitor,
+}) => {
   const title = '<img src=x onerror="document.title=1"> & Чай'
-  const { anna, boris, both } = await inOneChat(visitor, title)
+  const { anna, boris, both } = await setUpTwoUserChat(visitor, title)
   const texts = [
     '<img src=x onerror="document.title=1"><b>bold?</b>',
     'javascript:document.title=1',
@@ -171,7 +171,7 @@ test('odd texts arrive whole, and do nothing', async ({ visitor }) => {
     'a'.repeat(10_000),
   ]
   for (const text of texts) await anna.say(text)
-  // 3 MiB, put in at once.
+  // Paste about 3 MiB at once.
   texts.push('Чай с лимоном. '.repeat(120_000))
   await anna.see('message-input').evaluate((field: HTMLTextAreaElement, text) => {
     field.value = text
@@ -179,10 +179,10 @@ test('odd texts arrive whole, and do nothing', async ({ visitor }) => {
   }, texts.at(-1)!)
   await anna.see('send-button').click()
   await until(async () => {
-    const rows = (await rowsOf(boris.page, 'messagesView')) as { content: string }[]
+    const rows = (await readTable(boris.page, 'messagesView')) as { content: string }[]
     const arrived = new Set(rows.map(({ content }) => content))
     expect(texts.findIndex((text) => !arrived.has(text))).toBe(-1)
-  }, 30_000)
+  })
   await anna.page.waitForTimeout(1500)
   for (const { page, complaints } of both) {
     expect(await page.title()).not.toBe('1')
@@ -192,7 +192,9 @@ test('odd texts arrive whole, and do nothing', async ({ visitor }) => {
   }
 })
 
-test('the keyboard alone is enough', async ({ visitor }) => {
+test('sign-up, chat creation, inviting, sending and editing work by keyboard alone', async ({
+  visitor,
+}) => {
   const { page, see, message, isIn, complaints } = await visitor('Anna', DESKTOP)
   const { keyboard } = page
   const focused = () =>

@@ -1,22 +1,23 @@
 import { expect } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
-import { type Client, test, until } from './support/engines'
+import { sleep } from '@/base/sleep'
+import { type EngineClient, test, until } from './support/engines'
 
-/** Waits until all see the same messages, each once and none still to be sent. */
-async function agreed(chatId: string, clients: readonly Client[], withinMs?: number) {
-  let lists: Awaited<ReturnType<Client['messages']>>[] = []
+/** Waits until all clients list the same messages, with no duplicates and none pending. */
+async function agreed(chatId: string, clients: readonly EngineClient[]) {
+  let lists: Awaited<ReturnType<EngineClient['messages']>>[] = []
   await until(async () => {
     lists = await Promise.all(clients.map((each) => each.messages(chatId)))
     for (const list of lists) expect(list).toEqual(lists[0])
     const ids = lists[0]!.map(({ id, status }) => status ?? id)
     expect(new Set(ids).size).toBe(ids.length)
     expect(ids).not.toContain('pending')
-  }, withinMs)
+  })
   return lists[0]!
 }
 
-/** The kinds of events that the relay took from a client, in their order. */
-async function sentKinds(relay: Relay, chatId: string, client: Client): Promise<string[]> {
+/** Returns the types of the events that a client sent to the relay, in order. */
+async function sentKinds(relay: Relay, chatId: string, client: EngineClient): Promise<string[]> {
   const ids = relay.frames
     .filter(({ dir, chat, type, client: name }) =>
       Boolean(dir === 'in' && chat === chatId && type === 'envelope' && name === client.name),
@@ -29,7 +30,7 @@ async function sentKinds(relay: Relay, chatId: string, client: Client): Promise<
   )
 }
 
-/** All texts in a frame, also those that are only encoded. */
+/** Returns a frame's text together with the decoded form of any base64 in it. */
 function readable(text: string): string {
   const decoded = [...text.matchAll(/[\w+/]{8,}={0,2}/g)].map(([part]) =>
     Buffer.from(part, 'base64').toString(),
@@ -37,7 +38,10 @@ function readable(text: string): string {
   return [text, ...decoded].join('\n')
 }
 
-test('people talk', async ({ relay, client }) => {
+test('clients stay in sync through edits, a removal, disconnects and reordered delivery', async ({
+  relay,
+  client,
+}) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
 
   // Anna creates a group, Boris joins.
@@ -71,7 +75,7 @@ test('people talk', async ({ relay, client }) => {
   expect(talk).toHaveLength(5)
   expect(talk).toContainEqual({ id: second, from: boris.did, text: 'С лимоном', quote: 'Чаю?' })
 
-  // Boris changes his mind.
+  // Boris edits, deletes and reacts.
   await boris.do(([id]) => engine.service.editMessage(id!, 'С мятой'), [second])
   await boris.do(([id]) => engine.service.deleteMessage(id!), [third])
   await until(async () => {
@@ -79,7 +83,7 @@ test('people talk', async ({ relay, client }) => {
     expect(seen).toHaveLength(4)
     expect(seen).toContainEqual(expect.objectContaining({ text: 'С мятой', isEdited: true }))
   })
-  const reactions = (each: Client) =>
+  const reactions = (each: EngineClient) =>
     each.do(async (id) => (await engine.db.getReactionsForChat(id)).map(({ emoji }) => emoji), chat)
   const react = (verb: 'addReaction' | 'removeReaction') =>
     boris.do(([how, chatId, id]) => engine.service.reactionService[how](chatId, id, '🦊'), [
@@ -95,12 +99,12 @@ test('people talk', async ({ relay, client }) => {
   await Promise.all([anna.open(), boris.open()])
   expect(await agreed(chat, [anna, boris])).toEqual(beforeReload)
 
-  // The relay learns nothing of it.
+  // No plaintext reaches the relay.
   const frames = relay.frames.map(({ text }) => readable(text)).join('\n')
   for (const secret of ['Чай', 'Чаю', 'лимоном', 'мятой', 'Ёлкина', 'plain text', '🦊'])
     expect(frames.includes(secret), secret).toBe(false)
 
-  // Somebody comes and is removed again.
+  // Vera joins and is then removed.
   const vera = await client('vera')
   await anna.admit(vera, chat)
   for (const each of [boris, vera])
@@ -131,7 +135,7 @@ test('people talk', async ({ relay, client }) => {
   expect(without.at(-1)).toMatchObject({ text: 'Are we?' })
   expect(without.filter(({ text: words }) => words === 'I am still here')).toEqual([])
 
-  // Boris loses the relay for a while, and both go on writing.
+  // Boris is disconnected for a while, and both keep writing.
   relay.client('boris').cut({ abrupt: true, outMs: 5000 })
   const offline: string[] = []
   for (const words of ['one', 'two', 'three'])
@@ -139,11 +143,11 @@ test('people talk', async ({ relay, client }) => {
   await boris.do(([id]) => engine.service.editMessage(id!, 'offline 2'), [offline[1]])
   await boris.do(([id]) => engine.service.deleteMessage(id!), [offline[2]])
   for (let each = 1; each <= 5; each++) await anna.say(chat, `online ${each}`)
-  const after = await agreed(chat, [anna, boris], 20_000)
+  const after = await agreed(chat, [anna, boris])
   expect(after).toHaveLength(without.length + 7)
   expect(after).toContainEqual(expect.objectContaining({ id: offline[1], text: 'offline 2' }))
 
-  // He writes without a relay, closes the page and opens it again.
+  // Boris writes while offline, closes the page and reopens it.
   relay.client('boris').cut({ abrupt: true, outMs: 3000 })
   const kept = [await boris.say(chat, 'kept one'), await boris.say(chat, 'kept two')]
   await boris.do(([id]) => engine.service.editMessage(id!, 'changed without a relay'), [second])
@@ -151,13 +155,14 @@ test('people talk', async ({ relay, client }) => {
   await boris.page.goto('about:blank')
   const missed = await anna.say(chat, 'while you were away')
   await boris.open()
-  const all = await agreed(chat, [anna, boris], 20_000)
+  const all = await agreed(chat, [anna, boris])
   expect(all.map(({ id }) => id)).toEqual(expect.arrayContaining([...kept, missed]))
   const changed = { id: second, text: 'changed without a relay' }
   expect(all).toContainEqual(expect.objectContaining(changed))
   await until(async () => expect(await reactions(anna)).toEqual(['🦊']))
 
-  // A whole conversation comes out of order, and then once more.
+  // Messages arrive out of order, and then again after a reconnect.
+  relay.set({ replayMs: 600_000 })
   const shuffled = relay.rule({ client: 'boris', type: 'envelope' }, { delay: [0, 500] })
   const words = await Promise.all(
     Array.from({ length: 12 }, (_, at) => anna.say(chat, `shuffled ${at}`)),
@@ -165,9 +170,12 @@ test('people talk', async ({ relay, client }) => {
   await anna.do(([id]) => engine.service.editMessage(id!, 'edited at once'), [words[3]])
   await anna.do(([id]) => engine.service.deleteMessage(id!), [words[5]])
   await agreed(chat, [anna, boris])
+  const beforeReplay = relay.frames.length
   relay.client('boris').cut()
-  await new Promise((later) => setTimeout(later, 3000))
-  const last = await agreed(chat, [anna, boris], 20_000)
+  const replayed = expect.objectContaining({ client: 'boris', dir: 'out', id: words.at(-1) })
+  await until(() => expect(relay.frames.slice(beforeReplay)).toContainEqual(replayed))
+  await sleep(3000)
+  const last = await agreed(chat, [anna, boris])
   shuffled()
   expect(last).toHaveLength(all.length + 11)
   expect(last).toContainEqual(expect.objectContaining({ text: 'edited at once', isEdited: true }))

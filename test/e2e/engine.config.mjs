@@ -1,7 +1,7 @@
 import { mergeConfig } from 'vite'
 import app from '../../vite.config.ts'
 
-/** Builds the page that offers the engine without screens. */
+/** Builds the test page that runs the engine without a UI. */
 export default mergeConfig(app, {
   base: '/engine/',
   build: { manifest: false, rolldownOptions: { input: 'test/e2e/engine.html' } },

@@ -1,19 +1,23 @@
-import { chatPorts, setChatPorts } from '@/chat/ports'
-import { sharedChatService as service } from '@/chat/shared'
-import { LocalClient } from '@/client/local/client'
+import '../support/key-ports'
+import '@/app/engine-wiring'
+import { chatPorts } from '@/chat/ports'
+import { sharedChatService as service } from '@/chat/shared-chat-service'
+import { LocalClient } from '@/client/local/local-client'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import { getConnectionManager } from '@/relay/connection-manager'
 import type { TransportEnvelope } from '@/protocol/types'
 import { db } from '@/storage/database'
-import type { ChunkResponse } from '@/sync/frames'
-import { eventsIn } from '@/sync/serving'
+import type { ChunkResponse } from '@/sync/wire/frames'
+import { countResponseEvents } from '@/sync/exchange/serving'
 import { contractDeps } from '../support/chat/contract'
+import { NO_SCREENS } from '../support/fakes/chat-ports'
 import { makeIdentity } from '../support/identity'
-import { type Invitation, invite, join, membersOf, messagesIn } from '../support/chat/joining'
-import { writeUnsent } from '../support/chat/long-talk'
+import { type Invitation, invite, join, membersOf, readMessages } from '../support/chat/joining'
+import { writeUnsentMessages } from '../support/chat/unsent-messages'
 
-// This page offers the engine to tests, without any screen. They call it from outside.
+// Test page that exposes the engine as `globalThis.engine`, without a UI. Tests call it through
+// Playwright.
 
 declare global {
   var engine: typeof offered
@@ -24,13 +28,10 @@ const settings: Record<string, unknown> = {}
 let chatsOnScreen: string[] = []
 const notices: object[] = []
 
-setChatPorts({
+chatPorts.fill({
   identity: { current: () => current, settings: () => settings },
-  screens: {
-    ...chatPorts().screens,
-    chatsOnScreen: () => chatsOnScreen,
-    showNotice: (notice) => void notices.push(notice),
-  },
+  screens: { ...NO_SCREENS, chatsOnScreen: () => chatsOnScreen },
+  showNotice: (notice) => void notices.push(notice),
 })
 
 const offered = {
@@ -40,7 +41,7 @@ const offered = {
   settings,
   notices,
 
-  /** Opens the client as this person, who is made at the first time. */
+  /** Starts the engine as the named user, creating the identity on first use. */
   async start(name: string): Promise<{ id: string; did: string }> {
     const known = await db.avatars.where({ name }).first()
     current = known ?? (await makeIdentity(db, name))
@@ -67,18 +68,21 @@ const offered = {
     return chatId
   },
 
-  write: (chatId: string, count: number) => writeUnsent(service, chatId, count),
-  /** What an answer of the history sync carries. */
+  write: (chatId: string, count: number) => writeUnsentMessages(service, chatId, count),
+  /** Decrypts a sync response and returns its event count and size. */
   async measure(sealed: string): Promise<{ events: number; size: number }> {
     const transport = JSON.parse(sealed) as TransportEnvelope
     const { metadata } = await service.keys.envelopes.decryptEnvelope(transport, transport.c)
-    return { events: eventsIn(metadata as ChunkResponse), size: JSON.stringify(metadata).length }
+    return {
+      events: countResponseEvents(metadata as ChunkResponse),
+      size: JSON.stringify(metadata).length,
+    }
   },
 
   invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),
   join: (invitation: Invitation) => join(service, current!, invitation),
   members: (chatId: string) => membersOf(service, chatId),
-  messages: (chatId: string) => messagesIn(service, chatId),
+  messages: (chatId: string) => readMessages(service, chatId),
 }
 
 globalThis.engine = offered

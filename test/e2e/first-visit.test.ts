@@ -3,14 +3,16 @@ import { describe, expect, inject, onTestFinished } from 'vitest'
 import { startRelay } from '@dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
 import { DEFAULT_PASSWORD } from '@/keys/sealed/sealing'
-import { rowsOf, test as people } from './support/people'
+import { readTable, test as people } from './support/people'
+import { WAIT_LIMIT_MS } from '../support/wait-limit'
 
-/** People whose browsers differ in more than their name. */
+/** Adds a `visitor` fixture that opens a page with custom browser options. */
 const test = people.extend<{ visitor: (options: BrowserContextOptions) => Promise<Page> }>({
   visitor: async ({ browser }, use) => {
     await use(async (options) => {
       const context = await browser.newContext({ baseURL: inject('page'), ...options })
       onTestFinished(() => context.close())
+      context.setDefaultTimeout(WAIT_LIMIT_MS)
       return context.newPage()
     })
   },
@@ -24,10 +26,13 @@ async function makeIdentity(page: Page, name = 'Anna') {
   await card(page).waitFor({ state: 'detached' })
 }
 
-/** Its pool is made after the identity is on screen, and its key rests sealed. */
+/**
+ * Waits for the mailbox pool, which is created after the identity is shown, and checks that its key
+ * is stored encrypted.
+ */
 const hasMailbox = (page: Page) =>
   expect
-    .poll(() => rowsOf(page, 'pools'))
+    .poll(() => readTable(page, 'pools'))
     .toContainEqual(expect.objectContaining({ type: 'vault', sealed: expect.anything() }))
 
 describe('the first visit', () => {
@@ -36,7 +41,7 @@ describe('the first visit', () => {
     ['ru', 'Добро пожаловать в KIV Chat', 'ru'],
     ['pt', 'Welcome to KIV Chat', 'en'],
   ] as const)(
-    'greets in the language of the browser: %s',
+    "shows the welcome card in the browser's language: %s",
     async ([locale, title, code], { visitor }) => {
       const page = await visitor({ locale })
       await page.goto('/')
@@ -45,9 +50,11 @@ describe('the first visit', () => {
     },
   )
 
-  test('makes one identity, and greets nobody who has one', async ({ person }) => {
+  test('creates one identity on a double click, and never shows the welcome card again', async ({
+    person,
+  }) => {
     const page = await person('anna')
-    // Any card that is drawn at any time is noted.
+    // Count every time the welcome card is rendered, however briefly.
     await page.addInitScript(() => {
       const shown = { cards: 0 }
       Object.assign(globalThis, { shown })
@@ -68,13 +75,13 @@ describe('the first visit', () => {
     await page.getByTestId('chat-view').waitFor({ state: 'attached' })
     await page.waitForTimeout(500)
     expect(await page.evaluate('shown.cards')).toBe(0)
-    expect(await rowsOf(page, 'avatars')).toMatchObject([{ name: 'Anna', isDefault: true }])
+    expect(await readTable(page, 'avatars')).toMatchObject([{ name: 'Anna', isDefault: true }])
     await hasMailbox(page)
     for (const table of ['coldKeys', 'hotKeys', 'pools'])
-      expect(JSON.stringify(await rowsOf(page, table))).not.toMatch(/privateKey/i)
+      expect(JSON.stringify(await readTable(page, table))).not.toMatch(/privateKey/i)
   })
 
-  test('needs no answer of the relay', async ({ person }) => {
+  test('creates an identity while the relay is unresponsive', async ({ person }) => {
     const relay = await startRelay()
     onTestFinished(() => relay.stop())
     relay.set({ stalled: true })
@@ -85,7 +92,9 @@ describe('the first visit', () => {
   })
 })
 
-test('a password of one’s own is asked for once, for the mailbox too', async ({ person }) => {
+test('asks for a custom password only once per load, including for the mailbox key', async ({
+  person,
+}) => {
   const page = await person('anna')
   await page.goto('/')
   await makeIdentity(page)
@@ -111,7 +120,7 @@ test('a password of one’s own is asked for once, for the mailbox too', async (
   await asked('Unlock')
 })
 
-test('a browser that refuses storage only forgets the language', async ({ person }) => {
+test('keeps the identity across a reload when localStorage is denied', async ({ person }) => {
   const page = await person('anna')
   await page.addInitScript(() =>
     Object.defineProperty(globalThis, 'localStorage', {
@@ -128,7 +137,7 @@ test('a browser that refuses storage only forgets the language', async ({ person
   expect(await card(page).count()).toBe(0)
 })
 
-test('a part of the app that does not load leaves the others at work', async ({ person }) => {
+test('still creates an identity when the services chunk fails to load', async ({ person }) => {
   const page = await person('anna')
   const told: string[] = []
   page.on('console', (line) => line.type() === 'error' && told.push(line.text()))
@@ -138,9 +147,7 @@ test('a part of the app that does not load leaves the others at work', async ({ 
   expect(told.join('\n')).toContain('[App] chat services')
 })
 
-test('an older address leads to the present one, and back to where one came from', async ({
-  person,
-}) => {
+test('redirects a legacy chat URL without breaking the Back button', async ({ person }) => {
   const page = await person('anna')
   await page.goto('/?chatId=dev:first:1')
   await page.getByTestId('chat-view').waitFor({ state: 'attached' })

@@ -1,21 +1,26 @@
 import { expect } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
-import { type Client, test, until } from './support/engines'
+import { sleep } from '@/base/sleep'
+import { type EngineClient, test, until } from './support/engines'
+import { untilStable } from '../support/until'
 
-/** More than one answer may carry, all within one hour. */
+/** More events than fit in one sync response, all within one hour. */
 const MANY = 3500
 
-const count = (client: Client, table: 'rawEvents' | 'messagesView', chatId: string) =>
+const count = (client: EngineClient, table: 'rawEvents' | 'messagesView', chatId: string) =>
   client.do(([name, id]) => engine.db[name].where({ chatId: id }).count(), [table, chatId] as const)
 
-const write = (client: Client, chatId: string) =>
+const write = (client: EngineClient, chatId: string) =>
   client.do(([id, many]) => engine.write(id, many), [chatId, MANY] as const)
 
-/** The sync frames of a chat, by their class. */
+/** Returns the sync frames of one class that clients sent, from index `start` on. */
 const syncFrames = (relay: Relay, cl: string, start = 0) =>
   relay.frames.slice(start).filter(({ dir, text }) => dir === 'in' && text.includes(`"cl":"${cl}"`))
 
-test('a new member gets a long history', async ({ relay, client }) => {
+test('syncs a long history to a new member in size-limited responses', async ({
+  relay,
+  client,
+}) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
   const chat = await anna.create({
     chatName: 'Чай',
@@ -41,7 +46,7 @@ test('a new member gets a long history', async ({ relay, client }) => {
   }
 })
 
-test('a page closed in the middle goes on later', async ({ relay, client }) => {
+test('resumes a history sync after the page was closed midway', async ({ relay, client }) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
   const chat = await anna.create({
     chatName: 'Чай',
@@ -69,9 +74,9 @@ test('a page closed in the middle goes on later', async ({ relay, client }) => {
     expect(row).toMatchObject({ unreadCount: MANY })
   })
 
-  // Nobody asks any more.
-  await new Promise((later) => setTimeout(later, 5000))
+  // Once in sync, the clients send no more requests.
+  await untilStable(() => syncFrames(relay, 'q').length, 5000)
   const start = relay.frames.length
-  await new Promise((later) => setTimeout(later, 10_000))
+  await sleep(10_000)
   expect(syncFrames(relay, 'q', start)).toEqual([])
 })

@@ -1,13 +1,13 @@
 import { expect } from 'vitest'
 import { until } from '../support/until'
-import { Client, test } from './support/engines'
+import { EngineClient, test } from './support/engines'
 
-test('a link leads into a chat from a browser that knows neither pool nor relay', async ({
+test('joins by invite link from a browser with no configured pool or relay', async ({
   client,
   person,
 }) => {
   const anna = await client('anna')
-  const boris = await new Client('boris', await person('boris', {})).open()
+  const boris = await new EngineClient('boris', await person('boris', {})).open()
   const chat = await anna.create({
     chatName: 'Чай 100% + "co" & more',
     chatType: 'group',

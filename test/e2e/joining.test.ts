@@ -3,9 +3,9 @@ import { DESKTOP, PHONE, test, type Visitor } from './support/screens'
 
 const TITLE = 'Чай 100% + "co" & more'
 
-/** Makes a link without a dialog, sealed with a password. */
+/** Creates a password-protected invite link through the engine. */
 const linkBy = (visitor: Visitor, password: string): Promise<string> =>
-  visitor.withoutScreens(
+  visitor.withEngine(
     async (params) => {
       const answer = await engine.client.command('invite.create', { ...params, confirmed: true })
       return answer.ok ? answer.value.url : answer.message
@@ -13,19 +13,21 @@ const linkBy = (visitor: Visitor, password: string): Promise<string> =>
     { password },
   )
 
-/** Follows a link without loading the page anew, as one inside the app does. */
+/** Navigates to a link without reloading the page, like an in-app link. */
 const follow = ({ page }: Visitor, link: string) =>
   page.evaluate((url) => {
     history.pushState({}, '', url)
     dispatchEvent(new PopStateEvent('popstate', { state: {} }))
   }, link)
 
-test('a link leads from a bare browser into its chat', async ({ visitor }) => {
+test('an invite link takes a new user without any configuration into the chat', async ({
+  visitor,
+}) => {
   const anna = await visitor('Anna', DESKTOP)
   const boris = await visitor('Boris', PHONE)
   await boris.context.route('/config.js', (route) => route.fulfill({ body: '' }))
   await anna.page.goto('/')
-  await anna.introduceThemselves()
+  await anna.createIdentity()
   await anna.createChat(TITLE)
   const link = await anna.copyLink()
 
@@ -37,25 +39,25 @@ test('a link leads from a bare browser into its chat', async ({ visitor }) => {
   expect([...new URL(boris.page.url()).searchParams.keys()]).toEqual(['chatId'])
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 
-  // Who is in the chat is asked nothing.
+  // An existing member goes straight to the chat.
   await boris.page.goto(link)
   await boris.isIn(TITLE)
   expect(await boris.see('welcome-card').count()).toBe(0)
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
 })
 
-test('sealed links ask for their passwords', async ({ visitor }) => {
+test('asks for the password of a protected invite link', async ({ visitor }) => {
   const anna = await visitor('Anna', DESKTOP)
   const boris = await visitor('Boris', PHONE)
   await anna.page.goto('/')
-  await anna.introduceThemselves()
+  await anna.createIdentity()
   await anna.createChat('Tea')
   const tea = await linkBy(anna, 'lemon')
   await anna.createChat('Coffee')
   const coffee = await linkBy(anna, 'sugar')
 
   await boris.page.goto(tea)
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   const field = boris.see('invite-password-field')
   await field.fill('sugar')
   await field.press('Enter')
@@ -71,10 +73,12 @@ test('sealed links ask for their passwords', async ({ visitor }) => {
   await boris.isIn('Coffee')
 })
 
-test('a bad link ends in words, and in a way out', async ({ visitor }) => {
+test('shows an error and a way back for a malformed or expired invite link', async ({
+  visitor,
+}) => {
   const boris = await visitor('Boris', PHONE)
   await boris.page.goto('/')
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   await boris.see('pool-welcome').waitFor()
   const unreadable = 'This link could not be read'
   for (const [address, words] of [
@@ -92,21 +96,18 @@ test('a bad link ends in words, and in a way out', async ({ visitor }) => {
   }
 })
 
-test('a tab closed while it joins completes the join at the next start', async ({
-  visitor,
-  relay,
-}) => {
+test('completes an interrupted join at the next start', async ({ visitor, relay }) => {
   const anna = await visitor('Anna', DESKTOP)
   const boris = await visitor('Boris', PHONE)
   await anna.page.goto('/')
-  await anna.introduceThemselves()
+  await anna.createIdentity()
   await anna.createChat('Tea')
   const link = await anna.copyLink()
   await boris.page.goto(link)
   await boris.see('invite-details').waitFor()
   relay.set({ stalled: true })
   const opening = boris.page.waitForEvent('console', (line) => /Открытие/.test(line.text()))
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   await opening
   relay.set({ stalled: false })
   await boris.page.goto('/')

@@ -1,14 +1,18 @@
 import { expect } from 'vitest'
-import { type Client, test, until } from './support/engines'
+import { sleep } from '@/base/sleep'
+import { type EngineClient, test, until } from './support/engines'
 
-/** What the page was told to show, by the system or inside the app. */
-const shown = (client: Client) =>
+/** Returns the system notifications and in-app notices that the page has shown. */
+const shown = (client: EngineClient) =>
   client.do(() => ({
     system: (globalThis as { systemNotices?: string[] }).systemNotices ?? [],
     inside: engine.notices.map((notice) => (notice as { preview: string }).preview),
   }))
 
-test('people are told of new messages where they look', async ({ relay, client }) => {
+test('shows a system or in-app notification depending on focus, and none for an open or muted chat', async ({
+  relay,
+  client,
+}) => {
   relay.set({ replayMs: 60_000 })
   const [anna, boris] = [await client('anna'), await client('boris')]
   await anna.page.context().grantPermissions(['notifications'])
@@ -28,7 +32,7 @@ test('people are told of new messages where they look', async ({ relay, client }
   const chat = await anna.create({ chatName: 'Tea', chatType: 'group', encryptionMode: 'enhanced' })
   await anna.admit(boris, chat)
   await until(async () => expect(await boris.members(chat)).toHaveLength(2))
-  /** Sends a message and waits until Anna has it. */
+  /** Sends a message from Boris and waits until Anna has it. */
   const tell = async (text: string) => {
     const id = await boris.say(chat, text)
     await until(async () =>
@@ -55,7 +59,7 @@ test('people are told of new messages where they look', async ({ relay, client }
     [chat, anna.did] as const,
   )
   await tell('the chat is muted')
-  // Notices are given beside the message, so they have their time to come.
-  await new Promise((later) => setTimeout(later, 300))
+  // Notifications are asynchronous, so allow time for an unwanted one to appear.
+  await sleep(300)
   expect(await shown(anna)).toEqual(second)
 })

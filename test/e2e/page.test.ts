@@ -1,10 +1,10 @@
-import { expect } from 'vitest'
+import { expect, inject } from 'vitest'
 import { test } from './support/people'
 
-test('the configuration is there before the first line of the app', async ({ person }) => {
+test("loads config.js before any of the app's code runs", async ({ person }) => {
   const name = `Anna's "pool" \\ \n\u2028 </script><script>`
   const anna = await person('anna', { defaultPool: { name, key: 'k' } })
-  // Each code file notes what it finds before it runs; the configuration comes late.
+  // Make each script record the configuration it finds, and delay config.js.
   await anna.route('**/assets/*.js', async (route) => {
     const response = await route.fetch()
     const body = `globalThis.foundFirst ??= [globalThis.__KIV_CONFIG__];${await response.text()}`
@@ -17,11 +17,11 @@ test('the configuration is there before the first line of the app', async ({ per
   await anna.goto('/')
   await anna.locator('#app > *').first().waitFor({ state: 'attached' })
   expect(await anna.evaluate('foundFirst[0].defaultPool.name')).toBe(name)
-  // Code that is needed later may still be on its way.
+  // Lazy chunks may still be loading.
   await anna.unrouteAll({ behavior: 'ignoreErrors' })
 })
 
-test('the page opens without a configuration, and under its policy', async ({ person }) => {
+test('starts without config.js and under the content security policy', async ({ person }) => {
   const boris = await person('boris')
   const complaints: string[] = []
   boris.on('pageerror', (error) => complaints.push(error.message))
@@ -32,8 +32,24 @@ test('the page opens without a configuration, and under its policy', async ({ pe
   expect(await boris.evaluate('typeof __KIV_CONFIG__')).toBe('undefined')
   expect(complaints.filter((text) => !text.includes('404'))).toEqual([])
 
-  // Later than the call itself, which the policy does not cover.
+  // Code run directly by `evaluate` is exempt from the policy, so call eval from a timer.
   const evalLater = `new Promise((done) =>
     setTimeout(() => { try { done(eval('1')) } catch (error) { done(error.name) } }))`
   expect(await boris.evaluate(evalLater)).toBe('EvalError')
 })
+
+test.for(['/', '/invite/dev%3Atea'])(
+  'says at %s that it needs HTTPS when served over plain HTTP',
+  async (path, { person }) => {
+    const anna = await person('anna')
+    // Browsers treat localhost as secure, so the page needs another host name.
+    const origin = 'http://chat.test'
+    await anna.route(`${origin}/**`, async (route) => {
+      const url = route.request().url().replace(`${origin}/`, inject('page'))
+      await route.fulfill({ response: await route.fetch({ url }) })
+    })
+    await anna.goto(origin + path)
+    expect(await anna.getByTestId('needs-https').innerText()).toContain('HTTPS')
+    expect(await anna.getByTestId('join-chat-button').count()).toBe(0)
+  },
+)

@@ -1,9 +1,12 @@
 import { expect } from 'vitest'
 import { until } from '../support/until'
-import { rowsOf } from './support/people'
-import { DESKTOP, inOneChat, PHONE, rowsInView, test, type Visitor } from './support/screens'
+import { readTable } from './support/people'
+import { DESKTOP, setUpTwoUserChat, PHONE, rowsInView, test, type Visitor } from './support/screens'
 
-/** The numbers of the messages that are in view. Those that the page holds may have no gap. */
+/**
+ * Returns the numbers of the visible messages. With `isWhole`, also asserts that the rendered ones
+ * are consecutive.
+ */
 async function numbersInView({ page }: Visitor, isWhole = true): Promise<number[]> {
   const { held, seen } = await page.evaluate(() => {
     const frame = document.querySelector('[data-testid=messages-scroll-wrapper]')!
@@ -20,13 +23,13 @@ async function numbersInView({ page }: Visitor, isWhole = true): Promise<number[
 }
 const MANY = 800
 
-/** Turns the wheel until a message is in view. Each picture must continue the one before. */
+/** Scrolls until a message is visible, asserting that each view overlaps the previous one. */
 async function readUntil(person: Visitor, number: number, wheel: number): Promise<void> {
-  await person.see('messages-scroll-wrapper').hover()
+  // A chat that is still opening has not reached its scroll position yet.
+  await person.page.locator('[data-testid=messages-scroll-wrapper][aria-busy=false]').waitFor()
   let before = await numbersInView(person)
   for (let turns = 0; !before.includes(number); turns++) {
-    await person.page.mouse.wheel(0, wheel)
-    await person.page.waitForTimeout(250)
+    await person.scroll(wheel)
     const seen = await numbersInView(person)
     expect(seen.filter((each) => before.includes(each))).not.toEqual([])
     expect(turns).toBeLessThan(MANY / 4)
@@ -34,29 +37,29 @@ async function readUntil(person: Visitor, number: number, wheel: number): Promis
   }
 }
 
-test('a long history is whole wherever one reads', async ({ visitor }) => {
+test('shows a long history without gaps while scrolling, jumping and catching up', async ({
+  visitor,
+}) => {
   const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
   const write = () =>
-    anna.withoutScreens(({ chat, count }) => engine.write(chat, count), { count: MANY })
+    anna.withEngine(({ chat, count }) => engine.write(chat, count), { count: MANY })
   const isAt = (number: number) =>
     until(async () => expect(await numbersInView(boris)).toContain(number))
   await anna.page.goto('/')
-  await anna.introduceThemselves()
+  await anna.createIdentity()
   await anna.createChat('Tea')
   await write()
 
-  // Whoever joins stands at the end of what was written before.
+  // A new member starts at the end of the existing history.
   await boris.page.goto(await anna.copyLink())
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   await boris.isIn('Tea')
   await boris.message(`message ${MANY - 1}`).waitFor()
-  // He reads on while the rest is still on its way.
-  await boris.see('messages-scroll-wrapper').hover()
-  await boris.page.mouse.wheel(0, -500)
-  await boris.page.waitForTimeout(500)
+  // Boris scrolls up while the rest is still syncing.
+  await boris.scroll(-500)
   const [top = 0] = await numbersInView(boris, false)
-  const known = () => rowsOf(boris.page, 'messagesView')
-  await until(async () => expect((await known()).length).toBeGreaterThan(MANY), 60_000)
+  const known = () => readTable(boris.page, 'messagesView')
+  await until(async () => expect((await known()).length).toBeGreaterThan(MANY))
   await isAt(top)
   await readUntil(boris, top - 150, -400)
 
@@ -67,7 +70,8 @@ test('a long history is whole wherever one reads', async ({ visitor }) => {
   await boris.see('back-to-latest').click()
   await isAt(MANY - 1)
 
-  // Far more than a window holds comes while he is away. He reads all of it.
+  // Far more than one window of messages arrives while Boris is in another chat. He then reads them
+  // all.
   await boris.createChat('Work')
   await write()
   await boris.page.locator('[data-testid^=chat-unread-]').getByText(`${MANY}`).waitFor()
@@ -78,33 +82,31 @@ test('a long history is whole wherever one reads', async ({ visitor }) => {
   for (const { complaints } of [anna, boris]) expect(complaints).toEqual([])
 })
 
-test('new messages never push away what somebody reads', async ({ visitor }) => {
-  const { anna, boris, both } = await inOneChat(visitor)
+test("new messages don't move what the user is reading", async ({ visitor }) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
   const topOf = async (text: string) => (await boris.message(text).boundingBox())!.y
   const isInView = async (text: string) =>
     until(async () => expect(await topOf(text)).toBeLessThan(700))
-  await anna.count(1, 30)
+  await anna.sendNumbers(1, 30)
   await boris.message('30').waitFor()
   await boris.see('back-to-latest').click()
   await isInView('30')
 
-  // Whatever comes within a second of others belongs to them.
+  // Messages less than a second apart count as a burst.
   await boris.page.waitForTimeout(1100)
   await anna.say('a single one')
   await isInView('a single one')
   await boris.say('an own one')
   await isInView('an own one')
 
-  // Many at once, at the newest row and then higher up.
+  // A burst arrives, first while at the bottom and then while scrolled up.
   const news = boris.see('back-to-latest').getByText(/\d/)
-  await anna.count(101, 140)
+  await anna.sendNumbers(101, 140)
   await news.waitFor()
   await isInView('an own one')
-  await boris.see('messages-scroll-wrapper').hover()
-  await boris.page.mouse.wheel(0, -400)
-  await boris.page.waitForTimeout(1000)
+  await boris.scroll(-400)
   const [[text, , top] = []] = await rowsInView(boris)
-  await anna.count(201, 260)
+  await anna.sendNumbers(201, 260)
   await boris.message('260').waitFor({ state: 'attached' })
   expect(Math.abs((await topOf(`${text}`)) - Number(top))).toBeLessThanOrEqual(2)
   expect(await anna.message('260').getAttribute('data-status')).toBe('sent')

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { DESKTOP, PHONE, test } from './support/screens'
 
-test('a relay that never answers holds nobody up, and no log tells what a link carries', async ({
+test('creates and joins a chat while the relay is unresponsive, and logs no invite secrets', async ({
   visitor,
   relay,
 }) => {
@@ -10,11 +10,11 @@ test('a relay that never answers holds nobody up, and no log tells what a link c
   const told: string[] = []
   for (const { context } of [anna, boris]) context.on('console', (line) => told.push(line.text()))
   await anna.page.goto('/')
-  await anna.introduceThemselves()
+  await anna.createIdentity()
   await anna.createChat('Tea')
   const link = await anna.copyLink()
   await boris.page.goto(link)
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   await boris.isIn('Tea')
 
   const { searchParams } = new URL(link)

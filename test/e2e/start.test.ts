@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { expect, onTestFinished } from 'vitest'
 import { test } from './support/people'
 
-/** Starts the app as a developer does, and answers the addresses that it prints. */
+/** Runs the `npm start` script and returns the URLs that it prints. */
 async function startApp(): Promise<Record<'anna' | 'boris' | 'relay', string>> {
   const app = spawn(process.execPath, ['scripts/start.mjs'], {
     env: { ...process.env, NODE_ENV: 'development' },
@@ -23,7 +23,9 @@ async function startApp(): Promise<Record<'anna' | 'boris' | 'relay', string>> {
   throw new Error(`the start ended early: ${printed}`)
 }
 
-test('two people in one browser, and a second start beside the first', async ({ person }) => {
+test('the dev server gives two users separate storage, and a second instance picks other ports', async ({
+  person,
+}) => {
   const first = await startApp()
   const second = await startApp()
   const addresses = [first, second].flatMap((app) => [app.anna, app.boris, app.relay])

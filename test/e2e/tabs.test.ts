@@ -1,16 +1,16 @@
 import { expect } from 'vitest'
-import { Client, test, until } from './support/engines'
+import { EngineClient, test, until } from './support/engines'
 
 test('two tabs of one person know the same', async ({ client }) => {
   const [anna, boris, vera] = [await client('anna'), await client('boris'), await client('vera')]
-  const other = await new Client('anna', await anna.page.context().newPage()).open()
+  const other = await new EngineClient('anna', await anna.page.context().newPage()).open()
   const chat = await boris.create({
     chatName: 'Tea',
     chatType: 'group',
     encryptionMode: 'basic',
     inviteMode: 'open',
   })
-  const keyOf = (each: Client) =>
+  const keyOf = (each: EngineClient) =>
     each.do(async (id) => (await engine.service.keys.chatKeys.getCurrentMetaKey(id))?.id, chat)
   const agreeOn = async (count: number) => {
     for (const tab of [anna, other])

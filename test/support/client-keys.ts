@@ -1,5 +1,5 @@
-import type { ClientKeys } from '@/chat/context'
-import { getSignatureVerifier } from '@/chat/membership/sources'
+import type { ClientKeys } from '@/chat/chat-context'
+import { getSignatureVerifier } from '@/chat/membership/membership-sources'
 import { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
@@ -9,8 +9,8 @@ import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import type { ChatDatabase } from '@/storage/database'
 
-/** Everything that works with the keys of one client among several. */
-export function keysOf(db: ChatDatabase, keyStore: KeyStore): ClientKeys {
+/** Creates a separate set of key services for one test client. */
+export function createClientKeys(db: ChatDatabase, keyStore: KeyStore): ClientKeys {
   const hotKeys = createLocalHotKeySigner(db, keyStore)
   const chatKeys = new ChatKeyManager(db)
   const hotKeyPending = new HotKeyPending()

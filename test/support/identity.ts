@@ -1,17 +1,18 @@
+import './key-ports'
 import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
 import type { KeyStore } from '@/keys/sealed/key-store'
-import type { AvatarRow, KeyDatabase } from '@/keys/ports'
+import type { AvatarRow, KeyDatabase } from '@/keys/rows'
 import { putColdKey, putHotKey } from '@/keys/sealed/sealed-keys'
 import { deriveAvatarDid, proveDidOwnership } from '@/protocol/crypto/did'
 import { uint8ArrayToBase64 } from '@/protocol/encoding'
 import type { DidOwnershipProof } from '@/protocol/types'
 
-export interface KeyTexts {
+export interface Base64KeyPair {
   publicKey: string
   privateKey: string
 }
 
-export async function newKeyTexts(): Promise<KeyTexts> {
+export async function newBase64KeyPair(): Promise<Base64KeyPair> {
   const { subtle } = globalThis.crypto
   const algorithm = { name: 'ECDSA', namedCurve: 'P-256' }
   const pair = await subtle.generateKey(algorithm, true, ['sign', 'verify'])
@@ -22,22 +23,22 @@ export async function newKeyTexts(): Promise<KeyTexts> {
   }
 }
 
-/** Somebody with a cold key, a hot key and the word of the first for the second. */
+/** A test identity: a cold key, a hot key, and the DID proof that links them. */
 export interface TestIdentity {
   did: string
-  cold: KeyTexts
-  hot: KeyTexts
+  cold: Base64KeyPair
+  hot: Base64KeyPair
   proof: DidOwnershipProof
 }
 
 export async function newIdentity(): Promise<TestIdentity> {
-  const [cold, hot] = await Promise.all([newKeyTexts(), newKeyTexts()])
+  const [cold, hot] = await Promise.all([newBase64KeyPair(), newBase64KeyPair()])
   const did = await deriveAvatarDid(cold.publicKey)
   const proof = await proveDidOwnership(did, hot.publicKey, cold.privateKey, cold.publicKey)
   return { did, cold, hot, proof }
 }
 
-/** Makes an identity with both keys and stores it as the app does. */
+/** Creates an identity with a cold and a hot key, and stores it as the app does. */
 export async function makeIdentity(
   db: KeyDatabase,
   name: string,

@@ -1,21 +1,21 @@
 import { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
-import type { HotKeyDependencies } from '@/keys/identity/hot-key-lifecycle'
+import type { FollowSeatHotKeyDeps } from '@/keys/identity/hot-key-lifecycle'
 import { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
-import type { AvatarRow, SeatRow } from '@/keys/ports'
+import type { AvatarRow, SeatRow } from '@/keys/rows'
 import { opaqueId } from '@/protocol/encoding'
-import { provenKeysIn } from '@/protocol/events/genesis'
+import { extractProvenKeys } from '@/protocol/events/genesis'
 import { JournalSenderKeyResolver } from '@/protocol/trust/sender-keys'
-import type { IntroductionView, ProtocolEvent, SeatSource } from '@/protocol/types'
+import type { IntroductionView, ProtocolEvent, IntroductionProvider } from '@/protocol/types'
 import { SignatureVerifier } from '@/protocol/trust/verifier'
 import { ChatDatabase } from '@/storage/database'
 import { makeIdentity } from './identity'
 
-/** Somebody with a device of their own: a database, keys, and all that works on them. */
+/** A test user with their own database, keys and key services. */
 export class Person {
   readonly db = new ChatDatabase(`test-${opaqueId()}`)
   readonly store = new KeyStore()
@@ -27,8 +27,8 @@ export class Person {
   /** The chat events that this device has logged. */
   readonly log: { chatId: string; event: ProtocolEvent }[] = []
 
-  /** Answers closed seats too, the active one first. */
-  readonly seats: SeatSource = {
+  /** Also returns inactive seats; `findByDid` prefers the active one. */
+  readonly seats: IntroductionProvider = {
     getIntroductions: async (chatId) =>
       (await this.db.chatIntroductions.where({ chatId }).toArray()).map(seatView),
     findByDid: async (chatId, did) => {
@@ -39,7 +39,7 @@ export class Person {
   }
   readonly senderKeys = new JournalSenderKeyResolver(this.seats, async (chatId, did) => {
     const own = this.log.filter((each) => each.chatId === chatId && each.event.S === did)
-    const proven = await Promise.all(own.map(({ event }) => provenKeysIn(event)))
+    const proven = await Promise.all(own.map(({ event }) => extractProvenKeys(event)))
     return proven.flat().map(({ hotPublicKey }) => hotPublicKey)
   })
   readonly verifier = new SignatureVerifier(this.seats, this.senderKeys)
@@ -64,7 +64,7 @@ export class Person {
     return this.avatar.did
   }
 
-  get keyDependencies(): HotKeyDependencies {
+  get keyDependencies(): FollowSeatHotKeyDeps {
     const { db, cold, store, pending } = this
     return { db, cold, store, pending }
   }
@@ -73,7 +73,7 @@ export class Person {
     return (await this.hot.publicKey(this.avatar.id))!
   }
 
-  /** This identity as the reader of a batch. */
+  /** This identity as the `reader` argument for decrypting envelopes. */
   get reader() {
     const { id, did } = this.avatar
     return {
@@ -83,7 +83,7 @@ export class Person {
     }
   }
 
-  /** Writes down a seat, as taking in a join would. */
+  /** Stores a seat, as processing a join event would. */
   async seat(chatId: string, member: { did: string }, seat: Partial<SeatRow>): Promise<void> {
     const id = `${chatId} ${member.did}`
     const row: SeatRow = {

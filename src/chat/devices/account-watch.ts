@@ -1,55 +1,64 @@
+import { logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
-import type { ChatContext } from '../context'
-import type { AccountPlace, AccountValue } from '../ports'
+import type { ChatContext } from '../chat-context'
+import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
 import { chatRecordKey, CHATS_COLLECTION } from './chat-record'
-import { adoptChatMembership, announceChatMembership, type Identity } from './devices'
+import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { purgeChatData } from '../membership/upkeep'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
 
-/** Follows the chats and the block list of the account's other devices, while the account allows. */
+/**
+ * Syncs the chat list and block list from the account's other devices while cross-device sync is
+ * on.
+ */
 export async function followChatMembershipPull(
   context: ChatContext,
   ownDid: string,
 ): Promise<void> {
-  if (context.ports.node()) return
+  const { account, node } = context.ports
+  if (!account || node?.()) return
   let watch = accounts.get(context)
   if (watch?.did !== ownDid) {
     watch?.stop()
-    watch = new AccountWatch(context, ownDid)
+    watch = new AccountWatch(context, account, ownDid)
     accounts.set(context, watch)
   }
   await watch.follow()
 }
 
-/** What one identity's account tells this device. */
+/** Watches the account collections (chats and blocks) of one identity. */
 class AccountWatch {
-  /** By collection; each ends by its signal. */
+  /** The running watches, by collection name. */
   readonly #watches = new Map<string, AbortController>()
   readonly #stopSwitch: () => void
 
   constructor(
     private readonly context: ChatContext,
+    private readonly account: AccountPort,
     readonly did: string,
   ) {
-    this.#stopSwitch = context.ports.account.onSyncSwitch(() => void this.follow())
+    this.#stopSwitch = account.onSyncSwitch(() => void this.follow())
   }
 
-  /** Starts what does not run yet, or ends all, as the account's switch says. */
+  /** Starts any missing watches if cross-device sync is on, and stops all of them if it is off. */
   async follow(): Promise<void> {
-    if (!this.context.ports.account.syncEnabled()) return this.#endWatches()
+    if (!this.account.syncEnabled()) return this.#endWatches()
     await Promise.all([
-      this.#watch(CHATS_COLLECTION, takeChats).catch(
-        failure('[ChatService] Участие в чатах с других устройств не читается:'),
+      this.#watch(CHATS_COLLECTION, watchChatMemberships).catch(
+        logError('[ChatService] Участие в чатах с других устройств не читается:'),
       ),
-      this.#watch(BLOCKED, takeBlocks).catch(
-        failure('[ChatService] Список заблокированных чатов не читается:'),
+      this.#watch(BLOCKED, watchBlockList).catch(
+        logError('[ChatService] Список заблокированных чатов не читается:'),
       ),
     ])
   }
 
-  /** For another identity, whose block list says nothing of these people. */
+  /**
+   * Called when the identity changes. Also clears the blocked users, since each identity has its
+   * own list.
+   */
   stop(): void {
     this.#stopSwitch()
     this.#endWatches()
@@ -61,8 +70,10 @@ class AccountWatch {
     this.#watches.clear()
   }
 
-  /** One that could not begin, or broke off, can begin again. */
-  async #watch(name: string, take: Taker): Promise<void> {
+  /**
+   * Starts watching a collection. A watch that fails is removed, so that a later call can retry it.
+   */
+  async #watch(name: string, take: CollectionWatcher): Promise<void> {
     if (this.#watches.has(name)) return
     const watch = new AbortController()
     const end = () => {
@@ -71,12 +82,18 @@ class AccountWatch {
     }
     this.#watches.set(name, watch)
     try {
-      const { context, did } = this
+      const { context, account, did } = this
       const identity = await context.db.avatars.where({ did }).first()
-      const chat = identity && (await context.ports.account.storageChat(identity))
+      const chat = identity && (await account.storageChat(identity))
       if (!chat) return end()
       if (watch.signal.aborted) return
-      await take({ context, identity, place: { chat, owner: did, name }, signal: watch.signal })
+      await take({
+        context,
+        account,
+        identity,
+        place: { chat, owner: did, name },
+        signal: watch.signal,
+      })
     } catch (error) {
       end()
       throw error
@@ -84,18 +101,22 @@ class AccountWatch {
   }
 }
 
-interface Taking {
+interface CollectionWatch {
   context: ChatContext
+  account: AccountPort
   identity: Identity
   place: AccountPlace
   signal: AbortSignal
 }
 
-type Taker = (taking: Taking) => Promise<void>
+type CollectionWatcher = (watch: CollectionWatch) => Promise<void>
 
-/** Hands on each value that comes, until the watch ends. */
-function onValue({ context, place, signal }: Taking, take: (value: AccountValue) => void): void {
-  const stop = context.ports.account.onValue(({ chat, owner, name }, value) => {
+/** Calls the listener for each value that arrives in the collection, until the watch is aborted. */
+function onValue(
+  { account, place, signal }: CollectionWatch,
+  take: (value: AccountValue) => void,
+): void {
+  const stop = account.onValue(({ chat, owner, name }, value) => {
     if (chat === place.chat && owner === place.owner && name === place.name) take(value)
   })
   signal.addEventListener('abort', stop)
@@ -103,26 +124,26 @@ function onValue({ context, place, signal }: Taking, take: (value: AccountValue)
 
 const isPresent = ({ state }: AccountValue): boolean => state !== undefined && state !== null
 
-// ── Chats of other devices ──
+// ── Chats joined on other devices ──
 
-async function takeChats(taking: Taking): Promise<void> {
-  const { context, identity, place, signal } = taking
+async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
+  const { context, account, identity, place, signal } = watch
   const adopt = async (value: AccountValue) => {
     const isStorage = value.key === chatRecordKey(place.chat)
     if (isPresent(value) && !isStorage) await adoptChatMembership(context, identity, value)
   }
-  onValue(taking, (value) => void adopt(value))
-  const known = await context.ports.account.values(place)
+  onValue(watch, (value) => void adopt(value))
+  const known = await account.values(place)
   for (const value of known) {
     if (signal.aborted) return
     await adopt(value)
   }
-  await publishMissingChatMemberships(taking, new Set(known.map(({ key }) => key)))
+  await publishMissingChatMemberships(watch, new Set(known.map(({ key }) => key)))
 }
 
-/** Announces the identity's chats that no device has written down. */
+/** Publishes a record for each of the identity's chats that the account does not list yet. */
 async function publishMissingChatMemberships(
-  { context, identity, place, signal }: Taking,
+  { context, identity, place, signal }: CollectionWatch,
   known: ReadonlySet<string>,
 ): Promise<void> {
   let announced = 0
@@ -142,26 +163,27 @@ async function publishMissingChatMemberships(
   if (announced) console.log(`[ChatService] Прежние чаты объявлены своим устройствам: ${announced}`)
 }
 
-// ── Blocked chats and people ──
+// ── Blocked chats and users ──
 
-async function takeBlocks(taking: Taking): Promise<void> {
-  const { context, place, signal } = taking
+async function watchBlockList(watch: CollectionWatch): Promise<void> {
+  const { context, account, place, signal } = watch
   context.ownDidForBlocks = place.owner
-  onValue(taking, (value) => {
-    notePerson(context, value)
+  onValue(watch, (value) => {
+    applyPersonBlock(context, value)
     if (isPresent(value)) void applyChatBlock(context, value)
   })
-  const known = await context.ports.account.values(place)
+  const known = await account.values(place)
   if (signal.aborted) return
-  // At once, or a block that ends meanwhile would come back.
-  for (const value of known) notePerson(context, value)
+  // Record all users before the first await, or this stale list could undo an unblock that arrives
+  // meanwhile.
+  for (const value of known) applyPersonBlock(context, value)
   for (const value of known) {
     if (signal.aborted) return
     await applyChatBlock(context, value)
   }
 }
 
-function notePerson({ blockedPeople }: ChatContext, value: AccountValue): void {
+function applyPersonBlock({ blockedPeople }: ChatContext, value: AccountValue): void {
   const did = personOfBlockKey(value.key)
   if (!did) return
   if (isPresent(value)) blockedPeople.add(did)
@@ -181,8 +203,3 @@ async function applyChatBlock(context: ChatContext, { key }: AccountValue): Prom
     console.error(`[ChatService] Заблокированный чат ${name} не стёрт:`, error)
   }
 }
-
-const failure =
-  (words: string) =>
-  (error: unknown): void =>
-    console.error(words, error)

@@ -1,13 +1,16 @@
 import { isRecord } from '@/protocol/encoding'
 
-/** The collection that names blocked chats and people. */
+/** The name of the account collection that lists blocked chats and users. */
 export const BLOCKED = 'blocked'
 
-/** How the block list of an account is reached. */
+/** Read and write access to an account's block list. */
 export interface BlockAccess {
-  /** The storage chat, and the DID whose list it is. Fails while there is none. */
+  /**
+   * Returns the storage chat and the DID that owns the list. Rejects if there is no storage chat
+   * yet.
+   */
   where(): Promise<{ chat: string; owner: string }>
-  /** Nothing when there is no such value. */
+  /** Resolves to undefined if the key has no value. */
   value(chat: string, owner: string, key: string): Promise<unknown>
   write(
     chat: string,
@@ -28,7 +31,7 @@ export const personOfBlockKey = (key: string): string | undefined => restOf(key,
 const restOf = (key: string, prefix: string): string | undefined =>
   key.startsWith(prefix) && key.length > prefix.length ? key.slice(prefix.length) : undefined
 
-/** Blocks a chat or lets it in again. */
+/** Blocks or unblocks a chat. */
 export const setBlocked = (access: BlockAccess, chatId: string, on: boolean): Promise<void> =>
   setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on)
 
@@ -65,17 +68,17 @@ async function holds(access: BlockAccess, key: string): Promise<boolean> {
   return Boolean(await access.value(chat, owner, key))
 }
 
-/** A value of the list. Its state says when the block began, in microseconds. */
+/** An entry of the block list. `state.t` is the time of blocking, in microseconds. */
 export interface BlockValue {
   key: string
   state: unknown
 }
 
-/** The blocked chats, and since when. */
+/** Maps each blocked chat's id to the time it was blocked. */
 export const blockedByChat = (values: readonly BlockValue[]): Map<string, number> =>
   blockTimes(values, chatOfBlockKey)
 
-/** The blocked people by DID, and since when. */
+/** Maps each blocked user's DID to the time they were blocked. */
 export const blockedByPerson = (values: readonly BlockValue[]): Map<string, number> =>
   blockTimes(values, personOfBlockKey)
 

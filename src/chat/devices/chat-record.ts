@@ -1,17 +1,18 @@
-import { isNonEmptyString, isRecord, omitNullish } from '@/protocol/encoding'
+import { isNonEmptyString, omitNullish } from '@/base/values'
+import { isRecord } from '@/protocol/encoding'
 import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { ChatType, EncryptionMode, InviteMode } from '@/protocol/types'
 
-// What an account's devices tell each other of a chat that they take part in.
+// The record format in which an account's devices share the chats they have joined.
 
-/** The collection that these records stand in. */
+/** The name of the account collection that holds the chat records. */
 export const CHATS_COLLECTION = 'chats'
 
 const CHAT = 'chat:'
 
 export const chatRecordKey = (chatId: string): string => CHAT + chatId
 
-/** The keys of one epoch, as exported texts. */
+/** The exported keys of one epoch: `v` is its version, `m` the meta key, `c` the content key. */
 export interface RecordedEpoch {
   v: number
   m?: string
@@ -20,7 +21,7 @@ export interface RecordedEpoch {
 
 export interface ChatMembershipRecord {
   chatId: string
-  /** The slug of its pool. */
+  /** The slug of the chat's pool. */
   pool: string
   form?: ChatType
   encryption?: EncryptionMode
@@ -30,7 +31,7 @@ export interface ChatMembershipRecord {
   joinedAtMicros: number
 }
 
-/** The pool that a chat's id names, or an empty text. */
+/** Returns the pool slug that prefixes a chat id, or the empty string if there is none. */
 export const poolSlugOf = (chatId: string): string =>
   chatId.slice(0, Math.max(chatId.indexOf(':'), 0))
 
@@ -47,7 +48,7 @@ export const chatMembershipRecordBody = (record: ChatMembershipRecord): object =
   }
 }
 
-/** Nothing for a value that no device can have written. */
+/** Parses a chat record. Returns undefined if it is malformed. */
 export function parseChatMembershipRecord(
   key: string,
   state: unknown,

@@ -8,7 +8,7 @@ export interface ViewLane {
 
 type LaneFlags = Partial<Omit<ViewLane, 'chat'>>
 
-/** Which chat views are on the screen and near their newest message. */
+/** Tracks which chat views (lanes) are on screen and scrolled near the newest message. */
 export class ChatViewLanes {
   readonly #lanes = shallowReactive(new Map<string, ViewLane>())
   /** Dialogs and panels that cover the chats. */
@@ -22,13 +22,16 @@ export class ChatViewLanes {
     return `lane:${++this.#lastLane}`
   }
 
-  /** Flags that are left out stay, or are false when the lane shows another chat than before. */
+  /**
+   * Updates a lane. Omitted flags keep their value, or reset to false if the lane switched to
+   * another chat.
+   */
   setLane(lane: string, chat: string, flags: LaneFlags): void {
     const known = this.#lanes.get(lane)
     const before = known?.chat === chat ? known : undefined
     const onScreen = flags.onScreen ?? before?.onScreen ?? false
     const nearBottom = flags.nearBottom ?? before?.nearBottom ?? false
-    // Scrolling says the same again and again.
+    // Scrolling reports the same flags repeatedly; don't trigger reactive updates for that.
     if (before?.onScreen === onScreen && before.nearBottom === nearBottom) return
     this.#lanes.set(lane, { chat, onScreen, nearBottom })
   }
@@ -38,12 +41,15 @@ export class ChatViewLanes {
     this.#places.delete(lane)
   }
 
-  /** The view can tell the id of the first message in it. It is asked only when that matters. */
-  setPlace(lane: string, place: () => string | undefined): void {
+  /**
+   * Registers a callback that returns the id of the lane's first visible message. It is called only
+   * on demand.
+   */
+  setFirstVisibleGetter(lane: string, place: () => string | undefined): void {
     this.#places.set(lane, place)
   }
 
-  placeIn(chat: string): string | undefined {
+  firstVisibleMessageId(chat: string): string | undefined {
     for (const [lane, shown] of this.#lanes) {
       const place = shown.chat === chat && this.#places.get(lane)?.()
       if (place) return place
@@ -80,7 +86,7 @@ export class ChatViewLanes {
     return this.#overlays.size > 0
   }
 
-  /** The chat's timeline stands where it is to stand, after it was opened or jumped. */
+  /** Records that the chat's timeline has reached its scroll position after opening or jumping. */
   noteSettled(chat: string): void {
     if (chat) this.#settled.set(chat, this.settledTick(chat) + 1)
   }
@@ -98,7 +104,7 @@ export class ChatViewLanes {
     return globalThis.document?.visibilityState !== 'hidden'
   }
 
-  /** Whether somebody may be watching the chat's newest messages come in. */
+  /** Whether the user may be watching the chat's newest messages as they arrive. */
   isLiveViewing(chat: string): boolean {
     return (
       this.isDocumentVisible() &&

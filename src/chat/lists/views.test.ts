@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { watchFeedSnapshot } from './feed'
+import { watchFeedSnapshot } from './feed-watch'
 import { ChatViewLanes } from './lanes'
-import { RenderedChats } from './rendered'
+import { RenderedChats } from './rendered-chats'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a chat is watched live while one and the same view is on the screen and near the bottom', () => {
+test('a chat is viewed live only while a single lane is both on screen and near the bottom', () => {
   const lanes = new ChatViewLanes()
   const [left, right] = [lanes.claimLane(), lanes.claimLane()]
   lanes.setLane(left, 'tea', { onScreen: true })
@@ -20,7 +20,7 @@ test('a chat is watched live while one and the same view is on the screen and ne
   expect(lanes.isLiveViewing('tea')).toBe(false)
   vi.unstubAllGlobals()
 
-  // The view shows another chat, of which nothing is known yet.
+  // Switching the lane to another chat resets its flags.
   lanes.setLane(left, 'work', { onScreen: true })
   expect([lanes.isLiveViewing('tea'), lanes.isNearBottom('work')]).toEqual([false, false])
   lanes.releaseLane(right)
@@ -34,7 +34,7 @@ test('a chat is watched live while one and the same view is on the screen and ne
   expect([lanes.isLiveViewing('tea'), lanes.settledTick('tea')]).toEqual([false, 0])
 })
 
-test('the chats are covered while any overlay is on', () => {
+test('isCovered is true while any overlay is open', () => {
   const lanes = new ChatViewLanes()
   const [menu, sheet] = [lanes.claimOverlay('menu'), lanes.claimOverlay('menu')]
   lanes.setOverlay(menu, true)
@@ -45,7 +45,7 @@ test('the chats are covered while any overlay is on', () => {
   expect(lanes.isCovered()).toBe(false)
 })
 
-test('a chat is let go when nobody has drawn it for five minutes on end', () => {
+test('a chat expires after five consecutive minutes without a renderer', () => {
   const chats = new RenderedChats()
   const expired = vi.fn()
   chats.onExpire(expired)
@@ -91,20 +91,17 @@ test.each([
       '[Лента] tea: первый снимок через 12000 мс',
     ],
   ],
-])(
-  'a first snapshot after %i ms (filling: %s) is reported as it deserves',
-  (ms, filling, lines) => {
-    const report = vi.fn()
-    const watch = watchFeedSnapshot('tea', report)
-    vi.advanceTimersByTime(ms)
-    watch.snapshot(filling)
-    vi.advanceTimersByTime(20_000)
-    watch.snapshot(false)
-    expect(report.mock.calls.flat()).toEqual(lines)
-  },
-)
+])('warns about a first snapshot only if it is slow: %i ms (filling: %s)', (ms, filling, lines) => {
+  const report = vi.fn()
+  const watch = watchFeedSnapshot('tea', report)
+  vi.advanceTimersByTime(ms)
+  watch.snapshot(filling)
+  vi.advanceTimersByTime(20_000)
+  watch.snapshot(false)
+  expect(report.mock.calls.flat()).toEqual(lines)
+})
 
-test('a feed that is not watched any more is not reported', () => {
+test('a stopped feed watch logs no warning', () => {
   const report = vi.fn()
   const watch = watchFeedSnapshot('tea', report)
   watch.stop()

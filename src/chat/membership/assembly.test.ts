@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Author } from '@test/support/chat/chat'
 import { Writer } from '@test/support/chat/writer'
-import { separatePorts } from '../ports'
+import { fakeSync } from '@test/support/fakes/chat-ports'
 import { BOOTSTRAP_ENVELOPE_MAX_CHARS } from './assembly'
 
 let anna: Author
@@ -11,12 +11,11 @@ const initiateSync = vi.fn(async () => {})
 beforeEach(async () => {
   initiateSync.mockClear()
   anna = await Author.named('Anna')
-  boris = await Writer.named('boris', {
-    ports: { sync: { ...separatePorts({}).sync, initiateSync } },
-  })
+  boris = await Writer.named('boris')
+  boris.service.sync = fakeSync({ initiateSync })
 })
 
-/** A chat that is known here by its name only. */
+/** Founds a chat of which Boris has only an empty row and no events. */
 async function foundedChat(ft?: unknown) {
   const features = ft as { reactions?: boolean }
   const { chatId, genesis } = await anna.found({ features })
@@ -34,7 +33,7 @@ async function foundedChat(ft?: unknown) {
 
 const item = (type: 'G' | 'J', envelope: unknown) => ({ type, envelope: JSON.stringify(envelope) })
 
-it('knows a chat by its first events, and asks for what is missing less and less often', async () => {
+it('assembles a chat from its first events, and requests missing ones with backoff', async () => {
   const { service, db } = boris
   const { chatId, genesis, join } = await foundedChat({ reactions: false })
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -70,14 +69,14 @@ it('knows a chat by its first events, and asks for what is missing less and less
   expect(chat).not.toHaveProperty('assemblyMissing')
   expect(await db.getActiveIntroductions(chatId)).toMatchObject([{ avatarDid: anna.did }])
 
-  // Whatever is missing of a chat that was left stays so.
+  // A chat that the user has left is not assembled any further.
   await db.chatIntroductions.clear()
   await db.chats.update(chatId, { participation: { state: 'leaving', since: Date.now() } })
   await service.ensureChatAssembled(chatId)
   expect(await db.chats.get(chatId)).not.toHaveProperty('assemblyMissing')
 })
 
-it('takes only first events that prove themselves', async () => {
+it('accepts only bootstrap events that pass verification', async () => {
   const { chatId, genesis, join } = await foundedChat()
   const [other, eve] = [await foundedChat(), await Author.named('Eve')]
   const unproven = await anna.join(chatId, 1, { proof: false })

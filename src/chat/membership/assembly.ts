@@ -8,24 +8,27 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
-import type { ChatContext } from '../context'
-import { rawEventOf } from '../receive/log'
+import type { ChatContext } from '../chat-context'
+import { toRawEventRow } from '../receive/event-log'
 import { type GenesisFacts, invalidateChatFacts } from './processor'
-import type { ChatFeature } from './promises'
-import { membershipSources } from './sources'
-import { storedEventOf } from './storage'
+import type { ChatFeature } from './chat-promises'
+import { membershipSources } from './membership-sources'
+import { storedEventOf } from './membership-storage'
 
 const shortName = (chatId: string): string => chatId.slice(-12)
 
-// ── A chat is whole when its genesis and its creator's join are here ──
+// ── Assembly: a chat is complete once its genesis and its creator's join event are stored ──
 
-/** Keeps the chat's row in line with its genesis, and fetches what is missing of the chat. */
+/**
+ * Updates the chat's row from its genesis, and requests history if the genesis or the creator's
+ * join is missing.
+ */
 export async function ensureChatAssembled(context: ChatContext, chatId: string): Promise<void> {
   const { db, membership } = context
   const chat = await db.chats.get(chatId)
   if (!chat || chatIsLeft(chat)) return
   const facts = await membership.getGenesisFacts(chatId)
-  if (facts) await keepClass(context, chat, facts)
+  if (facts) await updateClassFromGenesis(context, chat, facts)
 
   const assemblyMissing = await missingPartOf(context, chatId, facts)
   if (assemblyMissing !== chat.assemblyMissing)
@@ -51,7 +54,7 @@ async function missingPartOf(
   return creator ? undefined : 'creator_join'
 }
 
-async function keepClass(
+async function updateClassFromGenesis(
   { db, chatEncryptionMode }: ChatContext,
   { id: chatId, type, encryptionMode, promises }: ChatRow,
   { chatForm, encryptionMode: mode, promises: made }: GenesisFacts,
@@ -85,13 +88,13 @@ export const ASSEMBLY_RETRY_MAX_MS = 300_000
 
 interface Retry {
   attempts: number
-  /** Milliseconds. */
+  /** The earliest time of the next attempt (ms). */
   nextAt: number
 }
 
 const retries = new WeakMap<ChatContext, Map<string, Retry>>()
 
-/** Asks for the chat's history, less and less often. Nobody waits for the network here. */
+/** Starts a history sync for the chat, with exponential backoff. Does not wait for the sync. */
 function fetchMissing(context: ChatContext, chatId: string): void {
   const byChat = retries.get(context) ?? new Map<string, Retry>()
   retries.set(context, byChat)
@@ -101,22 +104,25 @@ function fetchMissing(context: ChatContext, chatId: string): void {
   const pause = Math.min(ASSEMBLY_RETRY_BASE_MS * 2 ** attempts, ASSEMBLY_RETRY_MAX_MS)
   byChat.set(chatId, { attempts: attempts + 1, nextAt: now + pause })
   countWork('sync.assemblyRetry', 1, chatId)
-  context.ports.sync.initiateSync(chatId).catch((error: unknown) => {
+  context.sync?.initiateSync(chatId).catch((error: unknown) => {
     console.error(`[ChatService] Досбор чата ${shortName(chatId)} не удался:`, error)
   })
 }
 
-// ── The first events of a chat, as an invite or an account file brings them ──
+// ── Bootstrap: a chat's first events, supplied by an invite or an account file ──
 
 export interface BootstrapItem {
   type: 'G' | 'J'
-  /** JSON text of the envelope. */
+  /** The envelope as a JSON string. */
   envelope: string
 }
 
 export const BOOTSTRAP_ENVELOPE_MAX_CHARS = 256 * 1024
 
-/** Takes the first events of a chat from an invite or an account file. Answers how many it took. */
+/**
+ * Verifies and stores a chat's first events from an invite or an account file. Returns how many
+ * were stored.
+ */
 export async function ingestBootstrapEnvelopes(
   context: ChatContext,
   chatId: string,
@@ -136,7 +142,7 @@ async function takeFirstEvent(
   chatId: string,
   { type, envelope }: BootstrapItem,
 ): Promise<boolean> {
-  const { db, keys, ports } = context
+  const { db, keys } = context
   const transport = readFirst(chatId, envelope)
   if (!transport || (await db.rawEvents.get(transport.id))) return false
   const event = await storedEventOf(chatId, envelope, keys.chatKeys)
@@ -146,9 +152,9 @@ async function takeFirstEvent(
     return false
   }
   const timed = { ...transport, ts: transport.ts || nowMicroseconds() }
-  const row = { ...rawEventOf(timed, event), envelope: JSON.stringify(transport) }
+  const row = { ...toRawEventRow(timed, event), envelope: JSON.stringify(transport) }
   await db.saveRawEvent(row)
-  ports.sync.onRawEvent(row)
+  context.sync?.onRawEvent(row)
   return true
 }
 
@@ -175,7 +181,10 @@ interface FirstEvent {
   event: ProtocolEvent | undefined
 }
 
-/** Before anything of the chat is known, each of its first events has to prove itself. */
+/**
+ * Returns why a bootstrap event is rejected, or undefined. Nothing is known about the chat yet, so
+ * each event must be verifiable on its own.
+ */
 async function refusalOf(
   context: ChatContext,
   chatId: string,

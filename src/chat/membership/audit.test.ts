@@ -18,17 +18,20 @@ it.each([
     { em: 'enhanced', im: 'closed', td: 'did:b' },
   ],
   [{ ct: 'direct', em: 'basic' }, { targetDid: 'did:b' }, undefined, 'combination_forbidden'],
-] as const)('plans for %o with %o, seen as %s: %o', (genesis, local, observed, expected) => {
-  const plan = planClassDeclaration(genesis, local, observed)
-  const told = {
-    not_needed: 'not_needed',
-    needs_decision: 'reason' in plan && plan.reason,
-    declare: 'fields' in plan && plan.fields,
-  }
-  expect(told[plan.kind]).toEqual(expected)
-})
+] as const)(
+  'planClassDeclaration for genesis %o, local row %o and observed encryption %s gives %o',
+  (genesis, local, observed, expected) => {
+    const plan = planClassDeclaration(genesis, local, observed)
+    const told = {
+      not_needed: 'not_needed',
+      needs_decision: 'reason' in plan && plan.reason,
+      declare: 'fields' in plan && plan.fields,
+    }
+    expect(told[plan.kind]).toEqual(expected)
+  },
+)
 
-it('declares, proves again or names what it cannot decide, and goes on after a failure', async () => {
+it('the audit declares classes, reissues joins, reports undecidable chats and continues after a failure', async () => {
   const open = { T: 'G', S: 'did:me', ct: 'group' }
   const whole = { ...open, em: 'basic', im: 'open' }
   const cases: Record<string, { genesis?: object; unproven?: string[]; row?: Partial<ChatRow> }> = {

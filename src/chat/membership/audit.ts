@@ -1,5 +1,5 @@
+import { isNonEmptyString } from '@/base/values'
 import { isDeclared } from '@/protocol/codes'
-import { isNonEmptyString } from '@/protocol/encoding'
 import { errorMessageOf } from '@/base/errors'
 import {
   checkClassDeclaration,
@@ -13,8 +13,9 @@ import type { ClassFields, ProtocolEvent } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 
-// Chats of old versions may lack parts of their class, and joins in them may be signed with keys that
-// nothing proves. Other members take neither. This device mends what it can.
+// Chats created by old versions may have an incomplete class (form, encryption and invite mode), or
+// join events signed with unproven keys. Other members reject both, so this audit repairs what it
+// can.
 
 export type DeclarationPlan =
   | { kind: 'not_needed' }
@@ -23,7 +24,7 @@ export type DeclarationPlan =
 
 const needsDecision = (reason: string): DeclarationPlan => ({ kind: 'needs_decision', reason })
 
-/** What the creator should declare of a class that the genesis left open. */
+/** Works out which class fields the creator should declare because the genesis omitted them. */
 export function planClassDeclaration(
   genesis: ClassFields,
   local: { encryptionMode?: unknown; targetDid?: unknown },
@@ -51,7 +52,7 @@ export function planClassDeclaration(
 }
 
 export interface ReissuePlan {
-  /** Some of the unproven keys are the identity's own. */
+  /** True if some of the unproven keys belong to this identity. */
   reissue: boolean
   keyProofsFor: string[]
   foreign: string[]
@@ -74,9 +75,9 @@ export interface ClassAuditServices {
   myDid: string
   myHotKeys: { current: string; all: ReadonlySet<string> }
   listChats(): Promise<readonly ChatRow[]>
-  /** Nothing while the genesis is not confirmed, not even by the own keys. */
+  /** Resolves to undefined if the genesis cannot be confirmed, even with our own keys. */
   rawGenesis(chatId: string): Promise<ProtocolEvent | undefined>
-  /** How the chat's messages were in fact encrypted. */
+  /** The encryption mode that the chat's messages actually used. */
   observedEncryption(chatId: string): Promise<string | undefined>
   unprovenJoinKeys(chatId: string, did: string): Promise<readonly string[]>
   declareClass(
@@ -102,7 +103,10 @@ export interface ClassAuditReport {
   failed: (AuditedChat & { reason: string })[]
 }
 
-/** Always answers: a chat that fails is named, and the others go on. */
+/**
+ * Audits every chat that the user has not left. A chat that fails is listed in the report and does
+ * not stop the rest.
+ */
 export async function auditChatClasses(services: ClassAuditServices): Promise<ClassAuditReport> {
   const report: ClassAuditReport = {
     inspected: 0,
@@ -145,7 +149,7 @@ async function auditChat(
     await services.declareClass(chat.id, plan.fields, keyProofsFor)
     report.declared++
   } else if (reissue) {
-    // A declaration carries the proofs itself.
+    // Only needed without a declaration, which carries the key proofs itself.
     await services.reissueJoin(chat.id, keyProofsFor)
     report.reissued++
   }

@@ -1,17 +1,17 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, eventIn } from '@test/support/chat/chat'
+import { Author, ChatDevice, decodeEvent } from '@test/support/chat/chat'
 import { decodePayload, encodePayload, type EventContent } from '@/protocol/events/envelope'
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import { acceptByChatForm, acceptOpenChannelEnvelope, chatFormRule } from './channels'
-import { getSignatureVerifier, permissionCheckerFor } from './sources'
+import { getSignatureVerifier, permissionCheckerFor } from './membership-sources'
 
 let anna: Author
 let boris: Author
 let clara: Author
 let device: ChatDevice
 let chatId: string
-let context: ChatContext
+let context: Pick<ChatContext, 'db' | 'membership' | 'permissions' | 'verifier'>
 
 beforeEach(async () => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
@@ -21,10 +21,10 @@ beforeEach(async () => {
   device = new ChatDevice()
   const { db, processor: membership } = device
   const [permissions, verifier] = [permissionCheckerFor(db), getSignatureVerifier(db)]
-  context = { db, membership, permissions, verifier } as unknown as ChatContext
+  context = { db, membership, permissions, verifier }
 })
 
-/** Boris helps Anna, Clara reads. */
+/** Creates Anna's channel, with Boris as an admin and Clara as a reader. */
 async function channel(encryptionMode: EncryptionMode): Promise<TransportEnvelope[]> {
   const form = { chatType: 'channel', encryptionMode, inviteMode: 'open' } as const
   const founded = await anna.found(form)
@@ -40,9 +40,10 @@ async function channel(encryptionMode: EncryptionMode): Promise<TransportEnvelop
   return founding
 }
 
-const passes = (envelope: TransportEnvelope) => acceptByChatForm(context, chatId, eventIn(envelope))
+const passes = (envelope: TransportEnvelope) =>
+  acceptByChatForm(context, chatId, decodeEvent(envelope))
 
-it('takes from an encrypted channel what its authors write', async () => {
+it('accepts posts in an encrypted channel only from its authors', async () => {
   await channel('basic')
   expect(await passes(await anna.say(chatId, 5, 'News'))).toBe(true)
   expect(await passes(await boris.say(chatId, 5, 'More'))).toBe(true)
@@ -54,7 +55,7 @@ it('takes from an encrypted channel what its authors write', async () => {
   expect(await passes(await stranger.join(chatId, 7))).toBe(true)
 })
 
-it('takes everything from chats of another form, and nothing from a channel that is not known yet', async () => {
+it('accepts everything in other chat forms, and nothing in a channel whose genesis is unknown', async () => {
   const { chatId: group, genesis } = await anna.found()
   chatId = group
   const post = await clara.say(chatId, 5, 'Hello')
@@ -62,7 +63,7 @@ it('takes everything from chats of another form, and nothing from a channel that
   expect(await passes(post)).toBe(true)
   await device.db.chats.update(chatId, { classHint: { form: 'channel' } })
   const rule = chatFormRule(context, chatId)
-  expect(await rule(eventIn(post))).toBe(false)
+  expect(await rule(decodeEvent(post))).toBe(false)
   await device.takeAll([genesis, await anna.join(chatId, 1)])
   expect(await passes(post)).toBe(true)
 })
@@ -71,12 +72,12 @@ const passesOpen = (envelope: TransportEnvelope, content?: EventContent) =>
   acceptOpenChannelEnvelope(
     context,
     chatId,
-    eventIn(envelope),
+    decodeEvent(envelope),
     content ?? (envelope.p ? (decodePayload(envelope.p) as EventContent) : null),
     content ? encodePayload(content) : envelope.p,
   )
 
-it('takes from an open channel what its creator signed, as it was signed', async () => {
+it('accepts posts in an open channel only if signed by the creator and unmodified', async () => {
   await channel('none')
   const early = await anna.say(chatId, 5, 'News')
   const earlier = await anna.say(chatId, 5, 'News', { bound: false })
@@ -88,23 +89,23 @@ it('takes from an open channel what its creator signed, as it was signed', async
   expect(await passesOpen(early, { m: 'Lies' })).toBe(false)
   expect(await passesOpen(await anna.say(chatId, 8, 'Lies', { key: before }))).toBe(false)
   expect(await passesOpen(await boris.say(chatId, 5, 'More'))).toBe(false)
-  const unhashed = { ...eventIn(early), ph: undefined }
+  const unhashed = { ...decodeEvent(early), ph: undefined }
   expect(await acceptOpenChannelEnvelope(context, chatId, unhashed, { m: 'Lies' })).toBe(false)
 
   const leave = await clara.leave(chatId, 8)
   expect(await passesOpen(leave)).toBe(true)
-  const forged = { ...leave, e: encodePayload({ ...eventIn(leave), S: boris.did }) }
+  const forged = { ...leave, e: encodePayload({ ...decodeEvent(leave), S: boris.did }) }
   expect(await passesOpen(forged)).toBe(false)
 })
 
-it('shows nothing of an open channel before its genesis', async () => {
+it('rejects posts in an open channel until its genesis is known', async () => {
   const founded = await anna.found({ chatType: 'channel', encryptionMode: 'none' })
   chatId = founded.chatId
   await device.open(chatId)
   const post = await anna.say(chatId, 5, 'News')
   expect(await passesOpen(post)).toBe(false)
   expect(await passesOpen(founded.genesis)).toBe(true)
-  // A reader needs nobody's seat: the genesis names the creator's key.
+  // No seat is needed to verify the post: the genesis contains the creator's key.
   await device.log(founded.genesis, await anna.join(chatId, 1))
   expect(await passesOpen(post)).toBe(true)
 })

@@ -4,26 +4,32 @@ import {
   isLeaveEnvelope,
   senderCheckClassOf,
 } from '@/protocol/codes'
-import { contentHashHolds, type EventContent } from '@/protocol/events/envelope'
+import { contentHashMatches, type EventContent } from '@/protocol/events/envelope'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import type { GenesisFacts } from './processor'
 
-// A channel belongs to its authors. Readers say of themselves only that they leave, or have a new key.
+// Only a channel's authors may publish in it. Readers may send only leave and key rotation events.
 
 export type ChatFormRule = (event: ProtocolEvent) => Promise<boolean>
 
-/** Keeps a channel to its authors. One rule serves a whole batch. */
-export function chatFormRule(context: ChatContext, chatId: string): ChatFormRule {
-  let asked: ReturnType<typeof channelIn> | undefined
+/**
+ * Creates a filter that rejects channel events from non-authors. It caches its look-ups, so create
+ * one per batch.
+ */
+export function chatFormRule(
+  context: Pick<ChatContext, 'db' | 'membership' | 'permissions'>,
+  chatId: string,
+): ChatFormRule {
+  let asked: ReturnType<typeof readChannelFacts> | undefined
   const seats = new Map<string, ReturnType<typeof seatOf>>()
   const seatOf = (did: string) => context.permissions.getActiveIntroduction(chatId, did)
 
   return async (event) => {
     if (senderCheckClassOf(event) !== 'seated') return true
-    const channel = await (asked ??= channelIn(context, chatId))
+    const channel = await (asked ??= readChannelFacts(context, chatId))
     if (!channel) return true
     const { T: type, S: senderDid } = event
     if (channel === 'unknown')
@@ -33,19 +39,22 @@ export function chatFormRule(context: ChatContext, chatId: string): ChatFormRule
     const known = seats.get(senderDid) ?? seatOf(senderDid)
     seats.set(senderDid, known)
     const seat = await known
-    if (seat && speaksOfItself(event)) return true
+    if (seat && isReaderEvent(event)) return true
     const facts = { senderDid, creatorDid, hasActiveSeat: Boolean(seat), seatRoles: seat?.roles }
     if (mayPublishDurable('channel', facts)) return true
     return refuse(chatId, `событие ${type} не от автора и не от соавтора (${senderDid})`)
   }
 }
 
-/** Chats that are no channels, and never will be. */
-const otherForms = new WeakMap<ChatContext, Set<string>>()
+/** Chats known not to be channels. A chat's form never changes. */
+const otherForms = new WeakMap<object, Set<string>>()
 
-/** Nothing for a chat of another form. */
-async function channelIn(
-  context: ChatContext,
+/**
+ * Returns a channel's genesis facts, "unknown" if they have not arrived yet, or undefined if the
+ * chat is not a channel.
+ */
+async function readChannelFacts(
+  context: Pick<ChatContext, 'db' | 'membership'>,
   chatId: string,
 ): Promise<GenesisFacts | 'unknown' | undefined> {
   const others = otherForms.get(context) ?? new Set()
@@ -58,7 +67,7 @@ async function channelIn(
   return isChatChannel(chat?.type ?? chat?.classHint?.form) ? 'unknown' : undefined
 }
 
-const speaksOfItself = (event: ProtocolEvent): boolean =>
+const isReaderEvent = (event: ProtocolEvent): boolean =>
   isLeaveEnvelope(event) || isKeyRotationEnvelope(event)
 
 function refuse(chatId: string, reason: string): false {
@@ -67,14 +76,16 @@ function refuse(chatId: string, reason: string): false {
 }
 
 export const acceptByChatForm = (
-  context: ChatContext,
+  context: Pick<ChatContext, 'db' | 'membership' | 'permissions'>,
   chatId: string,
   event: ProtocolEvent,
 ): Promise<boolean> => chatFormRule(context, chatId)(event)
 
-/** The same for events that arrive without encryption: only their author's signature protects them. */
+/**
+ * Checks an event of an unencrypted channel, where only the author's signature prevents forgery.
+ */
 export async function acceptOpenChannelEnvelope(
-  context: ChatContext,
+  context: Pick<ChatContext, 'membership' | 'permissions' | 'verifier'>,
   chatId: string,
   event: ProtocolEvent,
   content: EventContent | null,
@@ -87,11 +98,11 @@ export async function acceptOpenChannelEnvelope(
 
   const isCreator = sender === facts.creatorDid
   const isSeated = () => context.permissions.getActiveIntroduction(chatId, sender)
-  if (!isCreator && !(speaksOfItself(event) && (await isSeated())))
+  if (!isCreator && !(isReaderEvent(event) && (await isSeated())))
     return refuse(chatId, `событие ${type} не от автора (${sender})`)
 
   if (content && !ph) return refuse(chatId, 'содержимое без привязки к подписи (ph)')
-  if (content && !contentHashHolds(event, content, contentPayload))
+  if (content && !contentHashMatches(event, content, contentPayload))
     return refuse(chatId, 'содержимое не сходится с ph')
 
   const keys = await keysOf(context, chatId, event)
@@ -101,9 +112,12 @@ export async function acceptOpenChannelEnvelope(
   return refuse(chatId, 'подпись не сходится с ключом автора')
 }
 
-/** What does not say when it was signed may have been signed with any of the sender's keys. */
+/**
+ * Returns the keys that may have signed the event. Without a signed timestamp, that is any of the
+ * sender's keys.
+ */
 const keysOf = (
-  { verifier }: ChatContext,
+  { verifier }: Pick<ChatContext, 'verifier'>,
   chatId: string,
   { S: sender, tb }: ProtocolEvent,
 ): Promise<string[]> => verifier.resolver.keysAt(chatId, sender, typeof tb === 'number' ? tb : 0)

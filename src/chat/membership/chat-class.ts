@@ -1,14 +1,17 @@
+import { isNonEmptyString } from '@/base/values'
 import { CLASS_FIELDS, isDeclared } from '@/protocol/codes'
-import { isNonEmptyString } from '@/protocol/encoding'
 import { type ChatClassResult, resolveChatClass } from '@/protocol/trust/rules'
 import type { ChatClassDeclaration, ProtocolEvent } from '@/protocol/types'
-import { defer, type MembershipContext, type MembershipRefusal, refuse } from './context'
+import { defer, type MembershipContext, type MembershipRefusal, refuse } from './membership-context'
 import type { ClaimedKeys } from './facts'
 
 type FactsContext = Pick<MembershipContext, 'facts' | 'storage'>
 
 export interface EffectiveGenesis {
-  /** The confirmed genesis, its open class fields filled from the creator's later declaration. */
+  /**
+   * The confirmed genesis, with missing class fields filled in from the creator's later
+   * declaration.
+   */
   facts: ProtocolEvent
   cls: ChatClassResult
 }
@@ -36,7 +39,10 @@ export type ClassGate =
   | { ok: true; facts: ProtocolEvent; declaration: ChatClassDeclaration }
   | { ok: false; refusal: MembershipRefusal }
 
-/** Whether the chat's class is known, so that its rules can be applied. */
+/**
+ * Returns the chat's class (form, encryption and invite mode), or a refusal if it is unknown or
+ * invalid.
+ */
 export async function classGate(context: FactsContext, chatId: string): Promise<ClassGate> {
   const genesis = await effectiveGenesis(context, chatId)
   if (!genesis) return { ok: false, refusal: defer('genesis_unknown') }

@@ -1,8 +1,14 @@
+import { omitNullish } from '@/base/values'
 import { verifyDidOwnership } from '@/protocol/crypto/did'
-import { omitNullish } from '@/protocol/encoding'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { resolveRemoveRight } from '@/protocol/trust/rules'
-import { ACCEPTED, defer, type MembershipHandler, refuse, tellSeat } from './context'
+import {
+  ACCEPTED,
+  defer,
+  type MembershipHandler,
+  refuse,
+  notifySeatUpdated,
+} from './membership-context'
 import { decideExit, nonEmptyOr, type Seat, type SeatExit } from './seats'
 
 export const handleLeave: MembershipHandler = async ({ storage, callbacks }, message) => {
@@ -103,7 +109,10 @@ function warnOfStale(what: string, seat: Seat, { at, bound }: SeatExit): void {
   )
 }
 
-/** A changed key also counts for who has left: their later messages may still arrive. */
+/**
+ * Applies a hot key rotation. It also applies to former members, because their messages may still
+ * be arriving.
+ */
 export const handleKeyRotation: MembershipHandler = async (context, message) => {
   const { storage, callbacks } = context
   const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
@@ -137,7 +146,7 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
   })
   await storage.updateIntroduction(seat.id, patch)
   callbacks.onSeatKeyChanged?.(chatId, did)
-  tellSeat(context, { ...seat, ...patch })
+  notifySeatUpdated(context, { ...seat, ...patch })
   console.log(
     `[MembershipEngine] Processed KEY_ROTATION for sender ${senderAvatarId} in chat ${chatId}`,
   )

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { Author, eventIn } from '@test/support/chat/chat'
+import { Author, decodeEvent } from '@test/support/chat/chat'
 import { ChatFactsCache, REGISTRY_KEYS_PER_DID_LIMIT } from '@/protocol/trust/chat-facts'
 import type { KeyProof, TransportEnvelope } from '@/protocol/types'
 import { ChatFacts, type ChatFactsSource } from './facts'
@@ -14,13 +14,13 @@ function factsOver(log: readonly TransportEnvelope[]) {
   const listKeyProofEnvelopes = vi.fn<ChatFactsSource['listKeyProofEnvelopes']>(async (_, seen) =>
     log
       .filter(({ id }) => !seen.has(id))
-      .map((envelope) => ({ id: envelope.id, event: eventIn(envelope) })),
+      .map((envelope) => ({ id: envelope.id, event: decodeEvent(envelope) })),
   )
   const cache = new ChatFactsCache()
   return { cache, listKeyProofEnvelopes, facts: new ChatFacts({ listKeyProofEnvelopes }, cache) }
 }
 
-it('answers nobody before the proofs that were logged are checked', async () => {
+it('concurrent look-ups wait until all logged proofs are verified', async () => {
   const boris = await Author.named('Boris')
   const log = [await boris.join(CHAT, 1)]
   const { facts } = factsOver(log)
@@ -29,16 +29,16 @@ it('answers nobody before the proofs that were logged are checked', async () => 
   const proof = { coldPublicKey: boris.identity.cold.publicKey }
   expect(await Promise.all(asked)).toEqual([proof, proof, proof])
 
-  // Logged while an earlier question is still being answered.
+  // A new proof is logged while an earlier look-up is still in flight.
   const earlier = facts.confirmedKeys(CHAT, boris.did)
   log.push(await boris.changeKey(CHAT, 2))
   expect(await facts.provenKeys(CHAT, boris.did)).toEqual([publicKey, boris.hot.publicKey])
   expect(await earlier).toEqual([publicKey])
-  // A key change proves whose the new key is, not that anybody has used it.
+  // A key rotation proves who owns the new key, but not that they hold its private half.
   expect(await facts.confirmedKeys(CHAT, boris.did)).toEqual([publicKey])
 })
 
-it('reads each event once, until the chat is invalidated', async () => {
+it("reads each event once, until the chat's cache is invalidated", async () => {
   const boris = await Author.named('Boris')
   const { cache, facts, listKeyProofEnvelopes } = factsOver([await boris.join(CHAT, 1)])
   await facts.registry(CHAT)
@@ -49,7 +49,7 @@ it('reads each event once, until the chat is invalidated', async () => {
   expect(await facts.provenKeys(CHAT, boris.did)).toHaveLength(1)
 })
 
-it('takes no proof from another chat, and not more keys than a person needs', async () => {
+it('ignores proofs from another chat, and limits the number of keys per DID', async () => {
   const boris = await Author.named('Boris')
   const elsewhere = factsOver([await boris.join('dev:other:abc', 1)])
   expect(await elsewhere.facts.provenKeys(CHAT, boris.did)).toEqual([])

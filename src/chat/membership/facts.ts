@@ -1,17 +1,17 @@
+import { isNonEmptyString } from '@/base/values'
 import {
   type ChatFactsCache,
   type KeyRegistry,
   REGISTRY_KEYS_PER_DID_LIMIT,
 } from '@/protocol/trust/chat-facts'
 import { isChatMetadataEnvelope, isGenesisEnvelope, isJoinEnvelope } from '@/protocol/codes'
-import { isNonEmptyString } from '@/protocol/encoding'
 import { chatBindingHolds } from '@/protocol/events/envelope'
 import {
   confirmGenesisCreator,
   featureFieldsForm,
   genesisBuilder,
   type ProvenKey,
-  provenKeysIn,
+  extractProvenKeys,
 } from '@/protocol/events/genesis'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
@@ -19,25 +19,27 @@ import { SharedRuns } from '@/base/shared-runs'
 
 export interface LoggedProof {
   id: string
-  /** Left out for events that can prove nothing. */
+  /** Undefined for events that cannot contain a proof. */
   event?: ProtocolEvent | undefined
 }
 
 export interface ChatFactsSource {
   /**
-   * The chat's logged membership events whose ids were not seen yet. Those that cannot be opened yet
-   * are not among them.
+   * Returns the chat's logged membership events whose ids are not in `seen`. Events that cannot be
+   * decrypted yet are skipped.
    */
   listKeyProofEnvelopes(chatId: string, seen: ReadonlySet<string>): Promise<LoggedProof[]>
 }
 
-/** Hot keys that somebody says are theirs, before the chat's own log can tell. */
+/** Hot keys that a DID claims to own, but that the chat's log does not prove yet. */
 export interface ClaimedKeys {
   did: string
   keys: readonly string[]
 }
 
-/** What a chat's own log proves: who founded it, and which hot keys belong to whom. */
+/**
+ * Facts proven by a chat's event log: who created the chat, and which hot keys belong to which DID.
+ */
 export class ChatFacts {
   readonly #updates = new SharedRuns((chatId) => this.#bringUpToDate(chatId))
   readonly #parsed = new Map<string, { text: string; genesis: ProtocolEvent }>()
@@ -56,19 +58,19 @@ export class ChatFacts {
     return coldPublicKey === undefined ? undefined : { coldPublicKey }
   }
 
-  /** All hot keys that a cold key vouched for, whoever has used them. */
+  /** Returns all hot keys that the DID's cold key has vouched for, used or not. */
   async provenKeys(chatId: string, did: string): Promise<string[]> {
     return [...((await this.registry(chatId)).owned.get(did)?.keys() ?? [])]
   }
 
-  /** Hot keys that a member has proven to own and to hold. */
+  /** Returns the hot keys that the DID provably owns and has also signed an event with. */
   async confirmedKeys(chatId: string, did: string): Promise<string[]> {
     return keysHeldBy(await this.registry(chatId), did)
   }
 
   /**
-   * The genesis as JSON text, once a join or declaration of its creator proves the key that signed
-   * it. What was confirmed with extra keys only is not remembered.
+   * Returns the genesis as a JSON string, once a join or class declaration by the creator proves
+   * the key that signed it. The result is not cached if `extra` keys were given.
    */
   async confirmedGenesis(chatId: string, extra?: ClaimedKeys): Promise<string | undefined> {
     const known = this.cache.confirmedGenesisCache.get(chatId)
@@ -78,7 +80,7 @@ export class ChatFacts {
     for (const genesis of registry.genesis) {
       if (!(await confirmGenesisCreator(genesis, creatorKeys(registry, genesis, extra)))) continue
       const text = JSON.stringify(genesis)
-      // An invalidation since then has begun another registry.
+      // Don't cache the result if the registry was invalidated in the meantime.
       if (!extra && this.cache.keyProofRegistries.get(chatId) === registry)
         this.cache.confirmedGenesisCache.set(chatId, text)
       return text
@@ -88,19 +90,19 @@ export class ChatFacts {
     return undefined
   }
 
-  /** The same as an event. It is shared: nobody changes it. */
+  /** Like `confirmedGenesis`, but parsed. The object is shared, so callers must not mutate it. */
   async genesisEvent(chatId: string, extra?: ClaimedKeys): Promise<ProtocolEvent | undefined> {
     const text = await this.confirmedGenesis(chatId, extra)
     if (text === undefined) return undefined
     const known = this.#parsed.get(chatId)
     if (known?.text === text) return known.genesis
-    // It was an event before it was a text.
+    // Safe: the string was serialised from an event.
     const genesis = JSON.parse(text) as ProtocolEvent
     this.#parsed.set(chatId, { text, genesis })
     return genesis
   }
 
-  /** All that was logged when the question was asked. */
+  /** Returns the chat's key registry, including every event logged before this call. */
   registry(chatId: string): Promise<KeyRegistry> {
     return this.#updates.run(chatId)
   }
@@ -127,7 +129,9 @@ const emptyRegistry = (): KeyRegistry => ({
 const keysHeldBy = ({ owned, possessed }: KeyRegistry, did: string): string[] =>
   [...(possessed.get(did) ?? [])].filter((key) => owned.get(did)?.has(key))
 
-/** The keys that may have signed a genesis. One that names its key was signed with no other. */
+/**
+ * Returns the keys that may have signed a genesis. If it names its key, only that key qualifies.
+ */
 function creatorKeys(
   registry: KeyRegistry,
   { S: creatorDid, pk }: ProtocolEvent,
@@ -141,7 +145,7 @@ function creatorKeys(
 interface Proof {
   did: string
   owned: ProvenKey[]
-  /** The key under which the event itself was signed. */
+  /** The key that signed the event itself. */
   possessed?: string | undefined
   genesis?: ProtocolEvent | undefined
 }
@@ -158,7 +162,7 @@ async function readProof(chatId: string, event: ProtocolEvent): Promise<Proof | 
   const { S: did, pk } = event
   const signsItself = isJoinEnvelope(event) || isChatMetadataEnvelope(event)
   const [owned, isPossessed] = await Promise.all([
-    provenKeysIn(event),
+    extractProvenKeys(event),
     signsItself && isNonEmptyString(pk) && isNonEmptyString(event.sig)
       ? envelopeSigner.verify(event, pk).then(({ valid }) => valid)
       : false,

@@ -1,6 +1,6 @@
+import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isChatChannel, isChatDirect, isLanguageTag } from '@/protocol/codes'
 import { verifyDidOwnership } from '@/protocol/crypto/did'
-import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
 import { verifyKeyProofs } from '@/protocol/events/genesis'
 import {
   type JoinFacts,
@@ -25,14 +25,14 @@ import {
   type MembershipRefusal,
   type MembershipVerdict,
   refuse,
-  tellSeat,
-} from './context'
+  notifySeatUpdated,
+} from './membership-context'
 import type { ChatFacts } from './facts'
 import { type EntryOptions, foldEntry, nonEmptyOr, type Seat } from './seats'
 
 // ── Who may join ──
 
-/** Somebody who wants in. */
+/** A user who is trying to join a chat. */
 export interface JoinCandidate {
   did: string
   hotPublicKey?: string | undefined
@@ -55,7 +55,7 @@ export async function joinRightFor(
 
 interface JudgedJoin {
   right: JoinRight
-  /** The candidate's own, closed or not. */
+  /** The candidate's seat, whether active or closed. */
   seat: Seat | undefined
 }
 
@@ -79,13 +79,16 @@ async function judgeJoin(
   return { seat, right: await joinRightOf(context, chatId, founding, candidate, known) }
 }
 
-/** A join may come after the exit that ended its stay. It does not open the seat again. */
+/**
+ * Whether the seat is active or was closed only after `atMs`. A join can arrive after the exit that
+ * followed it.
+ */
 export const wasSeatedAt = ({ isActive, leftAt }: Seat, atMs: number): boolean =>
   isActive || atMs <= Number(leftAt ?? -Infinity)
 
-interface JoinSurroundings {
+interface StoredJoinState {
   seat: Seat | undefined
-  /** The seat of whoever signed the token. */
+  /** The seat of the member who signed the invite token. */
   inviter: Seat | undefined
   inviteState: ChatInviteState | undefined
 }
@@ -95,7 +98,7 @@ async function joinRightOf(
   chatId: string,
   { facts: genesis, declaration }: ChatFounding,
   { did, hotPublicKey, inviteToken, atMs }: JoinCandidate,
-  { seat, inviter, inviteState }: JoinSurroundings,
+  { seat, inviter, inviteState }: StoredJoinState,
 ): Promise<JoinRight> {
   const { S: creatorDid, td } = genesis
   const targetDid = isNonEmptyString(td) ? td : undefined
@@ -127,22 +130,22 @@ async function joinRightOf(
     inviteState: mode && changedAtMs ? { mode, changedAtMs } : undefined,
     activeSeat: seat && wasSeatedAt(seat, atMs) ? { inviterDid: seat.inviterDid } : undefined,
   }
-  return rightByToken(facts, known, inviter)
+  return resolveJoinRightWithInviter(facts, known, inviter)
 }
 
 /**
- * Whether somebody's tokens let others in at that time. The join may come after the leave of whoever
- * invited. A removal ends all tokens: joins can be dated back.
+ * Whether the member's invite tokens were valid at `atMs`. Leaving keeps earlier joins valid, since
+ * they may arrive late. Removal invalidates all tokens, because a join can be backdated.
  */
 const mayVouchAt = ({ isActive, leftReason, leftAt }: Seat, atMs: number): boolean =>
   isActive || (leftReason === 'left' && atMs <= Number(leftAt))
 
 /**
- * Also takes a token that its inviter signed with an earlier key.
+ * Resolves the right to join. Also accepts a token that the inviter signed with an earlier key.
  *
- * @param inviter the seat of whoever signed the token, closed or not
+ * @param inviter the seat of the token's signer, whether active or closed
  */
-export async function rightByToken(
+export async function resolveJoinRightWithInviter(
   facts: Pick<ChatFacts, 'provenKeys'>,
   known: JoinFacts,
   inviter: Seat | undefined,
@@ -174,7 +177,7 @@ export const handleJoin: MembershipHandler = async (context, message) => {
   const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
   const { avatarDid: did, hotPublicKey = '', inviteToken, avatarLanguage } = data
   if (!did) {
-    // Not the values: an invite token may be among them.
+    // Log only the field names: the values may include an invite token.
     const fields = Object.keys(data)
     console.warn('[MembershipEngine] Join message missing technicalData.avatarDid:', fields)
     return refuse('missing avatarDid')
@@ -219,14 +222,17 @@ export const handleJoin: MembershipHandler = async (context, message) => {
   }
   const options = { defaultRole: role, bound: data.bound }
   const seat = await upsertIntroduction(context, record, existing, options)
-  tellSeat(context, seat)
+  notifySeatUpdated(context, seat)
   console.log(
     `[MembershipEngine] Processed JOIN for ${data.avatarName || did} in chat ${chatId} (role: ${role})`,
   )
   return ACCEPTED
 }
 
-/** The cold key behind a DID that vouches for the join's hot key, by the join itself or the log. */
+/**
+ * Returns the cold key that vouches for the join's hot key, from the join itself or the log, or
+ * else a refusal.
+ */
 async function provenColdKey(
   { facts }: MembershipContext,
   chatId: string,
@@ -295,24 +301,25 @@ export const handleInvite: MembershipHandler = async (context, message) => {
 
   const existing = await storage.findIntroductionByDid(chatId, did)
   const seated = existing?.isActive ? existing : undefined
-  // Otherwise any member could lower an admin, or become the inviter of others to remove them.
+  // Changing a seated member needs a higher role. Otherwise any member could demote an admin, or
+  // become someone's inviter in order to remove them.
   const roleAuthority = !seated || inviterLevel > roleLevel(rolesOf(seated))
   const record: Seat = {
     ...newSeat(message, did, role),
-    // Whoever has joined has told their own name.
+    // A member who has joined chose their own name; an invite must not change it.
     ...(seated?.hotPublicKey && { avatarName: '' }),
     ...(!existing && hotPublicKey && { wrapPublicKey: hotPublicKey }),
     ...(roleAuthority && data.inviterDid && { inviterDid: data.inviterDid }),
   }
   const options = { defaultRole: role, roleAuthority, bound: data.bound }
-  tellSeat(context, await upsertIntroduction(context, record, existing, options))
+  notifySeatUpdated(context, await upsertIntroduction(context, record, existing, options))
   console.log(
     `[MembershipEngine] Processed INVITE for ${data.avatarName || did} in chat ${chatId} (role: ${role})`,
   )
   return ACCEPTED
 }
 
-/** Nobody grants a role that is not below their own. */
+/** Refuses a role that is unknown or not below the inviter's own. */
 function refusalOfRole(
   role: string,
   inviterLevel: number,
@@ -335,7 +342,7 @@ function refusalOfRole(
 function newSeat({ chatId, createdAt, technicalData }: MessageView, did: string, role: string) {
   const { avatarName = '', coldPublicKeyHash, signature } = technicalData ?? {}
   return {
-    // The same for the same event, which two tabs may apply at once.
+    // The id is deterministic, because two tabs may apply the same event at once.
     id: `intro-${chatId}-${did}-${createdAt.getTime()}`,
     chatId,
     avatarId: did,
@@ -354,7 +361,7 @@ interface WritingOptions extends EntryOptions {
   bound?: boolean | undefined
 }
 
-/** Opens a seat, or folds the news into the one that is there. Answers the seat as written. */
+/** Creates the seat, or merges the record into the existing one. Returns the seat as saved. */
 export async function upsertIntroduction(
   { storage, callbacks }: MembershipContext,
   record: Seat,
@@ -376,7 +383,7 @@ export async function upsertIntroduction(
 
   const { patch, returning } = foldEntry(existing, { ...record, at, bound }, options)
   await storage.updateIntroduction(existing.id, patch)
-  // A seat never loses one of its required fields.
+  // Safe: the patch never clears a required field.
   const seat = omitNullish({ ...existing, ...patch }) as Seat
   if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)
     callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)

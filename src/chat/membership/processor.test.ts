@@ -1,11 +1,18 @@
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, dateAt, envelopeOf, eventIn, messageIn } from '@test/support/chat/chat'
-import { newKeyTexts } from '@test/support/identity'
+import {
+  Author,
+  ChatDevice,
+  dateAt,
+  envelopeOf,
+  decodeEvent,
+  decodeMessage,
+} from '@test/support/chat/chat'
+import { newBase64KeyPair } from '@test/support/identity'
 import * as build from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { StoreEvent } from '../events'
+import type { StoreEvent } from '../event-store'
 
 let anna: Author
 let boris: Author
@@ -23,7 +30,7 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
 })
 
-/** A device that knows Anna's chat, and Anna in it. */
+/** Creates a device that has the genesis of Anna's chat and her join event. */
 async function annasChat(parameters?: Parameters<Author['found']>[0]) {
   const { chatId, genesis } = await anna.found(parameters)
   const device = new ChatDevice()
@@ -37,8 +44,8 @@ async function seatsOf(device: ChatDevice, chatId: string) {
   return seats.map((seat) => ({ ...seat, id: '' }))
 }
 
-describe('the life of a chat', () => {
-  it('leads to the same seats in whatever order it arrives', async () => {
+describe('applying membership events', () => {
+  it('produces the same seats in any arrival order', async () => {
     const { chatId, genesis } = await anna.found()
     const eve = await Author.named('Eve')
     const founding = [genesis, await anna.join(chatId, 1)]
@@ -91,7 +98,7 @@ describe('the life of a chat', () => {
     expect(seatOf(eve)).toMatchObject({ leftReason: 'removed', removedBy: boris.did })
   })
 
-  it('gives one seat for one join, also when two tabs apply it at once', async () => {
+  it('creates one seat when two tabs apply the same join at once', async () => {
     const { chatId, device } = await annasChat()
     const join = await boris.join(chatId, 2, { inviteToken: await anna.token(chatId) })
     const results = await Promise.all([device.take(join), device.take(join)])
@@ -99,14 +106,14 @@ describe('the life of a chat', () => {
     expect(await seatsOf(device, chatId)).toHaveLength(2)
   })
 
-  it('begins only with the genesis that its creator has signed', async () => {
+  it('accepts only the genesis that the creator signed', async () => {
     const { chatId, genesis } = await anna.found()
-    const true_ = eventIn(genesis)
+    const true_ = decodeEvent(genesis)
     const forge = (changes: object, id: string) =>
       envelopeOf(chatId, 0, id, { ...true_, ...changes } as ProtocolEvent)
     const device = new ChatDevice()
     await device.open(chatId)
-    // The second one fits the chat's id, as it names no key that could be checked.
+    // The second forgery matches the chat id, because it names no key to check against.
     await device.log(
       forge({ cn: 'Forged', S: boris.did }, '!0'),
       forge({ cn: 'Forged', S: boris.did, pk: undefined }, '!1'),
@@ -115,8 +122,8 @@ describe('the life of a chat', () => {
 
     expect(await device.take(genesis)).toMatchObject({ reason: 'genesis_unconfirmed' })
     expect(await device.processor.getGenesisFacts(chatId)).toBeUndefined()
-    // Owning the key is not enough: somebody must have signed with it.
-    const borrowed = await anna.join(chatId, 1, { key: await newKeyTexts() })
+    // A join signed with a different key does not confirm the genesis.
+    const borrowed = await anna.join(chatId, 1, { key: await newBase64KeyPair() })
     expect(await device.take(borrowed)).toMatchObject({ reason: 'genesis_unknown' })
     expect(await device.take(await anna.join(chatId, 1))).toMatchObject({ accepted: true })
     expect(await device.take(genesis)).toMatchObject({ accepted: true })
@@ -129,18 +136,18 @@ describe('the life of a chat', () => {
     })
   })
 
-  it('refuses a join for good only when nothing that may still come can help it', async () => {
+  it('rejects a join permanently only if no later event could make it valid', async () => {
     const { chatId, device } = await annasChat({ inviteMode: 'closed' })
     const token = await boris.token(chatId)
     const claras = await clara.join(chatId, 4, { inviteToken: token })
     expect(await device.take(claras)).toMatchObject({ reason: 'inviter_unknown', retryable: true })
     await device.takeAll([await anna.invite(chatId, 2, boris), await boris.join(chatId, 3)])
     expect(await device.take(claras)).toMatchObject({ reason: 'seat_not_announced' })
-    // The inviter's new key does not spoil the tokens signed with the one before.
+    // The inviter's key rotation does not invalidate tokens signed with the previous key.
     await device.take(await boris.changeKey(chatId, 5))
     await device.take(await anna.invite(chatId, 3, clara))
     expect(await device.take(claras)).toMatchObject({ accepted: true })
-    // Somebody's exit may come before their join.
+    // A member's removal can arrive before their join.
     await device.takeAll([await anna.invite(chatId, 4, dan), await anna.remove(chatId, 6, dan)])
     const inviteToken = await anna.token(chatId)
     const [dans, again] = [5, 7].map((at) => dan.join(chatId, at, { inviteToken }))
@@ -156,8 +163,8 @@ describe('the life of a chat', () => {
   })
 })
 
-describe('refusals', () => {
-  it('have a reason, leave the database as it was, and do not hinder the next event', async () => {
+describe('rejected events', () => {
+  it('give a reason, leave the database unchanged and do not block the next event', async () => {
     const { chatId, device } = await annasChat()
     await device.takeAll([
       await anna.invite(chatId, 2, boris, { role: 'admin' }),
@@ -255,7 +262,7 @@ describe('refusals', () => {
       'chat_metadata',
       'constructor',
     ]) {
-      const { technicalData: _, ...empty } = messageIn(await stranger.leave(chatId, 9))
+      const { technicalData: _, ...empty } = decodeMessage(await stranger.leave(chatId, 9))
       const result = await device.processor.processMessage({ ...empty, type })
       expect(result, type).toMatchObject({ accepted: false, handled: type !== 'constructor' })
     }
@@ -264,7 +271,7 @@ describe('refusals', () => {
     expect(await device.take(next)).toMatchObject({ accepted: true })
   })
 
-  it('keep third people out of a direct chat, whatever token they bring', async () => {
+  it('a third user cannot join a direct chat, even with a valid token', async () => {
     const { chatId, device } = await annasChat({
       chatType: 'direct',
       encryptionMode: 'enhanced',
@@ -278,7 +285,7 @@ describe('refusals', () => {
   })
 })
 
-describe('what others are told of a seat', () => {
+describe('participant events', () => {
   async function withBorisAndClara() {
     const { chatId, device } = await annasChat()
     const told: StoreEvent[] = []
@@ -291,7 +298,7 @@ describe('what others are told of a seat', () => {
     return { chatId, device, told }
   }
 
-  it('is what it became, not what an invite claims', async () => {
+  it('report the seat as saved, not what the invite claimed', async () => {
     const { chatId, device, told } = await withBorisAndClara()
     const claims = { name: 'Nobody', publicKey: 'foreign', role: 'viewer' }
     await device.take(await clara.invite(chatId, 5, boris, claims))
@@ -320,7 +327,7 @@ describe('what others are told of a seat', () => {
     })
   })
 
-  it('does not bring back whom a redated join names', async () => {
+  it("are not emitted for a removed member's join with an unsigned timestamp", async () => {
     const { chatId, device, told } = await withBorisAndClara()
     await device.take(await boris.remove(chatId, 5, clara))
     told.length = 0
@@ -336,13 +343,13 @@ describe('what others are told of a seat', () => {
   })
 })
 
-describe('questions about the log', () => {
-  it("finds a person's tokens, unproven keys and waiting joins", async () => {
+describe('event log queries', () => {
+  it("finds a user's invite token, unproven keys and pending joins", async () => {
     const { chatId, device } = await annasChat()
     const { processor } = device
     expect(await processor.hasPendingJoinFrom(chatId, boris.did)).toBe(false)
     const inviteToken = await anna.token(chatId)
-    const [older, proven] = [await newKeyTexts(), await newKeyTexts()]
+    const [older, proven] = [await newBase64KeyPair(), await newBase64KeyPair()]
     const keyProofs = [{ pk: proven.publicKey, cps: (await boris.vouchFor(proven)).signature }]
     await device.take(await boris.join(chatId, 2, { inviteToken, keyProofs }))
     await device.take(await boris.join(chatId, 3, { proof: false, key: older }))
@@ -356,20 +363,20 @@ describe('questions about the log', () => {
     expect(await processor.getCreator(chatId)).toMatchObject({ avatarDid: anna.did })
   })
 
-  it('opens joins that are sealed under any key of the chat', async () => {
+  it('reads join events that are encrypted with a chat key', async () => {
     const { chatId, genesis } = await anna.found()
     const device = new ChatDevice()
     await device.open(chatId)
     const { metaKey } = await device.chatKeys.generateDualKeys(chatId)
     const join = await anna.join(chatId, 1)
-    const e = await device.chatKeys.sealUnder(metaKey.key, JSON.stringify(eventIn(join)))
+    const e = await device.chatKeys.sealUnder(metaKey.key, JSON.stringify(decodeEvent(join)))
     const row = { ...join, id: opaqueId(), e }
     await device.log(genesis, join)
     await device.db.rawEvents.update(join.id, { envelope: JSON.stringify(row) })
     expect(await device.processor.getGenesisCreatorDid(chatId)).toBe(anna.did)
   })
 
-  it('takes the own keys on trust only for the one question', async () => {
+  it('genesisForMigration trusts the given keys without caching the result', async () => {
     const { chatId, genesis } = await anna.found()
     const device = new ChatDevice()
     await device.log(genesis)

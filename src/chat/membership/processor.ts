@@ -1,56 +1,56 @@
+import { isNonEmptyString, omitNullish } from '@/base/values'
 import { type HotKeyPending, hotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { isJoinEnvelope } from '@/protocol/codes'
-import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
 import type { JoinRight } from '@/protocol/contact/invites'
 import { isEncryptionMode } from '@/protocol/trust/rules'
 import type { EncryptionMode, MessageView, ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
-import { type EventStore, getEventStore, type StoreEventPayloads } from '../events'
-import type { MembershipCallbacks, MembershipResult } from './context'
-import { MembershipEngine } from './engine'
+import { type EventStore, getEventStore, type StoreEventPayloads } from '../event-store'
+import type { MembershipCallbacks, MembershipResult } from './membership-context'
+import { MembershipEngine } from './membership-engine'
 import type { ClaimedKeys } from './facts'
 import type { JoinCandidate } from './joins'
-import { type ChatPromises, chatPromisesOf } from './promises'
+import { type ChatPromises, chatPromisesOf } from './chat-promises'
 import type { Seat } from './seats'
-import { membershipSources } from './sources'
-import { type EpochKeys, storedEventOf } from './storage'
+import { membershipSources } from './membership-sources'
+import { type EpochKeys, storedEventOf } from './membership-storage'
 
 export { invalidateChatFacts }
 
 /** What is known of a chat from its confirmed genesis and the creator's later declaration. */
 export interface GenesisFacts {
   creatorDid: string
-  /** The other person of a direct chat. */
+  /** The other member of a direct chat. */
   targetDid?: string
   encryptionMode?: EncryptionMode
   chatForm?: string
   creatorHotPublicKey?: string
-  /** The class is complete and allowed. */
+  /** Whether the chat's class (form, encryption and invite mode) is complete and valid. */
   classKnown: boolean
   bindingVersion?: number
   promises: ChatPromises
 }
 
-/** What belongs to the same client as the database. What is left out is the page's own. */
-export interface MembershipSurroundings {
+/** Services of the client that owns the database. Each defaults to the page's shared instance. */
+export interface MembershipProcessorDeps {
   eventStore?: EventStore | undefined
   chatKeys?: EpochKeys | undefined
   pending?: HotKeyPending | undefined
 }
 
-/** The door to all questions about who belongs to a chat. */
+/** The entry point for applying membership messages and querying who belongs to a chat. */
 export class MembershipProcessor {
   readonly #engine: MembershipEngine
   readonly #stopWatching: () => void
 
   constructor(
     private readonly db: ChatDatabase,
-    private readonly surroundings: MembershipSurroundings = {},
+    private readonly deps: MembershipProcessorDeps = {},
   ) {
-    const { cache, storage, facts } = membershipSources(db, surroundings.chatKeys)
-    this.#engine = new MembershipEngine(storage, facts, membershipCallbacks(db, surroundings))
+    const { cache, storage, facts } = membershipSources(db, deps.chatKeys)
+    this.#engine = new MembershipEngine(storage, facts, membershipCallbacks(db, deps))
     this.#stopWatching = watchTable('chats', (chatIds) => {
       if (chatIds) for (const chatId of chatIds) cache.forgetClassDeclarations(chatId)
       else cache.forgetClassDeclarations()
@@ -59,7 +59,7 @@ export class MembershipProcessor {
 
   static isMembershipMessage = MembershipEngine.isMembershipMessage
 
-  /** The messages of one chat are handed in one at a time. */
+  /** Applies a membership message. Callers must pass a chat's messages one at a time. */
   processMessage(message: MessageView): Promise<MembershipResult> {
     return this.#engine.processMessage(message)
   }
@@ -87,12 +87,14 @@ export class MembershipProcessor {
     return this.#engine.getGenesisCreatorDid(chatId)
   }
 
-  /** The genesis event as JSON text. */
+  /** Returns the confirmed genesis event as a JSON string. */
   confirmedGenesis(chatId: string, extra?: ClaimedKeys): Promise<string | undefined> {
     return this.#engine.facts.confirmedGenesis(chatId, extra)
   }
 
-  /** Takes the identity's own keys on trust, for chats whose log does not prove them yet. */
+  /**
+   * Like `confirmedGenesis`, but trusts our own keys, for chats whose log does not prove them yet.
+   */
   genesisForMigration(
     chatId: string,
     did: string,
@@ -121,7 +123,7 @@ export class MembershipProcessor {
     return this.#engine.isCreator(chatId, did)
   }
 
-  /** The hot keys of somebody's logged joins that nothing in the chat proves. */
+  /** Returns the hot keys in the DID's logged join events that have no proof in the chat. */
   async unprovenJoinKeys(chatId: string, did: string): Promise<string[]> {
     const unproven = new Set<string>()
     for (const { pk, cpk, cps } of await this.#joinsOf(chatId, did)) {
@@ -131,29 +133,29 @@ export class MembershipProcessor {
     return [...unproven]
   }
 
-  /** The invite token with which somebody last joined. */
+  /** Returns the invite token that the DID last joined with. */
   async ownJoinToken(chatId: string, did: string): Promise<string | undefined> {
     const joins = await this.#joinsOf(chatId, did)
     return joins.map(({ it }) => it).find(isNonEmptyString)
   }
 
-  /** Whether a join was logged that could not be applied yet. */
+  /** Whether the log holds a join event from the DID that has not been applied yet. */
   async hasPendingJoinFrom(chatId: string, did: string): Promise<boolean> {
     return (await this.#joinsOf(chatId, did, { pending: true })).length > 0
   }
 
-  /** For tests and for a database that is given up. */
+  /** Stops watching the database. Used by tests and when the database is discarded. */
   stop(): void {
     this.#stopWatching()
   }
 
-  /** Logged joins of one person, the newest first. */
+  /** Returns the DID's logged join events, newest first. */
   async #joinsOf(chatId: string, did: string, { pending = false } = {}): Promise<ProtocolEvent[]> {
     const joins: { event: ProtocolEvent; at: number }[] = []
     for await (const page of this.db.eventPages(chatId, 'membership'))
       for (const { envelopeType, envelope, timestamp: at, materialized } of page) {
         if ((envelopeType && envelopeType !== 'J') || (pending && materialized)) continue
-        const event = await storedEventOf(chatId, envelope, this.surroundings.chatKeys)
+        const event = await storedEventOf(chatId, envelope, this.deps.chatKeys)
         if (event?.S === did && isJoinEnvelope(event)) joins.push({ event, at })
       }
     return joins.sort((a, b) => b.at - a.at).map(({ event }) => event)
@@ -162,23 +164,26 @@ export class MembershipProcessor {
 
 type ParticipantEventName = `PARTICIPANT_${'INVITED' | 'RETURNED' | 'LEFT' | 'REMOVED'}`
 
-/** Tells the page what became of the seats. */
+/**
+ * Creates the callbacks that publish seat changes to the event store and invalidate the affected
+ * caches.
+ */
 export function membershipCallbacks(
   db: ChatDatabase,
-  { eventStore = getEventStore(), pending = hotKeyPending }: MembershipSurroundings = {},
+  { eventStore = getEventStore(), pending = hotKeyPending }: MembershipProcessorDeps = {},
 ): MembershipCallbacks {
-  const tell =
+  const emitter =
     <Name extends ParticipantEventName>(name: Name) =>
     (chatId: string, payload: StoreEventPayloads[Name]): void => {
-      // Whoever hears of it may ask at once for the member's rights.
+      // Invalidate first: a listener may check the member's permissions synchronously.
       membershipSources(db).permissions.invalidateParticipant(chatId, payload.participantDid)
       eventStore.emit(name, chatId, payload)
     }
   return {
-    onParticipantInvited: tell('PARTICIPANT_INVITED'),
-    onParticipantReturned: tell('PARTICIPANT_RETURNED'),
-    onParticipantLeft: tell('PARTICIPANT_LEFT'),
-    onParticipantRemoved: tell('PARTICIPANT_REMOVED'),
+    onParticipantInvited: emitter('PARTICIPANT_INVITED'),
+    onParticipantReturned: emitter('PARTICIPANT_RETURNED'),
+    onParticipantLeft: emitter('PARTICIPANT_LEFT'),
+    onParticipantRemoved: emitter('PARTICIPANT_REMOVED'),
     onSeatKeyChanged(chatId, did) {
       membershipSources(db).verifier.invalidateDid(chatId, did)
       try {
@@ -192,17 +197,20 @@ export function membershipCallbacks(
 
 const processors = new Map<ChatDatabase, MembershipProcessor>()
 
-/** One for each database, made by the first who asks. Only that call's surroundings count. */
+/**
+ * Returns the database's processor, creating it on first use. Only the first call's dependencies
+ * are used.
+ */
 export function getMembershipProcessor(
   db: ChatDatabase,
-  surroundings?: MembershipSurroundings,
+  deps?: MembershipProcessorDeps,
 ): MembershipProcessor {
-  const processor = processors.get(db) ?? new MembershipProcessor(db, surroundings)
+  const processor = processors.get(db) ?? new MembershipProcessor(db, deps)
   processors.set(db, processor)
   return processor
 }
 
-/** Forgets the processor of a database, or all of them. */
+/** Stops and discards the processor of one database, or of all if none is given. */
 export function resetMembershipProcessor(db?: ChatDatabase): void {
   for (const [database, processor] of processors) {
     if (db && database !== db) continue

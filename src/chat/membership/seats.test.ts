@@ -25,7 +25,7 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
   ['a later key', active, { minute: 11, hotPublicKey: 'second' }, { hotPublicKey: 'second' }],
   ['an earlier key', active, { minute: 9, hotPublicKey: 'second' }, { hotPublicKey: 'first' }],
   [
-    'a key signed with its time',
+    'an earlier key with a signed timestamp',
     active,
     { minute: 9, hotPublicKey: 'second', bound: true },
     { hotPublicKey: 'second', hotKeyBound: true },
@@ -36,16 +36,26 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
     { minute: 11, hotPublicKey: 'second' },
     { hotPublicKey: 'first' },
   ],
-  ['the greater language of one time', active, { minute: 10, language: 'uk' }, { language: 'uk' }],
-  ['the lesser language of one time', active, { minute: 10, language: 'en' }, { language: 'ru' }],
   [
-    'a picture file for a picture',
+    'a higher language tag with the same timestamp',
+    active,
+    { minute: 10, language: 'uk' },
+    { language: 'uk' },
+  ],
+  [
+    'a lower language tag with the same timestamp',
+    active,
+    { minute: 10, language: 'en' },
+    { language: 'ru' },
+  ],
+  [
+    'a picture file that replaces an inline picture',
     active,
     { minute: 11, avatarImageFile: 'file' },
     { avatarImageFile: 'file', avatarImage: undefined },
   ],
   [
-    'a return',
+    'a rejoin',
     closed,
     { minute: 21, inviterDid: 'did:clara' },
     {
@@ -58,7 +68,7 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
     },
   ],
   [
-    'news from before the leave',
+    'an update from before the leave',
     closed,
     { minute: 20, avatarName: 'Bo', inviterDid: 'did:clara' },
     { isActive: false, avatarName: 'Bo', roles: ['admin'], leftAt: at(20) },
@@ -69,13 +79,13 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
     { minute: 21, avatarName: 'Bo' },
     { isActive: false, avatarName: 'Bo' },
   ],
-])('folds %s into a seat', (_, seat, { minute, ...entry }, expected) => {
+])('foldEntry merges %s into a seat', (_, seat, { minute, ...entry }, expected) => {
   const whole = { ...active, ...seat }
   const { patch } = foldEntry(whole, { ...entry, at: at(minute) }, { defaultRole: 'member' })
   expect({ ...whole, ...patch }).toMatchObject(expected)
 })
 
-it('lets the higher of two roles win that were granted at the same time', () => {
+it('the higher role wins when two are granted at the same time', () => {
   const granted = (role: string) => {
     const entry = { at: at(10), roles: [role] }
     return foldEntry(active, entry, { defaultRole: 'member', roleAuthority: true }).patch.roles
@@ -91,6 +101,6 @@ it.each<[string, Seat | undefined, Partial<SeatExit>]>([
   ['duplicate', closed, {}],
   ['not_member', closed, { reason: 'removed', removedBy: 'did:anna' }],
   ['not_member', undefined, {}],
-])('calls an exit "%s" (%#)', (verdict, seat, exit) => {
+])('decideExit returns "%s" (case %#)', (verdict, seat, exit) => {
   expect(decideExit(seat, { at: at(20), reason: 'left', ...exit })).toBe(verdict)
 })

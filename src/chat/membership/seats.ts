@@ -1,17 +1,18 @@
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
 import { roleLevel } from '@/protocol/trust/rules'
 import type { SeatRow } from '@/storage/schema'
 
-// How news of a member change the seat. All devices must come to the same seat, in whatever order
-// the news arrive. What was signed with its time ("bound") outweighs what a relay may have redated.
+// Rules for merging membership events into a seat. Every device must reach the same seat in any
+// arrival order. A "bound" event, whose signature covers its timestamp, wins over one that a relay
+// could have redated.
 
-/** A member's seat in a chat, as the database keeps it. */
+/** A member's seat in a chat, as stored in the database. */
 export type Seat = SeatRow
 
-/** A field that holds nothing is to be emptied. */
+/** Changes to a seat. A field set to undefined is cleared. */
 export type SeatPatch = { [Field in keyof Seat]?: Seat[Field] | undefined }
 
-/** What a join or an invite says of a member. */
+/** The member data carried by a join or invite event. */
 export interface SeatEntry extends Pick<
   SeatPatch,
   | 'hotPublicKey'
@@ -53,15 +54,18 @@ export function decideExit(seat: Seat | undefined, exit: SeatExit): ExitVerdict 
 }
 
 export interface EntryOptions {
-  /** Held by whoever joins, and by a seat that lists no roles. */
+  /** The role for a member who joins, and for a seat that has no roles. */
   defaultRole: string
-  /** The entry may set the roles: an invite, not a join. */
+  /** Whether the entry may set roles. An invite can; a join cannot. */
   roleAuthority?: boolean | undefined
 }
 
 export interface FoldedEntry {
   patch: SeatPatch
-  /** The seat was closed after this: it stays so, and only learns who its person is. */
+  /**
+   * True if the entry predates the seat's closing. The seat stays closed and only its member's
+   * details are updated.
+   */
   stale: boolean
   returning: boolean
 }
@@ -107,7 +111,8 @@ function foldRoles(
   returning: boolean,
   { defaultRole, roleAuthority }: EntryOptions,
 ): SeatPatch {
-  // Only the founder's own join brings it, also after somebody has invited them.
+  // The creator role comes only from the creator's join, and wins even if someone invited them
+  // first.
   if ([seat.roles, roles].some((held) => held?.includes('creator'))) return { roles: ['creator'] }
   const proposed = nonEmptyOr(roles, [defaultRole])
   if (roleAuthority)
@@ -119,7 +124,10 @@ function foldRoles(
     : { roles: nonEmptyOr(seat.roles, proposed) }
 }
 
-/** Of two changes at the same time, the higher roles win. */
+/**
+ * Whether a role change replaces the seat's current roles. On equal timestamps the higher role
+ * wins.
+ */
 export function rolesChangeIsNewer(
   { roles, rolesAt }: Pick<Seat, 'roles' | 'rolesAt'>,
   at: Date,
@@ -142,7 +150,7 @@ function foldHotKey(seat: Seat, { hotPublicKey, at, bound }: SeatEntry): SeatPat
   return takes ? { hotPublicKey, hotKeyAt: at, ...(bound && { hotKeyBound: true }) } : {}
 }
 
-/** A seat holds one picture: bytes or a file. */
+/** A seat holds either inline image data or a picture file, so setting one clears the other. */
 function foldPicture({ avatarImage, avatarImageFile }: SeatEntry): SeatPatch {
   if (avatarImageFile) return { avatarImageFile, avatarImage: undefined }
   return avatarImage ? { avatarImage, avatarImageFile: undefined } : {}

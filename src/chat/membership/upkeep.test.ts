@@ -3,10 +3,9 @@ import { Author, ChatDevice } from '@test/support/chat/chat'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '@/sync/participation'
-import type { ChatContext } from '../context'
-import { ChatLocks } from '../locks'
-import { separatePorts } from '../ports'
-import { Quarantine } from '../receive/quarantine'
+import { testContext } from '@test/support/chat/test-context'
+import { fakeSync } from '@test/support/fakes/chat-ports'
+import type { ChatContext } from '../chat-context'
 import {
   evaluateAllParticipation,
   evaluateParticipation,
@@ -26,7 +25,7 @@ const unsubscribe = vi.fn()
 const requestSync = vi.fn(async () => {})
 const materializeBacklog = vi.fn<ChatContext['materializeBacklog']>()
 
-/** Boris's device, in a chat that Anna founded. */
+/** Sets up Boris's device in a chat that Anna created. */
 beforeEach(async () => {
   vi.clearAllMocks()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
@@ -56,20 +55,18 @@ beforeEach(async () => {
     await device.takeAll(rows.map(({ envelope }) => JSON.parse(envelope) as TransportEnvelope))
     return rows.length
   })
-  context = {
-    db,
-    state,
-    membership: processor,
-    quarantine: new Quarantine(db),
-    locks: new ChatLocks(),
-    keys: { chatKeys },
-    chatEncryptionMode: new Map(),
-    backlogSweeping: new Set(),
-    servicesUp: true,
-    wsAdapter: { unsubscribe },
-    ports: separatePorts({ sync: { ...separatePorts({}).sync, requestSync } }),
-    materializeBacklog,
-  } as unknown as ChatContext
+  context = testContext(
+    {
+      db,
+      state,
+      membership: processor,
+      servicesUp: true,
+      sync: fakeSync({ requestSync }),
+      materializeBacklog,
+    },
+    { chatKeys },
+  )
+  vi.spyOn(context.wsAdapter, 'unsubscribe').mockImplementation(unsubscribe)
 })
 
 afterEach(() => void vi.useRealTimers())
@@ -82,8 +79,8 @@ function letPass(ms: number): void {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms })
 }
 
-describe('a chat that was left', () => {
-  it('keeps all for a week, then who was in it, then nothing', async () => {
+describe('after leaving a chat', () => {
+  it('keeps everything for a week, then only the membership log, then erases the chat', async () => {
     expect(await evaluate()).toBe('member')
     await leave()
     expect(await evaluate()).toBe('leaving')
@@ -113,7 +110,7 @@ describe('a chat that was left', () => {
     expect(unsubscribe).toHaveBeenCalledExactlyOnceWith(chatId)
   })
 
-  it('is a member’s again after a new join, which needs no line of its own', async () => {
+  it('a new join restores membership, even without its timeline row', async () => {
     await leave()
     await evaluate()
     const join = await boris.join(chatId, 20, { inviteToken: await anna.token(chatId) })
@@ -125,7 +122,7 @@ describe('a chat that was left', () => {
     await until(() => expect(requestSync).toHaveBeenCalledExactlyOnceWith(chatId))
   })
 
-  it('knows again who was in it, when the own return is learned late', async () => {
+  it('rebuilds the membership history when our rejoin arrives after the messages were erased', async () => {
     await leave()
     await evaluate()
     letPass(LEAVING_GRACE_MS)
@@ -140,14 +137,14 @@ describe('a chat that was left', () => {
     expect(await device.db.messagesView.get(borisJoined.id)).toBeDefined()
   })
 
-  it('is not left by a removal', async () => {
+  it('being removed does not count as leaving', async () => {
     await device.take(await anna.remove(chatId, 10, boris))
     expect(await evaluate()).toBe('member')
     expect((await chat()).participation).toBeUndefined()
   })
 })
 
-it('at the start looks only at chats in doubt, and one failure stops no other', async () => {
+it('evaluateAllParticipation checks only chats that may have been left, and continues after a failure', async () => {
   await leave()
   const plain = { ...(await chat()), id: 'plain' }
   await device.db.chats.bulkPut([plain, { ...plain, id: 'a-broken' }])
@@ -160,11 +157,11 @@ it('at the start looks only at chats in doubt, and one failure stops no other', 
   expect((await chat()).participation?.state).toBe('leaving')
 })
 
-describe('coming back', () => {
+describe('returnCheck', () => {
   const check = () =>
     returnCheck(context, chatId, { did: boris.did, hotPublicKey: boris.hot.publicKey })
 
-  it('needs a leave, the key of before and a right to join', async () => {
+  it('requires a voluntary leave, an unrotated chat key and the right to join', async () => {
     expect(await check()).toBe('not-left')
     await leave()
     await evaluate()
@@ -178,7 +175,7 @@ describe('coming back', () => {
     expect(await check()).toBe('no-right')
   })
 
-  it('is not for whoever was removed', async () => {
+  it('refuses a member who was removed', async () => {
     await leave()
     await evaluate()
     const seat = (await device.seat(chatId, boris))!
@@ -187,8 +184,8 @@ describe('coming back', () => {
   })
 })
 
-describe('building the membership anew', () => {
-  it('comes to the same seats, also while the log is being applied', async () => {
+describe('rematerializeAllChats', () => {
+  it('rebuilds the same seats, even while a backlog sweep is running', async () => {
     await device.take(await anna.remove(chatId, 10, boris))
     const { id: _, ...before } = (await device.seat(chatId, boris))!
     await device.db.chatIntroductions.update(_, { avatarName: 'Wrong', isActive: true })
@@ -202,7 +199,7 @@ describe('building the membership anew', () => {
     expect(await device.seat(chatId, boris)).toMatchObject(before)
   })
 
-  it('deletes nothing when nobody can apply the log', async () => {
+  it('throws without deleting anything if the services have not started', async () => {
     Object.assign(context, { servicesUp: false })
     await expect(rematerializeAllChats(context)).rejects.toThrow()
     expect(await device.db.chatIntroductions.count()).toBe(2)

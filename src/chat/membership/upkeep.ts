@@ -1,7 +1,8 @@
+import { sleep } from '@/base/sleep'
+import { omitNullish } from '@/base/values'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
-import { omitNullish } from '@/protocol/encoding'
 import type { StreamType } from '@/protocol/types'
-import { takeOutOfTrash } from '@/storage/cleanup/erasure'
+import { removeFromTrash } from '@/storage/cleanup/erasure'
 import type { ChatRow } from '@/storage/schema'
 import {
   nextParticipation,
@@ -9,23 +10,42 @@ import {
   participationOf,
   type ParticipationState,
 } from '@/sync/participation'
-import type { ChatContext } from '../context'
-import { holdsChatKeys } from '../send/mode'
+import type { ChatContext } from '../chat-context'
+import { holdsChatKeys } from '../send/encryption-mode'
 import {
   MEMBERSHIP_VIEW_TYPES,
   type MembershipEvent,
   membershipEventFromMessage,
   ownLeaveOf,
 } from '../rosters/periods'
-import { membershipSources } from './sources'
+import { membershipSources } from './membership-sources'
+
+type UpkeepContext = Pick<
+  ChatContext,
+  | 'backlogSweeping'
+  | 'chatEncryptionMode'
+  | 'db'
+  | 'keys'
+  | 'locks'
+  | 'materializeBacklog'
+  | 'ports'
+  | 'quarantine'
+  | 'servicesUp'
+  | 'state'
+  | 'sync'
+  | 'wsAdapter'
+>
 
 const shortName = (chatId: string): string => chatId.slice(-12)
 
-// ── The own part in a chat ──
+// ── The user's participation in a chat ──
 
-/** What became of the own part in a chat. "gone": the chat was erased just now. */
+/**
+ * Updates and returns the user's participation state, erasing data of a left chat when due. Returns
+ * "gone" if this call erased the chat.
+ */
 export async function evaluateParticipation(
-  context: ChatContext,
+  context: UpkeepContext,
   chatId: string,
 ): Promise<ParticipationState | 'gone'> {
   const { db } = context
@@ -47,7 +67,8 @@ export async function evaluateParticipation(
     )
   }
   if (action !== 'none') await db.chats.update(chatId, { participation: record })
-  // Others must answer for it, and the caller may stand in the middle of receiving.
+  // Not awaited: catching up depends on other members, and the caller may be in the middle of
+  // receiving.
   if (action === 'clear')
     catchUpAfterReturn(context, chatId, before).catch((error: unknown) => {
       console.error(`[ChatService] Синхронизация после возврата не удалась для ${chatId}:`, error)
@@ -56,20 +77,21 @@ export async function evaluateParticipation(
 }
 
 async function catchUpAfterReturn(
-  context: ChatContext,
+  context: Pick<ChatContext, 'db' | 'materializeBacklog' | 'sync'>,
   chatId: string,
   before: ParticipationState,
 ): Promise<void> {
-  // The lines that tell who was in the chat at which time went with the messages.
+  // The membership rows of the timeline were erased with the messages, so rebuild them from the
+  // log.
   if (before === 'departed') {
     await markUnapplied(context, chatId, 'membership')
     await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
   }
-  await context.ports.sync.requestSync(chatId)
+  await context.sync?.requestSync(chatId)
 }
 
-/** Looks at each chat whose own seat does not already say that it was never left. */
-export async function evaluateAllParticipation(context: ChatContext): Promise<void> {
+/** Runs `evaluateParticipation` for every chat that the user may have left. */
+export async function evaluateAllParticipation(context: UpkeepContext): Promise<void> {
   for (const chatId of await chatsInDoubt(context)) {
     try {
       await evaluateParticipation(context, chatId)
@@ -79,7 +101,7 @@ export async function evaluateAllParticipation(context: ChatContext): Promise<vo
   }
 }
 
-async function chatsInDoubt({ db, state }: ChatContext): Promise<string[]> {
+async function chatsInDoubt({ db, state }: Pick<ChatContext, 'db' | 'state'>): Promise<string[]> {
   const [chats, avatars] = await Promise.all([db.chats.toArray(), db.avatars.toArray()])
   const dids = new Map(avatars.map(({ id, did }) => [id, did]))
   const actorDid = state.eventStore.getActorDid()
@@ -94,9 +116,9 @@ async function chatsInDoubt({ db, state }: ChatContext): Promise<string[]> {
   return chats.filter((chat) => !isPlainMember(chat)).map(({ id }) => id)
 }
 
-/** When the own identity joined and left the chat. */
+/** Returns when the user's identity last joined and left the chat. */
 export async function ownSeat(
-  { db, state }: ChatContext,
+  { db, state }: Pick<ChatContext, 'db' | 'state'>,
   { id: chatId, participantAvatarId }: ChatRow,
 ): Promise<OwnSeat | undefined> {
   const avatar = participantAvatarId ? await db.avatars.get(participantAvatarId) : undefined
@@ -119,7 +141,7 @@ export async function ownSeat(
   }
 }
 
-/** Who entered and left the chat, as its timeline tells. */
+/** Reads the chat's joins and exits from its timeline rows. */
 async function ownMembershipLog(db: ChatContext['db'], chatId: string): Promise<MembershipEvent[]> {
   const rows = await db.messagesView
     .where('[chatId+type]')
@@ -128,13 +150,13 @@ async function ownMembershipLog(db: ChatContext['db'], chatId: string): Promise<
   return rows.flatMap((row) => membershipEventFromMessage(row) ?? [])
 }
 
-// ── Coming back ──
+// ── Rejoining ──
 
 export type ReturnRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
 
-/** Nothing when the identity may return to a chat that it left. */
+/** Returns why the identity cannot rejoin a chat that it left, or undefined if it can. */
 export async function returnCheck(
-  context: ChatContext,
+  context: Pick<ChatContext, 'db' | 'keys' | 'membership'>,
   chatId: string,
   { did, hotPublicKey }: { did: string; hotPublicKey: string },
 ): Promise<ReturnRefusal | undefined> {
@@ -156,10 +178,12 @@ export async function returnCheck(
   return right === 'granted' ? undefined : 'no-right'
 }
 
-// ── Clearing ──
+// ── Erasing chat data ──
 
-/** Keeps only who was in the chat, for members who still ask. */
-export async function retireLocalChatData(context: ChatContext, chatId: string): Promise<void> {
+/**
+ * Erases a left chat's content but keeps its membership log, which other members may still request.
+ */
+export async function retireLocalChatData(context: UpkeepContext, chatId: string): Promise<void> {
   const { db, ports, quarantine, state } = context
   await ports.files?.forgetChat(chatId)
   await quarantine.clearChat(chatId)
@@ -168,36 +192,39 @@ export async function retireLocalChatData(context: ChatContext, chatId: string):
   forgetKeysAndMode(context, chatId)
 }
 
-export async function purgeChatData(context: ChatContext, chatId: string): Promise<void> {
+export async function purgeChatData(context: UpkeepContext, chatId: string): Promise<void> {
   const { db, ports, quarantine, state, wsAdapter } = context
   await ports.files?.forgetChat(chatId)
-  ports.sync.cleanupChat(chatId)
+  context.sync?.cleanupChat(chatId)
   await quarantine.clearChat(chatId)
   await db.deleteAllChatData(chatId, false)
-  await takeOutOfTrash(db, chatId)
-  // Whoever is invited again must not find the members of before.
+  await removeFromTrash(db, chatId)
+  // If the user is invited again, the old member list must not reappear.
   state.membershipCache.delete(chatId)
   state.membershipPeriods.invalidate(chatId)
   forgetKeysAndMode(context, chatId)
   wsAdapter.unsubscribe(chatId)
 }
 
-function forgetKeysAndMode({ keys, chatEncryptionMode }: ChatContext, chatId: string): void {
+function forgetKeysAndMode(
+  { keys, chatEncryptionMode }: Pick<ChatContext, 'chatEncryptionMode' | 'keys'>,
+  chatId: string,
+): void {
   keys.chatKeys.invalidateChat(chatId)
   chatEncryptionMode.delete(chatId)
 }
 
-// ── Building the membership of all chats anew ──
+// ── Rebuilding the membership of all chats ──
 
 export interface RebuiltChat {
   chatId: string
   title: string
-  /** Events that were applied again. */
+  /** The number of events that were applied again. */
   events: number
 }
 
-export async function rematerializeAllChats(context: ChatContext): Promise<RebuiltChat[]> {
-  // Seats that nothing brings back would be lost.
+export async function rematerializeAllChats(context: UpkeepContext): Promise<RebuiltChat[]> {
+  // Without the services nothing would replay the log, and the deleted seats would be lost.
   if (!context.servicesUp) throw new Error('Журнал применять некому: службы чатов не запущены')
   const { db, locks, state } = context
   const rebuilt: RebuiltChat[] = []
@@ -210,8 +237,14 @@ export async function rematerializeAllChats(context: ChatContext): Promise<Rebui
   return rebuilt
 }
 
-/** Answers how many events the log holds, all of which wait again. */
-async function forgetMembership(context: ChatContext, chatId: string): Promise<number> {
+/**
+ * Deletes the chat's derived membership data and marks its whole log as unapplied. Returns the
+ * number of events.
+ */
+async function forgetMembership(
+  context: Pick<ChatContext, 'db' | 'state'>,
+  chatId: string,
+): Promise<number> {
   const { db, state } = context
   const clocks = { classDeclarations: undefined, nameClock: undefined, avatarClock: undefined }
   await db.transaction('rw', [db.chatIntroductions, db.chats, db.messagesView], async () => {
@@ -230,7 +263,7 @@ async function forgetMembership(context: ChatContext, chatId: string): Promise<n
 }
 
 async function markUnapplied(
-  { db }: ChatContext,
+  { db }: Pick<ChatContext, 'db'>,
   chatId: string,
   streamType?: StreamType,
 ): Promise<number> {
@@ -244,10 +277,16 @@ async function markUnapplied(
 
 const BUSY_POLL_MS = 50
 
-/** Applies what waits in the log. A sweep that runs there already may have read it too early. */
-async function sweepLog(context: ChatContext, chatId: string): Promise<void> {
+/**
+ * Applies the chat's backlog. Repeats while another sweep is running, since that one may have read
+ * the log too early.
+ */
+async function sweepLog(
+  context: Pick<ChatContext, 'backlogSweeping' | 'materializeBacklog'>,
+  chatId: string,
+): Promise<void> {
   await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
   if (!context.backlogSweeping.has(chatId)) return
-  await new Promise((resolve) => setTimeout(resolve, BUSY_POLL_MS))
+  await sleep(BUSY_POLL_MS)
   await sweepLog(context, chatId)
 }

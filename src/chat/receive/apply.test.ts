@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { deliver, found, join, letIn } from '@test/support/chat/guest'
-import { messagesIn } from '@test/support/chat/joining'
+import { deliver, createChat, join, bootstrapGuest } from '@test/support/chat/guest'
+import { readMessages } from '@test/support/chat/joining'
 import { Writer } from '@test/support/chat/writer'
 import { buildLeaveEnvelope, buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
@@ -27,8 +27,8 @@ beforeEach(async () => {
   vi.mocked(showNotificationForMessage).mockReset().mockResolvedValue()
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
   ;[anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
-  chatId = await found(anna)
-  const token = await letIn(anna, boris, chatId)
+  chatId = await createChat(anna)
+  const token = await bootstrapGuest(anna, boris, chatId)
   await boris.service.materializeBacklog(chatId)
   await join(boris, chatId, token)
   await boris.service.materializeBacklog(chatId)
@@ -39,15 +39,15 @@ beforeEach(async () => {
 })
 
 const textsAt = async ({ service }: Writer) =>
-  (await messagesIn(service, chatId)).map(({ text }) => text)
+  (await readMessages(service, chatId)).map(({ text }) => text)
 const listedAt = ({ service }: Writer) =>
   service.state.messageListRegistry
     .get(chatId)!
     .filter(({ type, isDeleted }) => type === 'text' && !isDeleted)
     .map(({ content }) => content)
 
-describe('messages', () => {
-  it('end up the same in any order, each once', async () => {
+describe('received messages', () => {
+  it('stores and notifies each message once, whatever order messages, edits and deletions arrive in', async () => {
     const { service } = anna
     const [kept, edited, deleted] = [
       await service.sendMessage('kept', chatId),
@@ -73,7 +73,7 @@ describe('messages', () => {
     ])
   })
 
-  it('follow edits and deletions in the list', async () => {
+  it('updates the message list when an edit or a deletion arrives', async () => {
     const id = await anna.service.sendMessage('first', chatId)
     await deliver(boris, anna)
     await anna.service.editMessage(id, 'second')
@@ -84,7 +84,7 @@ describe('messages', () => {
     expect(listedAt(boris)).toEqual([])
   })
 
-  it('are unread until the timeline says otherwise, even where they come into view', async () => {
+  it('does not advance the read cursor for a new message, even if the chat is on screen', async () => {
     const { renderedChats, chatViewLanes, readCursors } = boris.service.state
     renderedChats.enter(chatId)
     chatViewLanes.setLane('lane', chatId, { onScreen: true, nearBottom: true })
@@ -99,11 +99,11 @@ describe('messages', () => {
     )
   })
 
-  it('that come back count as sent, but not by their id in another chat', async () => {
+  it('marks our message as sent when it is echoed back, but not when its id appears in another chat', async () => {
     const id = await anna.service.sendMessage('Hello', chatId)
     const [echo] = anna.relay.sent.splice(0)
     await until(async () => expect(await anna.db.messagesView.get(id)).toBeDefined())
-    const other = await found(anna)
+    const other = await createChat(anna)
     const { service } = anna
     await anna.db.rawEvents.delete(id)
     await service.publishOwnEnvelope({ T: 'M', S: anna.avatar.did, m: 'Me too' }, other, id)
@@ -117,7 +117,7 @@ describe('messages', () => {
     expect(await textsAt(anna)).toEqual(['Hello'])
   })
 
-  it('raise the warning of a full device, and lower it', async () => {
+  it('raises the storage-full warning on a quota error and clears it after a successful write', async () => {
     vi.spyOn(console, 'error').mockReturnValue()
     await anna.service.sendMessage('one', chatId)
     await anna.service.sendMessage('two', chatId)
@@ -134,7 +134,7 @@ describe('messages', () => {
   })
 })
 
-describe('signals', () => {
+describe('received reactions', () => {
   const react = async () => {
     const id = await anna.service.sendMessage('Tea?', chatId)
     await anna.service.sendReactionEnvelope(
@@ -147,7 +147,7 @@ describe('signals', () => {
     return { shown: shown.length, done: (await boris.db.rawEvents.get(reaction))?.materialized }
   }
 
-  it('keep to what the chat promises, and wait until that is known', async () => {
+  it('ignores reactions if the chat disables them, and defers them while its features are unknown', async () => {
     expect(await react()).toEqual({ shown: 1, done: true })
     await boris.db.chats.update(chatId, { promises: { reactions: false, readReceipts: true } })
     expect(await react()).toEqual({ shown: 1, done: true })
@@ -161,13 +161,13 @@ describe('signals', () => {
   })
 })
 
-describe('joins', () => {
+describe('received join events', () => {
   const joinsAt = async ({ db }: Writer, did: string) => {
     const lines = await db.messagesView.where({ chatId, type: 'avatar_introduction' }).toArray()
     return lines.filter(({ technicalData }) => technicalData?.avatarDid === did).length
   }
 
-  it('are a line once for each stay', async () => {
+  it('shows one join in the timeline per membership period', async () => {
     const { did } = boris.avatar
     const { id, did: inviter } = anna.avatar
     const inviteToken = await anna.service.keys.hotKeys.signInviteToken(id, chatId, inviter)

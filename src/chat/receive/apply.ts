@@ -1,35 +1,36 @@
 import { isDeclaringChatMetadata } from '@/protocol/codes'
 import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
-import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
-import type { ChatContext } from '../context'
-import { ACCEPTED, refuse } from '../membership/context'
+import type { ChatContext } from '../chat-context'
+import { ACCEPTED, refuse } from '../membership/membership-context'
+import type { ChatPorts, CollectionsPort, FilesPort, StickersPort } from '../ports'
 import { applyChatKeyRotation } from '../rotation/epochs'
-import type { ChatFeature } from '../membership/promises'
+import type { ChatFeature } from '../membership/chat-promises'
 import type { IncomingReceipt } from '../signals/receipts'
-import { refusedSignal } from '../signals/verdicts'
-import { followLogged, logLiveEvent, receivedRow } from './log'
+import { refusedSignal } from '../signals/promise-verdicts'
+import { afterEventLogged, logLiveEvent, toReceivedEventRow } from './event-log'
 import {
   applyMessage,
-  followMembership,
+  handleMembershipChange,
   isMembershipMessage,
-  type Outcome,
+  type ApplyOutcome,
   reconcileKnownMessage,
-  settle,
-} from './messages'
+  settleEvent,
+} from './apply-message'
 import type { Arrival } from './outcomes'
 
-/** An opened event that passed all checks. */
-export interface CheckedEvent {
+/** A decrypted event that has passed verification. */
+export interface VerifiedEvent {
   transport: TransportEnvelope
   metadata: ProtocolEvent
   content: EventContent | null
 }
 
-/** Logs and applies one event, under the chat's lock. */
+/** Logs and applies one received event. The caller must hold the chat's lock. */
 export async function applyLiveLogged(
   context: ChatContext,
   transport: TransportEnvelope,
@@ -38,7 +39,7 @@ export async function applyLiveLogged(
 ): Promise<void> {
   const { id, c: chatId } = transport
   const event = { transport, metadata, content }
-  const message = messageIn(event)
+  const message = toTimelineMessage(event)
   if (message === null) {
     console.warn(`[ChatService] Записываемый тип без формы сообщения: ${metadata.T}`)
     if (context.quarantine.has(id)) await context.quarantine.release(id)
@@ -46,84 +47,94 @@ export async function applyLiveLogged(
   }
   if (message && (await reconcileKnownMessage(context, message))) return
 
-  const row = receivedRow(transport, metadata)
-  // What people write is logged in the same step in which it is applied.
+  const row = toReceivedEventRow(transport, metadata)
+  // Regular messages are logged in the same transaction that applies them.
   const isWritten = message && !isMembershipMessage(message)
   if (!isWritten && (await logLiveEvent(context, row)) === 'terminal') return
-  const outcome = await applyLogged(context, event, row, 'live', message)
-  if (isWritten) await followLogged(context, row)
+  const outcome = await applyLoggedEvent(context, event, row, 'live', message)
+  if (isWritten) await afterEventLogged(context, row)
   if (outcome === 'waiting') context.seatWaits.noteLogWaiting(chatId)
-  if (outcome === 'applied' && touchesMembership(metadata)) await followMembership(context, chatId)
+  if (outcome === 'applied' && affectsMembership(metadata))
+    await handleMembershipChange(context, chatId)
 }
 
-/** Applies an event of the log, and marks it there unless it has to stay. */
-export async function applyLogged(
+/** Applies a logged event and marks it as materialized, unless it has to be retried later. */
+export async function applyLoggedEvent(
   context: ChatContext,
-  event: CheckedEvent,
+  event: VerifiedEvent,
   row: RawEventRow,
   arrival: Arrival,
-  message = messageIn(event),
-): Promise<Outcome> {
+  message = toTimelineMessage(event),
+): Promise<ApplyOutcome> {
   const apply = APPLIERS.get(event.metadata.T)
   if (apply) return apply(context, event)
   return message ? applyMessage(context, message, row, arrival) : 'unserved'
 }
 
-/** Nothing for events that are no messages, null for those that nobody takes. */
-export const messageIn = ({
+/**
+ * Converts an event to a timeline message. Returns undefined if its type has a dedicated applier
+ * (keys, reactions, files and so on), and null if it cannot be converted.
+ */
+export const toTimelineMessage = ({
   transport,
   metadata,
   content,
-}: CheckedEvent): MessageView | null | undefined =>
+}: VerifiedEvent): MessageView | null | undefined =>
   APPLIERS.has(metadata.T)
     ? undefined
     : ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
 
 const MEMBERSHIP_CODES: ReadonlySet<string> = new Set('G J L K CK I R AC'.split(' '))
 
-/** Whether other events may be judged anew after this one. */
-export const touchesMembership = (event: ProtocolEvent): boolean =>
+/**
+ * Whether the event affects the chat's members, keys or class, and so may unblock waiting events.
+ */
+export const affectsMembership = (event: ProtocolEvent): boolean =>
   MEMBERSHIP_CODES.has(event.T) || isDeclaringChatMetadata(event)
 
-// ── Events that are no messages ──
+// ── Events other than messages ──
 
-type Applier = (context: ChatContext, event: CheckedEvent) => Promise<Outcome>
+type Applier = (context: ChatContext, event: VerifiedEvent) => Promise<ApplyOutcome>
 
 const APPLIERS: ReadonlyMap<string, Applier> = new Map<string, Applier>([
   ['CK', applyChatKey],
   ['RC', applyReaction],
   ['RX', applyReaction],
   ['RR', applyReceipt],
-  ['FA', applyFile],
-  ['FI', applyFile],
-  ['FD', applyFile],
-  ['SP', applyStickerPack],
-  ['SC', applyDeclaration],
+  ['FA', viaService('files', applyFile)],
+  ['FI', viaService('files', applyFile)],
+  ['FD', viaService('files', applyFile)],
+  ['SP', viaService('stickers', applyStickerPack)],
+  ['SC', viaService('collections', applyDeclaration)],
 ])
 
 async function applyChatKey(
   context: ChatContext,
-  { transport: { id, c: chatId, ts }, metadata, content }: CheckedEvent,
-): Promise<Outcome> {
-  return settle(context, id, await applyChatKeyRotation(context, chatId, metadata, content, ts))
+  { transport: { id, c: chatId, ts }, metadata, content }: VerifiedEvent,
+): Promise<ApplyOutcome> {
+  return settleEvent(
+    context,
+    id,
+    await applyChatKeyRotation(context, chatId, metadata, content, ts),
+  )
 }
 
-async function applyReaction(context: ChatContext, event: CheckedEvent): Promise<Outcome> {
+async function applyReaction(context: ChatContext, event: VerifiedEvent): Promise<ApplyOutcome> {
   const { id, c: chatId } = event.transport
-  const refused = await refusal(context, chatId, 'reactions', id)
+  const refused = await checkFeatureAllowed(context, chatId, 'reactions', id)
   if (refused) return refused
-  const reaction = reactionIn(event)
-  if (!reaction) return settle(context, id, refuse('unreadable'))
+  const reaction = toReaction(event)
+  if (!reaction) return settleEvent(context, id, refuse('unreadable'))
   await context.db.persistReactions([reaction])
   return 'applied'
 }
 
-/** Nothing when it names no message or no emoji. */
-export function reactionIn({
+/** Converts an event to a reaction. Returns undefined if it lacks a message id or an emoji. */
+export function toReaction({
   transport,
   metadata,
   content,
-}: CheckedEvent): ReactionItem | undefined {
+}: VerifiedEvent): ReactionItem | undefined {
   const { id: eventId, c: chatId, ts: timestamp } = transport
   const { t, em, S: senderDid } = mergeEnvelope(metadata, content)
   const [messageId, emoji] = [textOf(t), textOf(em)]
@@ -137,20 +148,20 @@ export function reactionIn({
     senderDid,
     timestamp,
     wallClockTime: microsToDate(timestamp),
-    // With it, the log says in the same step that the event is applied.
+    // Passing the envelope marks the event as materialized in the same transaction.
     envelope: JSON.stringify(transport),
   }
 }
 
-async function applyReceipt(context: ChatContext, event: CheckedEvent): Promise<Outcome> {
+async function applyReceipt(context: ChatContext, event: VerifiedEvent): Promise<ApplyOutcome> {
   const { id, c: chatId } = event.transport
-  const refused = await refusal(context, chatId, 'readReceipts', id)
+  const refused = await checkFeatureAllowed(context, chatId, 'readReceipts', id)
   if (refused) return refused
-  await context.readReceiptService.handleIncomingBatch([receiptIn(event)])
-  return settle(context, id, ACCEPTED)
+  await context.readReceiptService.handleIncomingBatch([toReadReceipt(event)])
+  return settleEvent(context, id, ACCEPTED)
 }
 
-export function receiptIn({ transport, metadata, content }: CheckedEvent): IncomingReceipt {
+export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): IncomingReceipt {
   const { id: eventId, c: chatId, ts } = transport
   const { rids, rat, S: senderDid } = mergeEnvelope(metadata, content)
   const messageIds = Array.isArray(rids) ? rids.map(textOf).filter(Boolean) : []
@@ -158,48 +169,56 @@ export function receiptIn({ transport, metadata, content }: CheckedEvent): Incom
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
 
-/** What becomes of a signal that the chat does not allow, or not yet. */
-async function refusal(
+/**
+ * Returns the outcome for a reaction or read receipt that the chat does not allow (or is not yet
+ * known to allow), and undefined if it is allowed.
+ */
+async function checkFeatureAllowed(
   context: ChatContext,
   chatId: string,
   feature: ChatFeature,
   eventId: string,
-): Promise<Outcome | undefined> {
+): Promise<ApplyOutcome | undefined> {
   const verdict = await refusedSignal(context, chatId, feature, eventId)
   if (verdict === 'wait') return 'waiting'
-  return verdict ? settle(context, eventId, refuse(verdict)) : undefined
+  return verdict ? settleEvent(context, eventId, refuse(verdict)) : undefined
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-async function applyFile(
-  context: ChatContext,
-  { transport: { id, c: chatId, ts }, metadata, content }: CheckedEvent,
-): Promise<Outcome> {
-  const { files } = context.ports
-  if (!files) return 'unserved'
-  if (metadata.T === 'FI') await files.handleFileInfo(metadata, chatId)
-  else if (metadata.T === 'FD') await files.handleFileDeleted(metadata, chatId)
-  else await files.handleFileAdded(metadata, content, chatId, id, Math.floor(ts / 1000))
-  return settle(context, id, ACCEPTED)
+/** Builds the applier for events that an optional service handles. Without it they stay unapplied. */
+function viaService<Name extends 'files' | 'stickers' | 'collections'>(
+  name: Name,
+  handle: (service: NonNullable<ChatPorts[Name]>, event: VerifiedEvent) => Promise<void>,
+): Applier {
+  return async (context, event) => {
+    const service = context.ports[name]
+    if (!service) return 'unserved'
+    await handle(service, event)
+    return settleEvent(context, event.transport.id, ACCEPTED)
+  }
 }
 
-async function applyStickerPack(
-  context: ChatContext,
-  { transport: { id, c: chatId }, metadata, content }: CheckedEvent,
-): Promise<Outcome> {
-  const { stickers } = context.ports
-  if (!stickers) return 'unserved'
-  await stickers.handleStickerPackManifest(mergeEnvelope(metadata, content), chatId)
-  return settle(context, id, ACCEPTED)
+function applyFile(
+  files: FilesPort,
+  { transport, metadata, content }: VerifiedEvent,
+): Promise<void> {
+  const { id, c: chatId, ts } = transport
+  if (metadata.T === 'FI') return files.handleFileInfo(metadata, chatId)
+  if (metadata.T === 'FD') return files.handleFileDeleted(metadata, chatId)
+  return files.handleFileAdded(metadata, content, chatId, id, Math.floor(ts / 1000))
 }
 
-async function applyDeclaration(
-  context: ChatContext,
-  { transport: { id, c: chatId }, metadata, content }: CheckedEvent,
-): Promise<Outcome> {
-  const { collections } = context.ports
-  if (!collections) return 'unserved'
-  await collections.receiveDeclaration(chatId, id, mergeEnvelope(metadata, content))
-  return settle(context, id, ACCEPTED)
+function applyStickerPack(
+  stickers: StickersPort,
+  { transport, metadata, content }: VerifiedEvent,
+): Promise<void> {
+  return stickers.handleStickerPackManifest(mergeEnvelope(metadata, content), transport.c)
+}
+
+function applyDeclaration(
+  collections: CollectionsPort,
+  { transport, metadata, content }: VerifiedEvent,
+): Promise<void> {
+  return collections.receiveDeclaration(transport.c, transport.id, mergeEnvelope(metadata, content))
 }

@@ -1,11 +1,12 @@
 import { Dexie } from 'dexie'
+import { logError } from '@/base/errors'
 import type { ChatDatabase } from '@/storage/database'
-import type { BacklogOptions, ChatContext } from '../context'
+import type { BacklogOptions, ChatContext } from '../chat-context'
 import { restoreKeyEpochs } from '../rotation/epochs'
-import { applySlices } from './history'
-import { inPieces, SYNC_SLICE_SIZE } from './slices'
+import { applyEventSlices } from './history'
+import { splitIntoBatches, SYNC_SLICE_SIZE } from './slices'
 
-/** Applies what waits in a chat's log, and says how many events there were. */
+/** Applies the pending events in a chat's log and returns how many there were. */
 export async function materializeBacklog(
   context: ChatContext,
   chatId: string,
@@ -13,7 +14,7 @@ export async function materializeBacklog(
 ): Promise<number> {
   const { db, backlogSweeping, backlogRerun } = context
   await restoreKeyEpochs(context, chatId).catch(
-    failure(`[ChatService] Размотка эпох не удалась для ${chatId}:`),
+    logError(`[ChatService] Размотка эпох не удалась для ${chatId}:`),
   )
   if (backlogSweeping.has(chatId)) {
     if (whenBusy === 'rerun') backlogRerun.add(chatId)
@@ -25,7 +26,10 @@ export async function materializeBacklog(
     const count = ids.membership.length + ids.others.length
     if (!count) return 0
     console.log(`[ChatService] Materializing backlog: ${count} events for ${chatId}`)
-    await applySlices(context, chatId, [ids.membership, ...inPieces(ids.others, SYNC_SLICE_SIZE)])
+    await applyEventSlices(context, chatId, [
+      ids.membership,
+      ...splitIntoBatches(ids.others, SYNC_SLICE_SIZE),
+    ])
     return count
   } finally {
     backlogSweeping.delete(chatId)
@@ -34,8 +38,8 @@ export async function materializeBacklog(
 }
 
 /**
- * What waits in a chat's log, the oldest first. Only the ids: a log may hold more envelopes than
- * fit into memory.
+ * Returns the ids of a chat's pending events, oldest first. The rows are not loaded, because a log
+ * may hold more envelopes than fit in memory.
  */
 async function pendingIds(db: ChatDatabase, chatId: string) {
   const ids = await db.rawEvents
@@ -54,12 +58,12 @@ function sweepAgain({ seatWaits }: ChatContext, chatId: string): void {
   seatWaits.noteLogWaiting(chatId)
   seatWaits
     .wake(chatId)
-    .catch(failure(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
+    .catch(logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
 }
 
 const sweptAtStart = new WeakSet<ChatContext>()
 
-/** Once in the page's life. */
+/** Applies the pending events of all chats. Runs once per context; later calls do nothing. */
 export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   if (sweptAtStart.has(context)) return
   sweptAtStart.add(context)
@@ -67,22 +71,20 @@ export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   for (const chatId of chatIds)
     await context
       .materializeBacklog(chatId)
-      .catch(failure(`[ChatService] Добивка при старте не удалась для ${chatId}:`))
+      .catch(logError(`[ChatService] Добивка при старте не удалась для ${chatId}:`))
   if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
 }
 
-/** Applies the newest events that wait before a known one, and says how many that were. */
+/**
+ * Applies up to `limit` pending events just before the event `before`. Returns how many were
+ * applied.
+ */
 export async function materializeChunkBefore(
   context: ChatContext,
   chatId: string,
   before: string,
   limit: number,
 ): Promise<number> {
-  const { materializeChunk } = await import('./pages')
+  const { materializeChunk } = await import('./materialize-chunk')
   return materializeChunk(context, chatId, before, limit)
 }
-
-const failure =
-  (words: string) =>
-  (error: unknown): void =>
-    console.error(words, error)

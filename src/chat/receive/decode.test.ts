@@ -3,10 +3,11 @@ import { Author, rawEventOf } from '@test/support/chat/chat'
 import { opaqueId } from '@/protocol/encoding'
 import type { FrameClass, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
-import type { ChatContext } from '../context'
-import { type ChatPorts, separatePorts } from '../ports'
-import { decodeTransport, wasTaken } from './decode'
-import { Quarantine } from './quarantine'
+import { testContext } from '@test/support/chat/test-context'
+import { fakeKnocks, fakeSync } from '@test/support/fakes/chat-ports'
+import type { ChatContext } from '../chat-context'
+import { type ChatPorts, chatPorts } from '../ports'
+import { decodeTransport, checkDuplicate } from './decode'
 
 const neighbours = vi.hoisted(() => ({
   mode: undefined as string | undefined,
@@ -14,15 +15,21 @@ const neighbours = vi.hoisted(() => ({
   held: [] as string[],
   asked: [] as string[],
 }))
-vi.mock('../send/mode', () => ({ getChatEncryptionMode: async () => neighbours.mode }))
-vi.mock('../membership/channels', () => ({
+vi.mock('../send/encryption-mode', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  getChatEncryptionMode: async () => neighbours.mode,
+}))
+vi.mock('../membership/channels', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   acceptByChatForm: async () => neighbours.isTaken,
   acceptOpenChannelEnvelope: async () => neighbours.isTaken,
 }))
-vi.mock('../rotation/epochs', () => ({
+vi.mock('../rotation/epochs', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   holdUntilEpochKey: async (_: unknown, { id }: TransportEnvelope) => neighbours.held.push(id),
 }))
-vi.mock('../rotation/key-requests', () => ({
+vi.mock('../rotation/key-requests', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   askForChatKey: (_: unknown, chatId: string) => neighbours.asked.push(chatId),
 }))
 
@@ -35,12 +42,8 @@ beforeEach(() => {
   decryptBatch.mockReset()
   opensAs({ T: 'M', S: 'anna' })
   const db = new ChatDatabase(`decode-${opaqueId()}`)
-  context = {
-    db,
-    quarantine: new Quarantine(db),
-    keys: { envelopes: { decryptBatch } },
-    ports: separatePorts({}),
-  } as unknown as ChatContext
+  context = testContext({ db, ports: chatPorts.create({}) })
+  vi.spyOn(context.keys.envelopes, 'decryptBatch').mockImplementation(decryptBatch)
 })
 
 const opensAs = (metadata: ProtocolEvent, more = {}) =>
@@ -55,25 +58,26 @@ const sealed = (more: Partial<TransportEnvelope> = {}): TransportEnvelope => ({
   ...more,
 })
 const decode = (transport: TransportEnvelope) => decodeTransport(context, transport, 'live')
-const fill = (ports: Partial<ChatPorts>) => Object.assign(context, { ports: separatePorts(ports) })
+const fill = (ports: Partial<ChatPorts>) =>
+  Object.assign(context, { ports: chatPorts.create(ports) })
 
-it('drops what nobody has to open, before it is opened', async () => {
+it('drops unrequested sync responses and debug envelopes, and detects duplicates, without decrypting', async () => {
   const author = await Author.named('Anna')
   const logged = await author.say(CHAT, 1, 'Tea?')
   await context.db.saveRawEvent(rawEventOf(logged))
   const session = { tag: 'own', hasOpenRequest: true, busyReceiving: false }
-  fill({ sync: { ...context.ports.sync, sessionOf: () => session } })
+  context.sync = fakeSync({ sessionOf: () => session })
   for (const unwanted of [sealed({ cl: 'r', rt: 'other' }), sealed({ c: 'a:__debug-b' })])
     expect(await decode(unwanted)).toBeUndefined()
-  expect(await wasTaken(context, logged)).toBe(true)
-  expect(await wasTaken(context, sealed())).toBe(false)
+  expect(await checkDuplicate(context, logged)).toBe(true)
+  expect(await checkDuplicate(context, sealed())).toBe(false)
   expect(decryptBatch).not.toHaveBeenCalled()
   expect(await decode(sealed({ cl: 'r', rt: 'own' }))).toMatchObject({ needsDecryption: true })
 })
 
-it('hands a knock on and waits for nobody', async () => {
+it('passes a knock to the mailbox without waiting for it to be handled', async () => {
   const take = vi.fn(() => new Promise<void>(() => {}))
-  fill({ knocks: { ...context.ports.knocks, take } })
+  fill({ knocks: fakeKnocks({ take }) })
   const knock = sealed({ route: 'knock' })
   expect(await decode(knock)).toBeUndefined()
   expect(take).toHaveBeenCalledExactlyOnceWith(knock)
@@ -83,7 +87,7 @@ it.each<[FrameClass | undefined, 'held' | 'asked']>([
   [undefined, 'held'],
   ['q', 'asked'],
   ['b', 'asked'],
-])('an envelope of frame class %s under an unknown key is %s', async (cl, what) => {
+])('handles an unknown key for frame class %s: %s', async (cl, what) => {
   decryptBatch.mockResolvedValue([{ metadata: {}, error: 'no key', epochKeyUnknown: true }])
   const transport = sealed(cl && { cl })
   expect(await decode(transport)).toBeUndefined()
@@ -93,7 +97,7 @@ it.each<[FrameClass | undefined, 'held' | 'asked']>([
   )
 })
 
-it('lets go of a signal that waited for its key, not of a message', async () => {
+it('releases a quarantined typing event once it decrypts, but keeps a message for verification', async () => {
   for (const T of ['M', 'TY']) {
     const transport = sealed()
     const metadata = { T: '', S: '' }
@@ -104,7 +108,7 @@ it('lets go of a signal that waited for its key, not of a message', async () => 
   }
 })
 
-it('drops what a blocked person wrote, what the chat refuses and what cannot be read', async () => {
+it('drops envelopes that come from a blocked sender, break the chat’s rules or cannot be decoded', async () => {
   opensAs({ T: 'M', S: 'anna' }, { senderBlocked: true })
   expect(await decode(sealed())).toBeUndefined()
   opensAs({ T: 'M', S: 'anna' })
@@ -117,7 +121,7 @@ it('drops what a blocked person wrote, what the chat refuses and what cannot be 
   expect(console.error).toHaveBeenCalledTimes(2)
 })
 
-it('reads an envelope as it looks while the chat’s encryption is unknown', async () => {
+it('infers encryption from the envelope while the chat’s encryption mode is unknown', async () => {
   neighbours.mode = undefined
   const author = await Author.named('Anna')
   const open = await author.say(CHAT, 1, 'Tea?')

@@ -1,31 +1,34 @@
 import { isNewSyncEnvelope, isLoggedType } from '@/protocol/codes'
 import { dropsSyncFrame, frameClass, type SplitEvent } from '@/protocol/events/envelope'
-import { errorMessageOf } from '@/base/errors'
+import { errorMessageOf, logError } from '@/base/errors'
 import { isKnockTransport } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
 import { askForChatKey } from '../rotation/key-requests'
-import { takeKnock } from './knocks'
+import { handleKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
-import { isSealed, openPacked, openSealed } from './opener'
+import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
 import type { Arrival } from './outcomes'
-import { noteDelivered } from './sent'
+import { markSentIfPending } from './mark-sent'
 
-/** Opens a new envelope. Nothing for one that is dropped, handed on or held. */
+/**
+ * Decrypts or decodes a new envelope. Returns undefined if it is dropped, quarantined or handled as
+ * a knock.
+ */
 export async function decodeTransport(
   context: ChatContext,
   transport: TransportEnvelope,
   arrival: Arrival,
 ): Promise<DecodedEnvelope | undefined> {
   try {
-    if (isUnaskedAnswer(context, transport)) return undefined
+    if (isUnrequestedResponse(context, transport)) return undefined
     if (isKnockTransport(transport)) return receiveKnock(context, transport)
     if (transport.c.includes(':__debug-')) return undefined
 
-    const needsDecryption = await isSealed(context, transport)
-    const event = await (needsDecryption ? unseal : openPacked)(context, transport)
+    const needsDecryption = await isEncryptedEnvelope(context, transport)
+    const event = await (needsDecryption ? unseal : decodePlainEnvelope)(context, transport)
     return event && { transport, ...event, arrival, needsDecryption }
   } catch (error) {
     console.error(`[ChatService] Failed to process V3 envelope: ${errorMessageOf(error)}`, error)
@@ -33,35 +36,44 @@ export async function decodeTransport(
   }
 }
 
-/** Whether an envelope was taken before. Asked for all that arrive, so nothing else waits for it. */
-export async function wasTaken(
-  context: ChatContext,
+/**
+ * Whether an envelope is already in the log. If so, also releases it from quarantine and, if it is
+ * our own pending message, marks it as sent.
+ */
+export async function checkDuplicate(
+  context: Pick<ChatContext, 'db' | 'quarantine' | 'state'>,
   transport: TransportEnvelope,
 ): Promise<boolean> {
   const isNeverLogged = isKnockTransport(transport) || frameClass(transport)
   if (isNeverLogged || !(await isLogged(context, transport))) return false
-  await Promise.all([endWait(context, transport), noteDelivered(context, transport)])
+  await Promise.all([
+    releaseFromQuarantine(context, transport),
+    markSentIfPending(context, transport),
+  ])
   return true
 }
 
-function isUnaskedAnswer({ ports }: ChatContext, transport: TransportEnvelope): boolean {
-  const session = ports.sync.sessionOf(transport.c)
+function isUnrequestedResponse({ sync }: ChatContext, transport: TransportEnvelope): boolean {
+  const session = sync?.sessionOf(transport.c)
   if (!session) return false
   return dropsSyncFrame(transport, session.tag, session.hasOpenRequest, session.busyReceiving)
 }
 
-/** Answering a knock may take as long as the network does, so nobody waits for it here. */
+/** Handles a knock in the background, because answering it may wait on the network. */
 function receiveKnock(context: ChatContext, transport: TransportEnvelope): undefined {
-  takeKnock(context, transport).catch((error: unknown) => {
-    console.error('[ChatService] Стук не принят:', error)
-  })
+  handleKnock(context, transport).catch(logError('[ChatService] Стук не принят:'))
 }
 
-/** Without reading the row, which holds a whole envelope. */
-const isLogged = async ({ db }: ChatContext, { id }: TransportEnvelope): Promise<boolean> =>
-  (await db.rawEvents.where({ id }).count()) > 0
+/** Uses a count to avoid loading the row, which holds a whole envelope. */
+const isLogged = async (
+  { db }: Pick<ChatContext, 'db'>,
+  { id }: TransportEnvelope,
+): Promise<boolean> => (await db.rawEvents.where({ id }).count()) > 0
 
-async function endWait({ quarantine }: ChatContext, { id }: TransportEnvelope): Promise<undefined> {
+async function releaseFromQuarantine(
+  { quarantine }: Pick<ChatContext, 'quarantine'>,
+  { id }: TransportEnvelope,
+): Promise<undefined> {
   if (quarantine.has(id)) await quarantine.release(id)
 }
 
@@ -81,12 +93,14 @@ async function unseal(
     console.log(`[ChatService] Чёрный список: кадр ${frame} от ${sender} не всасываем`)
     return undefined
   }
-  // It waited for its key, and by now it means nothing to anybody.
-  if (context.quarantine.has(id) && !isKept(metadata)) return endWait(context, transport)
+  // An ephemeral event that sat in quarantine waiting for its key is stale by now.
+  if (context.quarantine.has(id) && !isWorthKeeping(metadata))
+    return releaseFromQuarantine(context, transport)
   return (await acceptByChatForm(context, chatId, metadata)) ? { metadata, content } : undefined
 }
 
-const isKept = (event: ProtocolEvent): boolean => isLoggedType(event.T) || isNewSyncEnvelope(event)
+const isWorthKeeping = (event: ProtocolEvent): boolean =>
+  isLoggedType(event.T) || isNewSyncEnvelope(event)
 
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {
   const { id, c: chatId } = transport
@@ -95,7 +109,7 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
     await holdUntilEpochKey(context, transport)
     return
   }
-  // Sync frames and file chunks are asked for anew: they are not worth keeping.
+  // Sync frames and file chunks will be requested again, so they are not quarantined.
   const chat = chatId.slice(-12)
   console.log(
     `[ChatService] Кадр переговоров не открылся (${kind}): в карантин ему нельзя — ${id} в ${chat}`,

@@ -1,9 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { found } from '@test/support/chat/guest'
+import { createChat } from '@test/support/chat/guest'
 import { Writer } from '@test/support/chat/writer'
 import { buildTypingIndicatorEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
-import { clientPlatform } from '@/platform/client'
+import { clientPlatform } from '@/platform/client-platform'
+import { fakeSync } from '@test/support/fakes/chat-ports'
 import type { ChatPorts } from '../ports'
 import { handleEphemeralEvent } from './ephemeral'
 
@@ -20,12 +21,13 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
 })
 
-it('hands signals to their service, unless they lack what it needs', async () => {
+it('dispatches ephemeral events to their service and drops those missing required fields', async () => {
   const calls = { handleJoin: vi.fn(), handleQuery: vi.fn(), handleSignal: vi.fn() }
   const files = { handleBlobRequest: vi.fn(), handleBlobComplete: vi.fn(async () => {}) }
-  const sync = { handleSyncEnvelope: vi.fn(), sessionOf: () => null }
-  const ports = { calls, files, sync } as unknown as Partial<ChatPorts>
+  const handleSyncEnvelope = vi.fn()
+  const ports = { calls, files } as unknown as Partial<ChatPorts>
   const { service } = await Writer.named('anna', { ports })
+  service.sync = fakeSync({ handleSyncEnvelope })
   const take = (T: string, members: object = {}) =>
     handleEphemeralEvent(service, { T, S: 'did', ...members }, 'chat')
 
@@ -37,9 +39,8 @@ it('hands signals to their service, unless they lack what it needs', async () =>
     calls.handleQuery,
     files.handleBlobRequest,
     files.handleBlobComplete,
-    sync.handleSyncEnvelope,
+    handleSyncEnvelope,
   ])
-    // prettier-ignore
     expect(handled).toHaveBeenCalledOnce()
   expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), 'XX')
   await take('CJ', { cid: 'call' })
@@ -48,10 +49,9 @@ it('hands signals to their service, unless they lack what it needs', async () =>
   expect(calls.handleSignal).toHaveBeenCalledOnce()
 })
 
-it('names who is typing as well as it can', async () => {
+it('labels a typing member by nickname and falls back to the end of their DID', async () => {
   const nickname = vi.fn(() => 'Bobby' as string | undefined)
-  const ports = { screens: { nickname } } as unknown as Partial<ChatPorts>
-  const { service } = await Writer.named('anna', { ports })
+  const { service } = await Writer.named('anna', { ports: { nickname } })
   const told = vi.spyOn(service.state.activityService, 'handleIncoming')
   const did = 'did:kiv:avatar-12345678'
   const type = (on: boolean) =>
@@ -65,7 +65,7 @@ it('names who is typing as well as it can', async () => {
   ])
 })
 
-it('says in direct chats only that somebody is there, and always to the own devices', async () => {
+it('answers presence queries in direct chats unless hidden, and always from our own devices', async () => {
   const settings = { presenceMode: 'visible' }
   let storageChat = ''
   const account = {
@@ -81,8 +81,8 @@ it('says in direct chats only that somebody is there, and always to the own devi
     handleEphemeralEvent(anna.service, { T: 'PR', S: avatar.did, pq: 'query', ...members }, chatId)
 
   const target = { chatType: 'direct', targetDid: boris.avatar.did, inviteMode: 'closed' } as const
-  const direct = await found(anna, { ...target, encryptionMode: 'enhanced' })
-  const group = await found(anna)
+  const direct = await createChat(anna, { ...target, encryptionMode: 'enhanced' })
+  const group = await createChat(anna)
   anna.relay.sent.length = 0
   await query(direct, boris)
   expect(await anna.sent()).toEqual([])
@@ -111,6 +111,9 @@ it.each([
   ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)', 0, 'macos'],
   ['Mozilla/5.0 (X11; FreeBSD amd64)', 0, 'linux'],
   ['curl/8', 0, undefined],
-])('knows the platform of %s with %i touch points', (userAgent, maxTouchPoints, platform) => {
-  expect(clientPlatform({ userAgent, maxTouchPoints })).toBe(platform)
-})
+])(
+  'detects the platform of user agent %s with %i touch points',
+  (userAgent, maxTouchPoints, platform) => {
+    expect(clientPlatform({ userAgent, maxTouchPoints })).toBe(platform)
+  },
+)

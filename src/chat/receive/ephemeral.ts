@@ -1,19 +1,19 @@
+import { isNonEmptyString, omitNullish } from '@/base/values'
 import { buildPresenceAnswerEnvelope } from '@/protocol/events/builders'
 import { isChatDirect } from '@/protocol/codes'
-import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
 import type { ProtocolEvent } from '@/protocol/types'
-import { personIsLooking } from '@/platform/attention'
-import { clientPlatform } from '@/platform/client'
+import { personIsLooking } from '@/platform/window-visibility'
+import { clientPlatform } from '@/platform/client-platform'
 import { APP_VERSION } from '@/storage/journal/version'
 import { settingOrDefault } from '@/storage/settings/defaults'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import type { CallsPort, FilesPort } from '../ports'
 import { sendEphemeralEnvelope } from '../send/sealing'
-import { identityIn } from './opener'
+import { getChatIdentity } from './decrypt'
 
 type Handler = (context: ChatContext, event: ProtocolEvent, chatId: string) => unknown
 
-/** Hands a live signal to the service that it is for. */
+/** Dispatches an ephemeral event (sync, file transfer, typing, call, presence) to its service. */
 export async function handleEphemeralEvent(
   context: ChatContext,
   event: ProtocolEvent,
@@ -24,7 +24,10 @@ export async function handleEphemeralEvent(
   else console.warn('[ChatService] Unknown ephemeral event type:', event.T)
 }
 
-const toSync: Handler = ({ ports }, event, chatId) => ports.sync.handleSyncEnvelope(chatId, event)
+const toSync: Handler = async ({ sync }, event, chatId) => {
+  if (sync) await sync.handleSyncEnvelope(chatId, event)
+  else console.warn('[ChatService] Received sync event but SyncCoordinator not initialized')
+}
 
 type FileHandler = Extract<keyof FilesPort, `handleBlob${string}`>
 type CallHandler = Exclude<keyof CallsPort, 'handleOffer' | 'handleExit' | 'handleEnd'>
@@ -34,7 +37,7 @@ const toFiles =
   ({ ports }, event, chatId) =>
     ports.files?.[handler](event, chatId)
 
-/** What follows a finished download must not keep other frames waiting. */
+/** Like `toFiles`, but does not await the handler, so that slow work cannot block other frames. */
 const toFilesLater =
   (handler: FileHandler): Handler =>
   ({ ports }, event, chatId) => {
@@ -74,15 +77,17 @@ function showActivity(
 ): void {
   if (!isNonEmptyString(act)) return
   const name =
-    ports.screens.nickname(currentAvatarId, sender) ||
+    ports.nickname?.(currentAvatarId, sender) ||
     state.membershipCache.resolveName(chatId, sender) ||
     sender.slice(-8)
   state.activityService.handleIncoming(chatId, sender, name, act, on !== false)
 }
 
-// ── Who is there? ──
+// ── Presence ──
 
-/** Tells the other person of a direct chat, and the own devices, that somebody is here. */
+/**
+ * Answers a presence query from the other member of a direct chat or from one of our own devices.
+ */
 async function answerPresenceQuery(
   context: ChatContext,
   { S: asker, pq, pa }: ProtocolEvent,
@@ -91,19 +96,19 @@ async function answerPresenceQuery(
   if (!isNonEmptyString(pq) || pa) return
   const { db, state } = context
   const [me, device, roster] = await Promise.all([
-    db.chats.get(chatId).then((chat) => identityIn(context, chat)),
+    db.chats.get(chatId).then((chat) => getChatIdentity(context, chat)),
     db.localUsers.toCollection().first(),
     state.membershipCache.ensureLoaded(chatId, db),
   ])
   if (!me || !device || !roster.isActive(asker)) return
-  if (!(await mayTell(context, chatId, me))) return
+  if (!(await mayRevealPresence(context, chatId, me))) return
   const platform = clientPlatform()
   const client = omitNullish({ kind: 'web', version: APP_VERSION, platform })
   const answer = buildPresenceAnswerEnvelope(me.did, pq, device.deviceId, personIsLooking(), client)
   await sendEphemeralEnvelope(context, answer, chatId)
 }
 
-async function mayTell(
+async function mayRevealPresence(
   { membership, ports }: ChatContext,
   chatId: string,
   me: { id: string; did: string },
@@ -113,5 +118,6 @@ async function mayTell(
   const isDirect = facts?.classKnown && isChatDirect(facts.chatForm)
   if (isDirect && settingOrDefault(settings, 'presenceMode') !== 'hidden') return true
   const { account } = ports
-  return account.syncEnabled() && (await account.storageChat(me)) === chatId
+  if (!account?.syncEnabled()) return false
+  return (await account.storageChat(me)) === chatId
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { newKeyTexts } from '@test/support/identity'
+import { newBase64KeyPair } from '@test/support/identity'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { sealUnder } from '@/keys/epochs/epoch-seals'
@@ -14,7 +14,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 let relay: Relay
 let anna: ChatClient
 let boris: ChatClient
-/** A plain member, who has all keys of both chats. */
+/** The attacker: an ordinary member who holds all keys of both chats. */
 let mallory: ChatClient
 let chat: string
 let other: string
@@ -37,12 +37,17 @@ beforeEach(async () => {
   await until(async () => expect(await shown()).toEqual([['Tea?'], ['Coffee?']]))
 })
 
-/** What was changed on its way may still come as it was written, from another member. */
+/**
+ * The texts that Boris sees. Skips the original of a tampered message, which may still arrive
+ * intact through sync.
+ */
 const textsIn = async (id: string) =>
   (await boris.messages(id)).map(({ text }) => text).filter((text) => text !== 'as written')
 const shown = () => Promise.all([chat, other].map(textsIn))
 
-/** Sends an event as whoever it names, signed with a key of choice. */
+/**
+ * Sends an event from Mallory under whichever sender it names, signed with her key or `privateKey`.
+ */
 async function forge(event: ProtocolEvent, chatId = chat, privateKey?: string): Promise<void> {
   const { keys, wsAdapter } = mallory.service
   const id = opaqueId()
@@ -56,7 +61,7 @@ async function forge(event: ProtocolEvent, chatId = chat, privateKey?: string): 
   wsAdapter.sendTransportEnvelopeNoAck({ ...envelope, e })
 }
 
-/** A message for Boris is changed on its way. */
+/** Sends a message from Anna and has the relay alter Boris's copy. */
 async function tamper(action: Parameters<Relay['rule']>[1]): Promise<void> {
   const stop = relay.rule({ client: 'boris', type: 'envelope', chat }, action)
   const id = await anna.say(chat, 'as written')
@@ -80,7 +85,7 @@ const attacks: [string, () => Promise<unknown>][] = [
     'a join signed with a foreign key',
     async () => {
       const key = (await mallory.service.keys.hotKeys.publicKey(mallory.avatar.id))!
-      const { privateKey } = await newKeyTexts()
+      const { privateKey } = await newBase64KeyPair()
       await forge(build.buildJoinEnvelope(mallory.did, key, 'Anna'), chat, privateKey)
     },
   ],
@@ -99,7 +104,7 @@ const attacks: [string, () => Promise<unknown>][] = [
   ['an event of the wrong shape', () => forge({ T: ['M'], S: 5 } as never)],
 ]
 
-it('leaves no trace of bad envelopes, and shows the next good message', async () => {
+it('rejects forged and tampered envelopes and still shows the next valid message', async () => {
   const expected = ['Tea?']
   const members = await boris.members(chat)
   for (const [attack, strike] of attacks) {

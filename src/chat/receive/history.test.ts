@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { deliver, found, join, letIn } from '@test/support/chat/guest'
-import { messagesIn } from '@test/support/chat/joining'
+import { deliver, createChat, join, bootstrapGuest } from '@test/support/chat/guest'
+import { readMessages } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -18,16 +18,16 @@ beforeEach(async () => {
   ;[anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
 })
 
-/** Writes all that Anna has logged into Boris's log, the newest first. */
+/** Copies Anna's log of a chat into Boris's log as pending events, newest first. */
 async function copyLog(chatId: string, change: (row: RawEventRow) => RawEventRow = (row) => row) {
   const rows = await anna.db.rawEvents.where({ chatId }).sortBy('timestamp')
   const copies = rows.reverse().map((row) => ({ ...change(row), materialized: false }))
   await boris.db.saveRawEventsTracked(copies)
 }
 
-it('opens a chat from its first events, also for its own join', async () => {
-  const chatId = await found(anna)
-  await join(boris, chatId, await letIn(anna, boris, chatId))
+it('bootstraps a chat from its logged genesis and join events, including our own join', async () => {
+  const chatId = await createChat(anna)
+  await join(boris, chatId, await bootstrapGuest(anna, boris, chatId))
   expect(await boris.service.materializeBacklog(chatId)).toBe(3)
   expect(await boris.db.pendingRawEvents(chatId)).toEqual([])
   expect(await boris.db.chats.get(chatId)).toMatchObject({ name: 'Tea', encryptionMode: 'basic' })
@@ -36,10 +36,10 @@ it('opens a chat from its first events, also for its own join', async () => {
   await deliver(anna, boris)
   await boris.service.sendMessage('Hello', chatId)
   await deliver(anna, boris)
-  expect(await messagesIn(anna.service, chatId)).toMatchObject([{ text: 'Hello' }])
+  expect(await readMessages(anna.service, chatId)).toMatchObject([{ text: 'Hello' }])
 })
 
-it('gives a late joiner the whole life of a chat, in whatever order its events come', async () => {
+it('gives a late joiner the full history, whatever order the events arrive in', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 0 })
   const names = ['anna', 'boris', 'vera', 'gleb', 'dora']
@@ -53,7 +53,7 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
   ]
   const chat = await host.create({ encryptionMode: 'basic', inviteMode: 'open' })
   const seen = async (client: ChatClient, count: number) =>
-    until(async () => expect(await client.messages(chat)).toHaveLength(count), 20_000)
+    until(async () => expect(await client.messages(chat)).toHaveLength(count))
 
   for (const guest of [friend, leaver, removed]) {
     await host.admit(guest, chat)
@@ -88,7 +88,7 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
 
   await seen(host, 95)
   await until(async () => expect(await late.messages(chat)).toEqual(await host.messages(chat)))
-  // The own join waits until the batches have told who belongs to the chat.
+  // The joiner's own join event is applied only after the batches have established the roster.
   await until(async () => expect(await late.members(chat)).toEqual(await host.members(chat)))
   await until(async () => expect(await late.db.pendingRawEvents(chat)).toEqual([]))
   expect(await late.db.getReactionsForChat(chat)).toHaveLength(2)
@@ -98,13 +98,13 @@ it('gives a late joiner the whole life of a chat, in whatever order its events c
   await until(async () =>
     expect(await late.db.chats.get(chat)).toMatchObject({ unreadCount: 94, unreadStaleAt: 0 }),
   )
-}, 60_000)
+})
 
-it('shows what came while the own keys were locked once they open', async () => {
+it('shows messages received while our keys were locked once they are unlocked', async () => {
   boris = await Writer.named('boris', { password: 'tulip' })
   const direct = { chatType: 'direct', targetDid: boris.avatar.did } as const
-  const chatId = await found(anna, { ...direct, encryptionMode: 'enhanced' })
-  await join(boris, chatId, await letIn(anna, boris, chatId))
+  const chatId = await createChat(anna, { ...direct, encryptionMode: 'enhanced' })
+  await join(boris, chatId, await bootstrapGuest(anna, boris, chatId))
   await boris.service.materializeBacklog(chatId)
   await deliver(anna, boris)
   anna.relay.sent.length = 0
@@ -114,25 +114,25 @@ it('shows what came while the own keys were locked once they open', async () => 
   await anna.service.sendMessage('Are you there?', chatId)
   await deliver(boris, anna)
   await boris.service.materializeBacklog(chatId)
-  expect(await messagesIn(boris.service, chatId)).toEqual([])
+  expect(await readMessages(boris.service, chatId)).toEqual([])
   await coldKeys.unlock?.(boris.avatar.id, 'tulip')
   await until(async () =>
-    expect(await messagesIn(boris.service, chatId)).toEqual([
+    expect(await readMessages(boris.service, chatId)).toEqual([
       { id: expect.any(String), from: anna.avatar.did, text: 'Are you there?' },
     ]),
   )
 })
 
-it('leaves what fails a check, and goes on with the next event', async () => {
-  const chatId = await found(anna)
-  await letIn(anna, boris, chatId)
+it('leaves events that fail verification pending and applies the valid ones', async () => {
+  const chatId = await createChat(anna)
+  await bootstrapGuest(anna, boris, chatId)
   const spoilt = new Map([
     [await anna.service.sendMessage('other time', chatId), { ts: 5 }],
     [await anna.service.sendMessage('other chat', chatId), { c: `${chatId}x` }],
     [await anna.service.sendMessage('no text', chatId), { p: undefined }],
   ])
   const stranger = await Writer.named('eve')
-  await letIn(anna, stranger, chatId)
+  await bootstrapGuest(anna, stranger, chatId)
   await stranger.db.chats.update(chatId, { encryptionMode: 'basic' })
   await stranger.service.publishOwnEnvelope(
     { T: 'M', S: stranger.avatar.did, m: 'I sit nowhere' },
@@ -149,18 +149,18 @@ it('leaves what fails a check, and goes on with the next event', async () => {
   await boris.db.saveRawEvent({ ...foreign!, materialized: false })
 
   await boris.service.materializeBacklog(chatId)
-  expect((await messagesIn(boris.service, chatId)).map(({ text }) => text)).toEqual(['good'])
+  expect((await readMessages(boris.service, chatId)).map(({ text }) => text)).toEqual(['good'])
   const left = await boris.db.pendingRawEvents(chatId)
   expect(left.map(({ id }) => id).sort()).toEqual([...spoilt.keys(), foreign!.id].sort())
   const lines = vi.mocked(console.warn).mock.calls.map(([line]) => String(line))
-  // Clients of an earlier test may still speak, so the lines are not merely counted.
+  // Clients of an earlier test may still be logging, so match the warnings by reason.
   const reasons = ['Signed time', 'Parse failed', 'taken off', 'отправитель ещё не участник']
   for (const why of reasons) expect(lines.filter((line) => line.includes(why))).toHaveLength(1)
 })
 
-it('sweeps once more for all who ask while a sweep runs', async () => {
-  const chatId = await found(anna)
-  await letIn(anna, boris, chatId)
+it('coalesces rerun requests made during a backlog sweep into one more sweep', async () => {
+  const chatId = await createChat(anna)
+  await bootstrapGuest(anna, boris, chatId)
   const { service } = boris
   const rerun = { whenBusy: 'rerun' } as const
   const sweeps = [undefined, rerun, rerun, rerun].map((options) =>
@@ -173,12 +173,12 @@ it('sweeps once more for all who ask while a sweep runs', async () => {
   expect(service.backlogRerun.size).toBe(0)
 })
 
-it('shows one join for each stay, and from then on the stay begins with the oldest', async () => {
-  const [chatId, vera] = [await found(anna), await Writer.named('vera')]
-  await letIn(anna, boris, chatId)
-  const token = await letIn(anna, vera, chatId)
+it('shows one join per membership period and starts the period at the oldest join event', async () => {
+  const [chatId, vera] = [await createChat(anna), await Writer.named('vera')]
+  await bootstrapGuest(anna, boris, chatId)
+  const token = await bootstrapGuest(anna, vera, chatId)
   await vera.service.materializeBacklog(chatId)
-  // A member who is there already says something new of themselves.
+  // An existing member sends further join events, as happens after a profile change.
   for (let each = 0; each < 3; each++) await join(vera, chatId, token)
   const joins = vera.relay.sent.map(({ id }) => id)
   await deliver(anna, vera)
@@ -200,16 +200,16 @@ it('shows one join for each stay, and from then on the stay begins with the olde
   expect(periods.filter(({ did }) => did === vera.avatar.did)).toMatchObject([{ from }])
 })
 
-it('applies a piece of older history when somebody scrolls to it', async () => {
-  const chatId = await found(anna)
-  await letIn(anna, boris, chatId)
+it('applies older pending events one page at a time', async () => {
+  const chatId = await createChat(anna)
+  await bootstrapGuest(anna, boris, chatId)
   const { service, db } = boris
   await service.materializeBacklog(chatId)
   const said = []
   for (const text of ['one', 'two', 'three', 'four'])
     said.push(await anna.service.sendMessage(text, chatId))
   await copyLog(chatId, (row) => row)
-  const texts = async () => (await messagesIn(service, chatId)).map(({ text }) => text)
+  const texts = async () => (await readMessages(service, chatId)).map(({ text }) => text)
 
   expect(await service.materializeChunkBefore(chatId, said[3]!, 2)).toBe(2)
   expect(await texts()).toEqual(['two', 'three'])
@@ -223,9 +223,9 @@ it('applies a piece of older history when somebody scrolls to it', async () => {
   await expect(service.materializeChunkBefore(chatId, '', 0)).rejects.toThrow('не назван размер')
 })
 
-it('takes what must not lie in a log out of it, and dates a chat by its genesis', async () => {
-  const chatId = await found(anna)
-  await letIn(anna, boris, chatId)
+it('deletes ephemeral events from the log and timestamps the genesis with its creation time', async () => {
+  const chatId = await createChat(anna)
+  await bootstrapGuest(anna, boris, chatId)
   await boris.service.materializeBacklog(chatId)
   await anna.service.publishOwnEnvelope({ T: 'TY', S: anna.avatar.did }, chatId, 'typing')
   const [typing] = await anna.db.rawEvents.where({ id: 'typing' }).toArray()
@@ -241,9 +241,9 @@ it('takes what must not lie in a log out of it, and dates a chat by its genesis'
   })
 })
 
-it('opens a chat though its first events were handed over as something else', async () => {
-  const chatId = await found(anna)
-  await letIn(anna, boris, chatId)
+it('bootstraps a chat and corrects the log when a peer mislabelled the event types', async () => {
+  const chatId = await createChat(anna)
+  await bootstrapGuest(anna, boris, chatId)
   const { service, db } = boris
   await db.rawEvents.clear()
   await anna.service.sendMessage('Hello', chatId)
@@ -255,7 +255,7 @@ it('opens a chat though its first events were handed over as something else', as
   }))
   await service.handleSyncedEvents(chatId, await db.logRawEventsIfAbsent(misnamed))
   await until(async () =>
-    expect(await messagesIn(service, chatId)).toMatchObject([{ text: 'Hello' }]),
+    expect(await readMessages(service, chatId)).toMatchObject([{ text: 'Hello' }]),
   )
   const filed = await db.rawEvents.bulkGet(log.map(({ id }) => id))
   const place = ({ streamType, chunkId }: RawEventRow) => [streamType, chunkId]

@@ -3,65 +3,78 @@ import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
 import type { TimelineEntry } from '@/storage/messages/timeline'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import type { Job } from '../locks'
 import { restoreKeyEpochs } from '../rotation/epochs'
 import {
   foldMembershipPeriods,
   membershipEventFromMessage,
-  membershipEventsOf,
+  readMembershipEvents,
 } from '../rosters/periods'
-import type { ChatFeature, PromiseVerdict } from '../membership/promises'
+import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import type { IncomingReceipt } from '../signals/receipts'
-import { refusedSignal } from '../signals/verdicts'
-import { applyLogged, messageIn, reactionIn, receiptIn, touchesMembership } from './apply'
-import { writingReceived } from './log'
-import { type LoggedEvent, openLogged, refusalOf, type WaitingEvent } from './logged'
+import { refusedSignal } from '../signals/promise-verdicts'
 import {
-  catchUpWithMembership,
-  hasLine,
-  isIntroduction,
+  applyLoggedEvent,
+  toTimelineMessage,
+  toReaction,
+  toReadReceipt,
+  affectsMembership,
+} from './apply'
+import { withStorageFullWarning } from './event-log'
+import {
+  type LoggedEvent,
+  decodeLoggedEvents,
+  findApplyBlocker,
+  type WaitingEvent,
+} from './logged-events'
+import {
+  afterMembershipChange,
+  isShownInTimeline,
+  isJoinMessage,
   isMembershipMessage,
-  judgeMembership,
-  type Outcome,
-  tellMembership,
-} from './messages'
-import { inApplyOrder, splitSyncSlices } from './slices'
+  processMembershipMessage,
+  type ApplyOutcome,
+  notifyMembershipListeners,
+} from './apply-message'
+import { sortForApply, splitSyncSlices } from './slices'
 import { violatesStrictBinding } from './verify'
 
-// ── A batch: slices under the chat's lock, then once what follows from all of them ──
+// ── Batches: each slice is applied under the chat's lock, follow-up work runs once at the end ──
 
 interface Batch {
   context: ChatContext
   chatId: string
-  /** What needs the lock or the network, for the time after the last slice. */
+  /** Jobs that need the lock or the network. They run after the last slice. */
   later: Job[]
-  /** How many applied events told of the chat's members, keys or class. */
+  /** The number of applied events that affected the chat's members, keys or class. */
   foldTouched: number
   leftUnapplied: boolean
 }
 
-/** Applies logged events of a chat, without notices and ringing. */
+/** Applies logged events that came from sync. They trigger no notifications and no ringing. */
 export const handleSyncedEvents = (
   context: ChatContext,
   chatId: string,
   rows: readonly RawEventRow[],
 ): Promise<void> =>
-  applySlices(
+  applyEventSlices(
     context,
     chatId,
     splitSyncSlices(rows).map((slice) => slice.map(({ id }) => id)),
   )
 
-/** Applies logged events by their ids. Live ones of the chat have their turn between the slices. */
-export async function applySlices(
+/**
+ * Applies logged events by id. The chat's lock is released between slices to let live events in.
+ */
+export async function applyEventSlices(
   context: ChatContext,
   chatId: string,
   slices: readonly (readonly string[])[],
 ): Promise<void> {
   const batch: Batch = { context, chatId, later: [], foldTouched: 0, leftUnapplied: false }
   const { later } = batch
-  const leave = enter(context, chatId)
+  const leave = trackBatch(context, chatId)
   try {
     for (const ids of slices)
       await context.locks.withLiveChatLock(chatId, () => applySlice(batch, ids), { later })
@@ -71,32 +84,37 @@ export async function applySlices(
   }
 }
 
-/** Nobody waits for what follows: it may need the network, or the lock that its caller wants next. */
+/**
+ * Starts a batch's follow-up jobs without awaiting them: they may need the network, or the lock
+ * that the caller takes next.
+ */
 function afterSyncedBatch({ context, chatId, later, foldTouched, leftUnapplied }: Batch): void {
   if (leftUnapplied) context.seatWaits.noteLogWaiting(chatId)
   if (foldTouched) {
     later.push(() => context.settleKeyRotationLater(chatId))
-    later.push(() => catchUpWithMembership(context, chatId))
+    later.push(() => afterMembershipChange(context, chatId))
   }
   void context.locks.runJobs(chatId, later)
 }
 
-/** The chats of the batches that are being applied. */
-const underWay = new WeakMap<ChatContext, string[]>()
+/** The chat id of each batch being applied. */
+const activeBatches = new WeakMap<ChatContext, string[]>()
 
-function enter(context: ChatContext, chatId: string): () => void {
-  const chats = underWay.get(context) ?? []
-  underWay.set(context, chats)
+function trackBatch(context: ChatContext, chatId: string): () => void {
+  const chats = activeBatches.get(context) ?? []
+  activeBatches.set(context, chats)
   chats.push(chatId)
   return () => void chats.splice(chats.indexOf(chatId), 1)
 }
 
-/** Whether more of a chat's history is on its way: a key that seems to be missing may be in it. */
+/**
+ * Whether a chat's history is still being requested or applied, so a missing key may yet arrive.
+ */
 export const isCatchingUp = (context: ChatContext, chatId: string): boolean =>
-  Boolean(underWay.get(context)?.includes(chatId)) ||
-  context.ports.sync.sessionOf(chatId)?.hasOpenRequest === true
+  Boolean(activeBatches.get(context)?.includes(chatId)) ||
+  context.sync?.sessionOf(chatId)?.hasOpenRequest === true
 
-// ── A slice ──
+// ── Slices ──
 
 async function applySlice(batch: Batch, ids: readonly string[]): Promise<void> {
   const { context, chatId } = batch
@@ -108,30 +126,34 @@ async function applySlice(batch: Batch, ids: readonly string[]): Promise<void> {
   const hasRotations = rows.some(({ envelopeType }) => envelopeType === 'CK')
   const before = batch.foldTouched
   let waiting: WaitingEvent[] = []
-  // Each event may be what another one waits for: its inviter, its key or the class of the chat.
-  for (let hasNews = true; hasNews && rows.length; rows = waiting.map(({ row }) => row)) {
+  // Repeat while there is progress: an event may supply the inviter, key or chat class that another
+  // one is waiting for.
+  for (let madeProgress = true; madeProgress && rows.length; rows = waiting.map(({ row }) => row)) {
     const touched = batch.foldTouched
     waiting = await applyOnce(batch, rows)
     const restored = hasRotations ? await restoreKeys(context, chatId) : 0
-    hasNews = batch.foldTouched > touched || restored > 0
+    madeProgress = batch.foldTouched > touched || restored > 0
   }
-  for (const each of waiting) tellOnce(context, each)
+  for (const each of waiting) warnOnce(context, each)
   if (waiting.length) batch.leftUnapplied = true
-  if (batch.foldTouched > before) tellMembership(context, chatId)
+  if (batch.foldTouched > before) notifyMembershipListeners(context, chatId)
 }
 
-/** The waiting events of which the console was told. They are tried again with every change. */
-const told = new WeakMap<ChatContext, Set<string>>()
+/** Ids of waiting events already warned about. They are retried often, but logged only once. */
+const warned = new WeakMap<ChatContext, Set<string>>()
 
-function tellOnce(context: ChatContext, { row: { id }, why }: WaitingEvent): void {
-  const ids = told.get(context) ?? new Set<string>()
-  told.set(context, ids)
+function warnOnce(context: ChatContext, { row: { id }, why }: WaitingEvent): void {
+  const ids = warned.get(context) ?? new Set<string>()
+  warned.set(context, ids)
   if (!why || ids.has(id)) return
   ids.add(id)
   console.warn(why)
 }
 
-/** Whoever held the lock before may have applied or erased some of them. */
+/**
+ * Loads the events that are still pending. The lock's previous holder may have applied or deleted
+ * some.
+ */
 async function pendingAmong(
   { db }: ChatContext,
   chatId: string,
@@ -156,15 +178,15 @@ const restoreKeys = (context: ChatContext, chatId: string): Promise<number> =>
     return 0
   })
 
-/** What the events of a slice have in common, and what is written for all of them at once. */
+/** State shared by the events of a slice, and the writes collected to be made in bulk. */
 interface SyncBatchSide {
   signalVerdicts: Map<ChatFeature, PromiseVerdict>
   messages: (TimelineEntry & { logged: RawEventRow })[]
   reactions: ReactionItem[]
   receiptItems: IncomingReceipt[]
-  /** Events that are done without leaving anything to show. */
+  /** Ids of events that only need to be marked as materialized. */
   done: string[]
-  /** Applied events after which others may be judged anew. */
+  /** Ids of applied events that affected the chat's members, keys or class. */
   touched: Set<string>
 }
 
@@ -177,18 +199,18 @@ const newSide = (): SyncBatchSide => ({
   touched: new Set(),
 })
 
-/** Answers the events that have to stay in the log. */
+/** Makes one pass over the rows and returns the events that could not be applied yet. */
 async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<WaitingEvent[]> {
   const { context, chatId } = batch
-  const { events, waiting } = await openLogged(context, chatId, rows)
-  const inOrder = inApplyOrder(events)
-  const first = inOrder.findIndex(({ metadata }) => !touchesMembership(metadata))
+  const { events, waiting } = await decodeLoggedEvents(context, chatId, rows)
+  const inOrder = sortForApply(events)
+  const first = inOrder.findIndex(({ metadata }) => !affectsMembership(metadata))
   const end = first < 0 ? inOrder.length : first
-  // Who sat in the chat, and when, has to be written before the others are judged by it.
+  // Membership events are written first, because the other events are checked against them.
   for (const part of [inOrder.slice(0, end), inOrder.slice(end)]) {
     const side = newSide()
     for (const event of part) {
-      const left = await take(context, event, side)
+      const left = await verifyAndPrepare(context, event, side)
       if (left) waiting.push(left)
     }
     const unwritten = new Set(await writeSide(context, chatId, side))
@@ -198,18 +220,18 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
   return waiting
 }
 
-async function take(
+async function verifyAndPrepare(
   context: ChatContext,
   event: LoggedEvent,
   side: SyncBatchSide,
 ): Promise<WaitingEvent | undefined> {
   const { row, metadata } = event
   try {
-    if (await isRefusedForGood(context, event, side)) return undefined
-    const why = await refusalOf(context, event)
+    if (await discardIfInvalid(context, event, side)) return undefined
+    const why = await findApplyBlocker(context, event)
     if (why) return { row, why }
     const outcome = await prepareSyncEvent(context, event, side)
-    if (outcome === 'applied' && touchesMembership(metadata)) side.touched.add(row.id)
+    if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)
     return outcome === 'waiting' ? { row } : undefined
   } catch (error) {
     console.error('[ChatService] Failed to process synced event:', row.id, error)
@@ -217,7 +239,7 @@ async function take(
   }
 }
 
-async function isRefusedForGood(
+async function discardIfInvalid(
   context: ChatContext,
   { row: { id, chatId }, metadata }: LoggedEvent,
   { done }: SyncBatchSide,
@@ -232,7 +254,7 @@ async function isRefusedForGood(
   return pruneIfNotLogged(context, id, metadata.T)
 }
 
-/** Takes an event out of the log that has no place there. */
+/** Deletes the event if its type must never be logged. Returns whether it did. */
 async function pruneIfNotLogged({ db }: ChatContext, id: string, type: string): Promise<boolean> {
   if (!isNeverLoggedType(type)) return false
   console.warn(
@@ -242,7 +264,7 @@ async function pruneIfNotLogged({ db }: ChatContext, id: string, type: string): 
   return true
 }
 
-// ── One event ──
+// ── Single events ──
 
 const SIGNALS: ReadonlyMap<string, ChatFeature> = new Map([
   ['RC', 'reactions'],
@@ -250,22 +272,24 @@ const SIGNALS: ReadonlyMap<string, ChatFeature> = new Map([
   ['RR', 'readReceipts'],
 ])
 
-/** Applies an event as the live road does, or puts it to what its slice writes at once. */
+/**
+ * Adds a message, reaction or receipt to the slice's bulk writes. Applies other events directly.
+ */
 async function prepareSyncEvent(
   context: ChatContext,
   event: LoggedEvent,
   side: SyncBatchSide,
-): Promise<Outcome> {
+): Promise<ApplyOutcome> {
   const { row, metadata } = event
   const feature = SIGNALS.get(metadata.T)
   if (feature) return prepareSignal(context, event, feature, side)
 
-  const message = messageIn(event)
+  const message = toTimelineMessage(event)
   if (message === null)
     console.warn(`[ChatService] Конверт не превратился в сообщение: тип=${metadata.T}`)
-  if (!message) return applyLogged(context, event, row, 'history', message)
+  if (!message) return applyLoggedEvent(context, event, row, 'history', message)
   if (isMembershipMessage(message)) {
-    const { accepted, retryable } = await judgeMembership(context, message, 'history')
+    const { accepted, retryable } = await processMembershipMessage(context, message, 'history')
     if (!accepted && retryable) return 'waiting'
     if (!accepted) {
       side.done.push(row.id)
@@ -281,30 +305,30 @@ async function prepareSignal(
   event: LoggedEvent,
   feature: ChatFeature,
   side: SyncBatchSide,
-): Promise<Outcome> {
+): Promise<ApplyOutcome> {
   const { id, chatId } = event.row
   const refused = await refusedSignal(context, chatId, feature, id, side.signalVerdicts)
   if (refused === 'wait') return 'waiting'
-  const reaction = refused || feature !== 'reactions' ? undefined : reactionIn(event)
+  const reaction = refused || feature !== 'reactions' ? undefined : toReaction(event)
   if (reaction) side.reactions.push(reaction)
   else side.done.push(id)
-  if (!refused && feature === 'readReceipts') side.receiptItems.push(receiptIn(event))
+  if (!refused && feature === 'readReceipts') side.receiptItems.push(toReadReceipt(event))
   return refused ? 'refused' : 'applied'
 }
 
-// ── Writing ──
+// ── Bulk writes ──
 
-/** Answers the ids of events that could not be written. */
+/** Performs a slice's bulk writes and returns the ids of the events that could not be written. */
 async function writeSide(
   context: ChatContext,
   chatId: string,
   side: SyncBatchSide,
 ): Promise<string[]> {
   const { db, readReceiptService, state } = context
-  const lines = await linesAmong(context, chatId, side)
+  const lines = await selectTimelineMessages(context, chatId, side)
   const rows: MessageView[] = []
   const write = async (some: typeof lines) =>
-    rows.push(...(await writingReceived(() => db.persistMessages(some, { source: 'sync' }))))
+    rows.push(...(await withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' }))))
   const lost = await writeAll(lines, write)
   const lostReactions = await writeAll(side.reactions, (some) => db.persistReactions(some))
   await readReceiptService.handleIncomingBatch(side.receiptItems)
@@ -312,29 +336,32 @@ async function writeSide(
 
   if (lines.some(({ message }) => isMembershipMessage(message)))
     state.membershipPeriods.invalidate(chatId)
-  listStored(context, chatId, lines, rows)
+  mergeIntoList(context, chatId, lines, rows)
   return [...lost.map(({ logged }) => logged.id), ...lostReactions.map(({ eventId }) => eventId)]
 }
 
-/** The messages that the timeline tells of. */
-async function linesAmong(
+/** Returns the messages that belong in the timeline, and adds the ids of the others to `done`. */
+async function selectTimelineMessages(
   { db }: ChatContext,
   chatId: string,
   { messages, done }: SyncBatchSide,
 ): Promise<SyncBatchSide['messages']> {
-  const stays = messages.some(({ message }) => isIntroduction(message))
+  const stays = messages.some(({ message }) => isJoinMessage(message))
     ? foldMembershipPeriods([
-        ...(await membershipEventsOf(chatId, db)),
+        ...(await readMembershipEvents(chatId, db)),
         ...messages.flatMap(({ message }) => membershipEventFromMessage(message) ?? []),
       ])
     : []
-  const lines = messages.filter(({ message }) => hasLine(message, stays))
+  const lines = messages.filter(({ message }) => isShownInTimeline(message, stays))
   const shown = new Set(lines)
   for (const each of messages) if (!shown.has(each)) done.push(each.logged.id)
   return lines
 }
 
-/** Writes all at once. When that fails, it writes one by one, and answers those that are at fault. */
+/**
+ * Writes the items in bulk. If that fails, retries them one by one and returns those that still
+ * fail.
+ */
 async function writeAll<Item>(
   items: Item[],
   write: (items: Item[]) => Promise<unknown>,
@@ -354,8 +381,8 @@ async function writeAll<Item>(
   return failed
 }
 
-/** Lets the chat's list show what the timeline now says. */
-function listStored(
+/** Merges freshly stored rows into the chat's in-memory message list, if it is loaded. */
+function mergeIntoList(
   { state }: ChatContext,
   chatId: string,
   lines: readonly TimelineEntry[],
@@ -364,7 +391,7 @@ function listStored(
   const list = state.messageListRegistry.get(chatId)
   if (!list || !rows.length) return
   const said = new Set(lines.map(({ message }) => message.id))
-  // Of older messages that were changed, only those show that are listed already.
+  // Older messages that were edited or deleted are merged only if the list already has them.
   list.merge(rows.filter((row) => row.chatId === chatId && (said.has(row.id) || list.has(row.id))))
   list.trimUnseen()
 }

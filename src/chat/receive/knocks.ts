@@ -1,5 +1,5 @@
 import type { TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import type { AcceptedKnock } from '../ports'
 import { Listeners } from '@/base/listeners'
 
@@ -7,7 +7,7 @@ type KnockListeners = Listeners<[knock: AcceptedKnock]>
 
 const listeners = new WeakMap<ChatContext, KnockListeners>()
 
-/** Hears each knock that the own mailbox accepts. */
+/** Subscribes to the knocks that our mailbox accepts. Returns an unsubscribe function. */
 export function onKnock(
   context: ChatContext,
   listener: (knock: AcceptedKnock) => void,
@@ -18,19 +18,29 @@ export function onKnock(
   return all.add(listener)
 }
 
-/** Hands a knock to the own mailbox. One for another mailbox is dropped without a word. */
-export async function takeKnock(context: ChatContext, transport: TransportEnvelope): Promise<void> {
-  const knock = await context.ports.knocks.take(transport)
+/**
+ * Passes a knock to our mailbox and notifies listeners. Knocks for other mailboxes are silently
+ * dropped.
+ */
+export async function handleKnock(
+  context: ChatContext,
+  transport: TransportEnvelope,
+): Promise<void> {
+  const { knocks } = context.ports
+  if (!knocks)
+    return console.warn('[ChatService] Knock dropped, nothing handles knocks:', transport.id)
+  const knock = await knocks.take(transport)
   if (!knock) return
   console.log(`[ChatService] Стук от ${knock.senderDid.slice(-12)}: ${knock.kind}`)
-  await letKeeperIn(context, knock)
+  await autoAcceptKeeper(context, knock)
   listeners.get(context)?.emit(knock)
 }
 
-/** The introduction of a keeper bot needs no answer by the person. */
-async function letKeeperIn({ ports }: ChatContext, knock: AcceptedKnock): Promise<void> {
+/** Accepts a keeper bot's introduction automatically, without asking the user. */
+async function autoAcceptKeeper({ ports }: ChatContext, knock: AcceptedKnock): Promise<void> {
   try {
-    if (await ports.keepers.takeIntroduction(knock)) await ports.knocks.answer(knock.id, 'accepted')
+    if (await ports.keepers?.takeIntroduction(knock))
+      await ports.knocks?.answer(knock.id, 'accepted')
   } catch (error) {
     console.error('[ChatService] Знакомство с хранителем не удалось:', error)
   }

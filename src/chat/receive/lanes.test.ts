@@ -1,19 +1,22 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import type { TransportEnvelope } from '@/protocol/types'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './lanes'
 
 beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue())
 
-const settled = () => new Promise((resolve) => setTimeout(resolve))
+const settled = () => sleep()
 
 type End = 'opened' | 'dropped' | 'broken'
 
-/** An intake whose decoding ends when the test says so. Ids begin with the event's kind. */
+/**
+ * Creates an intake whose decode calls the test resolves by hand. Ids start with the event type.
+ */
 function openIntake() {
   const open = new Map<string, (end: End) => void>()
   const handled: string[] = []
   const intake = new ReceiveIntake({
-    wasTaken: async () => false,
+    checkDuplicate: async () => false,
     async decode(transport, arrival) {
       const end = await new Promise<End>((resolve) => open.set(transport.id, resolve))
       open.delete(transport.id)
@@ -33,7 +36,7 @@ function openIntake() {
   return { intake, open, handled, admit }
 }
 
-it('opens four envelopes at once, the others in turn, whatever becomes of each', async () => {
+it('decodes at most four envelopes at once and frees a slot on success, drop or failure', async () => {
   const { intake, open, handled, admit } = openIntake()
   const ids = ['M-bad', 'M-dropped', 'M-broken', 'M-4', 'M-5', 'M-6', 'M-7']
   const all = ids.map((id) => admit(id))
@@ -54,7 +57,7 @@ it('opens four envelopes at once, the others in turn, whatever becomes of each',
   expect(intake).toMatchObject({ decoding: 0, peakDecoding: 4 })
 })
 
-it('handles file chunks one after the other, without a slot', async () => {
+it('handles file chunks sequentially without using a decode slot', async () => {
   const { intake, open, handled, admit } = openIntake()
   for (const id of ['M-1', 'M-2', 'M-3', 'BRS-opened']) void admit(id)
   void admit('BRS-1', { b: 'bytes' })
@@ -72,7 +75,7 @@ it('handles file chunks one after the other, without a slot', async () => {
   expect(handled).toEqual(['bytes BRS-1', 'bytes BRS-2', 'bytes BRS-opened'])
 })
 
-it('goes on with a lane after a failure and counts what waits in each chat', async () => {
+it('keeps draining a lane after a handler fails and counts queued envelopes per chat', async () => {
   const handled: string[] = []
   const lane = new EnvelopeDispatcher('sync', async ({ transport }) => {
     handled.push(transport.id)

@@ -10,9 +10,9 @@ export interface DecodedEnvelope {
   needsDecryption: boolean
 }
 
-export interface IntakeDependencies {
-  /** Whether there is nothing left to do for an envelope. */
-  wasTaken(transport: TransportEnvelope): Promise<boolean>
+export interface ReceiveIntakeDeps {
+  /** Whether the envelope is a duplicate that needs no further processing. */
+  checkDuplicate(transport: TransportEnvelope): Promise<boolean>
   decode(transport: TransportEnvelope, arrival: Arrival): Promise<DecodedEnvelope | undefined>
   handleBytes(decoded: DecodedEnvelope): Promise<unknown>
   route(decoded: DecodedEnvelope): Promise<unknown>
@@ -28,7 +28,7 @@ const LANES: ReadonlyMap<string, ReceiveLane> = new Map([
 
 export const receiveLaneOf = (code: string): ReceiveLane => LANES.get(code) ?? 'default'
 
-/** So many envelopes are opened at once. */
+/** The maximum number of envelopes decoded concurrently. */
 export const DECODE_SLOTS = 4
 
 interface BytesItem {
@@ -36,7 +36,7 @@ interface BytesItem {
   done(): void
 }
 
-/** The one door for envelopes. Nobody who hands one in hears of its failure. */
+/** The entry point for all incoming envelopes. Failures are logged and never reach the caller. */
 export class ReceiveIntake {
   #decoding = 0
   #peakDecoding = 0
@@ -45,7 +45,7 @@ export class ReceiveIntake {
   readonly #bytes: BytesItem[] = []
   #isBytesLaneBusy = false
 
-  constructor(private readonly dependencies: IntakeDependencies) {}
+  constructor(private readonly deps: ReceiveIntakeDeps) {}
 
   get decoding(): number {
     return this.#decoding
@@ -63,16 +63,16 @@ export class ReceiveIntake {
     return this.#bytes.length
   }
 
-  /** Resolves when the envelope was handled, or stands in its lane. */
+  /** Decodes and routes an envelope. Resolves once it has been handled or queued in its lane. */
   async admit(transport: TransportEnvelope, arrival: Arrival): Promise<void> {
-    // File chunks are large and come in rows: they must not keep messages waiting for a slot.
+    // File chunks are large and arrive in bursts, so they must not take decode slots from messages.
     if (transport.b !== undefined) return this.#handleBytes(() => this.#decode(transport, arrival))
 
     const decoded = (await this.#isNew(transport)) && (await this.#decodeInSlot(transport, arrival))
     if (!decoded) return
     if (receiveLaneOf(decoded.metadata.T) === 'bytes') return this.#handleBytes(async () => decoded)
     try {
-      await this.dependencies.route(decoded)
+      await this.deps.route(decoded)
     } catch (error) {
       console.error('[ReceiveIntake] route error:', error)
     }
@@ -80,7 +80,7 @@ export class ReceiveIntake {
 
   async #isNew(transport: TransportEnvelope): Promise<boolean> {
     try {
-      return !(await this.dependencies.wasTaken(transport))
+      return !(await this.deps.checkDuplicate(transport))
     } catch (error) {
       console.error('[ReceiveIntake] Log not read:', error)
       return false
@@ -99,7 +99,7 @@ export class ReceiveIntake {
       console.error('[ReceiveIntake] decode error:', error)
       return undefined
     } finally {
-      // The slot goes on to whoever has waited longest.
+      // Hand the slot directly to the longest waiter.
       const next = this.#waiting.shift()
       if (next) next()
       else this.#slots--
@@ -113,7 +113,7 @@ export class ReceiveIntake {
     this.#decoding++
     this.#peakDecoding = Math.max(this.#peakDecoding, this.#decoding)
     try {
-      return await this.dependencies.decode(transport, arrival)
+      return await this.deps.decode(transport, arrival)
     } finally {
       this.#decoding--
     }
@@ -132,7 +132,7 @@ export class ReceiveIntake {
     for (let item = this.#bytes.shift(); item; item = this.#bytes.shift()) {
       try {
         const decoded = await item.decode()
-        if (decoded) await this.dependencies.handleBytes(decoded)
+        if (decoded) await this.deps.handleBytes(decoded)
       } catch (error) {
         console.error('[ReceiveIntake] bytes lane error:', error)
       }
@@ -142,7 +142,7 @@ export class ReceiveIntake {
   }
 }
 
-/** A lane that handles one envelope after the other. */
+/** A lane: a queue that handles its envelopes one at a time. */
 export class EnvelopeDispatcher {
   readonly #queue: DecodedEnvelope[] = []
   #isBusy = false

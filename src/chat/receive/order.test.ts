@@ -4,7 +4,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import type { TransportEnvelope } from '@/protocol/types'
 
-it('shows messages that came before their key, their sender and whoever invited them', async () => {
+it('shows messages that arrive before their key, their sender’s join and the inviter’s join', async () => {
   const relay = await testRelay()
   const names = ['anna', 'boris', 'vera', 'gleb']
   const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
@@ -36,7 +36,7 @@ it('shows messages that came before their key, their sender and whoever invited 
   expect(await gleb.service.quarantine.size()).toBe(0)
 })
 
-it('keeps somebody out whose removal came before the return that it ended', async () => {
+it('keeps a member removed when the removal arrives before their earlier rejoin', async () => {
   const relay = await testRelay()
   const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
   const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]

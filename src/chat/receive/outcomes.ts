@@ -1,9 +1,12 @@
-/** How an envelope came in. Only what is live may ring, show a typing sign or tell the person. */
+/**
+ * How an envelope arrived. Only live envelopes may ring, show a typing indicator or notify the
+ * user.
+ */
 export type Arrival = 'live' | 'history' | 'quarantine'
 
 /**
- * What verification can make of an envelope, and whether one that waits in the quarantine goes on
- * waiting after it.
+ * The possible outcomes of verifying an envelope, each mapped to whether a quarantined envelope
+ * stays in quarantine.
  */
 export const ROUTE_OUTCOMES = {
   'chat-gone': false,
@@ -17,7 +20,7 @@ export const ROUTE_OUTCOMES = {
   'join-waits-in-log': false,
   'held-unknown-inviter': true,
   'held-not-member': true,
-  /** Its content needs an own key that is not usable now. The log carries the event. */
+  /** Our key for the content is missing or locked. The event stays pending in the log. */
   'content-waits-in-log': false,
   intake: true,
   unlogged: false,
@@ -25,6 +28,6 @@ export const ROUTE_OUTCOMES = {
 
 export type RouteOutcome = keyof typeof ROUTE_OUTCOMES
 
-/** Outcomes that are not named end the wait. */
-export const keepsWaiting = (outcome: string): boolean =>
+/** Whether an envelope with this outcome stays in quarantine. False for unknown outcomes. */
+export const staysInQuarantine = (outcome: string): boolean =>
   Object.hasOwn(ROUTE_OUTCOMES, outcome) && ROUTE_OUTCOMES[outcome as RouteOutcome]

@@ -13,7 +13,7 @@ function newQuarantine() {
   const db = new ChatDatabase(`quarantine-${opaqueId()}`)
   const store = new Quarantine(db)
   let moment = 0
-  /** Each envelope was sent before those that are held earlier. */
+  /** Quarantines an envelope. Each call uses an earlier send time and a later arrival time. */
   const hold = (id: string, chat = 'chat', sender = 'did', reason: HoldReason = 'unknown-sender') =>
     store.hold(
       {
@@ -27,7 +27,7 @@ function newQuarantine() {
   return { db, store, hold }
 }
 
-it('keeps a flood of one sender from pushing out anybody else', async () => {
+it('evicts only the flooding sender’s envelopes at the per-sender limit', async () => {
   const { db, store, hold } = newQuarantine()
   await hold('first')
   await hold('other chat', 'another')
@@ -48,7 +48,7 @@ it('keeps a flood of one sender from pushing out anybody else', async () => {
   expect(warn).toHaveBeenCalledWith('[Quarantine] Отказ M first от did в chat: overflow')
 })
 
-it('holds a thousand envelopes at most', { timeout: 30_000 }, async () => {
+it('evicts the oldest envelope at the total limit of 1000', async () => {
   const { db, store, hold } = newQuarantine()
   await hold('oldest', 'a chat', 'somebody')
   const row = (await db.suspiciousEvents.get('oldest'))!
@@ -64,7 +64,7 @@ it('holds a thousand envelopes at most', { timeout: 30_000 }, async () => {
   expect(await db.suspiciousEvents.get('oldest')).toBeUndefined()
 })
 
-it('learns from an opened envelope who sent it, and keeps its age', async () => {
+it('fills in type and sender once a held envelope decrypts, and keeps its arrival time', async () => {
   const { db, store, hold } = newQuarantine()
   await hold('late', 'chat', 'did', 'epoch-key')
   expect(await db.suspiciousEvents.get('late')).toMatchObject({ eventType: '', envelope: '{}' })
@@ -81,7 +81,7 @@ it('learns from an opened envelope who sent it, and keeps its age', async () => 
   })
 })
 
-it('gives back what an earlier run held, in the order of sending, and forgets what has ended', async () => {
+it('restores held envelopes after a restart in send order, and forgets released or rejected ones', async () => {
   const { db, store: earlier, hold } = newQuarantine()
   for (const id of ['third', 'second', 'first', 'unreadable']) await hold(id)
   await hold('elsewhere', 'another')

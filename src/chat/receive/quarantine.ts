@@ -7,27 +7,30 @@ import type { SuspiciousEventRow } from '@/storage/schema'
 
 export type HoldReason = SuspiciousEventRow['reason']
 
-/** For each sender in a chat. */
+/** The maximum number of quarantined envelopes per sender and chat. */
 export const QUARANTINE_PER_SENDER_LIMIT = 50
 export const QUARANTINE_TOTAL_LIMIT = 1000
 
 export interface HeldEnvelope {
   transport: TransportEnvelope
-  /** Tells nothing while no key opens the envelope. */
+  /** A placeholder with empty fields while the envelope cannot be decrypted. */
   metadata: ProtocolEvent
   content: EventContent | null
   reason: HoldReason
   attempts: number
 }
 
-/** Envelopes that cannot be judged yet. */
+/**
+ * Persistent store for envelopes that cannot be verified yet because a key, sender or inviter is
+ * unknown.
+ */
 export class Quarantine {
-  /** The chats of the held envelopes, by id: the intake asks for every envelope. */
+  /** Chat id by envelope id. Kept in memory, because it is checked for every incoming envelope. */
   readonly #chats = new Map<string, string>()
 
   constructor(private readonly db: ChatDatabase) {}
 
-  /** Learns what an earlier run of the page held. */
+  /** Loads the index of envelopes that were quarantined before the page was loaded. */
   async prime(): Promise<void> {
     const byChat = this.db.suspiciousEvents.orderBy('chatId')
     const [ids, chats] = await this.db.transaction('r', this.db.suspiciousEvents, () =>
@@ -49,7 +52,9 @@ export class Quarantine {
     this.#noteRejected(evicted, 'overflow')
   }
 
-  /** Counts a try for each held envelope of the chat and answers them, the oldest first. */
+  /**
+   * Returns a chat's quarantined envelopes, oldest first, and increments their attempt counters.
+   */
   async claimForChat(chatId: string, now = new Date()): Promise<HeldEnvelope[]> {
     if (!this.hasChat(chatId)) return []
     const table = this.db.suspiciousEvents
@@ -72,7 +77,7 @@ export class Quarantine {
     await this.db.suspiciousEvents.delete(id)
   }
 
-  /** For an envelope that has just come with the history. */
+  /** Releases an envelope that has also arrived through sync and is now retried from the log. */
   async handOverToLog(id: string): Promise<void> {
     await this.release(id)
     countWork('membership.seatwait.handover')
@@ -100,10 +105,12 @@ export class Quarantine {
   hasChat = (chatId: string): boolean => this.chats().includes(chatId)
   chats = (): string[] => [...new Set(this.#chats.values())]
 
-  /** Takes the oldest away, first of the same sender in the same chat, then of all. */
+  /**
+   * Evicts the oldest envelopes to stay within the per-sender limit, then within the total limit.
+   */
   async #makeRoomFor({ chatId, senderDid }: SuspiciousEventRow): Promise<SuspiciousEventRow[]> {
     const table = this.db.suspiciousEvents
-    // Keys only: a flood must not make every envelope load a thousand others.
+    // Read keys only, so that a flood does not load a thousand rows for every envelope.
     const [ofChat, ofSender, total] = await Promise.all([
       table.where({ chatId }).primaryKeys(),
       table.where({ senderDid }).primaryKeys(),
@@ -121,7 +128,7 @@ export class Quarantine {
     return this.#remove([...evicted, ...others.slice(0, rest)])
   }
 
-  /** In the caller's transaction. Answers those that were still there. */
+  /** Deletes envelopes and returns the rows that existed. Must run in the caller's transaction. */
   async #remove(ids: string[]): Promise<SuspiciousEventRow[]> {
     for (const id of ids) this.#chats.delete(id)
     const rows = await this.db.suspiciousEvents.bulkGet(ids)
@@ -157,7 +164,10 @@ function rowOf(
   }
 }
 
-/** An envelope that was held unopened may since have told who sent what. */
+/**
+ * Updates the row of an envelope that is held again. One that was undecryptable gains its type and
+ * sender.
+ */
 function heldAgain(known: SuspiciousEventRow, row: SuspiciousEventRow): SuspiciousEventRow {
   if (known.reason !== 'epoch-key') return { ...known, reason: row.reason }
   const { receivedAt, revalidationAttempts, lastRevalidatedAt } = known

@@ -1,19 +1,21 @@
+import { isNonEmptyString } from '@/base/values'
 import {
   isEphemeralType,
   isLoggedType,
   isReadPositionEnvelope,
   isStateType,
 } from '@/protocol/codes'
-import { isNonEmptyString } from '@/protocol/encoding'
 import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import { applyLiveLogged } from './apply'
 import { handleEphemeralEvent } from './ephemeral'
 import type { Arrival } from './outcomes'
 
-/** Logs and applies an event that passed all checks, or hands it to the service that it is for. */
-export async function routeVerified(
+/**
+ * Logs and applies a verified event or, if its type is not logged, dispatches it to its service.
+ */
+export async function routeVerifiedEvent(
   context: ChatContext,
   transport: TransportEnvelope,
   metadata: ProtocolEvent,
@@ -22,7 +24,7 @@ export async function routeVerified(
 ): Promise<'intake' | 'unlogged'> {
   const { id, c: chatId } = transport
   if (isLoggedType(metadata.T)) {
-    tellCalls(context, transport, mergeEnvelope(metadata, content), arrival)
+    notifyCalls(context, transport, mergeEnvelope(metadata, content), arrival)
     await context.locks.withLiveChatLock(chatId, () =>
       applyLiveLogged(context, transport, metadata, content),
     )
@@ -33,14 +35,17 @@ export async function routeVerified(
   return 'unlogged'
 }
 
-const ROADS: Record<Arrival, string> = {
+const ARRIVAL_LABELS: Record<Arrival, string> = {
   live: 'вживую',
   history: 'историей',
   quarantine: 'перепроверкой карантина',
 }
 
-/** Only an offer that comes live rings. */
-function tellCalls(
+/**
+ * Forwards call offer, exit and end events to the call service. An offer rings only if it arrived
+ * live.
+ */
+function notifyCalls(
   { ports: { calls } }: ChatContext,
   { c: chatId, ts }: TransportEnvelope,
   event: ProtocolEvent,
@@ -54,7 +59,7 @@ function tellCalls(
     calls.handleOffer(chatId, event, ts ? Math.round(ts / 1000) : undefined)
   else if (type === 'CO')
     console.log(
-      `[ChatService] Объявление звонка ${cid.slice(-6)} приехало ${ROADS[arrival]} — карточка не поднимается, запись в ленте остаётся`,
+      `[ChatService] Объявление звонка ${cid.slice(-6)} приехало ${ARRIVAL_LABELS[arrival]} — карточка не поднимается, запись в ленте остаётся`,
     )
 }
 
@@ -79,11 +84,14 @@ export async function routeUnlogged(
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
   if (arrival === 'live') return handleEphemeralEvent(context, event, chatId)
   console.log(
-    `[ChatService] Эфемерное ${type} приехало ${ROADS[arrival]} — не действует: живость доказывает дорога приезда`,
+    `[ChatService] Эфемерное ${type} приехало ${ARRIVAL_LABELS[arrival]} — не действует: живость доказывает дорога приезда`,
   )
 }
 
-/** The bytes of a file chunk travel beside the event, which is signed with their hash. */
+/**
+ * Attaches a file chunk's bytes to its event. They travel outside the event, which signs only their
+ * hash.
+ */
 function withBytes(event: ProtocolEvent, { b }: TransportEnvelope): ProtocolEvent {
   const { bh, ...rest } = event
   return b === undefined || !isNonEmptyString(bh) ? event : { ...rest, bchunks: [{ h: bh, d: b }] }

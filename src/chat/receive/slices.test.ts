@@ -5,7 +5,7 @@ import { splitSyncSlices } from './slices'
 const rows = (count: number, streamType: StreamType) =>
   Array.from({ length: count }, (_, at) => ({ streamType, timestamp: count - at }))
 
-it('puts membership first and whole, and the rest by time into slices', () => {
+it('puts all membership events in the first slice and splits the rest by time', () => {
   const slices = splitSyncSlices([...rows(230, 'messages'), ...rows(20, 'membership')])
   expect(slices.map(({ length }) => length)).toEqual([20, 100, 100, 30])
   const times = slices.slice(1).flatMap((slice) => slice.map(({ timestamp }) => timestamp))
@@ -13,7 +13,7 @@ it('puts membership first and whole, and the rest by time into slices', () => {
   expect(splitSyncSlices(rows(120, 'membership'))).toHaveLength(1)
 })
 
-it('leaves a small batch as it is', () => {
+it('returns a small batch as one unsorted slice and rejects a slice size of zero', () => {
   const few = [...rows(79, 'messages'), ...rows(1, 'membership')]
   expect(splitSyncSlices(few)).toEqual([few])
   expect(splitSyncSlices([])).toEqual([])

@@ -1,18 +1,18 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { Author, ChatDevice, eventIn } from '@test/support/chat/chat'
+import { Author, ChatDevice, decodeEvent } from '@test/support/chat/chat'
 import * as build from '@/protocol/events/builders'
 import { decodePayload, type EventContent } from '@/protocol/events/envelope'
 import { opaqueId } from '@/protocol/encoding'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../context'
-import { ChatLocks } from '../locks'
-import type { JoinVerdict } from '../membership/gate'
-import { getSignatureVerifier } from '../membership/sources'
-import { separatePorts } from '../ports'
+import { testContext } from '@test/support/chat/test-context'
+import type { ChatContext } from '../chat-context'
+import type { JoinVerdict } from '../membership/join-validation'
+import { getSignatureVerifier } from '../membership/membership-sources'
+import { chatPorts } from '../ports'
 import type { Arrival } from './outcomes'
 import { Quarantine } from './quarantine'
 import { verifyAndRouteEnvelope, verifyGenesis } from './verify'
-import { SeatWait } from './waits'
+import { SeatWait } from './seat-wait'
 import { until } from '@test/support/until'
 
 const neighbours = vi.hoisted(() => ({
@@ -21,10 +21,22 @@ const neighbours = vi.hoisted(() => ({
   logUnappliedEnvelope: vi.fn(),
   validateJoinEvent: vi.fn<() => Promise<JoinVerdict>>(),
 }))
-vi.mock('./apply', () => neighbours)
-vi.mock('./ephemeral', () => neighbours)
-vi.mock('./log', () => neighbours)
-vi.mock('../membership/gate', () => neighbours)
+vi.mock('./apply', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  ...neighbours,
+}))
+vi.mock('./ephemeral', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  ...neighbours,
+}))
+vi.mock('./event-log', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  ...neighbours,
+}))
+vi.mock('../membership/join-validation', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  ...neighbours,
+}))
 
 let anna: Author
 let boris: Author
@@ -47,7 +59,7 @@ beforeEach(async () => {
   shown.length = 0
   neighbours.validateJoinEvent.mockResolvedValue({ result: 'accept', inviterDid: anna.did })
   neighbours.applyLiveLogged.mockImplementation(async (_, transport) => {
-    if (eventIn(transport).T === 'RR') return void shown.push(transport.id)
+    if (decodeEvent(transport).T === 'RR') return void shown.push(transport.id)
     const { accepted, handled } = await device.take(transport)
     if (!handled) shown.push(transport.id)
     if (accepted) await context.locks.afterChatUnlock(chatId, () => context.seatWaits.wake(chatId))
@@ -56,18 +68,15 @@ beforeEach(async () => {
 
 function contextOf({ db, state, processor }: ChatDevice): ChatContext {
   const quarantine = new Quarantine(db)
-  return {
+  return testContext({
     db,
     state,
     quarantine,
     membership: processor,
     verifier: getSignatureVerifier(db),
-    locks: new ChatLocks(),
-    avatarDidCache: new Map(),
-    ports: separatePorts({}),
-    keys: { envelopes: { registerKeysFromJoin: vi.fn(), registerKeysFromInvite: vi.fn() } },
+    ports: chatPorts.create({}),
     verifyGenesis: (event: ProtocolEvent, chat: string) => verifyGenesis(context, event, chat),
-    evaluateParticipation: vi.fn(async () => 'departed'),
+    evaluateParticipation: vi.fn(async () => 'departed' as const),
     materializeBacklog: vi.fn(async () => 0),
     seatWaits: new SeatWait({
       store: quarantine,
@@ -76,14 +85,14 @@ function contextOf({ db, state, processor }: ChatDevice): ChatContext {
       beforeRecheck: (chat) => getSignatureVerifier(db).invalidateChat(chat),
       endWait: (id, reason) => quarantine.reject(id, reason),
     }),
-  } as unknown as ChatContext
+  })
 }
 
 const take = (transport: TransportEnvelope, arrival: Arrival = 'live', wasEncrypted = true) =>
   verifyAndRouteEnvelope(
     context,
     transport,
-    eventIn(transport),
+    decodeEvent(transport),
     transport.p ? (decodePayload(transport.p) as EventContent) : null,
     arrival,
     wasEncrypted,
@@ -92,8 +101,8 @@ const take = (transport: TransportEnvelope, arrival: Arrival = 'live', wasEncryp
 const borisJoins = async (at: number) =>
   boris.join(chatId, at, { inviteToken: await anna.token(chatId) })
 
-describe('what arrives before its sender', () => {
-  it('is shown once the sender has joined', async () => {
+describe('events that arrive before their sender has joined', () => {
+  it('quarantines them and applies them once the sender joins', async () => {
     const message = await boris.say(chatId, 3, 'Tea?')
     const receipt = { ...build.buildReadReceiptEnvelope(boris.did), rids: ['first'], rat: 3 }
     const read = await boris.write(chatId, 4, receipt)
@@ -105,7 +114,7 @@ describe('what arrives before its sender', () => {
     expect(shown).toEqual([message.id, read.id])
   })
 
-  it('is shown though the join came while it was being put away', async () => {
+  it('applies a message whose sender joined while it was being quarantined', async () => {
     const message = await boris.say(chatId, 3, 'Tea?')
     const join = await borisJoins(2)
     const hold = context.quarantine.hold.bind(context.quarantine)
@@ -118,7 +127,7 @@ describe('what arrives before its sender', () => {
     await until(() => expect(shown).toEqual([message.id]))
   })
 
-  it('waits when it is older than the sender’s seat, and signals are dropped', async () => {
+  it('holds a message dated after its sender left and accepts one dated before', async () => {
     await take(await borisJoins(5))
     await take(await boris.leave(chatId, 6))
     expect(await take(await boris.say(chatId, 7, 'I left'))).toBe('held-not-member')
@@ -127,20 +136,23 @@ describe('what arrives before its sender', () => {
   })
 })
 
-describe('bad input', () => {
+describe('invalid envelopes', () => {
   const cases: Record<string, (good: TransportEnvelope) => TransportEnvelope> = {
     'another id': (good) => ({ ...good, id: opaqueId() }),
     'another time': (good) => ({ ...good, ts: good.ts + 1 }),
     'another chat': (good) => ({ ...good, c: `${good.c}x` }),
   }
-  it.each(Object.entries(cases))('leaves one line: %s', async (_, spoil) => {
-    expect(await take(spoil(await anna.say(chatId, 3, 'Tea?')))).toBe('signature')
-    expect(console.warn).toHaveBeenCalledOnce()
-    expect(await take(await anna.say(chatId, 4, 'Tea!'))).toBe('intake')
-    expect(shown).toHaveLength(1)
-  })
+  it.each(Object.entries(cases))(
+    'rejects an envelope altered to have %s, with one warning',
+    async (_, spoil) => {
+      expect(await take(spoil(await anna.say(chatId, 3, 'Tea?')))).toBe('signature')
+      expect(console.warn).toHaveBeenCalledOnce()
+      expect(await take(await anna.say(chatId, 4, 'Tea!'))).toBe('intake')
+      expect(shown).toHaveLength(1)
+    },
+  )
 
-  it('refuses whoever speaks in another name, and events that are not bound', async () => {
+  it('rejects an impersonated sender, an unbound event and another chat’s genesis', async () => {
     await take(await borisJoins(2))
     const forged = build.buildMessageEnvelope(anna.did, 'I am Anna')
     expect(await take(await boris.write(chatId, 3, forged))).toBe('signature')
@@ -151,7 +163,7 @@ describe('bad input', () => {
   })
 })
 
-describe('joins', () => {
+describe('join events', () => {
   const joinOfBoris = async (members = {}) => {
     const join = build.buildJoinEnvelope(boris.did, boris.hot.publicKey, 'Boris', {
       didProof: await boris.vouchFor(boris.hot),
@@ -159,7 +171,7 @@ describe('joins', () => {
     return boris.write(chatId, 2, { ...join, ...members })
   }
 
-  it('name the inviter that the rules found, and nobody else', async () => {
+  it('records the verified inviter and ignores the one that the joiner claims', async () => {
     const inviters: unknown[] = []
     neighbours.applyLiveLogged.mockImplementation(async (...[, , event]: unknown[]) => {
       inviters.push((event as ProtocolEvent)._inviterDid)
@@ -175,19 +187,22 @@ describe('joins', () => {
     [{ result: 'pending', reason: 'class_unknown' }, 'join-waits-in-log', 0, 1],
     [{ result: 'pending', inviterDid: 'vera' }, 'held-unknown-inviter', 1, 0],
     [{ result: 'pending' }, 'held-unknown-inviter', 0, 0],
-  ] as const)('go where the rules send them: %o', async (verdict, outcome, held, logged) => {
-    neighbours.logUnappliedEnvelope.mockClear()
-    neighbours.validateJoinEvent.mockResolvedValue(verdict)
-    expect(await take(await joinOfBoris())).toBe(outcome)
-    expect(await context.quarantine.size()).toBe(held)
-    expect(neighbours.logUnappliedEnvelope).toHaveBeenCalledTimes(logged)
-  })
+  ] as const)(
+    'rejects, logs or quarantines a join according to its verdict: %o',
+    async (verdict, outcome, held, logged) => {
+      neighbours.logUnappliedEnvelope.mockClear()
+      neighbours.validateJoinEvent.mockResolvedValue(verdict)
+      expect(await take(await joinOfBoris())).toBe(outcome)
+      expect(await context.quarantine.size()).toBe(held)
+      expect(neighbours.logUnappliedEnvelope).toHaveBeenCalledTimes(logged)
+    },
+  )
 })
 
-describe('signals', () => {
+describe('ephemeral events and calls', () => {
   beforeEach(() => void neighbours.handleEphemeralEvent.mockClear())
 
-  it('carry file chunks only for members, but for everybody in an open channel', async () => {
+  it('accepts file chunks only from members, or from anyone in an open channel', async () => {
     const answer = { T: 'BRS', S: boris.did, rid: 'file', bh: 'hash' }
     const chunk = { ...(await boris.write(chatId, 3, answer)), b: 'bytes' }
     const event = expect.objectContaining({ bchunks: [{ h: 'hash', d: 'bytes' }] })
@@ -202,9 +217,9 @@ describe('signals', () => {
     expect(neighbours.handleEphemeralEvent).toHaveBeenCalledTimes(2)
   })
 
-  it('act only live, and calls ring only live', async () => {
+  it('handles typing events and call offers only when they arrive live', async () => {
     const calls = { handleOffer: vi.fn(), handleEnd: vi.fn() }
-    Object.assign(context, { ports: separatePorts({ calls: calls as never }) })
+    Object.assign(context, { ports: chatPorts.create({ calls: calls as never }) })
     const typing = build.buildTypingIndicatorEnvelope(anna.did, 'typing', true)
     const offer = build.buildCallOfferEnvelope(anna.did, 'call', 'video', 'phone', 5)
     for (const arrival of ['history', 'quarantine', 'live'] as const) {
@@ -220,7 +235,7 @@ describe('signals', () => {
   })
 })
 
-it('takes nothing but sync frames in a chat that was left for good', async () => {
+it('accepts only sync frames in a chat that we have left', async () => {
   await device.db.chats.update(chatId, { participation: { state: 'departed' } })
   expect(await take(await anna.say(chatId, 3, 'Tea?'))).toBe('departed')
   const frame = await anna.write(chatId, 3, { T: 'CSA', S: anna.did })

@@ -1,3 +1,4 @@
+import { isNonEmptyString } from '@/base/values'
 import {
   GENESIS_BINDING_VERSION,
   isGenesisEnvelope,
@@ -8,21 +9,20 @@ import {
   senderCheckClassOf,
   TrustLevel,
 } from '@/protocol/codes'
-import { isNonEmptyString } from '@/protocol/encoding'
-import { type EventContent, isFullyBound, wrappedKeysOf } from '@/protocol/events/envelope'
+import { type EventContent, isFullyBound, readWrappedKeys } from '@/protocol/events/envelope'
 import { genesisBuilder } from '@/protocol/events/genesis'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { participationOf, type ParticipationState } from '@/sync/participation'
-import type { ChatContext } from '../context'
-import { type JoinVerdict, validateJoinEvent } from '../membership/gate'
-import { logUnappliedEnvelope } from './log'
-import { identityIn, isSealed, openSealed } from './opener'
+import type { ChatContext } from '../chat-context'
+import { type JoinVerdict, validateJoinEvent } from '../membership/join-validation'
+import { logUnappliedEnvelope } from './event-log'
+import { getChatIdentity, isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
 import type { HoldReason } from './quarantine'
-import { routeVerified } from './route'
+import { routeVerifiedEvent } from './route'
 
-/** An opened envelope on its way through the checks. */
+/** A decoded envelope that is being verified. */
 interface Incoming {
   transport: TransportEnvelope
   metadata: ProtocolEvent
@@ -31,7 +31,10 @@ interface Incoming {
   wasEncrypted: boolean
 }
 
-/** Judges an opened envelope, and logs and applies it or says what stopped it. */
+/**
+ * Verifies a decoded envelope and routes it if it passes. The outcome names the check that stopped
+ * it, if any.
+ */
 export async function verifyAndRouteEnvelope(
   context: ChatContext,
   transport: TransportEnvelope,
@@ -40,11 +43,11 @@ export async function verifyAndRouteEnvelope(
   arrival: Arrival,
   needsDecryption?: boolean,
 ): Promise<RouteOutcome> {
-  const wasEncrypted = needsDecryption ?? (await isSealed(context, transport))
+  const wasEncrypted = needsDecryption ?? (await isEncryptedEnvelope(context, transport))
   const incoming = { transport, metadata, content, arrival, wasEncrypted }
   const [part, verdict] = await Promise.all([
-    ownPartIn(context, transport.c),
-    verdictOn(context, incoming),
+    getParticipation(context, transport.c),
+    verifySignature(context, incoming),
   ])
   return (
     stoppedByLeaving(incoming, part) ??
@@ -52,28 +55,28 @@ export async function verifyAndRouteEnvelope(
     (await stoppedByGenesis(context, incoming)) ??
     (await stoppedByJoinRules(context, incoming)) ??
     (await stoppedBySeat(context, incoming)) ??
-    (await stoppedByClosedContent(context, incoming)) ??
-    (await routeVerified(context, transport, metadata, incoming.content, arrival))
+    (await stoppedByUndecryptedContent(context, incoming)) ??
+    (await routeVerifiedEvent(context, transport, metadata, incoming.content, arrival))
   )
 }
 
-const verdictOn = (
+const verifySignature = (
   { verifier }: ChatContext,
   { transport, metadata, wasEncrypted }: Incoming,
 ): Promise<TrustVerdict> =>
   verifier.verify(metadata, transport, { skipEphemeral: true, wasEncrypted })
 
-// ── The own part in the chat ──
+// ── Our participation ──
 
-/** Whoever sits in a chat has not left it: only other chats are looked at closer. */
-async function ownPartIn(
+/** Returns our participation in a chat. Runs the full evaluation only if we may have left it. */
+async function getParticipation(
   context: ChatContext,
   chatId: string,
 ): Promise<ParticipationState | 'gone'> {
   const { db, state } = context
   const chat = await db.chats.get(chatId)
   const [own, roster] = await Promise.all([
-    identityIn(context, chat),
+    getChatIdentity(context, chat),
     state.membershipCache.ensureLoaded(chatId, db),
   ])
   const hasLeft = own && roster.get(own.did)?.isActive === false
@@ -86,13 +89,13 @@ function stoppedByLeaving(
   part: ParticipationState | 'gone',
 ): RouteOutcome | undefined {
   if (part === 'gone') return 'chat-gone'
-  // Others may still ask for the membership that is kept here.
+  // Sync frames still pass after we leave, because peers may request the membership events we keep.
   if (part !== 'departed' || isNewSyncEnvelope(metadata)) return undefined
   countWork('live.departed.dropped', 1, transport.c)
   return 'departed'
 }
 
-// ── Who signed it ──
+// ── Signature ──
 
 async function stoppedBySignature(
   context: ChatContext,
@@ -102,7 +105,7 @@ async function stoppedBySignature(
   const { transport, metadata } = incoming
   const { T: type, S: sender } = metadata
   if (verdict.level === TrustLevel.REJECTED) {
-    console.warn(refusalLine(incoming, verdict))
+    console.warn(describeRejection(incoming, verdict))
     await endWait(context, transport, `signature: ${verdict.reason ?? 'rejected'}`)
     return 'signature'
   }
@@ -113,12 +116,12 @@ async function stoppedBySignature(
     await endWait(context, transport, 'strict-binding')
     return 'strict-binding'
   }
-  // Joins are judged by their own rules.
+  // A join event from an unknown sender is checked by the join rules instead.
   if (verdict.level !== TrustLevel.SUSPICIOUS || isJoinEnvelope(metadata)) return undefined
   if (isLoggedType(type)) {
     console.log(`[ChatService] Карантин (подпись): ${sender} type=${type} reason=${verdict.reason}`)
     await hold(context, incoming, 'unknown-sender', async () => {
-      const { level } = await verdictOn(context, incoming)
+      const { level } = await verifySignature(context, incoming)
       return level === TrustLevel.SUSPICIOUS
     })
   } else
@@ -126,7 +129,7 @@ async function stoppedBySignature(
   return 'held-unknown-sender'
 }
 
-function refusalLine(
+function describeRejection(
   { transport, metadata, arrival }: Incoming,
   { reason, metadata: facts }: TrustVerdict,
 ): string {
@@ -145,7 +148,9 @@ function refusalLine(
   ].join('; ')
 }
 
-/** Chats founded since events are bound to their envelope take no others. */
+/**
+ * Whether the chat's genesis requires events to be bound to their envelope and this event is not.
+ */
 export async function violatesStrictBinding(
   { membership }: ChatContext,
   chatId: string,
@@ -223,7 +228,10 @@ async function stoppedByJoinRules(
   return 'held-unknown-inviter'
 }
 
-/** Asks the rules for joins. What they let in, can be written to and names its true inviter. */
+/**
+ * Validates a join event. If it is accepted, registers the joiner's keys and records the verified
+ * inviter on the event.
+ */
 export async function admitJoin(
   context: ChatContext,
   { c: chatId, ts }: TransportEnvelope,
@@ -232,7 +240,7 @@ export async function admitJoin(
   const verdict = await validateJoinEvent(context, chatId, join, ts)
   if (verdict.result !== 'accept') return verdict
   await context.keys.envelopes.registerKeysFromJoin(join)
-  // Whoever is named here may remove the joiner, so the joiner has no say in it.
+  // The inviter may remove the joiner, so a value supplied by the joiner must never be trusted.
   delete join._inviterDid
   if (verdict.inviterDid) join._inviterDid = verdict.inviterDid
   return verdict
@@ -248,7 +256,7 @@ async function stoppedBySeat(
   const { id, c: chatId, ts } = transport
   const { T: type, S: sender, o: clockOffset } = metadata
   const checkClass = senderCheckClassOf(metadata)
-  // An open channel gives its files to readers without a seat.
+  // An open channel also serves files to readers who have no seat.
   const needsSeat = checkClass === 'seated' || (checkClass === 'unsigned' && wasEncrypted)
   const correctedTs = typeof clockOffset === 'number' ? ts - clockOffset : ts
   const isSeated = () =>
@@ -268,17 +276,17 @@ async function stoppedBySeat(
   return 'held-not-member'
 }
 
-// ── Content for an own key that was missing or locked ──
+// ── Content that could not be decrypted because our key was missing or locked ──
 
-async function stoppedByClosedContent(
+async function stoppedByUndecryptedContent(
   context: ChatContext,
   incoming: Incoming,
 ): Promise<RouteOutcome | undefined> {
   const { transport, metadata, content } = incoming
   const { id, c: chatId } = transport
-  if (content || !transport.p || !wrappedKeysOf(metadata).length) return undefined
+  if (content || !transport.p || !readWrappedKeys(metadata).length) return undefined
 
-  // The key may be back since the envelope was opened, which can be long ago.
+  // Retry the decryption: the key may have become available since the envelope was decoded.
   const open = async () => (await openSealed(context, chatId, [transport]))[0]!
   const opened = await open()
   if (opened.error !== undefined || opened.senderBlocked) {
@@ -288,7 +296,7 @@ async function stoppedByClosedContent(
   }
   incoming.content = opened.content
   if (!opened.contentWaits) return undefined
-  // A signal makes no sense later, or in halves.
+  // An ephemeral event is useless without its content and stale later, so drop it.
   if (!isLoggedType(metadata.T)) return 'unlogged'
   await waitInLog(context, incoming, async () => Boolean((await open()).contentWaits))
   return 'content-waits-in-log'
@@ -296,7 +304,7 @@ async function stoppedByClosedContent(
 
 // ── Waiting ──
 
-/** Keeps an envelope until the chat's membership changes. */
+/** Quarantines an envelope until the chat's membership changes. */
 async function hold(
   context: ChatContext,
   { transport, metadata, content }: Incoming,
@@ -304,7 +312,7 @@ async function hold(
   isStillMissing: () => Promise<boolean>,
 ): Promise<void> {
   await context.quarantine.hold({ transport, metadata, content, reason })
-  await lookOnceMore(context, transport.c, isStillMissing)
+  await wakeIfResolved(context, transport.c, isStillMissing)
 }
 
 async function waitInLog(
@@ -314,11 +322,14 @@ async function waitInLog(
 ): Promise<void> {
   await logUnappliedEnvelope(context, transport, metadata)
   context.seatWaits.noteLogWaiting(transport.c)
-  await lookOnceMore(context, transport.c, isStillMissing)
+  await wakeIfResolved(context, transport.c, isStillMissing)
 }
 
-/** What was missing may have come just before the envelope began to wait for it. */
-async function lookOnceMore(
+/**
+ * Closes a race: retries at once if the missing dependency arrived just before the envelope was
+ * stored.
+ */
+async function wakeIfResolved(
   { seatWaits }: ChatContext,
   chatId: string,
   isStillMissing: () => Promise<boolean>,

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest'
 import { Author, ChatDevice, dateAt } from '@test/support/chat/chat'
 import type { MessageView } from '@/protocol/types'
-import { createChatState } from '../state'
+import { createChatState } from '../chat-state'
 import {
   buildMembershipTree,
   foldMembershipPeriods,
@@ -36,18 +36,18 @@ const removal = (ts: number, by: string, subject: string, more?: Facts) =>
 
 const bound = { bound: true } as const
 
-/** Each stay as DID, start and end. */
+/** Folds the events into periods, each as [DID, start, end]. */
 const stays = (...events: MembershipEvent[]) =>
   foldMembershipPeriods(events).map(({ did, from, to }) => [did, from, to])
 
 test.each<[string, unknown, unknown]>([
   [
-    'a bound stay outlasts an unbound exit',
+    'an unbound exit does not end a bound period',
     stays(join(1, 'b', bound), leave(2, 'b'), removal(3, 'a', 'b')),
     [['b', 1, undefined]],
   ],
   [
-    'a later bound join makes a stay bound',
+    'a later bound join makes the period bound',
     stays(join(1, 'b'), join(2, 'b', bound), leave(3, 'b')),
     [['b', 1, undefined]],
   ],
@@ -69,7 +69,7 @@ test.each<[string, unknown, unknown]>([
   ],
 ])('%s', (_, periods, expected) => expect(periods).toEqual(expected))
 
-test('periods tell who invited, who founded and how it ended', () => {
+test('a period records the inviter, the creator flag and how it ended', () => {
   const events = [
     join(1, 'a', { inviterDid: 'x', name: 'Anna' }),
     genesis(2, 'a'),
@@ -92,14 +92,14 @@ test('periods tell who invited, who founded and how it ended', () => {
   ])
 })
 
-test('a stay covers its start and not its end', () => {
+test('a period includes its start and excludes its end', () => {
   const periods = foldMembershipPeriods([join(2, 'b'), leave(4, 'b'), join(6, 'b')])
   const seated = [1, 2, 3, 4, 5, 6, 7].filter((ts) => wasMemberAt(periods, 'b', ts))
   expect(seated).toEqual([2, 3, 6, 7])
   expect(periodAt(periods, undefined, 3)).toBeUndefined()
 })
 
-test('the tree shows whom a member invited during each stay', () => {
+test('the membership tree lists whom a member invited during each period', () => {
   const periods = foldMembershipPeriods([
     genesis(0, 'a'),
     join(1, 'a'),
@@ -143,12 +143,16 @@ describe('roleLevelAt', () => {
 
   test.each<[string, RoleGrant[], Record<number, number | undefined>]>([
     ['nobody granted anything', [], { 5: undefined, 15: 10, 20: undefined, 35: 10 }],
-    ['invited before the first stay', [grant(9, 'mod')], { 15: 50, 35: 10 }],
-    ['invited between two stays', [grant(25, 'mod')], { 15: 10, 35: 50, 55: 10 }],
-    ['made an admin during a stay', [grant(12, 'admin')], { 11: 10, 12: 100, 15: 100, 35: 10 }],
-    ['named by a member who is not above', [grant(9, 'mod'), grant(12, 'viewer', 'm')], { 15: 50 }],
+    ['invited before the first period', [grant(9, 'mod')], { 15: 50, 35: 10 }],
+    ['invited between two periods', [grant(25, 'mod')], { 15: 10, 35: 50, 55: 10 }],
+    ['made an admin during a period', [grant(12, 'admin')], { 11: 10, 12: 100, 15: 100, 35: 10 }],
     [
-      'named by somebody who stood above at that time only',
+      'a grant from a member who does not outrank them is ignored',
+      [grant(9, 'mod'), grant(12, 'viewer', 'm')],
+      { 15: 50 },
+    ],
+    [
+      'a grant counts only if its sender outranked them at the time',
       [
         grant(3, 'admin', 'a', 'm'),
         grant(12, 'mod', 'm'),
@@ -163,12 +167,12 @@ describe('roleLevelAt', () => {
     expect(Object.fromEntries(levels)).toEqual(expected)
   })
 
-  test('the creator stays above all', () => {
+  test("the creator's level cannot be lowered", () => {
     expect(roleLevelAt(periods, [grant(3, 'viewer', 'a', 'a')], 'a', 5)).toBe(1000)
   })
 })
 
-test('the own last join and leave, in milliseconds', () => {
+test('ownLeaveOf returns the last join and leave in milliseconds', () => {
   const events = [join(1500, 'b'), leave(9999, 'a'), leave(2500, 'b'), leave(2400, 'b')]
   expect(ownLeaveOf(events, 'b')).toEqual({ leftByOwnLeave: true, leftAt: 2, joinedAt: 1 })
   const returned = [...events, join(3500, 'b')]
@@ -176,7 +180,7 @@ test('the own last join and leave, in milliseconds', () => {
   expect(ownLeaveOf(events, 'c')).toBeUndefined()
 })
 
-test('rows about nobody, or about something else, give no event', () => {
+test('ignores timeline rows of other types or without a member', () => {
   const row = { id: 'id', createdAt: dateAt(0), content: '', status: 'sent' } as MessageView
   const read = (more: Partial<MessageView>) => membershipEventFromMessage({ ...row, ...more })
   expect(read({ type: 'text', senderAvatarId: 'a' })).toBeUndefined()
@@ -193,7 +197,7 @@ test('rows about nobody, or about something else, give no event', () => {
 describe('MembershipPeriodsCache', () => {
   const micros = (moment: number) => dateAt(moment).getTime() * 1000
 
-  /** Boris came at 10 and was removed at 20. */
+  /** Sets up a chat that Boris joined at time 10 and was removed from at time 20. */
   async function chatThatBorisLeft() {
     const [anna, boris] = [await Author.named('Anna'), await Author.named('Boris')]
     const { chatId, genesis: founding } = await anna.found()
@@ -210,7 +214,7 @@ describe('MembershipPeriodsCache', () => {
     return { anna, boris, chatId, device, db, state, reads }
   }
 
-  it('knows after a reload too when somebody sat in the chat', async () => {
+  it('reports whether a user was a member at a given time, also after a reload', async () => {
     const { anna, boris, chatId, db, state, reads } = await chatThatBorisLeft()
     for (const { membershipPeriods } of [state, createChatState()]) {
       const seated = (moment: number, corrected = moment) =>
@@ -219,7 +223,7 @@ describe('MembershipPeriodsCache', () => {
       expect(await seated(21, 19)).toBe(true)
       expect(await seated(22, 21)).toBe(false)
     }
-    // One for each of both, whoever asked at the same time.
+    // One read per cache: concurrent calls share it.
     expect(reads).toHaveBeenCalledTimes(2)
 
     const rows = vi.spyOn(db.messagesView, 'where')
@@ -228,7 +232,7 @@ describe('MembershipPeriodsCache', () => {
     expect(rows).not.toHaveBeenCalled()
   })
 
-  it('builds anew after a change of this chat, also of one that came during a build', async () => {
+  it('rebuilds after the chat changes, even if the change came during a build', async () => {
     const { boris, chatId, db, state, reads } = await chatThatBorisLeft()
     const { membershipPeriods, membershipCache } = state
     const built = await membershipPeriods.getPeriods(chatId, db)

@@ -2,32 +2,32 @@ import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { roleLevel } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import type { MembershipCache } from './cache'
+import type { MembershipCache } from './membership-cache'
 
-// Seats say who belongs to a chat now. Its lines about joins and exits say who did at any time.
-// All times are microseconds.
+// Seats record who is in a chat now. Periods, derived from the timeline's join and exit rows,
+// record who was in it at any given time. All times are in microseconds.
 
 export interface MembershipEvent {
   id: string
   /** Genesis, join, leave or removal. */
   type: 'G' | 'J' | 'L' | 'R'
   ts: number
-  /** DID, as are all persons here. */
+  /** The sender's DID. All users in this file are identified by DID. */
   sender: string
-  /** Who was removed. */
+  /** The DID of the removed member. */
   subject?: string
   inviterDid?: string
   name?: string
-  /** Signed with its time. */
+  /** Set if the signature covers the timestamp. */
   bound?: true
 }
 
-/** One stay of a member. */
+/** One continuous period of membership, from a join to an exit. */
 export interface MembershipPeriod {
   did: string
   name: string
   from: number
-  /** Not there while the stay lasts. */
+  /** Undefined while the member is still in the chat. */
   to?: number
   inviterDid?: string
   isCreator: boolean
@@ -42,10 +42,13 @@ const EVENT_TYPES: ReadonlyMap<string, MembershipEvent['type']> = new Map([
   ['participant_removed', 'R'],
 ])
 
-/** The kinds of timeline rows that periods are made from. */
+/** The timeline row types from which periods are derived. */
 export const MEMBERSHIP_VIEW_TYPES: readonly string[] = [...EVENT_TYPES.keys()]
 
-/** Nothing for rows of other kinds, or about nobody. */
+/**
+ * Converts a timeline row to a membership event. Returns undefined for other row types, or if it
+ * names no member.
+ */
 export function membershipEventFromMessage(message: MessageView): MembershipEvent | undefined {
   const { id, ts, createdAt, senderAvatarId, technicalData } = message
   const { avatarDid, participantDid, removedBy, inviterDid, avatarName, bound } =
@@ -75,11 +78,11 @@ interface Clocked {
 const compareByClock = (a: Clocked, b: Clocked): number =>
   a.ts - b.ts || (a.id < b.id ? -1 : Number(a.id > b.id))
 
-/** The stays in a chat, in the order in which they began. */
+/** Builds a chat's membership periods from its events, ordered by start time. */
 export function foldMembershipPeriods(events: readonly MembershipEvent[]): MembershipPeriod[] {
   const periods: MembershipPeriod[] = []
   const open = new Map<string, MembershipPeriod>()
-  // What was signed with its time outweighs what a relay may have redated.
+  // An event with a signed timestamp (bound) wins over one that a relay could have redated.
   const boundPeriods = new Set<MembershipPeriod>()
   const boundExits = new Set<string>()
   let creatorDid: string | undefined
@@ -135,7 +138,7 @@ export const wasMemberAt = (
   ts: number,
 ): boolean => periodAt(periods, did, ts) !== undefined
 
-/** Each person's periods, the earliest first. */
+/** Groups periods by DID, earliest first. */
 function periodsByDid(periods: readonly MembershipPeriod[]): Map<string, MembershipPeriod[]> {
   const stays = new Map<string, MembershipPeriod[]>()
   for (const period of [...periods].sort((a, b) => a.from - b.from)) {
@@ -150,14 +153,14 @@ function periodsByDid(periods: readonly MembershipPeriod[]): Map<string, Members
 
 export interface MembershipTreeNode {
   period: MembershipPeriod
-  /** Whom the member invited during this stay, the earliest first. */
+  /** The members invited during this period, earliest first. */
   children: MembershipTreeNode[]
 }
 
 export interface MembershipTree {
-  /** The creator's first stay. */
+  /** The creator's first period. */
   root?: MembershipTreeNode
-  /** Stays whose inviter is not known to have been there. */
+  /** Periods whose inviter is not known to have been a member at the time. */
   orphans: MembershipTreeNode[]
 }
 
@@ -169,7 +172,7 @@ export function buildMembershipTree(periods: readonly MembershipPeriod[]): Membe
   const first = periods.find(({ isCreator, inviterDid }) => isCreator && !inviterDid)
   const root = first && nodes.get(first)
   const orphans: MembershipTreeNode[] = []
-  // In the order of time, so that all lists come out sorted.
+  // Iterate in time order, so that every list of children ends up sorted.
   for (const node of [...nodes.values()].sort((a, b) => a.period.from - b.period.from)) {
     if (node === root) continue
     const { inviterDid = '', from } = node.period
@@ -181,13 +184,13 @@ export function buildMembershipTree(periods: readonly MembershipPeriod[]): Membe
   return { ...(root && { root }), orphans }
 }
 
-// ── Roles at a time ──
+// ── Roles at a point in time ──
 
-/** An invite that names a role. */
+/** An invite that assigns a role. */
 export interface RoleGrant {
   id: string
   ts: number
-  /** Who invited. */
+  /** The inviter's DID. */
   by: string
   subject: string
   role?: string | undefined
@@ -198,15 +201,18 @@ export const roleLevelAt = (
   grants: readonly RoleGrant[],
   did: string,
   ts: number,
-): number | undefined => roleLevelsIn(periods, grants)(did, ts)
+): number | undefined => createRoleLevelLookup(periods, grants)(did, ts)
 
-/** Answers many questions about one chat: the level of a member's role at a time, if seated then. */
-export function roleLevelsIn(
+/**
+ * Builds a look-up for one chat that returns a member's role level at a time, or undefined if they
+ * were not a member then.
+ */
+export function createRoleLevelLookup(
   periods: readonly MembershipPeriod[],
   grants: readonly RoleGrant[],
 ): (did: string, ts: number) => number | undefined {
   const stays = periodsByDid(periods)
-  // The grants that hold for each stay, the earliest first.
+  // The valid grants of each period, earliest first.
   const held = new Map<MembershipPeriod, RoleGrant[]>()
 
   const levelIn = (stay: MembershipPeriod, ts: number): number => {
@@ -221,11 +227,12 @@ export function roleLevelsIn(
 
   for (const grant of [...grants].sort(compareByClock)) {
     const { subject, by, ts } = grant
-    // The stay that lasts, else the one that the invite led to.
+    // The period in progress at the time of the grant, or else the next one, which the invite led
+    // to.
     const stay = stays.get(subject)?.find(({ to }) => to === undefined || ts < to)
     if (!stay) continue
     const earlier = held.get(stay) ?? []
-    // Whoever has a seat keeps their role unless somebody above them changes it.
+    // A seated member's role can be changed only by someone who outranks them.
     const isSeated = ts > stay.from || earlier.length > 0
     if (isSeated && !(Number(levelAt(by, ts)) > levelIn(stay, ts))) continue
     held.set(stay, [...earlier, grant])
@@ -233,11 +240,11 @@ export function roleLevelsIn(
   return levelAt
 }
 
-// ── The own last join and leave ──
+// ── The user's last join and leave ──
 
 export interface OwnLeave {
   leftByOwnLeave: boolean
-  /** Milliseconds, as is the other. */
+  /** In milliseconds, like `joinedAt`. */
   leftAt?: number
   joinedAt?: number
 }
@@ -261,18 +268,18 @@ export function ownLeaveOf(
   }
 }
 
-// ── The periods of all chats ──
+// ── Cache ──
 
 interface Build {
-  /** The roster's version when it began. */
+  /** The roster's version when the build started. */
   version: number
   building: Promise<readonly MembershipPeriod[]>
   periods?: readonly MembershipPeriod[]
 }
 
 /**
- * Who sat in which chat, and when. What was built holds until the chat's roster changes; whoever
- * writes or deletes a membership row also invalidates it, after the commit.
+ * Caches the membership periods of each chat until its roster changes. Code that writes or deletes
+ * a membership row must also call `invalidate` after the commit.
  */
 export class MembershipPeriodsCache {
   readonly #builds = new Map<string, Build>()
@@ -283,10 +290,13 @@ export class MembershipPeriodsCache {
     return (this.#present(chatId) ?? this.#build(chatId, database)).building
   }
 
-  /** Nothing while they are not built. */
+  /** Returns the cached periods, or undefined if they are not built yet. */
   peek = (chatId: string): readonly MembershipPeriod[] | undefined => this.#present(chatId)?.periods
 
-  /** Whoever is seated now passes for any time, without a look into the database. */
+  /**
+   * Whether the DID was a member at `ts`. A current member counts for any time, without a database
+   * read.
+   */
   async wasMemberAt(
     chatId: string,
     did: string,
@@ -297,7 +307,7 @@ export class MembershipPeriodsCache {
     return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
   }
 
-  /** @param correctedTs the event's time less its sender's clock offset */
+  /** @param correctedTs the event's timestamp minus its sender's clock offset */
   async seatedForEvent(
     chatId: string,
     did: string,
@@ -325,7 +335,7 @@ export class MembershipPeriodsCache {
     this.#builds.set(chatId, build)
     build.building.then(
       (periods) => (build.periods = periods),
-      // The next to ask tries again.
+      // Drop the failed build, so that the next call retries.
       () => this.#builds.get(chatId) === build && this.#builds.delete(chatId),
     )
     return build
@@ -333,10 +343,10 @@ export class MembershipPeriodsCache {
 }
 
 const readPeriods = async (chatId: string, db: ChatDatabase): Promise<MembershipPeriod[]> =>
-  foldMembershipPeriods(await membershipEventsOf(chatId, db))
+  foldMembershipPeriods(await readMembershipEvents(chatId, db))
 
-/** What the chat's timeline tells of joins and exits. */
-export async function membershipEventsOf(
+/** Reads the chat's joins and exits from its timeline rows. */
+export async function readMembershipEvents(
   chatId: string,
   db: ChatDatabase,
 ): Promise<MembershipEvent[]> {

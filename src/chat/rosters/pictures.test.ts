@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { AvatarPictures, type PictureForm, pictureFormRefusal } from './pictures'
+import { AvatarPictures, type PictureMetadata, pictureFormRefusal } from './pictures'
 import { until } from '@test/support/until'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue())
 
-test.each<[PictureForm | undefined, string]>([
+test.each<[PictureMetadata | undefined, string]>([
   [undefined, ''],
   [{ size: 3_000_000 }, ''],
   [{ mime: ' Image/PNG ', size: 2_097_152 }, ''],
@@ -13,12 +13,12 @@ test.each<[PictureForm | undefined, string]>([
   [{ mime: 'image/bmp' }, 'форма "image/bmp" не годится в картинку'],
   [{ mime: 'image/png', size: 2_097_153 }, 'размер 2097153 Б больше предела 2097152 Б'],
   [{ mime: 'video/mp4', duration: 6 }, 'длительность 6 с больше предела 5 с'],
-])('a picture file of the form %j', (form, refusal) => {
+])('checks the type, size and duration of a picture file: %j', (form, refusal) => {
   expect(pictureFormRefusal(form)).toBe(refusal)
 })
 
-/** Picture files with the bytes "tea", which know of the given forms. */
-function picturesWith(forms: Record<string, PictureForm> = {}) {
+/** Fakes picture files that contain the bytes "tea" and have the given metadata. */
+function picturesWith(forms: Record<string, PictureMetadata> = {}) {
   const pictures = new AvatarPictures()
   const release = vi.fn<() => void>()
   const acquireForViewer = vi.fn<AvatarPictures['files']['acquireForViewer']>(async () => ({
@@ -33,7 +33,7 @@ function picturesWith(forms: Record<string, PictureForm> = {}) {
   return { pictures, acquireForViewer, release }
 }
 
-test('a picture file is read once, and drawing code hears of it once', async () => {
+test('reads a picture file once, and bumps the version once', async () => {
   const { pictures, acquireForViewer, release } = picturesWith()
   const before = pictures.trackAvatarPictures()
   for (let time = 0; time < 3; time++)
@@ -44,7 +44,7 @@ test('a picture file is read once, and drawing code hears of it once', async () 
   expect(release).toHaveBeenCalledOnce()
 })
 
-test('a file of a wrong form is never fetched', async () => {
+test('never fetches a file of an unsupported type', async () => {
   const { pictures, acquireForViewer } = picturesWith({ file: { mime: 'text/html' } })
   expect(await pictures.avatarPictureBytes('chat', 'file')).toBeUndefined()
   pictures.files.nodeFileRow = () => ({ mime: 'image/png' })
@@ -52,7 +52,7 @@ test('a file of a wrong form is never fetched', async () => {
   expect(acquireForViewer).toHaveBeenCalledOnce()
 })
 
-test('a picture that could not be read is asked for again', async () => {
+test('retries a picture that could not be read', async () => {
   const { pictures, acquireForViewer, release } = picturesWith()
   acquireForViewer.mockResolvedValueOnce({ url: 'nowhere:', release })
   pictures.avatarPicture('chat', 'file')

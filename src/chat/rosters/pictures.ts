@@ -10,24 +10,24 @@ export const PICTURE_MIMES: readonly string[] = [
   'video/webm',
 ]
 export const PICTURE_MAX_BYTES = 2_097_152
-/** Of a video that plays again and again. */
+/** The maximum duration of a looping video used as a picture. */
 export const PICTURE_MAX_SECONDS = 5
 
-/** What a file was announced to be. */
-export interface PictureForm {
+/** The announced type, size and duration of a picture file. */
+export interface PictureMetadata {
   mime?: string | undefined
   size?: number | undefined
   /** Seconds. */
   duration?: number | undefined
 }
 
-/** Where picture files are described and kept. */
+/** Access to the metadata and contents of picture files. */
 export interface PictureFiles {
-  /** As the local node knows the file. */
-  nodeFileRow(fileId: string): PictureForm | null
-  /** As the file was announced in its chat. */
-  fileMetadata(fileId: string): Promise<PictureForm | undefined>
-  /** The whole file under an address that holds until the lease is released. */
+  /** The file's metadata according to the local node. */
+  nodeFileRow(fileId: string): PictureMetadata | null
+  /** The file's metadata as announced in its chat. */
+  fileMetadata(fileId: string): Promise<PictureMetadata | undefined>
+  /** Returns a URL for the complete file, valid until `release` is called. */
   acquireForViewer(
     fileId: string,
     kind: 'image',
@@ -41,16 +41,19 @@ const noFiles: PictureFiles = {
   acquireForViewer: async () => undefined,
 }
 
-/** Pictures of members that are files, each read once. */
+/** A cache of member pictures that are stored as files. Each file is read once. */
 export class AvatarPictures {
   readonly #pictures = new Map<string, string>()
   readonly #loading = new Set<string>()
   readonly #version = shallowRef(0)
 
-  /** The start-up puts the page's own here. */
+  /** Replaced with the page's file service at start-up. */
   files = noFiles
 
-  /** The picture as base64. Until it is there, nothing, and it is asked for. */
+  /**
+   * Returns the picture as base64. If it is not cached yet, starts loading it and returns
+   * undefined.
+   */
   avatarPicture(chatId: string, fileId: string): string | undefined {
     if (!chatId || !fileId) return undefined
     const picture = this.#pictures.get(fileId)
@@ -58,7 +61,10 @@ export class AvatarPictures {
     return picture
   }
 
-  /** Moves when a picture arrives: whoever reads it while drawing draws again. */
+  /**
+   * A reactive version that increases when a picture has loaded. Read it while rendering to
+   * re-render then.
+   */
   trackAvatarPictures = (): number => this.#version.value
 
   async avatarPictureBytes(chatId: string, fileId: string): Promise<string | undefined> {
@@ -84,7 +90,10 @@ export class AvatarPictures {
     }
   }
 
-  /** Why the file cannot be a picture; empty when it can, or when nothing is known of it. */
+  /**
+   * Returns why the file cannot be used as a picture, or the empty string if it can or its metadata
+   * is unknown.
+   */
   async avatarPictureRefusal(fileId: string): Promise<string> {
     try {
       const row = this.files.nodeFileRow(fileId)
@@ -110,8 +119,10 @@ export class AvatarPictures {
   }
 }
 
-/** Empty when a file of this form may serve as a picture. */
-export function pictureFormRefusal({ mime = '', size, duration }: PictureForm = {}): string {
+/**
+ * Returns why a file with this metadata cannot be used as a picture, or the empty string if it can.
+ */
+export function pictureFormRefusal({ mime = '', size, duration }: PictureMetadata = {}): string {
   const form = mime.trim().toLowerCase()
   if (!form) return ''
   if (!PICTURE_MIMES.includes(form)) return `форма "${form}" не годится в картинку`
@@ -124,5 +135,5 @@ export function pictureFormRefusal({ mime = '', size, duration }: PictureForm = 
 
 let shared: AvatarPictures | undefined
 
-/** The page's own. */
+/** Returns the page's shared picture cache. */
 export const avatarPictures = (): AvatarPictures => (shared ??= new AvatarPictures())

@@ -30,7 +30,7 @@ function rosterOf(...seats: Seat[]): ChatRoster {
 }
 
 describe('ChatRoster', () => {
-  it('lets a former member return with a later join only', () => {
+  it('reactivates a former member only for a join later than their exit', () => {
     const roster = rosterOf(seat('boris', 1))
     expect(roster.deactivate('boris', { leftAt: day(0), reason: 'left' })).toBe(false)
     const exit = { leftAt: day(5), reason: 'removed', removedBy: 'anna' } as const
@@ -47,7 +47,7 @@ describe('ChatRoster', () => {
     expect(present).toMatchObject({ isActive: true, joinedAt: day(6), inviterDid: 'clara' })
   })
 
-  it('keeps what news leave out, and one picture', () => {
+  it('keeps the fields that an update omits, and holds only one picture', () => {
     const roster = rosterOf(seat('anna', 1, { avatarImage: 'bytes', roles: ['creator'] }))
     roster.addMember({ did: 'anna', joinedAt: day(1), name: '', hotPublicKey: '', roles: [] })
     expect(roster.get('anna')).toMatchObject({
@@ -62,7 +62,7 @@ describe('ChatRoster', () => {
     expect(roster.getCreator()).toBe('anna')
   })
 
-  it('reads members from all their seats, in the order in which they first came', () => {
+  it('builds members from all their seats, ordered by first join', () => {
     const roster = rosterOf(
       seat('dan', 4, { isActive: false }),
       seat('clara', 3, left(8)),
@@ -81,7 +81,7 @@ describe('ChatRoster', () => {
     ])
   })
 
-  it('answers the same lists until something changes', () => {
+  it('returns the same arrays until the roster changes', () => {
     const seats = [seat('anna', 1), seat('boris', 2, left(3)), seat('dan', 4, { isActive: false })]
     const roster = rosterOf(...seats)
     const lists = () => [roster.getActive(), roster.getFormer()]

@@ -1,6 +1,6 @@
 import type { Seat } from '../membership/seats'
 
-/** A member of a chat, present or former. Never changed: news replace the whole record. */
+/** A current or former member of a chat. Immutable: an update replaces the whole record. */
 export interface RosterMember {
   did: string
   name: string
@@ -9,14 +9,14 @@ export interface RosterMember {
   coldPublicKeyHash: string | undefined
   coldPublicKey: string | undefined
   mailboxPublicKey: string | undefined
-  /** Base64. A member shows either this or a file. */
+  /** Base64 image data. A member has either this or `avatarImageFile`. */
   avatarImage: string | undefined
   avatarImageFile: string | undefined
-  /** Milliseconds. */
+  /** Timestamp in milliseconds. */
   mutedUntil: number | undefined
   language: string | undefined
   inviterDid: string | undefined
-  /** Start of the present stay, or of the last one. */
+  /** The start of the member's current or most recent membership period. */
   joinedAt: Date
   isCreator: boolean
   roles: readonly string[]
@@ -26,7 +26,7 @@ export interface RosterMember {
   removedBy: string | undefined
 }
 
-/** What is told of a member. What is left out stays as it was known. */
+/** An update to a member. Omitted fields keep their current value. */
 export type RosterEntry = Pick<RosterMember, 'did' | 'joinedAt'> & {
   [Field in Exclude<keyof RosterMember, 'isActive' | 'leftAt' | 'leftReason' | 'removedBy'>]?:
     | RosterMember[Field]
@@ -39,17 +39,17 @@ export interface RosterExit {
   removedBy?: string | undefined
 }
 
-/** The members of one chat, in the order in which they came. */
+/** The members of one chat, in the order in which they joined. */
 export class ChatRoster {
   readonly #members = new Map<string, RosterMember>()
   #creatorDid: string | undefined
   #active: readonly RosterMember[] | undefined
   #former: readonly RosterMember[] | undefined
 
-  /** True for a new member. */
+  /** Adds or updates a member. Returns true if the member is new. */
   addMember(entry: RosterEntry): boolean {
     const known = this.#members.get(entry.did)
-    this.#put(known ? withNews(known, entry) : newMember(entry))
+    this.#put(known ? mergeEntry(known, entry) : newMember(entry))
     return !known
   }
 
@@ -60,7 +60,9 @@ export class ChatRoster {
     return true
   }
 
-  /** Whether the member was seated, and did not come back since. */
+  /**
+   * Marks a member as gone. Returns false if they were not active or have rejoined since the exit.
+   */
   deactivate(did: string, exit: RosterExit): boolean {
     const member = this.#members.get(did)
     const outside = member && exited(member, exit)
@@ -73,12 +75,15 @@ export class ChatRoster {
   has = (did: string): boolean => this.#members.has(did)
   get = (did: string): RosterMember | undefined => this.#members.get(did)
 
-  /** The same list until the roster changes, as is that of former members. */
+  /**
+   * Returns the current members. Like `getFormer`, it returns the same array until the roster
+   * changes.
+   */
   getActive(): readonly RosterMember[] {
     return (this.#active ??= this.getAll().filter(({ isActive }) => isActive))
   }
 
-  /** Whoever left last comes first. */
+  /** Returns the former members, most recent exit first. */
   getFormer(): readonly RosterMember[] {
     return (this.#former ??= this.getAll()
       .filter(({ isActive }) => !isActive)
@@ -92,14 +97,14 @@ export class ChatRoster {
   isCreator = (did: string): boolean => did === this.#creatorDid
   getInviter = (did: string): string | undefined => this.#members.get(did)?.inviterDid
 
-  /** Takes in the chat's seats. Whoever is known already stays in their place. */
+  /** Merges the chat's seats into the roster. Existing members keep their position. */
   loadFromIntroductions(seats: readonly Seat[]): void {
     for (const held of seatsByMember(seats)) {
       const base = held.find(({ isActive }) => isActive) ?? held[0]!
       const entry = entryOfSeat(base, held)
       const known = this.#members.get(entry.did)
-      const member = known ? withNews(known, entry) : newMember(entry)
-      this.#put(base.isActive ? member : outsideOf(member, held))
+      const member = known ? mergeEntry(known, entry) : newMember(entry)
+      this.#put(base.isActive ? member : asFormerMember(member, held))
     }
   }
 
@@ -122,7 +127,8 @@ export class ChatRoster {
   }
 }
 
-// All records have the same members in the same order, which the engine reads fastest.
+// Every record has the same fields in the same order, which keeps property access fast in
+// JavaScript engines.
 const newMember = (entry: RosterEntry): RosterMember => ({
   did: entry.did,
   name: entry.name ?? '',
@@ -145,7 +151,7 @@ const newMember = (entry: RosterEntry): RosterMember => ({
   removedBy: undefined,
 })
 
-function withNews(known: RosterMember, entry: RosterEntry): RosterMember {
+function mergeEntry(known: RosterMember, entry: RosterEntry): RosterMember {
   const member: RosterMember = {
     ...known,
     name: entry.name || known.name,
@@ -172,7 +178,7 @@ function withNews(known: RosterMember, entry: RosterEntry): RosterMember {
   }
 }
 
-/** The picture that news bring; nothing when they bring none. */
+/** Returns the picture fields of an update, or undefined if it has no picture. */
 function seatPicture({
   avatarImage,
   avatarImageFile,
@@ -181,7 +187,7 @@ function seatPicture({
   return avatarImage ? { avatarImage, avatarImageFile: undefined } : undefined
 }
 
-/** Each member's seats, the newest first. Whoever came first stands first. */
+/** Groups seats by member, newest seat first. The groups are ordered by first join. */
 function seatsByMember(seats: readonly Seat[]): Iterable<Seat[]> {
   const held = new Map<string, Seat[]>()
   for (const seat of [...seats].sort((a, b) => Number(a.introducedAt) - Number(b.introducedAt))) {
@@ -200,8 +206,8 @@ const entryOfSeat = (seat: Seat, held: readonly Seat[]): RosterEntry => ({
   isCreator: held.some(({ roles }) => roles?.includes('creator')),
 })
 
-/** Whoever holds closed seats only, unless the roster knows of a later return. */
-function outsideOf(member: RosterMember, held: readonly Seat[]): RosterMember {
+/** Marks a member whose seats are all closed as gone, unless the roster knows of a later rejoin. */
+function asFormerMember(member: RosterMember, held: readonly Seat[]): RosterMember {
   const last = held.find(({ leftAt }) => leftAt)
   if (last?.leftAt) {
     const { leftAt, leftReason: reason = 'left', removedBy } = last
@@ -210,7 +216,7 @@ function outsideOf(member: RosterMember, held: readonly Seat[]): RosterMember {
   return member.joinedAt <= held[0]!.introducedAt ? { ...member, isActive: false } : member
 }
 
-/** The same record when nothing changes: already outside, or seated again since. */
+/** Applies an exit. Returns the same record if the member is already gone or has rejoined since. */
 function exited(member: RosterMember, { leftAt, reason, removedBy }: RosterExit): RosterMember {
   if (!member.isActive || leftAt < member.joinedAt) return member
   return { ...member, isActive: false, leftAt, leftReason: reason, removedBy }
@@ -219,7 +225,7 @@ function exited(member: RosterMember, { leftAt, reason, removedBy }: RosterExit)
 const isSame = (a: RosterMember, b: RosterMember): boolean =>
   (Object.keys(a) as (keyof RosterMember)[]).every((field) => {
     const [before, after] = [a[field], b[field]]
-    // Times and roles are the only objects.
+    // The only object values are dates and the roles array, so comparing JSON is enough.
     return (
       before === after ||
       (typeof before === 'object' && JSON.stringify(before) === JSON.stringify(after))

@@ -3,7 +3,7 @@ import { Author, ChatDevice } from '@test/support/chat/chat'
 import {
   createKeyRotationSettler,
   clearKeyRotationDebt,
-  type KeyRotationDuties,
+  type KeyRotationSettlerDeps,
   KeyRotationStates,
   noteKeyEpochAt,
   recordKeyRotationDebt,
@@ -20,8 +20,10 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-/** The settler of one device, whose rotation notes a new epoch as the real one does. */
-function settlerOf(device: ChatDevice, myDid: string, more: Partial<KeyRotationDuties> = {}) {
+/**
+ * Creates a device's rotation settler. Its fake rotation records a new epoch, as the real one does.
+ */
+function settlerOf(device: ChatDevice, myDid: string, more: Partial<KeyRotationSettlerDeps> = {}) {
   const states = new KeyRotationStates()
   const rotate = vi.fn((chatId: string) => noteKeyEpochAt(device.db, chatId, Date.now() + 1000))
   const facts = async (chatId: string) => {
@@ -36,7 +38,7 @@ function settlerOf(device: ChatDevice, myDid: string, more: Partial<KeyRotationD
   }
 }
 
-describe('after a removal', () => {
+describe('key rotation after a removal', () => {
   async function removal() {
     const [anna, boris] = [await Author.named('Anna'), await Author.named('Boris')]
     const { chatId, genesis } = await anna.found()
@@ -52,7 +54,7 @@ describe('after a removal', () => {
     return { anna, boris, chatId, device, removed: await anna.remove(chatId, 4, boris) }
   }
 
-  it("the remover's device makes one new key; a failure leaves it owed", async () => {
+  it("the remover's device rotates once, and the rotation stays due after a failure", async () => {
     const { anna, boris, chatId, device } = await removal()
     const { rotate, states, settle } = settlerOf(device, anna.did)
     await recordKeyRotationDebt(
@@ -72,7 +74,7 @@ describe('after a removal', () => {
     expect(await device.db.chats.get(chatId)).not.toHaveProperty('keyRotationDebt')
   })
 
-  it('other members wait for its key', async () => {
+  it("other members wait for the remover's new key", async () => {
     const { chatId, device, removed } = await removal()
     const { rotate, states, settle } = settlerOf(device, 'did:third')
     const heard = vi.fn<(chatId: string) => void>()
@@ -86,7 +88,7 @@ describe('after a removal', () => {
     expect(rotate).not.toHaveBeenCalled()
   })
 
-  it("the remover's other device lets the first one go ahead", async () => {
+  it("the remover's other device waits before rotating, to let the first one go ahead", async () => {
     const { anna, chatId, device, removed } = await removal()
     const { rotate, settle } = settlerOf(device, anna.did)
     await device.take(removed)
@@ -97,7 +99,7 @@ describe('after a removal', () => {
     await until(() => expect(rotate).toHaveBeenCalledTimes(1))
   })
 
-  it('no key is made while the chat’s history still comes in', async () => {
+  it("does not rotate while the chat's history is still syncing", async () => {
     const { anna, chatId, device, removed } = await removal()
     const isCatchingUp = vi.fn(() => true)
     const { rotate, settle } = settlerOf(device, anna.did, { isCatchingUp })
@@ -114,7 +116,7 @@ describe('after a removal', () => {
     await until(() => expect(rotate).toHaveBeenCalledTimes(1))
   })
 
-  it('nothing dated in the future excuses a key, or asks for one without end', async () => {
+  it('future timestamps neither cancel a due rotation nor keep it due forever', async () => {
     const { boris, chatId, device } = await removal()
     const owe = (at: number) =>
       recordKeyRotationDebt(device.db, chatId, removalDebtReason(boris.did), at, 'did:remover')
@@ -127,13 +129,13 @@ describe('after a removal', () => {
     vi.advanceTimersByTime(1)
     await owe(Date.now())
     expect(await state()).toBe('pending-admin')
-    // A remover whose clock runs ahead, and the epoch that follows in the same moment.
+    // The remover's clock runs fast, and the new epoch follows immediately.
     await owe(IN_2100)
     await noteKeyEpochAt(device.db, chatId, IN_2100 + 1)
     expect(await state()).toBe('rotated')
   })
 
-  it('the seat is not closed without the debt', async () => {
+  it('closes the seat and records the due rotation in one transaction', async () => {
     const { boris, chatId, device, removed } = await removal()
     const failing = vi.spyOn(device.db.chats, 'update').mockRejectedValueOnce(new Error('full'))
     await expect(device.take(removed)).rejects.toThrow('full')
@@ -153,7 +155,7 @@ it.each([
   ['pending-admin', { myDid: 'did:other' }],
   ['pending-admin', { mayRotate: false }],
   ['rotated', { debt: undefined }],
-] as const)('is %s with %o', (state, facts) => {
+] as const)('rotationDebtState is %s with %o', (state, facts) => {
   const debt = { code: 'removal', at: 10, by: 'did:me' }
   expect(
     rotationDebtState({ debt, encrypted: true, mayRotate: true, myDid: 'did:me', ...facts }),

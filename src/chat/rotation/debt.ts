@@ -1,16 +1,20 @@
-import { omitNullish } from '@/protocol/encoding'
+import { Listeners } from '@/base/listeners'
+import { omitNullish } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
 import type { KeyRotationDebt } from '@/storage/schema'
 import { SharedRuns } from '@/base/shared-runs'
 
-// Whoever was removed still holds the chat's keys. The chat owes a new one, and the remover's device
-// makes it.
+// A removed member still has the chat's keys, so the chat needs a new one. This "rotation debt" is
+// recorded on the chat's row and settled by the remover's device.
 
-// ── What the chat's row knows ──
+// ── The debt on the chat's row ──
 
 export const removalDebtReason = (did: string) => ({ code: 'removal', target: did })
 
-/** No event from another clock may lie in the future: nothing would ever come after it. */
+/**
+ * Records that the chat needs a new key. The time is capped at now, or no later epoch could settle
+ * a debt dated in the future.
+ */
 export const recordKeyRotationDebt = (
   db: ChatDatabase,
   chatId: string,
@@ -38,7 +42,8 @@ export const noteKeyEpochAt = async (
   await db.transaction('rw', db.chats, async () => {
     const chat = await db.chats.get(chatId)
     if (!chat) return
-    // An epoch that follows a removal stays after it, though both were cut to the same moment.
+    // Keep an epoch that follows a removal later than it, even if both times were capped to the
+    // same instant.
     const latest = Math.max(Date.now(), (chat.keyRotationDebt?.at ?? 0) + 1)
     const at = Math.min(atMs, latest)
     if (!(chat.keyEpochAt! >= at)) await db.chats.update(chatId, { keyEpochAt: at })
@@ -54,17 +59,17 @@ const shortName = (chatId: string): string => chatId.slice(-12)
 export const debtReasonText = ({ code, target, reason }: Partial<KeyRotationDebt>): string =>
   code === 'removal' ? `исключён ${target || 'участник'}` : reason || 'повод не назван'
 
-// ── Whose turn it is ──
+// ── Which device rotates ──
 
-/** "due": this device makes the new key. "pending-admin": another one does. */
+/** "due": this device must rotate the key. "pending-admin": another device must. */
 export type RotationState = 'rotated' | 'due' | 'pending-admin'
 
 export interface KeyRotationFacts {
   debt?: KeyRotationDebt | undefined
-  /** When the newest epoch was made (ms). */
+  /** When the newest epoch was created (ms). */
   epochAt?: number | undefined
   encrypted: boolean
-  /** The current identity holds an active seat. */
+  /** Whether the current identity has an active seat. */
   mayRotate: boolean
   myDid?: string | undefined
 }
@@ -75,7 +80,7 @@ export function rotationDebtState(facts: KeyRotationFacts): RotationState {
   return mayRotate && debt.by === myDid ? 'due' : 'pending-admin'
 }
 
-/** What screens are told of a chat that still owes a key. */
+/** What the UI shows for a chat whose key rotation is still outstanding. */
 export interface KeyRotationState {
   state: Exclude<RotationState, 'rotated'>
   cause?: string
@@ -85,29 +90,28 @@ export interface KeyRotationState {
 
 export class KeyRotationStates {
   readonly #states = new Map<string, KeyRotationState>()
-  readonly #listeners = new Set<(chatId: string) => void>()
+  readonly #listeners = new Listeners<[chatId: string]>('[KeyRotation] A state listener failed:')
 
   get = (chatId: string): KeyRotationState | undefined => this.#states.get(chatId)
 
   onChanged(listener: (chatId: string) => void): () => void {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+    return this.#listeners.add(listener)
   }
 
   publish(chatId: string, state: RotationState, debt?: KeyRotationDebt): void {
     if (state === 'rotated') {
-      if (this.#states.delete(chatId)) this.#tell(chatId)
+      if (this.#states.delete(chatId)) this.#notify(chatId)
       return
     }
     const { code: cause, target: causeTarget, reason } = debt ?? {}
     const next = { state, ...omitNullish({ cause, causeTarget, reason }) }
     if (JSON.stringify(next) === JSON.stringify(this.#states.get(chatId))) return
     this.#states.set(chatId, next)
-    this.#tell(chatId)
+    this.#notify(chatId)
   }
 
-  #tell(chatId: string): void {
-    for (const listener of this.#listeners) listener(chatId)
+  #notify(chatId: string): void {
+    this.#listeners.emit(chatId)
   }
 }
 
@@ -123,22 +127,28 @@ export const keyRotationStateOf = (chatId: string): KeyRotationState | undefined
 export const onKeyRotationState = (listener: (chatId: string) => void): (() => void) =>
   pageStates.onChanged(listener)
 
-// ── Settling ──
+// ── Settling the debt ──
 
-export interface KeyRotationDuties {
+export interface KeyRotationSettlerDeps {
   facts(chatId: string): Promise<KeyRotationFacts>
   rotate(chatId: string, code: string): Promise<unknown>
   clear(chatId: string): Promise<unknown>
-  /** Whether more of the chat's history is on its way, perhaps with the new key. */
+  /** Whether the chat's history is still syncing, in which case the new key may yet arrive. */
   isCatchingUp?(chatId: string): boolean
 }
 
-/** The remover's other devices wait so long: of two new epochs, one would lie outside the key chain. */
+/**
+ * How long the remover's other devices wait before rotating. If two rotated at once, one epoch
+ * would fall outside the key chain.
+ */
 export const REMOVER_HEAD_START_MS = 10_000
 
-/** Answers a function that does what is due in a chat, once at a time. */
+/**
+ * Returns a function that rotates a chat's key if that is due. Runs for the same chat never
+ * overlap.
+ */
 export function createKeyRotationSettler(
-  duties: KeyRotationDuties,
+  deps: KeyRotationSettlerDeps,
   states = pageStates,
 ): (chatId: string) => Promise<RotationState> {
   const settling = new SharedRuns(settle)
@@ -146,10 +156,10 @@ export function createKeyRotationSettler(
   return (chatId) => settling.run(chatId)
 
   async function settle(chatId: string): Promise<RotationState> {
-    let known = await duties.facts(chatId)
+    let known = await deps.facts(chatId)
     let state = rotationDebtState(known)
-    if (state === 'due' && !leavesToRemover(chatId, known.debt!)) {
-      await duties
+    if (state === 'due' && !shouldWaitForRemover(chatId, known.debt!)) {
+      await deps
         .rotate(chatId, known.debt?.code ?? '')
         .catch((error: unknown) =>
           console.warn(
@@ -157,7 +167,7 @@ export function createKeyRotationSettler(
             error,
           ),
         )
-      known = await duties.facts(chatId)
+      known = await deps.facts(chatId)
       state = rotationDebtState(known)
     }
     const { debt, mayRotate } = known
@@ -165,15 +175,18 @@ export function createKeyRotationSettler(
       console.log(
         `[keyRotationDebt] Ключ чата ${shortName(chatId)} повернёт другой узел (${mayRotate ? 'исключал не мы — крутит исключивший' : 'у нас нет права'}): ${debtReasonText(debt!)}`,
       )
-    if (state === 'rotated' && debt) await duties.clear(chatId)
+    if (state === 'rotated' && debt) await deps.clear(chatId)
     states.publish(chatId, state, debt)
     return state
   }
 
-  /** Whether the device that made the removal may still be at it, or its key may still arrive. */
-  function leavesToRemover(chatId: string, { receivedAt }: KeyRotationDebt): boolean {
+  /**
+   * Whether to keep waiting for the device that made the removal to deliver its key. If so,
+   * schedules another check.
+   */
+  function shouldWaitForRemover(chatId: string, { receivedAt }: KeyRotationDebt): boolean {
     if (receivedAt === undefined) return false
-    const since = duties.isCatchingUp?.(chatId) ? Date.now() : receivedAt
+    const since = deps.isCatchingUp?.(chatId) ? Date.now() : receivedAt
     const left = since + REMOVER_HEAD_START_MS - Date.now()
     if (left <= 0) return false
     if (waiting.has(chatId)) return true
@@ -190,12 +203,15 @@ export function createKeyRotationSettler(
 
 let pageSettler: ((chatId: string) => unknown) | undefined
 
-/** The page's settler, for rooms that cannot reach the service which rotates keys. */
+/** Registers the page's settler, for modules that cannot import the chat service. */
 export function setKeyRotationSettler(settle?: (chatId: string) => unknown): void {
   pageSettler = settle
 }
 
-/** Nobody waits for it: it sends, and whoever asks may stand in the middle of receiving. */
+/**
+ * Starts settling a chat's rotation debt. Not awaited, because it sends events and the caller may
+ * be in the middle of receiving.
+ */
 export function settleKeyRotation(chatId: string): void {
   pageSettler?.(chatId)
 }

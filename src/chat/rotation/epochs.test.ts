@@ -3,7 +3,8 @@ import { Writer } from '@test/support/chat/writer'
 import { exportRawKey, generateChatKey } from '@/keys/epochs/chat-key-records'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import { type KnocksPort, separatePorts } from '../ports'
+import { fakeKnocks } from '@test/support/fakes/chat-ports'
+import type { ChatPorts } from '../ports'
 import { applyChatKeyRotation, holdUntilEpochKey, restoreKeyEpochs } from './epochs'
 import { chatKeyAsk } from './key-requests'
 import { until } from '@test/support/until'
@@ -12,20 +13,24 @@ let anna: Writer
 let boris: Writer
 let chat: string
 
-/** Hands knocks from one person to the other, opened. */
-const knocksTo = (peer: () => Writer): KnocksPort => ({
-  ...separatePorts({}).knocks,
-  mailboxKey: async ({ did }) => `mailbox of ${did}`,
-  async seal({ did }, _, message) {
-    const ask = chatKeyAsk(peer().service)!
-    await ((await ask.onAsk(did, message)) === 'malformed' && ask.onGive(did, message))
-    return true
+/** A fake knocks port that delivers knocks straight to the peer, unencrypted. */
+const knocksTo = (peer: () => Writer): Partial<ChatPorts> => ({
+  mailbox: {
+    ensureMailboxPool: async () => null,
+    mailboxKey: async ({ did }) => `mailbox of ${did}`,
   },
+  knocks: fakeKnocks({
+    async seal({ did }, _, message) {
+      const ask = chatKeyAsk(peer().service)!
+      await ((await ask.onAsk(did, message)) === 'malformed' && ask.onGive(did, message))
+      return true
+    },
+  }),
 })
 
 beforeEach(async () => {
-  anna = await Writer.named('anna', { ports: { knocks: knocksTo(() => boris) } })
-  boris = await Writer.named('boris', { ports: { knocks: knocksTo(() => anna) } })
+  anna = await Writer.named('anna', { ports: knocksTo(() => boris) })
+  boris = await Writer.named('boris', { ports: knocksTo(() => anna) })
   chat = await anna.chat('basic')
   const keys = await anna.service.keys.chatKeys.exportDualKeys(chat, { purpose: 'own-copy' })
   await boris.chat('basic')
@@ -37,7 +42,7 @@ beforeEach(async () => {
     for (const member of [anna, boris]) await each.seat(chat, member, reachable)
 })
 
-/** Changes the chat's key and answers the envelope that tells of it. */
+/** Rotates the chat's key and returns the rotation envelope. */
 async function rotate(): Promise<TransportEnvelope> {
   await anna.service.rotateChatKey(chat, 'test')
   return anna.relay.sent.at(-1)!
@@ -57,7 +62,7 @@ const say = async (text: string) => {
   return anna.relay.sent.at(-1)!
 }
 
-it('hands a new key to the members, and the old ones to whoever knows only the new', async () => {
+it('distributes a new key to members, and recovers older keys from the newest one', async () => {
   const old = await say('old')
   const change = await rotate()
   expect((await anna.db.chats.get(chat))?.keyEpochAt).toBe(Math.floor(change.ts / 1000))
@@ -79,7 +84,7 @@ it('hands a new key to the members, and the old ones to whoever knows only the n
   expect(read).toHaveBeenCalledTimes(1)
 })
 
-it('takes no message for damaged while a new key is being stored', async () => {
+it('never reports a message as corrupt while a new key is being stored', async () => {
   const [change, said] = [await rotate(), await say('new')]
   const { chatKeys } = boris.service.keys
   const store = chatKeys.importChatKey.bind(chatKeys)
@@ -99,7 +104,7 @@ it('takes no message for damaged while a new key is being stored', async () => {
   expect(answers).toEqual(['EpochKeyUnknownError', 'new'])
 })
 
-it('takes no key that is for another chat, from the future, one too many or no key at all', async () => {
+it('ignores offered keys that are for another chat, future-dated, malformed or over the limit', async () => {
   const change = await rotate()
   const exported = async (chatId: string, version: number) =>
     exportRawKey(await generateChatKey(), chatId, version, 'meta')
@@ -119,7 +124,7 @@ it('takes no key that is for another chat, from the future, one too many or no k
   expect(await versions(boris)).toHaveLength(before.length + 8)
 })
 
-it('waits for the seat of whoever changed the key', async () => {
+it('defers a rotation until its sender has an active seat', async () => {
   const change = await rotate()
   await boris.seat(chat, anna, { isActive: false })
   boris.service.permissions.clearCache()
@@ -132,7 +137,7 @@ it('waits for the seat of whoever changed the key', async () => {
   })
 })
 
-it('keeps what no key opens, gets the key from another member and tries again', async () => {
+it('quarantines an undecryptable envelope, requests the key from a member and retries', async () => {
   await rotate()
   const envelope = await say('new')
   const ingest = vi.spyOn(boris.service.receiveIntake, 'admit').mockResolvedValue()
@@ -142,7 +147,7 @@ it('keeps what no key opens, gets the key from another member and tries again', 
   expect(await boris.opened(envelope)).toMatchObject({ m: 'new' })
 })
 
-it('answers with the very keys that open the envelope, also one that is wrapped for readers', async () => {
+it('answers a key request with the keys that decrypt the envelope, even if its content is wrapped per reader', async () => {
   const answer = (id: string) => chatKeyAsk(anna.service)!.deps.epochOfEnvelope(chat, id)
   const keyOf = async (type: 'meta' | 'content') =>
     (await anna.service.keys.chatKeys.getCurrentKeyByType(chat, type))!

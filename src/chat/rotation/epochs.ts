@@ -1,24 +1,25 @@
+import { isNonEmptyString } from '@/base/values'
 import { holdsEpochKeys, isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import { type ChatKeyRecord, ForeignChatKeyError } from '@/keys/epochs/chat-key-records'
 import type { SealedEpochLink } from '@/keys/epochs/epoch-links'
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
-import { isNonEmptyString, isRecord, safeJsonParse } from '@/protocol/encoding'
+import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
-import type { ChatContext } from '../context'
-import { senderOf } from '../send/identity'
-import { getChatEncryptionMode } from '../send/mode'
-import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/context'
+import type { ChatContext } from '../chat-context'
+import { findSender } from '../send/sender'
+import { getChatEncryptionMode } from '../send/encryption-mode'
+import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
 import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
-import { askForChatKey, epochRoom } from './key-requests'
+import { askForChatKey, epochRoomDeps } from './key-requests'
 
 const shortName = (chatId: string): string => chatId.slice(-12)
 
-// ── A member has changed the chat's key ──
+// ── Receiving a key rotation ──
 
-/** Takes a new chat key over. `ts` is microseconds. */
+/** Applies another member's chat key rotation event. `ts` is in microseconds. */
 export async function applyChatKeyRotation(
   context: ChatContext,
   chatId: string,
@@ -37,19 +38,22 @@ export async function applyChatKeyRotation(
   const epoch = { chatId, name: `эпохи ${version}` }
   const isTaken = await takeEpoch(context, epoch, content?.ke)
   const restored = await unwindEpochs(context, chatId)
-  if (isTaken || restored) await openWaiting(context, epoch)
-  // The key that the chat owed may be this one. Paying it sends, which needs the lock.
+  if (isTaken || restored) await retryWaitingEnvelopes(context, epoch)
+  // This key may settle the chat's rotation debt. Settling can send events, which needs the lock.
   await context.locks.afterChatUnlock(chatId, () => context.settleKeyRotationLater(chatId))
   return ACCEPTED
 }
 
 interface OfferedEpoch {
   chatId: string
-  /** For the log. */
+  /** A label for log messages. */
   name: string
 }
 
-/** Whoever lacks the key before this one can open the new metadata key only. */
+/**
+ * Stores the keys of a new epoch. Without the previous content key, only the new meta key can be
+ * read.
+ */
 async function takeEpoch(
   context: ChatContext,
   epoch: OfferedEpoch,
@@ -59,7 +63,8 @@ async function takeEpoch(
   try {
     const offered = safeJsonParse(keyEpoch)
     const { nm, nc } = isRecord(offered) ? offered : {}
-    // Content first: a message whose metadata opens while its content does not counts as damaged.
+    // Store the content key first: a message whose metadata decrypts but whose content does not is
+    // treated as corrupt.
     const hasContent = isNonEmptyString(nc) && (await takeContentKey(context, epoch, nc))
     return (isNonEmptyString(nm) && (await takeKey(context, epoch, 'meta', nm))) || hasContent
   } catch (error) {
@@ -81,7 +86,10 @@ async function takeContentKey(
   return false
 }
 
-/** Stores a key that is new here, unless it was offered for some other end than this chat's. */
+/**
+ * Stores an offered key, unless it is already known, future-dated, over the limit or meant for
+ * another chat.
+ */
 async function takeKey(
   context: ChatContext,
   { chatId, name }: OfferedEpoch,
@@ -97,7 +105,7 @@ async function takeKey(
     if ((await chatKeys.epochMaterials(chatId, keyText)).has) return false
     if (isFutureEpoch(keyText))
       return refused('из будущего не взят: номер дальше суток вперёд от наших часов')
-    if (!(await holdsEpochKeys(epochRoom(context), chatId, keyText)))
+    if (!(await holdsEpochKeys(epochRoomDeps(context), chatId, keyText)))
       return refused('сверх предела материала не взят: ничего нечитаемого им не открылось')
     await chatKeys.importChatKey(chatId, keyText, stream)
   } catch (error) {
@@ -110,8 +118,8 @@ async function takeKey(
   return true
 }
 
-/** Tries again what waited for a key, after the events that are being applied now. */
-async function openWaiting(
+/** Retries the envelopes that were waiting for a key, once the chat lock is released. */
+async function retryWaitingEnvelopes(
   { seatWaits, locks }: ChatContext,
   { chatId, name }: OfferedEpoch,
 ): Promise<void> {
@@ -126,19 +134,21 @@ async function openWaiting(
   })
 }
 
-// ── Keys from before ──
+// ── Recovering older keys ──
 
-/** Unwinds older keys from the logged changes, and says how many came of it. */
+/** Recovers older epoch keys from the logged rotation events. Returns how many were recovered. */
 export async function restoreKeyEpochs(context: ChatContext, chatId: string): Promise<number> {
   const restored = await unwindEpochs(context, chatId)
-  if (restored) await openWaiting(context, { chatId, name: 'прежних эпох' })
+  if (restored) await retryWaitingEnvelopes(context, { chatId, name: 'прежних эпох' })
   return restored
 }
 
 interface Unwound {
-  /** The list of the chat's keys, which is another one after each change. */
+  /**
+   * The chat's key chain. The array is replaced on each change, so it can be compared by identity.
+   */
   chain: readonly ChatKeyRecord[]
-  /** Logged membership events. */
+  /** The number of logged membership events. */
   events: number
 }
 
@@ -154,7 +164,7 @@ async function unwindEpochs(context: ChatContext, chatId: string): Promise<numbe
   if (before?.chain === chain && before.events === events) return 0
 
   const changes = await db.eventsOfTypes(chatId, ['CK'])
-  const links = changes.flatMap(({ envelope }) => linksIn(envelope))
+  const links = changes.flatMap(({ envelope }) => parseEpochLinks(envelope))
   const count = links.length ? await keys.chatKeys.restoreEpochChain(chatId, links) : 0
   done.set(chatId, { chain: await keys.chatKeys.getChatKeyChain(chatId), events })
   if (!count) return 0
@@ -163,7 +173,7 @@ async function unwindEpochs(context: ChatContext, chatId: string): Promise<numbe
   return count
 }
 
-function linksIn(envelope: string): SealedEpochLink[] {
+function parseEpochLinks(envelope: string): SealedEpochLink[] {
   try {
     const transport = safeJsonParse(envelope)
     const { pm, pc } = isRecord(transport) ? transport : {}
@@ -176,9 +186,9 @@ function linksIn(envelope: string): SealedEpochLink[] {
   }
 }
 
-// ── A key that is not here yet ──
+// ── Missing keys ──
 
-/** Keeps an envelope that no known key opens, and asks the members for it. */
+/** Quarantines an envelope that no known key decrypts, and asks the members for the key. */
 export async function holdUntilEpochKey(
   context: ChatContext,
   transport: TransportEnvelope,
@@ -188,12 +198,12 @@ export async function holdUntilEpochKey(
   await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
   console.warn(`[ChatService] Карантин (нет ключа эпохи): ${id} в ${shortName(chatId)} — ждёт CK`)
   askForChatKey(context, chatId)
-  // The key may have come just before the envelope began to wait for it.
+  // The key may have arrived just before the envelope was quarantined.
   if (await context.keys.envelopes.opensMetadata(transport, chatId))
-    await openWaiting(context, { chatId, name: 'эпохи' })
+    await retryWaitingEnvelopes(context, { chatId, name: 'эпохи' })
 }
 
-// ── Who makes the next key ──
+// ── Who rotates the key ──
 
 export async function rotationRight(
   { permissions }: ChatContext,
@@ -203,18 +213,21 @@ export async function rotationRight(
   return { allowed: (await permissions.getParticipantPermissions(chatId, did)) !== null }
 }
 
-/** The own identity that owes the chat a key, else the one that takes part in it. */
-export async function rotatorIn(
+/**
+ * Returns the local identity that should rotate the chat's key: the one that made the removal, or
+ * else the chat's participant.
+ */
+export async function findRotatingAvatar(
   context: ChatContext,
   chat: ChatRow | undefined,
 ): Promise<AvatarRow | undefined> {
   const { by: debtor } = chat?.keyRotationDebt ?? {}
-  const people = [...(await context.db.ownPeople()).values()]
+  const people = [...(await context.db.localAvatars()).values()]
   const own = debtor ? people.find(({ did }) => did === debtor) : undefined
-  return own ?? senderOf(context, chat?.participantAvatarId)
+  return own ?? findSender(context, chat?.participantAvatarId)
 }
 
-/** What the settling of a key debt needs to know. */
+/** Gathers the facts needed to settle a chat's rotation debt. */
 export async function rotationFacts(
   context: ChatContext,
   chatId: string,
@@ -222,7 +235,7 @@ export async function rotationFacts(
   const chat = await context.db.chats.get(chatId)
   const [mode, rotator] = await Promise.all([
     getChatEncryptionMode(context, chatId),
-    rotatorIn(context, chat),
+    findRotatingAvatar(context, chat),
   ])
   const myDid = rotator?.did
   return {

@@ -1,17 +1,23 @@
-import { ChatKeyAsk, type ChatKeyPeer, type EpochRoomDeps } from '@/keys/epochs/chat-key-ask'
-import { answerOf, type EpochAnswer, keyOfEpoch, ofType } from '@/keys/epochs/chat-key-records'
+import { ChatKeyAsk, type ChatKeyPeer, type EpochKeyLimitDeps } from '@/keys/epochs/chat-key-ask'
+import {
+  exportEpoch,
+  type EpochAnswer,
+  keyUsedInEpoch,
+  filterByKeyType,
+} from '@/keys/epochs/chat-key-records'
 import { readTransport } from '@/protocol/events/envelope'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { SuspiciousEventRow } from '@/storage/schema'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
-import { senderOf } from '../send/identity'
+import { findSender } from '../send/sender'
 
-// Whoever lacks a chat's key asks other members for it, and gets it sealed to their own key.
+// A member who lacks a chat key requests it from other members, who reply with the key encrypted
+// for the requester.
 
 const asking = new WeakMap<ChatContext, ChatKeyAsk>()
 
-/** Null while nobody is there who could ask. */
+/** Returns the client's key request handler, or null if there is no current identity. */
 export function chatKeyAsk(context: ChatContext): ChatKeyAsk | null {
   if (!context.currentAvatarId) return null
   const ask = asking.get(context) ?? createChatKeyAsk(context)
@@ -19,7 +25,7 @@ export function chatKeyAsk(context: ChatContext): ChatKeyAsk | null {
   return ask
 }
 
-/** Asks the members of a chat for missing keys; nobody waits for it. */
+/** Requests missing keys from the chat's members in the background. */
 export function askForChatKey(context: ChatContext, chatId: string): void {
   chatKeyAsk(context)
     ?.ask(chatId)
@@ -34,43 +40,44 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     (await context.permissions.getActiveIntroduction(chatId, did)) ?? null
 
   return new ChatKeyAsk({
-    ...epochRoom(context),
+    ...epochRoomDeps(context),
     fingerprints: (chatId) => chatKeys.askFingerprints(chatId),
     currentEpoch: (chatId) => chatKeys.currentEpochForAnswer(chatId),
     importEpoch: (chatId, keyText) => chatKeys.importChatKey(chatId, keyText),
-    peers: (chatId) => peersIn(context, chatId),
+    peers: (chatId) => listKeyPeers(context, chatId),
     async seal(peer, message) {
-      const member = await memberOf(context, message.chatId)
-      return context.ports.knocks.seal(member, peer, message)
+      const member = await participantIdentity(context, message.chatId)
+      return context.ports.knocks?.seal(member, peer, message) ?? false
     },
     async blindEnvelopes(chatId) {
-      return (await blindRows(context, chatId)).map(({ id }) => id)
+      return (await undecryptableRows(context, chatId)).map(({ id }) => id)
     },
     epochOfEnvelope: (chatId, id) => epochOfEnvelope(context, chatId, id),
     async myMailbox(chatId) {
-      return context.ports.knocks.mailboxKey(await memberOf(context, chatId))
+      const member = await participantIdentity(context, chatId)
+      return (await context.ports.mailbox?.mailboxKey(member)) ?? ''
     },
     seatPeer: seatOf,
     async seatActive(chatId, did) {
       return (await seatOf(chatId, did)) !== null
     },
     async mySeatActive(chatId) {
-      return (await seatOf(chatId, (await memberOf(context, chatId)).did)) !== null
+      return (await seatOf(chatId, (await participantIdentity(context, chatId)).did)) !== null
     },
-    wake: (chatId) => openWaiting(context, chatId),
+    wake: (chatId) => retryWaitingEnvelopes(context, chatId),
   })
 }
 
-/** The own identity that takes part in a chat, whoever is on screen. */
-async function memberOf(context: ChatContext, chatId: string): Promise<OwnIdentity> {
+/** Returns the local identity that is a member of the chat, which need not be the current one. */
+async function participantIdentity(context: ChatContext, chatId: string): Promise<OwnIdentity> {
   const chat = await context.db.chats.get(chatId)
-  const member = await senderOf(context, chat?.participantAvatarId)
+  const member = await findSender(context, chat?.participantAvatarId)
   if (!member) throw new Error(`No own identity in chat ${chatId}`)
   return member
 }
 
-async function peersIn(context: ChatContext, chatId: string): Promise<ChatKeyPeer[]> {
-  const { did: ownDid } = await memberOf(context, chatId)
+async function listKeyPeers(context: ChatContext, chatId: string): Promise<ChatKeyPeer[]> {
+  const { did: ownDid } = await participantIdentity(context, chatId)
   const seats = await context.db.getActiveIntroductions(chatId)
   return seats.flatMap(({ avatarDid: did, mailboxPublicKey, hotPublicKey }) =>
     did !== ownDid && mailboxPublicKey && hotPublicKey
@@ -79,10 +86,13 @@ async function peersIn(context: ChatContext, chatId: string): Promise<ChatKeyPee
   )
 }
 
-async function openWaiting({ seatWaits, ports }: ChatContext, chatId: string): Promise<void> {
+async function retryWaitingEnvelopes(
+  { seatWaits, sync }: ChatContext,
+  chatId: string,
+): Promise<void> {
   seatWaits.noteLogWaiting(chatId)
   await seatWaits.wake(chatId)
-  ports.sync.requestSync(chatId).catch((error: unknown) => {
+  sync?.requestSync(chatId).catch((error: unknown) => {
     console.warn(
       `[ChatService] Повторный запрос истории после вручения ключа не удался для ${chatId.slice(-12)}:`,
       error,
@@ -90,31 +100,31 @@ async function openWaiting({ seatWaits, ports }: ChatContext, chatId: string): P
   })
 }
 
-// ── Envelopes that no key opens ──
+// ── Undecryptable envelopes ──
 
-/** What decides whether an offered key may be stored. */
-export const epochRoom = (context: ChatContext): EpochRoomDeps => ({
+/** Builds the dependencies of the check that decides whether an offered key may be stored. */
+export const epochRoomDeps = (context: ChatContext): EpochKeyLimitDeps => ({
   epochMaterials: (chatId, keyText) => context.keys.chatKeys.epochMaterials(chatId, keyText),
   async opensBlind(chatId, keyText) {
-    const rows = await blindRows(context, chatId)
-    const frames = rows.flatMap(({ transport }) => framesIn(transport))
+    const rows = await undecryptableRows(context, chatId)
+    const frames = rows.flatMap(({ transport }) => parseFrames(transport))
     return context.keys.chatKeys.materialOpensAny(keyText, frames)
   },
 })
 
-/** The oldest first. */
-const blindRows = ({ db }: ChatContext, chatId: string): Promise<SuspiciousEventRow[]> =>
+/** Returns the chat's quarantined envelopes that are waiting for a key, oldest first. */
+const undecryptableRows = ({ db }: ChatContext, chatId: string): Promise<SuspiciousEventRow[]> =>
   db.suspiciousEvents
     .where({ chatId })
     .filter(({ reason }) => reason === 'epoch-key')
     .sortBy('receivedAt')
 
-function framesIn(text: string): { sealed: string; payload: string }[] {
-  const transport = transportIn(text)
+function parseFrames(text: string): { sealed: string; payload: string }[] {
+  const transport = parseTransport(text)
   return transport ? [{ sealed: transport.e, payload: transport.p ?? '' }] : []
 }
 
-function transportIn(text: string): TransportEnvelope | null {
+function parseTransport(text: string): TransportEnvelope | null {
   try {
     return readTransport(JSON.parse(text))
   } catch {
@@ -122,20 +132,24 @@ function transportIn(text: string): TransportEnvelope | null {
   }
 }
 
-/** Both keys under which an envelope of the own log was sealed. */
+/** Returns the meta and content keys that a logged envelope was encrypted with. */
 async function epochOfEnvelope(
   { db, keys }: ChatContext,
   chatId: string,
   id: string,
 ): Promise<EpochAnswer | null> {
   const row = await db.rawEvents.get(id)
-  const transport = row?.chatId === chatId ? transportIn(row.envelope) : null
+  const transport = row?.chatId === chatId ? parseTransport(row.envelope) : null
   const meta = transport && (await keys.envelopes.epochThatOpens(chatId, transport.e))
   if (!meta) return null
 
-  // Without content, or with one that is wrapped for each reader, the metadata tells the epoch.
+  // If there is no content, or it is wrapped per reader, use the content key of the meta key's
+  // epoch.
   const content =
     (transport.p && (await keys.envelopes.contentEpochThatOpens(chatId, transport.p))) ||
-    keyOfEpoch(ofType(await keys.chatKeys.getChatKeyChain(chatId), 'content'), meta.version)
-  return content ? answerOf(meta, content) : null
+    keyUsedInEpoch(
+      filterByKeyType(await keys.chatKeys.getChatKeyChain(chatId), 'content'),
+      meta.version,
+    )
+  return content ? exportEpoch(meta, content) : null
 }

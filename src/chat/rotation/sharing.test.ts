@@ -7,7 +7,7 @@ afterEach(() => {
   setKeySharingPolicy(() => true)
 })
 
-it('hands a chat key to outsiders only as the person wants', async () => {
+it('shares a chat key only after the user confirms, if confirmation is enabled', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const confirmed = () => keySharingConfirmed('invite', 'tea')
   expect(await confirmed()).toBe(false)

@@ -2,24 +2,27 @@ import { type KeySharingPurpose, mustAskBeforeKeySharing } from '@/keys/epochs/k
 
 export type KeySharingAsker = (purpose: KeySharingPurpose, chatId: string) => Promise<boolean>
 
-let askPerson: KeySharingAsker | undefined
+let askUser: KeySharingAsker | undefined
 
-/** The page's question to the person. */
+/** Sets the callback that asks the user to confirm sharing a chat key. */
 export function setKeySharingAsker(asker: KeySharingAsker): void {
-  askPerson = asker
+  askUser = asker
 }
 
 export function resetKeySharingAsker(): void {
-  askPerson = undefined
+  askUser = undefined
 }
 
-/** Whether a chat key may leave for somebody outside the chat; asks the person if they want that. */
+/**
+ * Whether a chat key may be shared outside the chat. Asks the user first if their settings require
+ * it.
+ */
 export async function keySharingConfirmed(
   purpose: KeySharingPurpose,
   chatId: string,
 ): Promise<boolean> {
   if (!mustAskBeforeKeySharing()) return true
-  if (askPerson) return askPerson(purpose, chatId)
+  if (askUser) return askUser(purpose, chatId)
   console.warn(
     `[keySharing] Выдача ключа (${purpose}) отклонена: человек просил спрашивать, а экран вопроса не подключён`,
   )

@@ -1,12 +1,12 @@
 import { opaqueId } from '@/protocol/encoding'
 import { splitEnvelope } from '@/protocol/events/envelope'
-import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { ProtocolEvent } from '@/protocol/types'
-import type { ChatContext } from '../context'
-import { ACCEPTED } from '../membership/context'
-import { keepLine, publishOwnEnvelope } from './own'
+import type { ChatContext } from '../chat-context'
+import { ACCEPTED } from '../membership/membership-context'
+import { addToTimeline, publishOwnEnvelope } from './publish'
 
-/** Publishes what the timeline keeps of a call. */
+/** Publishes a call event that is kept in the history, and adds it to our own timeline. */
 export async function sendCallStreamEvent(
   context: ChatContext,
   event: ProtocolEvent,
@@ -15,7 +15,7 @@ export async function sendCallStreamEvent(
   await publishOwnEnvelope(context, event, chatId, opaqueId(), async ({ transport }) => {
     const { metadata, content } = splitEnvelope(event)
     const line = ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
-    if (line) await keepLine(context, line)
+    if (line) await addToTimeline(context, line)
     return ACCEPTED
   })
 }

@@ -1,50 +1,52 @@
 import { expect, test } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { isOpenPayload } from '@/protocol/events/envelope'
-import { separatePorts } from '../ports'
 
 test.each([
   ['direct', 'basic', 'enhanced', 'closed'],
   ['group', 'basic', 'basic', 'open'],
   ['channel', 'none', 'none', 'open'],
-] as const)('a %s asked for as "%s" is founded with its creator', async (form, asked, em, im) => {
-  const knocks = { ...separatePorts({}).knocks, mailboxKey: async () => 'mailbox' }
-  const anna = await Writer.named('anna', { ports: { knocks } })
-  const { service, db, relay, avatar } = anna
-  const creation = {
-    chatName: ' Team_Room!! ',
-    chatType: form,
-    encryptionMode: asked,
-    inviteMode: 'open',
-    creatorAvatarId: avatar.id,
-    poolSlug: 'dev',
-    features: { readReceipts: false, reactions: true },
-    ...(form === 'direct' && { targetDid: 'did:kiv:avatar-boris' }),
-  } as const
-  const { chatId, chat, genesis } = await service.createChatWithGenesis(creation)
+] as const)(
+  'creates a %s with requested encryption "%s" and seats its creator',
+  async (form, asked, em, im) => {
+    const mailbox = { ensureMailboxPool: async () => null, mailboxKey: async () => 'mailbox' }
+    const anna = await Writer.named('anna', { ports: { mailbox } })
+    const { service, db, relay, avatar } = anna
+    const creation = {
+      chatName: ' Team_Room!! ',
+      chatType: form,
+      encryptionMode: asked,
+      inviteMode: 'open',
+      creatorAvatarId: avatar.id,
+      poolSlug: 'dev',
+      features: { readReceipts: false, reactions: true },
+      ...(form === 'direct' && { targetDid: 'did:kiv:avatar-boris' }),
+    } as const
+    const { chatId, chat, genesis } = await service.createChatWithGenesis(creation)
 
-  expect(chatId).toMatch(/^dev:team-room:\w{12}$/)
-  expect(genesis.ft).toEqual({ readReceipts: false })
-  const promises = { readReceipts: false, reactions: true }
-  expect(chat).toMatchObject({ type: form, encryptionMode: em, inviteMode: im, promises })
-  expect(chat.targetDid).toBe(form === 'direct' ? 'did:kiv:avatar-boris' : undefined)
-  expect(relay.sent.map(({ e }) => isOpenPayload(e))).toEqual([em === 'none', em === 'none'])
-  const log = await db.rawEvents.bulkGet(relay.sent.map(({ id }) => id))
-  expect(log.map((row) => [row?.envelopeType, row?.materialized])).toEqual([
-    ['G', true],
-    ['J', true],
-  ])
-  const [seat] = await db.getActiveIntroductions(chatId)
-  expect(seat).toMatchObject({
-    avatarDid: avatar.did,
-    avatarName: 'anna',
-    roles: ['creator'],
-    mailboxPublicKey: 'mailbox',
-  })
-  expect(service.state.messageListRegistry.get(chatId)?.length).toBe(2)
-})
+    expect(chatId).toMatch(/^dev:team-room:\w{12}$/)
+    expect(genesis.ft).toEqual({ readReceipts: false })
+    const promises = { readReceipts: false, reactions: true }
+    expect(chat).toMatchObject({ type: form, encryptionMode: em, inviteMode: im, promises })
+    expect(chat.targetDid).toBe(form === 'direct' ? 'did:kiv:avatar-boris' : undefined)
+    expect(relay.sent.map(({ e }) => isOpenPayload(e))).toEqual([em === 'none', em === 'none'])
+    const log = await db.rawEvents.bulkGet(relay.sent.map(({ id }) => id))
+    expect(log.map((row) => [row?.envelopeType, row?.materialized])).toEqual([
+      ['G', true],
+      ['J', true],
+    ])
+    const [seat] = await db.getActiveIntroductions(chatId)
+    expect(seat).toMatchObject({
+      avatarDid: avatar.did,
+      avatarName: 'anna',
+      roles: ['creator'],
+      mailboxPublicKey: 'mailbox',
+    })
+    expect(service.state.messageListRegistry.get(chatId)?.length).toBe(2)
+  },
+)
 
-test('a chat that its creator could not enter is not founded', async () => {
+test('stores and sends nothing if the invite mode or the creator’s keys are missing', async () => {
   const anna = await Writer.named('anna')
   const { service, db, relay, avatar } = anna
   const group = { chatName: 'Tea', chatType: 'group', creatorAvatarId: avatar.id } as const
@@ -59,7 +61,7 @@ test('a chat that its creator could not enter is not founded', async () => {
   expect(relay.sent).toEqual([])
 })
 
-test('an unknown chat opens without a relay only', async () => {
+test('creates a placeholder for an unknown chat only while offline', async () => {
   const { service, relay, db } = await Writer.named('anna')
   await expect(service.ensureChatExists('dev:new:1')).rejects.toThrow('invite link')
   relay.online = false

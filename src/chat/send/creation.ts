@@ -1,9 +1,10 @@
-import type { AvatarRow } from '@/keys/ports'
+import { omitNullish } from '@/base/values'
+import type { AvatarRow } from '@/keys/rows'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
-import { opaqueId, omitNullish } from '@/protocol/encoding'
+import { opaqueId } from '@/protocol/encoding'
 import { encodePayload, splitEnvelope } from '@/protocol/events/envelope'
 import { featureFlagsFrom, genesisBuilder } from '@/protocol/events/genesis'
-import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { fixedInviteMode } from '@/protocol/trust/rules'
 import { nowMicroseconds } from '@/protocol/time'
 import type {
@@ -15,11 +16,11 @@ import type {
   TransportEnvelope,
 } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
-import type { ChatContext, OwnLogged } from '../context'
-import { ACCEPTED } from '../membership/context'
-import { applyOwnMembershipEvent } from '../membership/gate'
-import { logOwnRawEvent, rawEventOf } from '../receive/log'
-import { applyOwnLogged, keepLine } from './own'
+import type { ChatContext, LoggedOwnEvent } from '../chat-context'
+import { ACCEPTED } from '../membership/membership-context'
+import { applyOwnMembershipEvent } from '../membership/join-validation'
+import { logOwnRawEvent, toRawEventRow } from '../receive/event-log'
+import { applyOwnLogged, addToTimeline } from './publish'
 import { sealEvent } from './sealing'
 
 export interface ChatCreation {
@@ -30,7 +31,7 @@ export interface ChatCreation {
   encryptionMode: EncryptionMode
   creatorAvatarId: string
   chatSlug?: string
-  /** The other person of a direct chat. */
+  /** The DID of the other member of a direct chat. */
   targetDid?: string
   inviteMode?: InviteMode
   isSystem?: boolean
@@ -43,7 +44,7 @@ export interface CreatedChat {
   genesis: ProtocolEvent
 }
 
-/** Founds a chat and seats its creator. */
+/** Creates a chat: stores and publishes its genesis and the creator's join event. */
 export async function createChatWithGenesis(
   context: ChatContext,
   creation: ChatCreation,
@@ -53,28 +54,29 @@ export async function createChatWithGenesis(
   const inviteMode = fixedInviteMode(encryptionMode) ?? creation.inviteMode
   if (!inviteMode)
     throw new Error('inviteMode is required for basic chats: the class does not imply it')
-  const creator = await creatorOf(context, creation.creatorAvatarId)
+  const creator = await loadCreator(context, creation.creatorAvatarId)
 
   const { genesis, chatId, cryptoSuffix } = await genesisBuilder.create(
     { ...creation, ...creator.signs, encryptionMode, inviteMode },
     (unsigned) => context.keys.hotKeys.signMetadata(creator.avatar.id, unsigned),
   )
   console.log(`[ChatService] Created genesis for chat: ${chatId} (suffix: ${cryptoSuffix})`)
-  // Before anything is stored: without the cold key nobody could ever take the creator's seat.
-  const join = await joinOf(context, creator, chatId)
+  // Build the join event before storing anything: it needs the cold key, and a failure later would
+  // leave a chat without its creator.
+  const join = await buildCreatorJoin(context, creator, chatId)
 
-  await keepChat(context, creator.avatar, chatId, genesis, creation)
+  await storeChat(context, creator.avatar, chatId, genesis, creation)
   const founding = await logFirst(context, genesis, await sealGenesis(context, genesis, chatId))
   wsAdapter.subscribe(chatId)
   await applyOwnLogged(context, founding, async ({ transport }) => {
-    await keepLine(context, lineOf(genesis, transport))
+    await addToTimeline(context, toTimelineMessage(genesis, transport))
     return ACCEPTED
   })
   await seatCreator(context, creator.avatar, chatId, join, encryptionMode)
 
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error(`Chat not found after creation: ${chatId}`)
-  tellOthers(context, creator.avatar.id, chatId)
+  announceNewChat(context, creator.avatar.id, chatId)
   await state.readCursors.markJoinRead(chatId)
   return { chatId, chat, genesis }
 }
@@ -84,7 +86,7 @@ interface Creator {
   signs: { creatorDid: string; hotPublicKey: string }
 }
 
-async function creatorOf({ db, keys }: ChatContext, avatarId: string): Promise<Creator> {
+async function loadCreator({ db, keys }: ChatContext, avatarId: string): Promise<Creator> {
   const avatar = await db.avatars.get(avatarId)
   if (!avatar) throw new Error(`Avatar not found: ${avatarId}`)
   if ((await keys.hotKeys.status(avatarId)) !== 'present')
@@ -97,7 +99,7 @@ async function creatorOf({ db, keys }: ChatContext, avatarId: string): Promise<C
   return { avatar, signs: { creatorDid: avatar.did, hotPublicKey } }
 }
 
-async function joinOf(
+async function buildCreatorJoin(
   { keys, ports }: ChatContext,
   { avatar, signs: { creatorDid, hotPublicKey } }: Creator,
   chatId: string,
@@ -105,9 +107,9 @@ async function joinOf(
   const [didProof, inviteToken, mailboxPublicKey] = await Promise.all([
     keys.coldKeys.proveOwnership(avatar.id, creatorDid, hotPublicKey),
     keys.hotKeys.signInviteToken(avatar.id, chatId, creatorDid),
-    ports.knocks.mailboxKey(avatar),
+    ports.mailbox?.mailboxKey(avatar),
   ])
-  // Without a mailbox, nobody who lacks a key of the chat could ask its creator.
+  // The mailbox key lets someone who has no chat key ask the creator for one.
   const details = { didProof, inviteToken, ...(mailboxPublicKey && { mailboxPublicKey }) }
   return {
     ...buildJoinEnvelope(creatorDid, hotPublicKey, avatar.name, details),
@@ -116,8 +118,8 @@ async function joinOf(
   }
 }
 
-/** Stores the chat's row and its first keys. */
-async function keepChat(
+/** Stores the chat's row and its initial keys. */
+async function storeChat(
   { db, keys: { chatKeys } }: ChatContext,
   founder: AvatarRow,
   chatId: string,
@@ -126,7 +128,7 @@ async function keepChat(
 ): Promise<void> {
   const facts = {
     type,
-    // The genesis was built from these.
+    // The casts are safe: we built the genesis from these values.
     encryptionMode: em as EncryptionMode,
     inviteMode: im as InviteMode,
     promises: featureFlagsFrom(ft),
@@ -157,7 +159,10 @@ function emptyChat(id: string, name: string, avatarId: string): ChatRow {
   }
 }
 
-/** The genesis carries its signature already, and cannot name the chat that is made from it. */
+/**
+ * Wraps the genesis in an envelope. It is already signed and is not bound to the chat id, which is
+ * derived from it.
+ */
 async function sealGenesis(
   { keys }: ChatContext,
   genesis: ProtocolEvent,
@@ -178,14 +183,14 @@ async function logFirst(
   context: ChatContext,
   event: ProtocolEvent,
   transport: TransportEnvelope,
-): Promise<OwnLogged> {
-  const rawEvent = rawEventOf(transport, event)
+): Promise<LoggedOwnEvent> {
+  const rawEvent = toRawEventRow(transport, event)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport }
 }
 
-/** The line of a chat's first events in the timeline. */
-function lineOf(event: ProtocolEvent, transport: TransportEnvelope): MessageView {
+/** Converts the genesis or the creator's join event to a timeline message. */
+function toTimelineMessage(event: ProtocolEvent, transport: TransportEnvelope): MessageView {
   const { metadata, content } = splitEnvelope(event)
   return ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)!
 }
@@ -199,14 +204,14 @@ async function seatCreator(
 ): Promise<void> {
   try {
     const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
-    // Whoever comes later must be able to read it too.
+    // Never per-recipient encryption: members who join later must be able to read this event.
     const mode = encryption === 'none' ? 'none' : 'basic'
     const transport = await sealEvent(context, creator, join, binding, { mode })
-    const line = { ...lineOf(join, transport), senderAvatarId: creator.id }
+    const line = { ...toTimelineMessage(join, transport), senderAvatarId: creator.id }
     const own = await logFirst(context, join, transport)
     const { accepted, retryable, reason } = await applyOwnLogged(context, own, async () => {
       const verdict = await applyOwnMembershipEvent(context, line)
-      if (verdict.accepted || verdict.retryable) await keepLine(context, line)
+      if (verdict.accepted || verdict.retryable) await addToTimeline(context, line)
       return verdict
     })
     if (!accepted && !retryable)
@@ -220,26 +225,32 @@ async function seatCreator(
   }
 }
 
-/** Lets the account's other devices and its keepers know of the chat. */
-function tellOthers(context: ChatContext, avatarId: string, chatId: string): void {
+/**
+ * Announces a new chat to the account's other devices and invites its keepers, in the background.
+ */
+function announceNewChat(context: ChatContext, avatarId: string, chatId: string): void {
   const { account, keepers } = context.ports
-  account.saveVaultSoon(avatarId)
+  account?.saveVaultSoon(avatarId)
   void attempt(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, () =>
     context.announceChatMembership(chatId),
   )
-  void attempt('[ChatService] auto-invite buddy failed:', () => keepers.inviteIntoNewChat(chatId))
+  if (keepers)
+    void attempt('[ChatService] auto-invite buddy failed:', () => keepers.inviteIntoNewChat(chatId))
 }
 
-/** None of it can fail the founding. */
-async function attempt(complaint: string, work: () => Promise<void>): Promise<void> {
+/** Runs optional work and only logs a failure, so that it cannot fail the chat's creation. */
+async function attempt(warning: string, work: () => Promise<void>): Promise<void> {
   try {
     await work()
   } catch (error) {
-    console.warn(complaint, error)
+    console.warn(warning, error)
   }
 }
 
-/** Makes a chat that is opened without a relay known by a row; online, an invite must bring it. */
+/**
+ * Creates a placeholder row for an unknown chat while offline. Online it throws, because joining
+ * requires an invite.
+ */
 export async function ensureChatExists(context: ChatContext, chatId: string): Promise<void> {
   const { db, wsAdapter, currentAvatarId } = context
   if (await db.chats.get(chatId)) return

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
+import { sleep } from '@/base/sleep'
 import type { FilesPort, OwnIdentity } from '../ports'
 import { until } from '@test/support/until'
 
-test('an edit or deletion of what has left follows it', async () => {
+test('sends edit and delete events for messages that were already sent', async () => {
   const anna = await Writer.named('anna')
   const { service, db } = anna
   const chat = await anna.chat('enhanced')
@@ -27,7 +28,7 @@ test('an edit or deletion of what has left follows it', async () => {
   })
 })
 
-test('the identity on screen may change its messages before the services are up', async () => {
+test('lets the current identity edit and delete its messages before the services have started', async () => {
   let onScreen: OwnIdentity | null = null
   const identity = { current: () => onScreen, settings: () => ({}) }
   const anna = await Writer.named('anna', { ports: { identity } })
@@ -44,16 +45,15 @@ test('the identity on screen may change its messages before the services are up'
   expect(await anna.sent()).toEqual(['M 1', 'M 2', 'E one', 'D'])
 })
 
-test('what is changed while it is being sealed never leaves as it was', async () => {
+test('sends either the final text or a follow-up event when a message changes during encryption', async () => {
   const anna = await Writer.named('anna')
   const { service } = anna
   const chat = await anna.chat('basic')
-  const rest = (turns: number) => new Promise((later) => setTimeout(later, turns))
   for (const turns of [0, 1, 2, 4, 8]) {
     anna.relay.sent.length = 0
     const sending = [service.sendMessage('draft', chat), service.sendMessage('oops', chat)]
     const [draft, oops] = service.state.messageListRegistry.get(chat)!.items.slice(-2)
-    await rest(turns)
+    await sleep(turns)
     await Promise.all([service.editMessage(draft!.id, 'final'), service.deleteMessage(oops!.id)])
     await Promise.all(sending)
     const sent = await anna.sent()
@@ -63,7 +63,7 @@ test('what is changed while it is being sealed never leaves as it was', async ()
   }
 })
 
-test('only who may changes a message, and only files stand without a text', async () => {
+test('rejects unauthorized edits and deletions, and empty edits unless the message has files', async () => {
   const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
   const { service, db } = anna!
   const chat = await anna!.chat('basic')
@@ -84,7 +84,7 @@ test('only who may changes a message, and only files stand without a text', asyn
   expect(await anna!.sent()).toEqual(['M mine', 'M look', 'E '])
 })
 
-test('a forward names where its text was first written, and takes the files along', async () => {
+test('forwards a message with its original source and re-announces its files', async () => {
   const files = {
     reannounceFile: vi.fn(async (id: string) => `new ${id}`),
     sendFileDeleted: vi.fn(async () => {}),

@@ -1,11 +1,11 @@
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
 import type { PermissionDecision } from '@/protocol/trust/permissions'
 import type { MessageFormat, MessageView } from '@/protocol/types'
-import type { ChatContext } from '../context'
-import { ACCEPTED } from '../membership/context'
-import { didOf, senderOf } from './identity'
-import { newMessage } from './messages'
-import { publishOwnEvent } from './own'
+import type { ChatContext } from '../chat-context'
+import { ACCEPTED } from '../membership/membership-context'
+import { didOrAvatarId, findSender } from './sender'
+import { newOutgoingMessage } from './messages'
+import { publishOwnEvent } from './publish'
 
 export async function editMessage(
   context: ChatContext,
@@ -13,41 +13,41 @@ export async function editMessage(
   content: string,
   format?: MessageFormat,
 ): Promise<void> {
-  const message = await messageOf(context, messageId)
+  const message = await requireMessage(context, messageId)
   const { chatId, isDeleted: deleted, fileRefs } = message
-  const isUnsent = await neverLeft(context, messageId)
+  const isUnsent = await isNotYetLogged(context, messageId)
   if (!isUnsent) {
-    const { did, author } = await partiesOf(context, message)
-    demand(await context.permissions.canEditMessage(chatId, did, author, { deleted }))
+    const { did, author } = await resolveActorAndAuthor(context, message)
+    assertAllowed(await context.permissions.canEditMessage(chatId, did, author, { deleted }))
   }
   const text = content.trim() ? content : ''
   if (!text && !fileRefs?.length) throw new Error('Пустая правка — это удаление')
 
-  const edit = changeOf(context, message, {
+  const edit = newChangeMessage(context, message, {
     type: 'message_edit',
     content: text,
     ...omitNullish({ format }),
   })
-  const news = { messageId, newContent: text, editedAt: edit.createdAt }
+  const payload = { messageId, newContent: text, editedAt: edit.createdAt }
   await publishChange(context, edit, isUnsent, () =>
     context.state.eventStore.emit('MESSAGE_EDITED', chatId, {
-      ...news,
+      ...payload,
       ...omitNullish({ format }),
     }),
   )
 }
 
 export async function deleteMessage(context: ChatContext, messageId: string): Promise<void> {
-  const message = await messageOf(context, messageId)
+  const message = await requireMessage(context, messageId)
   const { chatId, fileRefs = [] } = message
-  const isUnsent = await neverLeft(context, messageId)
-  const { did, author } = await partiesOf(context, message)
-  if (!isUnsent) demand(await context.permissions.canDeleteMessage(chatId, did, author))
+  const isUnsent = await isNotYetLogged(context, messageId)
+  const { did, author } = await resolveActorAndAuthor(context, message)
+  if (!isUnsent) assertAllowed(await context.permissions.canDeleteMessage(chatId, did, author))
 
-  const deletion = changeOf(context, message, { type: 'message_delete', content: '' })
-  const news = { messageId, deletedBy: did, deletedAt: deletion.createdAt }
+  const deletion = newChangeMessage(context, message, { type: 'message_delete', content: '' })
+  const payload = { messageId, deletedBy: did, deletedAt: deletion.createdAt }
   await publishChange(context, deletion, isUnsent, () =>
-    context.state.eventStore.emit('MESSAGE_DELETED', chatId, news),
+    context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload),
   )
   for (const fileId of fileRefs)
     await context.ports.files?.sendFileDeleted(fileId, chatId).catch((error: unknown) => {
@@ -55,31 +55,31 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
     })
 }
 
-async function messageOf({ db, state }: ChatContext, id: string): Promise<MessageView> {
+async function requireMessage({ db, state }: ChatContext, id: string): Promise<MessageView> {
   const message = state.messageListRegistry.findMessage(id) ?? (await db.getMessageView(id))
   if (!message) throw new Error('Message not found')
   return message
 }
 
-const changeOf = (
+const newChangeMessage = (
   context: ChatContext,
   { id: targetMessageId, chatId }: MessageView,
   change: Pick<MessageView, 'type' | 'content' | 'format'>,
 ): MessageView =>
-  newMessage(context, chatId, {
+  newOutgoingMessage(context, chatId, {
     status: 'sent',
     encryptionLevel: 'none',
     targetMessageId,
     ...change,
   })
 
-// ── Changes of what nobody else has ──
+// ── Changing a message that has not been sent yet ──
 
 const isLogged = async ({ db }: ChatContext, id: string): Promise<boolean> =>
   (await db.rawEvents.get(id)) !== undefined
 
-/** Whether an own message still waits to be sealed. */
-const neverLeft = async (context: ChatContext, id: string): Promise<boolean> =>
+/** Whether our message is still waiting to be encrypted and logged, so nobody else can have it. */
+const isNotYetLogged = async (context: ChatContext, id: string): Promise<boolean> =>
   context.state.localOps.isPending(id) && !(await isLogged(context, id))
 
 async function publishChange(
@@ -90,7 +90,8 @@ async function publishChange(
 ): Promise<void> {
   if (isUnsent) {
     show()
-    // Whoever is sealing the message sees the change, or has logged it by now.
+    // A send in progress either picks up the change, or has logged the old text by now and needs a
+    // follow-up event.
     if (!(await isLogged(context, change.targetMessageId!))) return
   }
   await publishOwnEvent(context, change, async () => {
@@ -99,19 +100,22 @@ async function publishChange(
   })
 }
 
-// ── Rights ──
+// ── Permissions ──
 
-/** Who changes a message, and who wrote it. */
-async function partiesOf(
+/** Returns the DIDs of the identity making the change and of the message's author. */
+async function resolveActorAndAuthor(
   context: ChatContext,
   { senderAvatarId }: MessageView,
 ): Promise<{ did: string; author: string }> {
   const [actor, author] = await Promise.all([
-    // The services know who is current only once they are up.
-    senderOf(context, context.currentAvatarId || context.ports.identity.current()?.id),
+    // `currentAvatarId` is empty until the services have started.
+    findSender(context, context.currentAvatarId || context.ports.identity.current()?.id),
     senderAvatarId.startsWith('did:') ? undefined : context.db.avatars.get(senderAvatarId),
   ])
-  return { did: actor ? didOf(actor) : '', author: author ? didOf(author) : senderAvatarId }
+  return {
+    did: actor ? didOrAvatarId(actor) : '',
+    author: author ? didOrAvatarId(author) : senderAvatarId,
+  }
 }
 
 const REFUSALS: ReadonlyMap<string, string> = new Map([
@@ -122,6 +126,6 @@ const REFUSALS: ReadonlyMap<string, string> = new Map([
   ['no_delete_permission', 'Права удалять это сообщение нет'],
 ])
 
-function demand(right: PermissionDecision): void {
+function assertAllowed(right: PermissionDecision): void {
   if (!right.allowed) throw new Error(REFUSALS.get(right.reason) ?? right.reason)
 }

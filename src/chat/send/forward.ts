@@ -1,8 +1,8 @@
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
 import type { ForwardedFrom, MessageView } from '@/protocol/types'
-import type { ChatContext } from '../context'
-import { newMessage, sendOwnMessage } from './messages'
-import { requireChatEncryptionMode } from './mode'
+import type { ChatContext } from '../chat-context'
+import { newOutgoingMessage, sendOwnMessage } from './messages'
+import { requireChatEncryptionMode } from './encryption-mode'
 
 interface SourceChat {
   chatId: string
@@ -20,20 +20,27 @@ export async function sendForwardedMessage(
   targetChatId: string,
   options: ForwardOptions = {},
 ): Promise<string> {
-  // Asked first: files that were announced in the other chat would stay there.
+  // Check first: if sending failed later, the re-announced files would be left behind in the target
+  // chat.
   await requireChatEncryptionMode(context, targetChatId)
   const { content, stickerMeta } = message
-  const forward = newMessage(context, targetChatId, {
+  const forward = newOutgoingMessage(context, targetChatId, {
     type: 'forward',
     content,
-    ...omitNullish({ fileRefs: await filesIn(context, message, targetChatId), stickerMeta }),
-    forwardedFrom: originOf(message, options),
+    ...omitNullish({
+      fileRefs: await reannounceFiles(context, message, targetChatId),
+      stickerMeta,
+    }),
+    forwardedFrom: buildForwardOrigin(message, options),
   })
   await sendOwnMessage(context, forward)
   return forward.id
 }
 
-/** What the forward tells of the chat that it comes from. */
+/**
+ * Describes a forward's source chat. Omits the name of a direct chat, and returns undefined for a
+ * forward within the same chat.
+ */
 export function forwardSourceChat(
   { id: chatId, type, title }: { id: string; type?: string; title?: string },
   targetChatId: string,
@@ -42,8 +49,8 @@ export function forwardSourceChat(
   return type && type !== 'direct' && title ? { chatId, chatName: title } : { chatId }
 }
 
-/** Where a message was first written: a forward of a forward names that place too. */
-const originOf = (message: MessageView, { senderName, sourceChat }: ForwardOptions) =>
+/** Returns where a message was first written. Forwarding a forward keeps the original source. */
+const buildForwardOrigin = (message: MessageView, { senderName, sourceChat }: ForwardOptions) =>
   message.forwardedFrom ??
   (omitNullish({
     originalMessageId: message.id,
@@ -55,8 +62,8 @@ const originOf = (message: MessageView, { senderName, sourceChat }: ForwardOptio
     originalContentSig: message.csg,
   }) satisfies ForwardedFrom)
 
-/** Announces the message's files in the other chat, one after the other. */
-async function filesIn(
+/** Re-announces a message's files in the target chat, one at a time, and returns their new ids. */
+async function reannounceFiles(
   { ports }: ChatContext,
   { fileRefs = [], chatId }: MessageView,
   targetChatId: string,

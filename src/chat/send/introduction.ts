@@ -1,16 +1,16 @@
+import { omitNullish } from '@/base/values'
 import {
   ColdKeyDidMismatchError,
   ColdKeyLockedError,
   ColdKeyUnavailableError,
-} from '@/keys/identity/access'
-import type { AvatarRow } from '@/keys/ports'
-import { omitNullish } from '@/protocol/encoding'
+} from '@/keys/identity/key-access'
+import type { AvatarRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
-import type { ChatContext } from '../context'
-import { ownAct, publishMembership } from './membership'
+import type { ChatContext } from '../chat-context'
+import { newSystemMessage, publishMembershipEvent } from './membership'
 
-/** The own identity cannot prove that the hot key is its own. */
+/** Thrown when an identity lacks the keys to prove that its hot key belongs to its DID. */
 export class MissingDidProofError extends Error {
   override readonly name = 'MissingDidProofError'
 
@@ -21,7 +21,7 @@ export class MissingDidProofError extends Error {
   }
 }
 
-/** The chat refuses the own join for good. */
+/** Thrown when the chat's membership rules permanently reject our join event. */
 export class JoinRightDeniedError extends Error {
   override readonly name = 'JoinRightDeniedError'
 
@@ -33,8 +33,8 @@ export class JoinRightDeniedError extends Error {
   }
 }
 
-/** Only these reach the caller: nothing that happens later will make the join succeed. */
-const LASTING_ERRORS = [
+/** The errors that are rethrown to the caller, because waiting will not make the join succeed. */
+const PERMANENT_ERRORS = [
   MissingDidProofError,
   JoinRightDeniedError,
   ColdKeyUnavailableError,
@@ -43,16 +43,16 @@ const LASTING_ERRORS = [
 ]
 
 export interface IntroductionOptions {
-  /** Joins again, though the identity sits there or an earlier join still waits. */
+  /** Sends a join event even if the identity already has a seat or a pending join. */
   force?: boolean
   inviteToken?: string
-  /** Older hot keys that the join is to prove as well. */
+  /** Earlier hot keys for which the join event should also carry ownership proofs. */
   keyProofsFor?: readonly string[]
 }
 
 export type OwnAvatar = Pick<AvatarRow, 'id' | 'did' | 'name' | 'image' | 'imageStamp' | 'language'>
 
-/** Joins a chat unless the identity sits there. */
+/** Sends a join event unless the identity already has a seat in the chat. */
 export async function ensureIntroduced(
   context: ChatContext,
   avatar: OwnAvatar,
@@ -60,7 +60,7 @@ export async function ensureIntroduced(
   { inviterDid, ...options }: IntroductionOptions & { inviterDid?: string } = {},
 ): Promise<void> {
   const { db, membership, ports } = context
-  if (!avatar.did || ports.node()) return
+  if (!avatar.did || ports.node?.()) return
   const chat = await db.chats.get(chatId)
   if (!options.force && !chatIsLeft(chat) && (await seatOf(context, avatar, chatId))) return
 
@@ -72,9 +72,12 @@ export async function ensureIntroduced(
   })
 }
 
-const joinsUnderWay = new WeakMap<ChatContext, Set<string>>()
+const joinsInFlight = new WeakMap<ChatContext, Set<string>>()
 
-/** Joins a chat as an own identity, or tells it of a changed one. */
+/**
+ * Sends a join event for a local identity. With `isUpdate`, it announces a profile change instead
+ * of a new member.
+ */
 export async function sendIntroductionMessage(
   context: ChatContext,
   avatar: OwnAvatar,
@@ -82,28 +85,29 @@ export async function sendIntroductionMessage(
   inviterDid?: string,
   { isUpdate = false, ...options }: IntroductionOptions & { isUpdate?: boolean } = {},
 ): Promise<void> {
-  const told = `${avatar.name} in chat ${chatId}`
-  if (!avatar.did) return console.warn(`[ChatService] No introduction of ${told}: no DID`)
-  if (isUpdate) return introduce(told, () => update(context, avatar, chatId, inviterDid, options))
+  const subject = `${avatar.name} in chat ${chatId}`
+  if (!avatar.did) return console.warn(`[ChatService] No introduction of ${subject}: no DID`)
+  if (isUpdate)
+    return introduce(subject, () => update(context, avatar, chatId, inviterDid, options))
 
-  const underWay = joinsUnderWay.get(context) ?? new Set()
-  joinsUnderWay.set(context, underWay)
+  const inFlight = joinsInFlight.get(context) ?? new Set()
+  joinsInFlight.set(context, inFlight)
   const key = `${chatId}:${avatar.id}`
-  if (underWay.has(key)) return console.log(`[ChatService] Introduction of ${told} is under way`)
-  underWay.add(key)
+  if (inFlight.has(key)) return console.log(`[ChatService] Introduction of ${subject} is under way`)
+  inFlight.add(key)
   try {
-    await introduce(told, () => join(context, avatar, chatId, inviterDid, options))
+    await introduce(subject, () => join(context, avatar, chatId, inviterDid, options))
   } finally {
-    underWay.delete(key)
+    inFlight.delete(key)
   }
 }
 
-async function introduce(told: string, publish: () => Promise<string>): Promise<void> {
+async function introduce(subject: string, publish: () => Promise<string>): Promise<void> {
   try {
-    console.log(`[ChatService] Introduction of ${told}: ${await publish()}`)
+    console.log(`[ChatService] Introduction of ${subject}: ${await publish()}`)
   } catch (error) {
-    console.error(`[ChatService] Introduction of ${told} failed:`, error)
-    if (LASTING_ERRORS.some((kind) => error instanceof kind)) throw error
+    console.error(`[ChatService] Introduction of ${subject} failed:`, error)
+    if (PERMANENT_ERRORS.some((kind) => error instanceof kind)) throw error
   }
 }
 
@@ -125,8 +129,8 @@ async function join(
     if (!isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did)))
       return 'own join waits already'
   }
-  const message = await introductionOf(context, avatar, chatId, inviterDid, options)
-  const { accepted, retryable, reason } = await publishMembership(context, message, {
+  const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
+  const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: !isSeated,
   })
   if (accepted) return 'sent'
@@ -141,15 +145,15 @@ async function update(
   inviterDid: string | undefined,
   options: IntroductionOptions,
 ): Promise<string> {
-  const message = await introductionOf(context, avatar, chatId, inviterDid, options)
-  const { accepted, retryable, reason } = await publishMembership(context, message, {
+  const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
+  const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: false,
   })
   if (accepted || retryable) return 'updated'
   throw new Error(`Обновление своего места отвергнуто движком членства: ${reason}`)
 }
 
-async function introductionOf(
+async function buildJoinMessage(
   context: ChatContext,
   avatar: OwnAvatar,
   chatId: string,
@@ -161,7 +165,7 @@ async function introductionOf(
   const [hotPublicKey, seat, mailboxPublicKey] = await Promise.all([
     keys.hotKeys.publicKey(id),
     seatOf(context, avatar, chatId),
-    ports.knocks.mailboxKey({ id, did, name }),
+    ports.mailbox?.mailboxKey({ id, did, name }),
   ])
   if (!hotPublicKey) throw new MissingDidProofError(id)
 
@@ -186,7 +190,7 @@ async function introductionOf(
       : undefined,
   })
   const signature = await keys.hotKeys.signData(id, introduction)
-  return ownAct(context, chatId, id, {
+  return newSystemMessage(context, chatId, id, {
     type,
     content: `${name} joined the chat`,
     technicalData: { ...introduction, signature },

@@ -1,10 +1,10 @@
+import { omitNullish } from '@/base/values'
 import { isChatChannel } from '@/protocol/codes'
-import { omitNullish } from '@/protocol/encoding'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
-import type { ChatContext } from '../context'
-import { hotKeysIn, senderOf } from './identity'
-import { ownAct, publishMembership } from './membership'
+import type { ChatContext } from '../chat-context'
+import { getSigningKeys, findSender } from './sender'
+import { newSystemMessage, publishMembershipEvent } from './membership'
 
 export interface Invitee {
   inviteeDid: string
@@ -13,7 +13,7 @@ export interface Invitee {
   role?: string
 }
 
-/** Gives somebody a seat before they join. */
+/** Publishes an invite event, which reserves a seat for the invitee before they join. */
 export async function announceInvitee(
   context: ChatContext,
   chatId: string,
@@ -24,7 +24,7 @@ export async function announceInvitee(
   if (!right.allowed) throw new Error(`Cannot invite: ${right.reason}`)
 
   const isChannel = isChatChannel((await context.db.chats.get(chatId))?.type)
-  const invite = ownAct(context, chatId, inviterDid, {
+  const invite = newSystemMessage(context, chatId, inviterDid, {
     type: 'invite',
     content: `invited ${inviteeName || inviteeDid}`,
     technicalData: {
@@ -35,22 +35,22 @@ export async function announceInvitee(
       ...omitNullish({
         avatarName: inviteeName,
         hotPublicKey: inviteeHotPublicKey ?? (await knownHotKey(context, inviteeDid)),
-        // A member may seat others, but not name a role that is not below their own.
+        // Omit the default role: a member may invite, but may only assign roles below their own.
         role: role === DEFAULT_MEMBER_ROLE && !isChannel ? undefined : role,
       }),
     },
   })
-  const { accepted, reason } = await publishMembership(context, invite)
+  const { accepted, reason } = await publishMembershipEvent(context, invite)
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
 }
 
 async function ownDid(context: ChatContext): Promise<string> {
-  const did = (await senderOf(context))?.did
+  const did = (await findSender(context))?.did
   if (!did) throw new Error('No DID for current avatar')
   return did
 }
 
-/** The one that the person last joined some chat with. */
+/** Returns the hot key from the DID's most recent active seat in any chat. */
 async function knownHotKey({ db }: ChatContext, did: string): Promise<string | undefined> {
   const seats = await db.chatIntroductions
     .where({ avatarDid: did })
@@ -63,7 +63,7 @@ export type OwnInvitation =
   | { ok: true; inviteToken?: string; inviterDid?: string }
   | { ok: false; reason: string }
 
-/** Lets another own identity into a chat, if the present one may invite. */
+/** Invites another local identity into a chat, if the current identity is allowed to invite. */
 export async function inviteOwnAvatar(
   context: ChatContext,
   chatId: string,
@@ -72,7 +72,7 @@ export async function inviteOwnAvatar(
   const { db, keys, permissions } = context
   const [invitee, inviter, chat] = await Promise.all([
     db.avatars.get(avatarId),
-    senderOf(context),
+    findSender(context),
     db.chats.get(chatId),
   ])
   if (!invitee?.did) return { ok: false, reason: 'invitee_without_did' }
@@ -90,12 +90,15 @@ export async function inviteOwnAvatar(
     ...(inviteeHotPublicKey && { inviteeHotPublicKey }),
     role: DEFAULT_MEMBER_ROLE,
   })
-  const hotKeys = await hotKeysIn(context, inviter, chatId)
+  const hotKeys = await getSigningKeys(context, inviter, chatId)
   const inviteToken = await hotKeys.signInviteToken(inviter.id, chatId, inviter.did)
   return { ok: true, inviteToken, inviterDid: inviter.did }
 }
 
-/** Says whether a token alone lets people in, or they need a seat before. */
+/**
+ * Sets whether an invite token is enough to join ("open") or a reserved seat is also needed
+ * ("closed").
+ */
 export async function setChatInviteMode(
   context: ChatContext,
   chatId: string,
@@ -105,11 +108,11 @@ export async function setChatInviteMode(
   if (!chat) throw new Error(`Chat not found: ${chatId}`)
   if (chat.encryptionMode !== 'basic') throw new Error('Invite mode is fixed for this chat class')
 
-  const change = ownAct(context, chatId, await ownDid(context), {
+  const change = newSystemMessage(context, chatId, await ownDid(context), {
     type: 'access_change',
     content: '',
     technicalData: { type: 'access_change', chatId, inviteMode },
   })
-  const { accepted, reason } = await publishMembership(context, change)
+  const { accepted, reason } = await publishMembershipEvent(context, change)
   if (!accepted) throw new Error(`Invite mode change rejected: ${reason}`)
 }

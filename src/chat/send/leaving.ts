@@ -1,18 +1,18 @@
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
-import type { ChatContext } from '../context'
-import { senderOf } from './identity'
-import { ownAct, publishMembership } from './membership'
+import type { ChatContext } from '../chat-context'
+import { findSender } from './sender'
+import { newSystemMessage, publishMembershipEvent } from './membership'
 
 async function ownAvatar(context: ChatContext): Promise<AvatarRow> {
-  const avatar = await senderOf(context)
+  const avatar = await findSender(context)
   if (!avatar?.did) throw new Error('No avatar with DID')
   return avatar
 }
 
 export async function sendLeaveEvent(context: ChatContext, chatId: string): Promise<void> {
   const { did, name } = await ownAvatar(context)
-  const leave = ownAct(context, chatId, did, {
+  const leave = newSystemMessage(context, chatId, did, {
     type: 'leave',
     content: `${name} left the chat`,
     technicalData: {
@@ -23,10 +23,10 @@ export async function sendLeaveEvent(context: ChatContext, chatId: string): Prom
       timestamp: new Date().toISOString(),
     },
   })
-  const { accepted, retryable, reason } = await publishMembership(context, leave)
+  const { accepted, retryable, reason } = await publishMembershipEvent(context, leave)
   if (!accepted && !retryable)
     throw new Error(`Собственный выход отвергнут движком членства: ${reason}`)
-  // Readers of an open channel leave without a seat.
+  // Readers of an open channel have no seat to close, so evaluate our participation explicitly.
   await context.evaluateParticipation(chatId).catch((error: unknown) => {
     console.error(`[ChatService] Шаг участия после своего выхода не удался для ${chatId}:`, error)
   })
@@ -44,7 +44,7 @@ export interface RotationReport {
   refused: { chatId: string; reason: string }[]
 }
 
-/** Tells every chat where the identity sits of its new hot key. */
+/** Announces the current identity's new hot key in every chat where it has an active seat. */
 export async function publishHotKeyRotation(
   context: ChatContext,
   rotation: HotKeyRotation,
@@ -56,20 +56,20 @@ export async function publishHotKeyRotation(
     .toArray()
   const report: RotationReport = { published: [], refused: [] }
   for (const chatId of new Set(seats.map((seat) => seat.chatId))) {
-    const reason = await refusalIn(context, chatId, avatar, rotation)
+    const reason = await tryPublishRotation(context, chatId, avatar, rotation)
     if (reason === undefined) report.published.push(chatId)
     else report.refused.push({ chatId, reason })
   }
   return report
 }
 
-async function refusalIn(
+async function tryPublishRotation(
   context: ChatContext,
   chatId: string,
   { did, name }: AvatarRow,
   rotation: HotKeyRotation,
 ): Promise<string | undefined> {
-  const announcement = ownAct(context, chatId, did, {
+  const announcement = newSystemMessage(context, chatId, did, {
     type: 'key_rotation',
     content: `${name} rotated their encryption keys`,
     technicalData: {
@@ -81,11 +81,11 @@ async function refusalIn(
     },
   })
   try {
-    const { accepted, retryable, reason } = await publishMembership(context, announcement)
+    const { accepted, retryable, reason } = await publishMembershipEvent(context, announcement)
     return accepted || retryable ? undefined : (reason ?? 'отказ без причины')
   } catch (error) {
     console.error(`[ChatService] K в ${chatId} не довёлся:`, error)
-    // Once logged, it reaches the others with the chat's history.
+    // A logged event counts as published: other members will receive it through sync.
     const isLogged = await context.db.rawEvents.get(announcement.id)
     return isLogged ? undefined : (errorMessageOf(error) ?? String(error))
   }

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { newKeyTexts } from '@test/support/identity'
+import { newBase64KeyPair } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
@@ -25,7 +25,7 @@ const found = ({ service, avatar }: Writer, creation: Creation = {}) =>
 const lines = async ({ db }: Writer, chatId: string, type: string) =>
   db.messagesView.where('[chatId+type]').equals([chatId, type]).toArray()
 
-it('members seat others, leave and return; only the creator names the chat', async () => {
+it('lets members invite, leave and rejoin, but lets only the creator rename the chat', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
   const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
@@ -60,7 +60,7 @@ it('members seat others, leave and return; only the creator names the chat', asy
   )
 })
 
-it('what was written in a direct chat leaves when the other person joins', async () => {
+it('delivers messages written in an empty direct chat once the peer joins', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
   const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
@@ -85,7 +85,7 @@ it('what was written in a direct chat leaves when the other person joins', async
   })
 })
 
-it('an open channel shows the posts of its creator to readers without a seat', async () => {
+it('shows only the creator’s posts to seatless readers of an open channel', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
   const all = await Promise.all(['anna', 'boris', 'eve'].map((n) => ChatClient.named(n, relay)))
@@ -110,7 +110,7 @@ it('an open channel shows the posts of its creator to readers without a seat', a
   expect(await anna.messages(channel)).toHaveLength(2)
 })
 
-it('joins once, and says why it cannot', async () => {
+it('does not join twice, and throws when the join is denied or the hot key is missing', async () => {
   const anna = await Writer.named('anna')
   const { service, avatar, relay, db } = anna
   const chat = await found(anna)
@@ -124,9 +124,9 @@ it('joins once, and says why it cannot', async () => {
   expect(await lines(anna, chat, 'avatar_introduction')).toHaveLength(1)
   expect(await db.getActiveIntroductions(chat)).toMatchObject([{ roles: ['creator'] }])
 
-  const work = await anna.also('work')
+  const work = await anna.addIdentity('work')
   const uninvited = service.sendIntroductionMessage(work, chat)
-  // While one join is under way, another says nothing.
+  // A second call returns silently while the first join is in flight.
   await service.sendIntroductionMessage(work, chat)
   await expect(uninvited).rejects.toThrow(JoinRightDeniedError)
   expect(relay.sent).toHaveLength(2)
@@ -134,11 +134,11 @@ it('joins once, and says why it cannot', async () => {
   await expect(service.ensureIntroduced(work, chat)).rejects.toThrow(MissingDidProofError)
 })
 
-it('lets another own identity in, with a seat and a token', async () => {
+it('invites another local identity with a seat and a token, and enforces invite permissions', async () => {
   const anna = await Writer.named('anna')
   const { service, avatar, db } = anna
   const chat = await found(anna, { encryptionMode: 'enhanced' })
-  const work = await anna.also('work')
+  const work = await anna.addIdentity('work')
   expect(await service.inviteOwnAvatar(chat, 'nobody')).toEqual({
     ok: false,
     reason: 'invitee_without_did',
@@ -164,11 +164,11 @@ it('lets another own identity in, with a seat and a token', async () => {
   await expect(service.setChatInviteMode(basic, 'open')).rejects.toThrow('not_creator')
 })
 
-it('tells each chat of a new own key, and names those that it could not tell', async () => {
+it('announces a new hot key in every chat and reports the chats where that failed', async () => {
   const anna = await Writer.named('anna')
   const { service, avatar, db } = anna
   const [told, closed] = [await found(anna), await found(anna, { chatName: 'Coffee' })]
-  const { publicKey } = await newKeyTexts()
+  const { publicKey } = await newBase64KeyPair()
   const proof = await service.keys.coldKeys.proveOwnership(avatar.id, avatar.did, publicKey)
   await db.chatKeys.where({ chatId: closed }).delete()
   service.keys.chatKeys.invalidateChat(closed)
@@ -186,7 +186,7 @@ it('tells each chat of a new own key, and names those that it could not tell', a
   expect(seat).toMatchObject({ hotPublicKey: publicKey })
 })
 
-it('sees how own messages were encrypted', async () => {
+it('detects the encryption mode of our earlier messages', async () => {
   const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
   const { service, avatar, db } = anna
   const key = (await service.keys.hotKeys.publicKey(avatar.id))!

@@ -1,32 +1,37 @@
 import type { MessageView } from '@/protocol/types'
-import type { ChatContext } from '../context'
-import type { MembershipVerdict } from '../membership/context'
-import { applyOwnMembershipEvent } from '../membership/gate'
-import { newMessage } from './messages'
-import { keepLine, publishOwnEvent } from './own'
+import type { ChatContext } from '../chat-context'
+import type { MembershipVerdict } from '../membership/membership-context'
+import { applyOwnMembershipEvent } from '../membership/join-validation'
+import { newOutgoingMessage } from './messages'
+import { addToTimeline, publishOwnEvent } from './publish'
 
-/** The record of an own act that changes the chat itself. */
-export const ownAct = (
+/** Builds the message for one of our own membership, key or chat-setting events. */
+export const newSystemMessage = (
   context: ChatContext,
   chatId: string,
   senderAvatarId: string,
   act: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
 ): MessageView =>
-  newMessage(context, chatId, { senderAvatarId, status: 'sent', encryptionLevel: 'none', ...act })
+  newOutgoingMessage(context, chatId, {
+    senderAvatarId,
+    status: 'sent',
+    encryptionLevel: 'none',
+    ...act,
+  })
 
-export interface PublishingOptions {
-  /** Whether it gets a line in the timeline; it does unless told otherwise. */
+export interface PublishMembershipOptions {
+  /** Whether the event is shown in the timeline. Defaults to true. */
   isShown?: boolean
 }
 
-/** Changes who belongs to a chat, here first. What this device refuses for good is not sent. */
-export const publishMembership = (
+/** Applies our membership event locally and then sends it, unless it is permanently rejected. */
+export const publishMembershipEvent = (
   context: ChatContext,
   act: MessageView,
-  { isShown = true }: PublishingOptions = {},
+  { isShown = true }: PublishMembershipOptions = {},
 ): Promise<MembershipVerdict> =>
   publishOwnEvent(context, act, async () => {
     const verdict = await applyOwnMembershipEvent(context, act)
-    if (isShown && (verdict.accepted || verdict.retryable)) await keepLine(context, act)
+    if (isShown && (verdict.accepted || verdict.retryable)) await addToTimeline(context, act)
     return verdict
   })

@@ -2,12 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { putHotKey } from '@/keys/sealed/sealed-keys'
 import { generateHotKeyPair } from '@/keys/crypto/did-crypto'
-import { wrappedKeysOf } from '@/protocol/events/envelope'
+import { readWrappedKeys } from '@/protocol/events/envelope'
 import { storageFull } from '@/storage/cleanup/quota'
 import { until } from '@test/support/until'
 import type { OwnIdentity } from '../ports'
 
-test('an own message is listed at once and leaves as one envelope, whoever builds it', async () => {
+test('lists a new message immediately and reuses one envelope for concurrent send attempts', async () => {
   const anna = await Writer.named('anna')
   const chat = await anna.chat('basic')
   const { service, relay, db } = anna
@@ -29,7 +29,7 @@ test('an own message is listed at once and leaves as one envelope, whoever build
   )
 })
 
-test('what is written before the services are up is stored', async () => {
+test('stores a message written before the services have started', async () => {
   const anna = await Writer.named('anna')
   const chat = await anna.chat('basic')
   expect(anna.service.servicesUp).toBe(false)
@@ -39,7 +39,7 @@ test('what is written before the services are up is stored', async () => {
   )
 })
 
-test('end-to-end encrypted text opens for those who sit in the chat, with the keys they have now', async () => {
+test('encrypts end-to-end only for active members, using their current keys', async () => {
   const [anna, boris, vera] = await Promise.all(
     ['anna', 'boris', 'vera'].map((n) => Writer.named(n)),
   )
@@ -58,7 +58,7 @@ test('end-to-end encrypted text opens for those who sit in the chat, with the ke
   expect(await anna!.opened(first, boris!)).toMatchObject({ m: 'one' })
   expect(await anna!.opened(first, vera!)).not.toHaveProperty('m')
 
-  // Boris gets a new key, and his device forgets the one before.
+  // Boris rotates his hot key and deletes the old one.
   const { db, keys } = boris!.service
   const next = await generateHotKeyPair(boris!.avatar.id)
   await db.hotKeys.clear()
@@ -74,35 +74,38 @@ test.each([
   ['basic', 'M', 0],
   ['basic', 'CK', 2],
   ['none', 'M', 0],
-] as const)('in a chat "%s" a %s wraps its key for %i people', async (mode, code, readers) => {
-  const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
-  const chat = await anna!.chat(mode)
-  await anna!.seat(chat, boris!)
-  const type = code === 'CK' ? 'chat_key_rotation' : code === 'D' ? 'message_delete' : 'text'
-  const read = vi.spyOn(anna!.db, 'getActiveIntroductions')
-  const record = {
-    id: 'one',
-    chatId: chat,
-    senderAvatarId: anna!.avatar.id,
-    type,
-    content: '',
-    targetMessageId: 'two',
-    technicalData: { newVersion: 2, keyEpoch: 'key', previousMetaSealed: 'sealed' },
-    createdAt: new Date(),
-    ts: 0,
-    status: 'pending',
-  } as const
-  const { service } = anna!
-  if (code === 'M') service.state.eventStore.emit('MESSAGE_CREATED', chat, record)
-  const { transport, rawEvent } = (await service.buildTransportAndRawEvent(record))!
-  expect(rawEvent).toMatchObject({ envelopeType: code, timestamp: +record.createdAt * 1000 })
-  if (code === 'CK') expect(transport.pm).toBe('sealed')
-  if (mode === 'none') return
-  expect(wrappedKeysOf(await anna!.opened(transport))).toHaveLength(readers)
-  expect(read).toHaveBeenCalledTimes(readers ? 1 : 0)
-})
+] as const)(
+  'in "%s" mode, wraps the key of a %s event for %i recipients',
+  async (mode, code, readers) => {
+    const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
+    const chat = await anna!.chat(mode)
+    await anna!.seat(chat, boris!)
+    const type = code === 'CK' ? 'chat_key_rotation' : code === 'D' ? 'message_delete' : 'text'
+    const read = vi.spyOn(anna!.db, 'getActiveIntroductions')
+    const record = {
+      id: 'one',
+      chatId: chat,
+      senderAvatarId: anna!.avatar.id,
+      type,
+      content: '',
+      targetMessageId: 'two',
+      technicalData: { newVersion: 2, keyEpoch: 'key', previousMetaSealed: 'sealed' },
+      createdAt: new Date(),
+      ts: 0,
+      status: 'pending',
+    } as const
+    const { service } = anna!
+    if (code === 'M') service.state.eventStore.emit('MESSAGE_CREATED', chat, record)
+    const { transport, rawEvent } = (await service.buildTransportAndRawEvent(record))!
+    expect(rawEvent).toMatchObject({ envelopeType: code, timestamp: +record.createdAt * 1000 })
+    if (code === 'CK') expect(transport.pm).toBe('sealed')
+    if (mode === 'none') return
+    expect(readWrappedKeys(await anna!.opened(transport))).toHaveLength(readers)
+    expect(read).toHaveBeenCalledTimes(readers ? 1 : 0)
+  },
+)
 
-test('a direct message waits for the other key; what is changed meanwhile leaves changed or not at all', async () => {
+test('holds direct messages until the peer has a key, and applies edits and deletions made meanwhile', async () => {
   const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => Writer.named(name)))
   const { service, db } = anna!
   const targetDid = boris!.avatar.did
@@ -114,7 +117,7 @@ test('a direct message waits for the other key; what is changed meanwhile leaves
   await service.deleteMessage(ids[2]!)
   expect(anna!.relay.sent).toEqual([])
 
-  // The number of seats stays the same.
+  // This changes only the seat's key, not the number of seats.
   await anna!.seat(chat, boris!)
   await until(async () => expect(await anna!.sent()).toEqual(['M one', 'M TWO']))
   expect(anna!.relay.sent.map(({ id }) => id)).toEqual(ids.slice(0, 2))
@@ -123,7 +126,7 @@ test('a direct message waits for the other key; what is changed meanwhile leaves
   expect(await db.messagesView.get(ids[2]!)).toMatchObject({ isDeleted: true })
 })
 
-test('an end-to-end encrypted chat holds its messages until it is whole', async () => {
+test('holds messages in an end-to-end encrypted chat until it is assembled', async () => {
   const anna = await Writer.named('anna')
   const chat = await anna.chat('enhanced', { assemblyMissing: 'genesis' })
   const { service, db } = anna
@@ -137,7 +140,7 @@ test('an end-to-end encrypted chat holds its messages until it is whole', async 
 })
 
 test.each(['locked', 'not here yet'])(
-  'messages written while the own key is %s leave later',
+  'holds messages while our hot key is %s and sends them once it is available',
   async (why) => {
     const anna = await Writer.named('anna', { password: 'secret' })
     const chat = await anna.chat('basic')
@@ -155,18 +158,18 @@ test.each(['locked', 'not here yet'])(
   },
 )
 
-test('each record is signed by the identity that made it, whoever is on screen when it leaves', async () => {
+test('signs a held message as its author even after switching identity', async () => {
   const anna = await Writer.named('anna')
   const { service, avatar, relay } = anna
   const chat = await anna.chat('enhanced', { assemblyMissing: 'genesis' })
   await service.sendMessage('from Anna', chat)
-  service.currentAvatarId = (await anna.also('work')).id
+  service.currentAvatarId = (await anna.addIdentity('work')).id
   await anna.db.chats.update(chat, { assemblyMissing: undefined })
   await until(() => expect(relay.sent).toHaveLength(1))
   expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
 })
 
-test('a message written before the services are up is its author’s', async () => {
+test('attributes a message written before the services start to the current identity', async () => {
   let onScreen: OwnIdentity | null = null
   const identity = { current: () => onScreen, settings: () => ({}) }
   const anna = await Writer.named('anna', { ports: { identity } })
@@ -179,7 +182,7 @@ test('a message written before the services are up is its author’s', async () 
   expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
 })
 
-test('who may no longer write does not get rid of what waits; a full device is reported', async () => {
+test('reports full storage, and keeps a pending message unsent while its sender has no seat', async () => {
   const anna = await Writer.named('anna')
   const { service, db, relay } = anna
   const chat = await anna.chat('basic')
@@ -192,7 +195,7 @@ test('who may no longer write does not get rid of what waits; a full device is r
   const parked = service.blockedChats.get(chat)
   await anna.seat(chat, anna, { isActive: false })
   service.permissions.clearCache()
-  // Somebody who is back before anybody looked has changed nothing.
+  // Wait until the watcher has seen the lost seat. Restoring it sooner would look like no change.
   await until(() => expect([undefined, parked]).not.toContain(service.blockedChats.get(chat)))
   const [waiting] = service.state.localOps.getMessagesForRetry()
   expect(await service.trySendMessage(waiting!)).toBe(false)

@@ -1,6 +1,7 @@
+import { isNonEmptyString, omitNullish } from '@/base/values'
 import { classifyStream, isMessageEnvelope } from '@/protocol/codes'
-import { isNonEmptyString, opaqueId, omitNullish } from '@/protocol/encoding'
-import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { opaqueId } from '@/protocol/encoding'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { nowMicroseconds } from '@/protocol/time'
 import type {
   EncryptionMode,
@@ -12,18 +13,20 @@ import type {
 import { clearStorageFull, noteStorageFull } from '@/storage/cleanup/quota'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
-import type { ChatContext, OwnLogged, OwnWrite } from '../context'
-import { rawEventOf } from '../receive/log'
-import { didOf, senderOf, signerOf } from './identity'
-import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './mode'
-import { queueEnvelope } from './own'
-import { sendOrWaitForChat } from './parked'
+import type { ChatContext, LoggedOwnEvent, OwnEventTransaction } from '../chat-context'
+import { toRawEventRow } from '../receive/event-log'
+import { didOrAvatarId, findSender, findSigner } from './sender'
+import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './encryption-mode'
+import { queueEnvelope } from './publish'
+import { sendOrWaitForChat } from './blocked-chats'
 import { directPeerWithoutWrapKey, enhancedRecipients } from './recipients'
-import { isWrapped, sealEvent } from './sealing'
+import { isEncryptedPerRecipient, sealEvent } from './sealing'
 
-// ── Writing ──
+// ── Composing ──
 
-/** Answers the id of the new message, also when it has to wait. */
+/**
+ * Sends a text message and returns its id, even if the message has to wait before it can be sent.
+ */
 export async function sendMessage(
   context: ChatContext,
   content: string,
@@ -34,7 +37,7 @@ export async function sendMessage(
 ): Promise<string> {
   const reply = omitNullish({ replyToId, quote: replyToId && quote })
   const text = { type: 'text', content, ...omitNullish({ format }), ...reply }
-  const message = newMessage(context, chatId, text)
+  const message = newOutgoingMessage(context, chatId, text)
   await sendOwnMessage(context, message)
   return message.id
 }
@@ -48,13 +51,13 @@ export async function sendMessageWithFiles(
 ): Promise<string> {
   await requireChatEncryptionMode(context, chatId)
   const files = fileIds.length ? { fileRefs: [...fileIds] } : {}
-  const message = newMessage(context, chatId, { type, content: text, ...files })
+  const message = newOutgoingMessage(context, chatId, { type, content: text, ...files })
   await sendOwnMessage(context, message)
   return message.id
 }
 
-/** What the identity on screen says now, also before its services are up. */
-export function newMessage(
+/** Builds a pending message from the current identity. Works before the services have started. */
+export function newOutgoingMessage(
   { currentAvatarId, chatEncryptionMode, ports }: ChatContext,
   chatId: string,
   said: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
@@ -72,7 +75,7 @@ export function newMessage(
   }
 }
 
-/** Shows an own message at once and sends it as soon as its chat allows. */
+/** Shows our message immediately and sends it as soon as the chat is ready. */
 export async function sendOwnMessage(context: ChatContext, message: MessageView): Promise<void> {
   const { id, chatId } = message
   const clockOffset = message.clockOffset ?? clockOffsets.offsetFor(message.ts)
@@ -81,8 +84,15 @@ export async function sendOwnMessage(context: ChatContext, message: MessageView)
   await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))
 }
 
-/** True also when there is nothing left to send. */
-async function sendUnsent(context: ChatContext, id: string, built?: OwnLogged): Promise<boolean> {
+/**
+ * Builds and queues a pending message. Returns false if it cannot be built yet, and true if it was
+ * queued or is no longer pending.
+ */
+async function sendUnsent(
+  context: ChatContext,
+  id: string,
+  built?: LoggedOwnEvent,
+): Promise<boolean> {
   const { localOps } = context.state
   const message = localOps.getUnsent(id)
   if (!message) return true
@@ -92,18 +102,21 @@ async function sendUnsent(context: ChatContext, id: string, built?: OwnLogged): 
   return Boolean(own)
 }
 
-/** Sends a message that had to wait, if its sender may still write in the chat. */
+/**
+ * Retries a pending message if its sender may still write in the chat. Returns false if it has to
+ * keep waiting.
+ */
 export async function trySendMessage(
   context: ChatContext,
   { id, chatId, senderAvatarId }: MessageView,
 ): Promise<boolean> {
   try {
-    const sender = await senderOf(context, senderAvatarId)
-    const did = sender ? didOf(sender) : senderAvatarId
+    const sender = await findSender(context, senderAvatarId)
+    const did = sender ? didOrAvatarId(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
     if (right.allowed) {
       const stored = await context.db.messagesView.get(id)
-      if (stored) context.state.localOps.takeStored(stored)
+      if (stored) context.state.localOps.applyStoredChanges(stored)
       return await sendUnsent(context, id, await loggedBefore(context, id))
     }
     console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
@@ -117,14 +130,14 @@ export async function trySendMessage(
 // ── Building ──
 
 /**
- * Seals and logs what a person wrote or did. Nothing while a key, a right or a part of the chat is
- * missing. The same message always has the same envelope.
+ * Encrypts and logs one of our messages. Returns undefined if that fails or a key or part of the
+ * chat is still missing. Repeated calls for the same message return the same envelope.
  */
 export async function buildTransportAndRawEvent(
   context: ChatContext,
   message: MessageView,
-  write?: OwnWrite,
-): Promise<OwnLogged | undefined> {
+  write?: OwnEventTransaction,
+): Promise<LoggedOwnEvent | undefined> {
   try {
     return await build(context, message, write)
   } catch (error) {
@@ -137,26 +150,26 @@ export async function buildTransportAndRawEvent(
 async function build(
   context: ChatContext,
   message: MessageView,
-  write?: OwnWrite,
-): Promise<OwnLogged | undefined> {
+  write?: OwnEventTransaction,
+): Promise<LoggedOwnEvent | undefined> {
   const { id, chatId } = message
-  const isForAll =
+  const skipsChatRow =
     context.chatEncryptionMode.get(chatId) === 'basic' && message.type !== 'chat_key_rotation'
   const [sender, knownMode, chat] = await Promise.all([
-    signerOf(context, message.senderAvatarId),
+    findSigner(context, message.senderAvatarId),
     sendEncryptionMode(context, chatId),
-    // At once: later, readers of the chat wait until this message is stored.
-    isForAll ? undefined : context.db.chats.get(chatId),
+    // Read the chat now: a later read would be blocked by the transaction that stores this message.
+    skipsChatRow ? undefined : context.db.chats.get(chatId),
   ])
   if (!sender) {
     console.error('[ChatService] Cannot build rawEvent: no hot key for signing')
     return undefined
   }
 
-  const event = ProtocolV3Adapter.messageToEnvelope(message, didOf(sender))
+  const event = ProtocolV3Adapter.messageToEnvelope(message, didOrAvatarId(sender))
   const mode = knownMode ?? (await modeWithoutClass(context, message, event))
   if (!mode || waitsForChat(context, message, event, mode, chat)) return undefined
-  const recipients = isWrapped(event, mode)
+  const recipients = isEncryptedPerRecipient(event, mode)
     ? await enhancedRecipients(context, chatId, sender)
     : undefined
   const peer = recipients && directPeerWithoutWrapKey(chat, recipients)
@@ -167,28 +180,31 @@ async function build(
     return undefined
   }
 
-  // Old rows know their time only as a date.
+  // Rows from older versions have `createdAt` but no `ts`.
   const ts = message.ts || message.createdAt.getTime() * 1000
   const sealed = await sealEvent(context, sender, event, { chatId, id, ts }, { mode, recipients })
   const transport = { ...sealed, ...previousKeysIn(message) }
   const own = await logBuilt(context, message, event, transport, write)
   if (own === 'changed') return build(context, context.state.localOps.getUnsent(id) ?? message)
-  if (own) await noteLevel(context, message, event.T === 'CK' ? 'enhanced' : mode)
+  if (own) await recordEncryptionLevel(context, message, event.T === 'CK' ? 'enhanced' : mode)
   return own
 }
 
-async function loggedBefore({ db }: ChatContext, id: string): Promise<OwnLogged | undefined> {
+async function loggedBefore({ db }: ChatContext, id: string): Promise<LoggedOwnEvent | undefined> {
   const rawEvent = await db.rawEvents.get(id)
   return rawEvent && ownLogged(rawEvent)
 }
 
-const ownLogged = (rawEvent: RawEventRow): OwnLogged => ({
+const ownLogged = (rawEvent: RawEventRow): LoggedOwnEvent => ({
   rawEvent,
-  // This device wrote the text itself.
+  // The cast is safe: this device serialized the envelope.
   transport: JSON.parse(rawEvent.envelope) as TransportEnvelope,
 })
 
-/** Membership goes out before the class is known: the chat's keys tell that it is encrypted. */
+/**
+ * Picks a mode while the chat's class is unknown. Only membership events may be sent then, as
+ * "basic" if we hold chat keys.
+ */
 async function modeWithoutClass(
   context: ChatContext,
   { id, chatId }: MessageView,
@@ -201,7 +217,10 @@ async function modeWithoutClass(
 
 const isMembership = (code: string): boolean => classifyStream(code) === 'membership'
 
-/** End-to-end encryption needs all members, so the chat has to be whole first. */
+/**
+ * Holds a message while its end-to-end encrypted chat is not assembled, because encryption needs
+ * the full roster.
+ */
 function waitsForChat(
   { state }: ChatContext,
   { id, chatId }: MessageView,
@@ -219,27 +238,34 @@ function waitsForChat(
   return true
 }
 
-/** A new chat key brings the ones before it, sealed under itself. */
+/** Returns the previous chat keys that a rotation carries, encrypted under the new keys. */
 function previousKeysIn({ technicalData }: MessageView): Pick<TransportEnvelope, 'pm' | 'pc'> {
   const { previousMetaSealed: pm, previousContentSealed: pc } = technicalData ?? {}
   return { ...(isNonEmptyString(pm) && { pm }), ...(isNonEmptyString(pc) && { pc }) }
 }
 
-/** Logs a sealed event once, and a message only while it is still wanted as it was sealed. */
+/**
+ * Logs an encrypted event once. Returns "changed" if the message was edited during encryption, and
+ * undefined if it is no longer pending.
+ */
 async function logBuilt(
   context: ChatContext,
   message: MessageView,
   event: ProtocolEvent,
   transport: TransportEnvelope,
-  write?: OwnWrite,
-): Promise<OwnLogged | 'changed' | undefined> {
-  const { db, state, ports } = context
-  // The outbox writes the message itself, so nothing is left to apply.
-  const isSaid = isMessageEnvelope(event)
-  const rawEvent = { ...rawEventOf(transport, event), materialized: isSaid || Boolean(write) }
+  write?: OwnEventTransaction,
+): Promise<LoggedOwnEvent | 'changed' | undefined> {
+  const { db, state } = context
+  // The outbox stores regular messages, so their events are logged as already materialized.
+  const isUserMessage = isMessageEnvelope(event)
+  const rawEvent = {
+    ...toRawEventRow(transport, event),
+    materialized: isUserMessage || Boolean(write),
+  }
   const log = async () => {
-    // Whoever changes the message after this look finds it logged.
-    const present = isSaid ? state.localOps.getUnsent(message.id) : message
+    // This check runs in the logging transaction, so any later edit finds the message logged and
+    // sends an edit event.
+    const present = isUserMessage ? state.localOps.getUnsent(message.id) : message
     if (!present) return undefined
     const { content, format } = present
     if (content !== message.content || format !== message.format) return 'changed'
@@ -249,12 +275,12 @@ async function logBuilt(
   const own = await (write?.(log) ?? db.transaction('rw', db.rawEvents, db.chunkCache, log))
   if (typeof own !== 'object' || own.rawEvent !== rawEvent) return own
   clearStorageFull('own-log')
-  ports.sync.onRawEvent(rawEvent)
+  context.sync?.onRawEvent(rawEvent)
   return own
 }
 
-/** Keeps how a message was really sealed. */
-async function noteLevel(
+/** Records the encryption mode that was actually used for a message. */
+async function recordEncryptionLevel(
   { db, state }: ChatContext,
   message: MessageView,
   encryptionLevel: EncryptionMode,
@@ -262,7 +288,7 @@ async function noteLevel(
   if (message.encryptionLevel === encryptionLevel) return
   if (!state.messageListRegistry.updateMessage(message.id, { encryptionLevel }))
     message.encryptionLevel = encryptionLevel
-  // What no person wrote gets its line later.
+  // Only pending user messages have a stored row at this point. System events get theirs later.
   if (state.localOps.isPending(message.id))
     await db.messagesView.update(message.id, { encryptionLevel })
 }

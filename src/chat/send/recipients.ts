@@ -1,11 +1,14 @@
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import type { RecipientSeat } from '@/keys/envelopes/recipient-keys'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
-import type { ChatContext } from '../context'
-import { senderOf } from './identity'
+import type { ChatContext } from '../chat-context'
+import { findSender } from './sender'
 
-/** Who can read what is sealed for each member. The sender always can. */
+/**
+ * Registers the keys of a chat's active members and returns the DIDs to encrypt for, including the
+ * sender.
+ */
 export async function enhancedRecipients(
   context: ChatContext,
   chatId: string,
@@ -16,14 +19,14 @@ export async function enhancedRecipients(
     envelopes.registerKeysFromIntroductions(seats, chatId)
 
   const seats = seatsOf(context, chatId)
-  const { id, did: avatarDid } = sender ?? (await senderOf(context)) ?? {}
+  const { id, did: avatarDid } = sender ?? (await findSender(context)) ?? {}
   const recipients = await register(await seats)
   if (!id || !avatarDid || recipients.includes(avatarDid)) return recipients
   const hotPublicKey = (await hotKeys.publicKey(id)) ?? ''
   return [...recipients, ...(await register([{ avatarDid, hotPublicKey }]))]
 }
 
-/** The other person of a direct chat, while nothing can be sealed for them. */
+/** Returns the DID of a direct chat's peer if we have no key to encrypt for them yet. */
 export const directPeerWithoutWrapKey = (
   { targetDid }: Partial<ChatRow> = {},
   recipients: readonly string[],
@@ -32,15 +35,18 @@ export const directPeerWithoutWrapKey = (
 type Seats = Map<string, RecipientSeat>
 
 interface KnownSeats {
-  /** The active seats' keys, by the seats' ids. */
+  /** The keys of the chat's active seats, by seat id. */
   seats: Promise<Seats>
-  /** Seats of any chat that have changed since. */
+  /** Ids of seats, in any chat, that changed since `seats` was read. */
   changed: Set<string>
 }
 
 const seatsByChat = new WeakMap<ChatContext, Map<string, KnownSeats>>()
 
-/** Their rows hold pictures, so each is read once, and again when it has changed. */
+/**
+ * Returns the keys of a chat's active seats. Seat rows contain pictures, so they are cached and
+ * re-read only when they change.
+ */
 async function seatsOf(context: ChatContext, chatId: string): Promise<RecipientSeat[]> {
   const chats = seatsByChat.get(context) ?? followSeats(context)
   const known = chats.get(chatId) ?? { seats: readSeats(context, chatId), changed: new Set() }

@@ -4,7 +4,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
 
-/** People in one chat of the first. */
+/** Creates the named clients as members of one chat, founded by the first. */
 async function people(names: string[], creation: Parameters<ChatClient['create']>[0] = {}) {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
@@ -18,7 +18,7 @@ async function people(names: string[], creation: Parameters<ChatClient['create']
 }
 
 it.each(['basic', 'enhanced'] as const)(
-  'two members removed at once from a chat "%s" read nothing more',
+  'rotates the key once and locks out two members removed concurrently (%s)',
   async (encryptionMode) => {
     const names = ['anna', 'boris', 'vera', 'gleb']
     const { chat, people: all } = await people(names, { encryptionMode, inviteMode: 'open' })
@@ -44,7 +44,7 @@ it.each(['basic', 'enhanced'] as const)(
   },
 )
 
-it('makes up for a new key that failed, and owes none where nothing is encrypted', async () => {
+it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {
   const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
   const { service, db, relay } = anna
   const found = async (mode: 'basic' | 'none') => {
@@ -58,7 +58,7 @@ it('makes up for a new key that failed, and owes none where nothing is encrypted
   const logging = vi.spyOn(db, 'addRawEvent').mockImplementationOnce(addRawEvent)
   logging.mockRejectedValueOnce(new Error('no room'))
   await service.removeParticipant(chat, boris.avatar.did)
-  // A key that nobody was told of must not be in use here.
+  // A key that was never announced must not be stored.
   expect(await db.chatKeys.where({ chatId: chat }).count()).toBe(2)
   expect(await db.chats.get(chat)).toMatchObject({ keyRotationDebt: { target: boris.avatar.did } })
   expect(await anna.sent()).toEqual(['R'])

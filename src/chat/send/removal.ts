@@ -1,25 +1,28 @@
 import type { ChatKeyRecord, PreparedEpoch } from '@/keys/epochs/chat-key-records'
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
-import type { ChatContext, OwnWrite } from '../context'
-import { ACCEPTED } from '../membership/context'
+import type { ChatContext, OwnEventTransaction } from '../chat-context'
+import { ACCEPTED } from '../membership/membership-context'
 import { noteKeyEpochAt } from '../rotation/debt'
-import { rotationRight, rotatorIn } from '../rotation/epochs'
-import { membershipSources } from '../membership/sources'
-import { senderOf } from './identity'
-import { ownAct } from './membership'
-import { getChatEncryptionMode } from './mode'
-import { keepLine, publishOwnEvent, queueEnvelope } from './own'
+import { rotationRight, findRotatingAvatar } from '../rotation/epochs'
+import { membershipSources } from '../membership/membership-sources'
+import { findSender } from './sender'
+import { newSystemMessage } from './membership'
+import { getChatEncryptionMode } from './encryption-mode'
+import { addToTimeline, publishOwnEvent, queueEnvelope } from './publish'
 import { enhancedRecipients } from './recipients'
 
 const turns = new WeakMap<ChatContext, Map<string, Promise<unknown>>>()
 
-/** A new key must not be made for somebody who is just being removed, so each waits for the one before. */
-function inTurn<Answer>(
+/**
+ * Runs a chat's removals and key rotations one at a time, so that a new key never goes to a member
+ * who is being removed.
+ */
+function runSerially<Result>(
   context: ChatContext,
   chatId: string,
-  work: () => Promise<Answer>,
-): Promise<Answer> {
+  work: () => Promise<Result>,
+): Promise<Result> {
   const last = turns.get(context) ?? new Map<string, Promise<unknown>>()
   turns.set(context, last)
   const turn = (last.get(chatId) ?? Promise.resolve()).then(work)
@@ -34,17 +37,17 @@ function inTurn<Answer>(
 
 // ── Removing a member ──
 
-/** Removes a member, and then the chat gets a key that they do not know. */
+/** Removes a member, then rotates the chat key so that they cannot read further messages. */
 export async function removeParticipant(
   context: ChatContext,
   chatId: string,
   did: string,
 ): Promise<void> {
   const { permissions, state } = context
-  const actorDid = (await senderOf(context))?.did || state.eventStore.getActorDid()
+  const actorDid = (await findSender(context))?.did || state.eventStore.getActorDid()
   const right = await permissions.canRemove(chatId, actorDid, did)
   if (!right.allowed) throw new Error(`No permission to remove this participant: ${right.reason}`)
-  await inTurn(context, chatId, () => publishRemoval(context, chatId, did, actorDid))
+  await runSerially(context, chatId, () => publishRemoval(context, chatId, did, actorDid))
   await context.settleKeyRotation(chatId)
 }
 
@@ -58,7 +61,7 @@ async function publishRemoval(
   const { storage } = membershipSources(db)
   const type = 'participant_removed'
   const seat = await storage.findIntroductionByDid(chatId, participantDid)
-  const removal = ownAct(context, chatId, removedBy, {
+  const removal = newSystemMessage(context, chatId, removedBy, {
     type,
     content: 'Participant removed from chat',
   })
@@ -76,30 +79,30 @@ async function publishRemoval(
   await publishOwnEvent(context, removal, async () => {
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
     await storage.deactivateIntroduction(chatId, participantDid, closing)
-    await keepLine(context, removal)
+    await addToTimeline(context, removal)
 
     permissions.invalidateParticipant(chatId, participantDid)
     state.eventStore.emit('PARTICIPANT_REMOVED', chatId, { participantDid, removedBy, removedAt })
-    // A roster that was never loaded hears of nobody's leaving.
+    // A roster that is not loaded ignores the event, so signal the change explicitly.
     state.membershipCache.touch(chatId)
     state.membershipPeriods.invalidate(chatId)
     return ACCEPTED
   })
 }
 
-// ── A new key for the chat ──
+// ── Rotating the chat key ──
 
 export const rotateChatKey = (
   context: ChatContext,
   chatId: string,
   reason: string,
-): Promise<void> => inTurn(context, chatId, () => rotate(context, chatId, reason))
+): Promise<void> => runSerially(context, chatId, () => rotate(context, chatId, reason))
 
 async function rotate(context: ChatContext, chatId: string, reason: string): Promise<void> {
   const { db, keys } = context
   if ((await getChatEncryptionMode(context, chatId)) === 'none') return
   const name = chatId.slice(-12)
-  const rotator = await rotatorIn(context, await db.chats.get(chatId))
+  const rotator = await findRotatingAvatar(context, await db.chats.get(chatId))
   if (!rotator || !(await rotationRight(context, chatId, rotator.did)).allowed)
     throw new Error(`Нет права крутить ключ чата ${name}: нужно действующее место (стр. 02)`)
 
@@ -132,13 +135,13 @@ async function publishRotation(
   const { db, keys } = context
   const { chatId } = current.meta
   const epoch = await keys.chatKeys.prepareEpoch(chatId)
-  const rotation = ownAct(context, chatId, rotator.id, {
+  const rotation = newSystemMessage(context, chatId, rotator.id, {
     type: 'chat_key_rotation',
     content: '',
     encryptionLevel: 'enhanced',
-    technicalData: { ...(await handOver(context, current, epoch)), reason },
+    technicalData: { ...(await buildRotationPayload(context, current, epoch)), reason },
   })
-  const takeOver: OwnWrite = async <Logged>(log: () => Promise<Logged>) => {
+  const takeOver: OwnEventTransaction = async <Logged>(log: () => Promise<Logged>) => {
     let logged!: Logged
     const write = async () => {
       const noted = noteKeyEpochAt(db, chatId, rotation.createdAt.getTime())
@@ -152,14 +155,17 @@ async function publishRotation(
     )
     return logged
   }
-  // It leaves under the old key, which all members have.
+  // The rotation event is encrypted under the old key, which all members have.
   const own = await context.buildTransportAndRawEvent(rotation, takeOver)
   if (!own) throw new Error(`Failed to build ${rotation.type} event ${rotation.id}`)
   queueEnvelope(context, own.transport)
 }
 
-/** The new keys for all members, and the old ones for whoever will come to know only the new. */
-async function handOver(
+/**
+ * Builds a rotation's payload: the new keys for current members, and the old keys encrypted under
+ * the new ones for later joiners.
+ */
+async function buildRotationPayload(
   { keys: { chatKeys } }: ChatContext,
   current: CurrentKeys,
   { version, meta, content }: PreparedEpoch,

@@ -1,4 +1,4 @@
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { isContentBearingType } from '@/protocol/codes'
 import { opaqueId } from '@/protocol/encoding'
@@ -8,27 +8,27 @@ import {
   type PackedEvent,
   packSignedPayload,
 } from '@/protocol/events/envelope'
-import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { nowMicroseconds } from '@/protocol/time'
 import type { EncryptionMode, FrameClass, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { clockOffsets } from '@/storage/messages/relay-clock'
-import type { ChatContext, OwnLogged } from '../context'
-import { logOwnRawEvent, rawEventOf } from '../receive/log'
-import { hotKeysIn, signerOf } from './identity'
-import { getChatEncryptionMode } from './mode'
+import type { ChatContext, LoggedOwnEvent } from '../chat-context'
+import { logOwnRawEvent, toRawEventRow } from '../receive/event-log'
+import { getSigningKeys, findSigner } from './sender'
+import { getChatEncryptionMode } from './encryption-mode'
 import { enhancedRecipients } from './recipients'
 
-// ── One core for everything that leaves this device ──
+// ── Signing and encryption of all outgoing events ──
 
 export interface SealingOptions {
-  /** The chat's, unless given. */
+  /** Defaults to the chat's encryption mode. */
   mode?: EncryptionMode | undefined
-  /** Members for whom a key was registered; all of them unless given. */
+  /** DIDs to encrypt for, whose keys must already be registered. Defaults to all members. */
   recipients?: readonly string[] | undefined
   cl?: FrameClass | undefined
 }
 
-/** Signs an event as one of the own identities and seals it for its chat. */
+/** Signs an event as a local identity and encrypts it according to the chat's mode. */
 export async function sealEvent(
   context: ChatContext,
   sender: AvatarRow,
@@ -37,13 +37,14 @@ export async function sealEvent(
   { mode, recipients, cl }: SealingOptions = {},
 ): Promise<TransportEnvelope> {
   const { envelopes } = context.keys
-  // What brings its own key is signed with that one.
+  // An event that carries its own public key is signed with our current key, not the one on our
+  // seat.
   const hotKeys = isSelfKeyedEnvelope(event)
     ? context.keys.hotKeys
-    : await hotKeysIn(context, sender, chatId)
+    : await getSigningKeys(context, sender, chatId)
   const chatMode = mode ?? (await getChatEncryptionMode(context, chatId))
   let packed: PackedEvent
-  if (isWrapped(event, chatMode)) {
+  if (isEncryptedPerRecipient(event, chatMode)) {
     const readers = recipients ?? (await enhancedRecipients(context, chatId, sender))
     const options = { recipients: readers, avatarId: sender.id, hotKeys, binding: { id, ts } }
     packed = await envelopes.encryptEnvelope(event, chatId, 'enhanced', options, id)
@@ -57,11 +58,13 @@ export async function sealEvent(
   return ProtocolV3Adapter.createTransport(id, chatId, encryptedPayload, { ts, contentPayload, cl })
 }
 
-/** Whether only chosen members can read an event. A new chat key always goes to each of them. */
-export const isWrapped = ({ T }: ProtocolEvent, mode: EncryptionMode | undefined): boolean =>
-  T === 'CK' || (mode === 'enhanced' && isContentBearingType(T))
+/** Whether an event's content is encrypted per recipient. Chat key rotations always are. */
+export const isEncryptedPerRecipient = (
+  { T }: ProtocolEvent,
+  mode: EncryptionMode | undefined,
+): boolean => T === 'CK' || (mode === 'enhanced' && isContentBearingType(T))
 
-/** Packs and signs an event for a chat without encryption. */
+/** Encodes and signs an event for an unencrypted chat. */
 export async function sealOpen(
   { keys, currentAvatarId }: ChatContext,
   event: ProtocolEvent,
@@ -73,9 +76,9 @@ export async function sealOpen(
   return packSignedPayload(event, binding, (metadata) => hotKeys.signMetadata(avatarId, metadata))
 }
 
-// ── What other services send ──
+// ── Entry points for other services ──
 
-/** Seals an own event for its chat. `ts` is microseconds. */
+/** Signs and encrypts one of our events for its chat. `ts` is in microseconds. */
 export async function sealOwnTransport(
   context: ChatContext,
   event: ProtocolEvent,
@@ -83,32 +86,32 @@ export async function sealOwnTransport(
   id: string,
   ts: number,
 ): Promise<TransportEnvelope> {
-  const sender = await signerOf(context, event.S)
+  const sender = await findSigner(context, event.S)
   if (!sender) throw new Error('No hot key for signing')
   const o = event.o ?? clockOffsets.offsetFor(ts)
   const timed = o === undefined ? event : { ...event, o }
   return sealEvent(context, sender, timed, { chatId, id, ts })
 }
 
-/** Seals an own event and logs it unapplied. */
+/** Signs and encrypts one of our events and logs it as pending. */
 export async function buildOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   id: string,
-): Promise<OwnLogged> {
+): Promise<LoggedOwnEvent> {
   const transport = await sealOwnTransport(context, event, chatId, id, nowMicroseconds())
-  const rawEvent = rawEventOf(transport, event)
+  const rawEvent = toRawEventRow(transport, event)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport }
 }
 
 export interface EphemeralOptions {
-  /** DIDs; all members unless given. */
+  /** The DIDs to encrypt for. Defaults to all members. */
   recipients?: readonly string[]
 }
 
-/** Sends a signal that is never kept; nothing happens while it cannot be sent. */
+/** Sends an event that is never logged. Does nothing while offline or without a signing key. */
 export async function sendEphemeralEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
@@ -117,11 +120,12 @@ export async function sendEphemeralEnvelope(
 ): Promise<void> {
   const { wsAdapter } = context
   if (!wsAdapter.isConnected()) return
-  const sender = await signerOf(context, event.S)
+  const sender = await findSigner(context, event.S)
   if (!sender) return
   const mode = await getChatEncryptionMode(context, chatId)
-  // Their keys come from the seats, also when one member alone is to read it.
-  if (recipients && isWrapped(event, mode)) await enhancedRecipients(context, chatId, sender)
+  // Called for its side effect: it registers the members' keys, which explicit recipients need too.
+  if (recipients && isEncryptedPerRecipient(event, mode))
+    await enhancedRecipients(context, chatId, sender)
   const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
   wsAdapter.sendTransportEnvelopeNoAck(
     await sealEvent(context, sender, event, binding, { mode, recipients }),

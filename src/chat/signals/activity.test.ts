@@ -9,7 +9,7 @@ const [ANNA, BORIS, CLARA] = ['did:kiv:anna', 'did:kiv:boris', 'did:kiv:clara'] 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }))
 afterEach(() => void vi.useRealTimers())
 
-/** Anna's and Boris's pages: what she does reaches him at once. */
+/** Creates activity services for Anna and Boris. Anna's signals reach Boris synchronously. */
 function twoPeople() {
   const [anna, boris] = [new ActivityService(), new ActivityService()]
   const state = { did: ANNA as string, isEnabled: true }
@@ -37,7 +37,7 @@ function twoPeople() {
   return { anna, boris, sent, shown, state }
 }
 
-test('typing is told at once, then every 3 s while it lasts, and goes out by itself', () => {
+test('sends typing immediately, repeats it every 3 s, and lets it expire when idle', () => {
   const { anna, sent, shown } = twoPeople()
   for (let tenth = 0; tenth < 100; tenth++) {
     anna.sendActivity(CHAT, 'typing')
@@ -51,7 +51,7 @@ test('typing is told at once, then every 3 s while it lasts, and goes out by its
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('another activity ends the one before it; what is off or over says nothing', () => {
+test('a new activity stops the previous one, and nothing is sent when disabled or already stopped', () => {
   const { anna, sent, shown, state } = twoPeople()
   anna.sendActivity(CHAT, 'typing')
   anna.sendActivity(CHAT, 'uploading')
@@ -72,7 +72,7 @@ test('another activity ends the one before it; what is off or over says nothing'
   expect(sent.length).toBe(5)
 })
 
-test('a node hears of activities, and tells who is busy', () => {
+test("announces activities to a local node, and shows the node's list of active members", () => {
   const service = new ActivityService()
   const announce = vi.fn()
   service.handleIncoming(CHAT, ANNA, 'Anna', 'typing', true)
@@ -96,7 +96,7 @@ test('a node hears of activities, and tells who is busy', () => {
   expect([shown(), service.isInitialized(), vi.getTimerCount()]).toEqual([[], false, 0])
 })
 
-test('the line under the title', () => {
+test('activityText describes one, two or many active members', () => {
   const line = (...people: [name: string, kind: ActivityKind][]) =>
     activityText(
       people.map(([senderName, activity]) => ({ senderName, activity })),

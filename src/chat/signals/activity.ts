@@ -1,13 +1,13 @@
 import { buildTypingIndicatorEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
-import { Versions } from './versions'
+import { VersionCounters } from './version-counters'
 
 const ACTIVITY_KINDS = ['typing', 'recording', 'note', 'sticker', 'uploading'] as const
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
 
-export interface ActivityDependencies {
+export interface ActivityDeps {
   sendEnvelope?(event: ProtocolEvent, chatId: string): Promise<unknown>
-  /** Tells a local node instead. */
+  /** If set, activities go to the local node instead of `sendEnvelope`. */
   announce?(activity: { chat: string; kind: ActivityKind; active: boolean }): unknown
   getCurrentDid(): string | undefined
   isEnabled?(): boolean
@@ -17,7 +17,7 @@ export interface MemberActivity {
   senderDid: string
   senderName: string
   activity: ActivityKind
-  /** Milliseconds. */
+  /** Timestamp in milliseconds. */
   updatedAt: number
 }
 
@@ -30,28 +30,29 @@ type Timer = ReturnType<typeof setTimeout>
 interface OwnActivity {
   activity: ActivityKind
   lastSentAt: number
-  /** Ends typing without a word. */
+  /** Ends the typing state when the user is idle, without sending a stop signal. */
   idleTimer?: Timer
-  /** Says once more that typing goes on. */
+  /** Sends the typing signal again. */
   renewTimer?: Timer
 }
 
 /**
- * What people are doing in a chat right now. Only typing renews itself: whoever records or uploads
- * tells so again while it lasts, a little more than 3 s after the last time.
+ * Sends and tracks live activity indicators, such as typing or recording. Only typing renews
+ * itself: for other kinds the caller must call `sendActivity` again, just over 3 s after the
+ * previous call.
  */
 export class ActivityService {
   readonly SEND_THROTTLE_MS = 3000
   readonly EXPIRY_MS = 5000
   readonly TYPING_IDLE_MS = 4000
-  #dependencies: ActivityDependencies | undefined
+  #dependencies: ActivityDeps | undefined
   readonly #own = new Map<string, OwnActivity>()
-  /** By chat and DID, in the order in which people began. */
+  /** Other members' activities by chat and DID, in the order in which they started. */
   readonly #others = new Map<string, Map<string, ActivityEntry>>()
   readonly #expiryTimers = new Map<string, Timer>()
-  readonly #versions = new Versions()
+  readonly #versions = new VersionCounters()
 
-  init(dependencies: ActivityDependencies): void {
+  init(dependencies: ActivityDeps): void {
     this.#dependencies = dependencies
   }
 
@@ -62,7 +63,7 @@ export class ActivityService {
     this.#dependencies = undefined
   }
 
-  // The own activity
+  // ── The user's activity ──
 
   sendActivity(chatId: string, kind: ActivityKind): void {
     if (!this.#maySend()) return
@@ -90,7 +91,7 @@ export class ActivityService {
     clearTimeout(own.idleTimer)
     clearTimeout(own.renewTimer)
     own.idleTimer = setTimeout(() => this.#forgetOwn(chatId), this.TYPING_IDLE_MS)
-    // Once is enough: the next one would come after the idle end.
+    // One renewal is enough: the idle timer fires before a second would be due.
     own.renewTimer = setTimeout(() => this.#start(chatId, own), this.SEND_THROTTLE_MS)
   }
 
@@ -110,11 +111,11 @@ export class ActivityService {
     const did = to?.getCurrentDid()
     if (!did || !this.#maySend()) return
     if (to?.announce) return void to.announce({ chat, kind, active })
-    // Whoever sends has logged the failure; the next signal is as good.
+    // The sender has already logged the failure, and the next signal replaces this one.
     to?.sendEnvelope?.(buildTypingIndicatorEnvelope(did, kind, active), chat).catch(() => {})
   }
 
-  // What others do
+  // ── Other members' activities ──
 
   handleIncoming(
     chatId: string,
@@ -124,25 +125,26 @@ export class ActivityService {
     on: boolean,
   ): void {
     if (!this.#dependencies || senderDid === this.#dependencies.getCurrentDid()) return
-    const isNews = on
+    const changed = on
       ? this.#note(chatId, senderDid, senderName, kind)
       : this.#others.get(chatId)?.delete(senderDid)
-    this.#settle(chatId, isNews)
+    this.#settle(chatId, changed)
   }
 
-  /** Takes a local node's list of all who are busy in the chat. */
+  /** Replaces the chat's activities with the list reported by a local node. */
   setBusy(chatId: string, busy: readonly { did: string; name: string; kind: string }[]): void {
     const ownDid = this.#dependencies?.getCurrentDid()
     const others = busy.filter(({ did }) => did !== ownDid)
-    let isNews = false
+    let changed = false
     for (const did of this.#others.get(chatId)?.keys() ?? [])
       if (!others.some((other) => other.did === did))
-        isNews = this.#others.get(chatId)!.delete(did) || isNews
-    for (const { did, name, kind } of others) isNews = this.#note(chatId, did, name, kind) || isNews
-    this.#settle(chatId, isNews)
+        changed = this.#others.get(chatId)!.delete(did) || changed
+    for (const { did, name, kind } of others)
+      changed = this.#note(chatId, did, name, kind) || changed
+    this.#settle(chatId, changed)
   }
 
-  /** Whoever reads it follows the chat's activities. */
+  /** Returns what other members are doing in the chat. Reactive. */
   getActivities(chatId: string): MemberActivity[] {
     this.getVersion(chatId)
     const now = Date.now()
@@ -158,7 +160,7 @@ export class ActivityService {
 
   getVersion = (chatId: string): number => this.#versions.of(chatId)
 
-  /** Ends the own activity, and forgets those of others. */
+  /** Stops the user's activity in the chat and clears those of other members. */
   clearChat(chatId: string): void {
     this.sendStop(chatId)
     this.#forgetOthers(chatId)
@@ -171,7 +173,7 @@ export class ActivityService {
 
   #note(chatId: string, senderDid: string, senderName: string, kind: string): boolean {
     const activity = ACTIVITY_KINDS.find((known) => known === kind)
-    // There is no text for a kind of a later version.
+    // Ignore kinds added by later versions: we have no text for them.
     if (!activity) return false
     const updatedAt = Date.now()
     const extinguishAt = updatedAt + this.EXPIRY_MS
@@ -184,29 +186,29 @@ export class ActivityService {
   #forgetOthers(chatId: string): void {
     clearTimeout(this.#expiryTimers.get(chatId))
     this.#expiryTimers.delete(chatId)
-    if (this.#others.delete(chatId)) this.#versions.raise(chatId)
+    if (this.#others.delete(chatId)) this.#versions.increment(chatId)
   }
 
-  /** Drops what has gone out, and wakes again when the next one does. */
-  #settle(chatId: string, isNews = false): void {
+  /** Removes expired activities and sets a timer for the next expiry. */
+  #settle(chatId: string, changed = false): void {
     const others = this.#others.get(chatId)
     if (!others) return
     const now = Date.now()
     for (const { senderDid, extinguishAt } of others.values())
-      if (extinguishAt <= now) isNews = others.delete(senderDid) || isNews
+      if (extinguishAt <= now) changed = others.delete(senderDid) || changed
     if (!others.size) return this.#forgetOthers(chatId)
 
     clearTimeout(this.#expiryTimers.get(chatId))
     const next = Math.min(...[...others.values()].map(({ extinguishAt }) => extinguishAt))
     const timer = setTimeout(() => this.#settle(chatId), next - now)
     this.#expiryTimers.set(chatId, timer)
-    if (isNews) this.#versions.raise(chatId)
+    if (changed) this.#versions.increment(chatId)
   }
 }
 
 type Translate = (key: string, named: Record<string, unknown>, plural?: number) => string
 
-/** The line under a chat's title. */
+/** Returns the status text shown under a chat's title, such as "Anna is typing". */
 export function activityText(
   activities: readonly Pick<MemberActivity, 'senderName' | 'activity'>[],
   translate: Translate,

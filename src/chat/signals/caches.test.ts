@@ -22,7 +22,7 @@ function shown(cache: ReactionCache, messageId: string): string {
     .join(', ')
 }
 
-test('reactions are summed up by emoji, each person once', () => {
+test('groups reactions by emoji, counting each user once', () => {
   const cache = new ReactionCache()
   cache.setMyDid(ME)
   const add = (emoji: string, did: string, name: string) =>
@@ -46,7 +46,7 @@ test('reactions are summed up by emoji, each person once', () => {
   expect(cache.getVersion('m')).toBe(version + 3)
 })
 
-test('a new value of the view draws only messages that differ, and leaves what stays in its place', () => {
+test('showForChat updates only the messages that changed, and keeps the order of remaining reactions', () => {
   const cache = new ReactionCache()
   const drawn: string[] = []
   for (const id of ['a', 'b', 'c', 'elsewhere'])
@@ -71,7 +71,7 @@ test('a new value of the view draws only messages that differ, and leaves what s
   expect([cache.size, cache.chatIds(), drawn.slice(2)]).toEqual([1, ['dev:other:1'], ['a3', 'c2']])
 })
 
-test('receipts tell who has read a message, and when', () => {
+test('receipts record who read a message and when', () => {
   const cache = new ReadReceiptCache()
   cache.setMyDid(ME)
   expect(cache.getStatus('m')).toBe(NO_RECEIPTS)

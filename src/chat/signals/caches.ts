@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { Versions } from './versions'
+import { VersionCounters } from './version-counters'
 
 export interface ReactionView {
   messageId: string
@@ -32,7 +32,7 @@ export interface ReceiptStatus {
 
 export const NO_RECEIPTS: ReceiptStatus = { readerCount: 0, readers: [], isReadByMe: false }
 
-/** What one person says of one message. */
+/** One member's reaction to, or read receipt for, one message. */
 interface Signal {
   messageId: string
   senderDid: string
@@ -42,18 +42,21 @@ interface Signal {
   readAt?: Date
 }
 
-/** The signals of one message: by emoji, then by sender, each in the order of arrival. */
+/** The signals of one message by emoji (empty for receipts), then by sender, in arrival order. */
 type Signals<Row> = Map<string, Map<string, Row>>
 
-/** Signals by message, for the timeline. A message's version rises when its signals change. */
+/**
+ * Caches reactions or receipts by message for the timeline. A message's version increases when its
+ * signals change.
+ */
 abstract class SignalCache<Row extends Signal> {
   readonly #messages = new Map<string, Signals<Row>>()
-  /** Messages that got signals, by chat. */
+  /** The ids of messages that have received signals, by chat. */
   readonly #chats = new Map<string, Set<string>>()
-  readonly #versions = new Versions()
+  readonly #versions = new VersionCounters()
   readonly #myDid = shallowRef('')
 
-  /** How many messages have signals. */
+  /** The number of messages that have signals. */
   get size(): number {
     return this.#messages.size
   }
@@ -70,7 +73,7 @@ abstract class SignalCache<Row extends Signal> {
     for (const row of rows) this.add(row, chatId)
   }
 
-  /** Makes the chat's signals equal to the rows. What stays keeps its place. */
+  /** Replaces the chat's signals with the given rows. Signals that remain keep their order. */
   showForChat(chatId: string, rows: readonly Row[]): void {
     const shown = new Map<string, Signals<Row>>()
     for (const row of rows) put(shown, row)
@@ -79,7 +82,7 @@ abstract class SignalCache<Row extends Signal> {
     this.#chats.delete(chatId)
     if (shown.size) this.#chats.set(chatId, new Set(shown.keys()))
     for (const [messageId, signals] of shown)
-      if (this.#replace(messageId, signals)) this.#versions.raise(messageId)
+      if (this.#replace(messageId, signals)) this.#versions.increment(messageId)
   }
 
   clearChat(chatId: string): void {
@@ -101,17 +104,17 @@ abstract class SignalCache<Row extends Signal> {
   protected find = (messageId: string, did: string, emoji = ''): Row | undefined =>
     this.#messages.get(messageId)?.get(emoji)?.get(did)
 
-  /** The first word of a person stays. */
+  /** Adds a signal. A repeat from the same sender is ignored. */
   protected add(row: Row, chatId = row.chatId): void {
     const { messageId, senderDid, emoji } = row
     if (this.find(messageId, senderDid, emoji)) return
     put(this.#messages, row)
     if (chatId) this.#chats.set(chatId, (this.#chats.get(chatId) ?? new Set()).add(messageId))
-    this.#versions.raise(messageId)
+    this.#versions.increment(messageId)
   }
 
   protected remove(messageId: string, did: string, emoji = ''): void {
-    if (this.#take(messageId, did, emoji)) this.#versions.raise(messageId)
+    if (this.#take(messageId, did, emoji)) this.#versions.increment(messageId)
   }
 
   #take(messageId: string, did: string, emoji: string): boolean {
@@ -124,23 +127,23 @@ abstract class SignalCache<Row extends Signal> {
   }
 
   #drop(messageId: string): void {
-    if (this.#messages.delete(messageId)) this.#versions.raise(messageId)
+    if (this.#messages.delete(messageId)) this.#versions.increment(messageId)
   }
 
-  /** Whether anything changed. */
+  /** Replaces a message's signals. Returns whether anything changed. */
   #replace(messageId: string, shown: Signals<Row>): boolean {
-    let isNews = false
+    let changed = false
     for (const [emoji, senders] of this.#messages.get(messageId) ?? [])
       for (const did of senders.keys())
-        if (!shown.get(emoji)?.has(did)) isNews = this.#take(messageId, did, emoji) || isNews
+        if (!shown.get(emoji)?.has(did)) changed = this.#take(messageId, did, emoji) || changed
     for (const [emoji, senders] of shown)
       for (const [did, row] of senders) {
         const known = this.find(messageId, did, emoji)
         if (known && isSame(known, row)) continue
         put(this.#messages, row)
-        isNews = true
+        changed = true
       }
-    return isNews
+    return changed
   }
 }
 

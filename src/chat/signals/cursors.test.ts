@@ -5,7 +5,7 @@ import { ChatDatabase } from '@/storage/database'
 import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatRow } from '@/storage/schema'
 import { ReadCursorManager } from './cursors'
-import { ReadPositionService } from './position'
+import { ReadPositionService } from './read-position'
 
 const CHAT = 'dev:tea:1'
 const [ME, OTHER_ME, ANNA] = ['did:kiv:me', 'did:kiv:other-me', 'did:kiv:anna']
@@ -51,7 +51,7 @@ const message = (second: number, rest: Partial<MessageView> = {}): MessageView =
   ...rest,
 })
 
-/** A message as the receiving side hands it on. */
+/** Stores a message and reports it to the cursors, as the receive path does. */
 async function arrive(second: number, rest: Partial<MessageView> = {}): Promise<boolean> {
   const row = message(second, rest)
   await db.persistMessages([{ message: row }])
@@ -62,7 +62,7 @@ const read = (second: number, origin?: 'remote') =>
   cursors.advanceCursor(CHAT, at(second), `m${second}`, origin)
 const unread = async () => (await db.chats.get(CHAT))?.unreadCount
 
-test('a cursor only moves forward, and the count on the chat follows', async () => {
+test("a cursor only moves forward, and the chat's unread count follows it", async () => {
   expect(await read(1)).toBe(false)
   cursors.init(db, ME, 'avatar-me')
   const heard: number[] = []
@@ -77,14 +77,14 @@ test('a cursor only moves forward, and the count on the chat follows', async () 
   await cursors.markChatFullyRead(CHAT)
   expect([await unread(), cursors.getCursor(CHAT)?.lastReadMsgId]).toEqual([0, 'm5'])
 
-  // Another identity has read nothing; the first one keeps its place.
+  // Each identity has its own cursor.
   cursors.init(db, OTHER_ME, 'avatar-other')
   expect(cursors.position(CHAT)).toBe(0)
   cursors.init(db, ME, 'avatar-me')
   expect(cursors.position(CHAT)).toBe(at(5))
 })
 
-test('tells which messages make a chat unread', async () => {
+test('handleNewMessage returns whether a message makes its chat unread', async () => {
   cursors.init(db, ME, 'avatar-me')
   await read(10)
   expect(await arrive(11)).toBe(true)
@@ -92,7 +92,7 @@ test('tells which messages make a chat unread', async () => {
   expect(await arrive(13, { senderAvatarId: 'avatar-me' })).toBe(false)
   expect(await arrive(14, { type: 'avatar_introduction' })).toBe(false)
   expect(await arrive(9)).toBe(false)
-  // Sent before the read mark, by a clock that is 10 s ahead.
+  // Sent before the read position, by a clock that is 10 s fast.
   expect(await arrive(15, { clockOffset: 10_000_000 })).toBe(false)
 
   const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: START, participants: [] }
@@ -102,13 +102,13 @@ test('tells which messages make a chat unread', async () => {
   expect(await arrive(17, callRow)).toBe(false)
   expect(await unread()).toBe(2)
 
-  // After a reload the stored place counts.
+  // After a reload the stored cursor still applies.
   cursors = new ReadCursorManager()
   cursors.init(db, ME, 'avatar-me')
   expect(await arrive(8)).toBe(false)
 })
 
-test('a message dated next year neither moves the mark there nor stays unread', async () => {
+test('a message dated next year neither moves the cursor into the future nor stays unread', async () => {
   cursors.init(db, ME, 'avatar-me')
   await read(1)
   await arrive(YEAR / 1000)
@@ -139,7 +139,7 @@ test.each([
   expect(cursors.position(CHAT)).toBe(place)
 })
 
-test('queued recounts run once for each chat, the last one asked for first, and outlive a reload', async () => {
+test('queued recounts run once per chat, most recent first, and survive a reload', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   await db.chats.bulkPut([chatRow('a'), chatRow('b'), chatRow('log', { isSystem: true })])
   cursors.queueRecount('a')
@@ -166,7 +166,7 @@ test('queued recounts run once for each chat, the last one asked for first, and 
   expect(await marks()).toEqual([])
 })
 
-test('reading on, cut off before the count, is counted at the next start', async () => {
+test('a recount interrupted after the cursor moved is finished on the next start', async () => {
   cursors.init(db, ME, 'avatar-me')
   await read(1)
   await arrive(2)
@@ -184,7 +184,7 @@ test('reading on, cut off before the count, is counted at the next start', async
   afterReload.clear()
 })
 
-test('a visit keeps the place where it began, and only moves it forward', async () => {
+test('the open snapshot keeps the read position at opening, and only moves forward', async () => {
   cursors.init(db, ME, 'avatar-me')
   await read(1)
   expect([cursors.getOpenSnapshot(CHAT), cursors.getOpenedAt(CHAT)]).toEqual([0, 0])
@@ -197,7 +197,7 @@ test('a visit keeps the place where it began, and only moves it forward', async 
   expect([cursors.getOpenedAt(CHAT), cursors.position(CHAT)]).toEqual([0, 0])
 })
 
-test('the place goes to the other devices of the identity in use, and theirs come in', async () => {
+test("sends the read position to the current identity's other devices, and applies theirs", async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   cursors.init(db, ME, 'avatar-me')
   const service = new ReadPositionService(cursors)

@@ -8,11 +8,11 @@ import { rowOrderKey } from '@/storage/db/row-rules'
 import type { ReadCursorRow } from '@/storage/schema'
 import { Listeners } from '@/base/listeners'
 import { type Reader, UnreadRecounts } from './recounts'
-import { Versions } from './versions'
+import { VersionCounters } from './version-counters'
 
 export type ReadCursor = ReadCursorRow
 
-/** Messages that count as unread, beside calls. */
+/** The message types that count as unread, apart from calls. */
 export const UNREAD_TYPES = OWN_MESSAGE_TYPES
 
 interface JoinOptions {
@@ -20,26 +20,29 @@ interface JoinOptions {
   invitedAtKey?: number
 }
 
-/** "remote": another device of the identity has read so far. */
+/** Where a message was read. "remote" means on another device of the same identity. */
 export type ReadOrigin = 'local' | 'remote'
 
-/** How far the present identity has read each chat. Places are order keys, in microseconds. */
+/**
+ * Tracks how far the current identity has read each chat. Positions are order keys, in
+ * microseconds.
+ */
 export class ReadCursorManager {
   readonly #cursors = new Map<string, ReadCursor>()
-  readonly #versions = new Versions()
-  readonly #recounts = new UnreadRecounts((chatId) => this.#versions.raise(chatId))
+  readonly #versions = new VersionCounters()
+  readonly #recounts = new UnreadRecounts((chatId) => this.#versions.increment(chatId))
   readonly #snapshots = shallowReactive(new Map<string, number>())
   readonly #openedAt = shallowReactive(new Map<string, number>())
-  /** The last task of each chat: they run one after the other. */
+  /** The last queued task of each chat. A chat's tasks run one at a time. */
   readonly #turns = new Map<string, Promise<unknown>>()
   readonly #advanced = new Listeners<[chatId: string, key: number]>(
     '[ReadCursorManager] local advance listener failed:',
   )
-  /** Chats joined before the reader was known. */
+  /** Chats that were joined before `init` was called. */
   readonly #earlyJoins = new Map<string, JoinOptions>()
   #reader: Reader | undefined
 
-  /** Again at each change of identity. */
+  /** Sets the reading identity. Call it again whenever the identity changes. */
   init(db: ChatDatabase, did: string, avatarId: string): void {
     this.#reader = did ? { db, did, avatarId } : undefined
     if (!this.#reader) return
@@ -59,17 +62,17 @@ export class ReadCursorManager {
     this.#cursors.clear()
     this.#snapshots.clear()
     this.#openedAt.clear()
-    for (const chatId of chatIds) this.#versions.raise(chatId)
+    for (const chatId of chatIds) this.#versions.increment(chatId)
   }
 
   clearChat(chatId: string): void {
     this.#cursors.delete(this.#idOf(chatId))
     this.#snapshots.delete(chatId)
     this.#openedAt.delete(chatId)
-    this.#versions.raise(chatId)
+    this.#versions.increment(chatId)
   }
 
-  // The cursor
+  // ── Cursors ──
 
   async loadCursor(chatId: string): Promise<ReadCursor | undefined> {
     const stored = await this.#reader?.db.getReadCursor(chatId, this.#reader.did)
@@ -81,11 +84,11 @@ export class ReadCursorManager {
   getVersion = (chatId: string): number => this.#versions.of(chatId)
   position = (chatId: string): number => this.getCursor(chatId)?.lastReadTs ?? 0
 
-  /** Hears what is read on this device. */
+  /** Subscribes to cursor moves made on this device. Returns a function that unsubscribes. */
   onLocalAdvance = (listener: (chatId: string, key: number) => void): (() => void) =>
     this.#advanced.add(listener)
 
-  /** False when the cursor stands there or further already: it never moves back. */
+  /** Moves the cursor forward to `key`. Returns false if it is already there or further. */
   async advanceCursor(
     chatId: string,
     key: number,
@@ -105,7 +108,9 @@ export class ReadCursorManager {
     if (newest) await this.advanceCursor(chatId, rowOrderKey(newest), newest.id)
   }
 
-  /** A chat that was just joined starts as read, up to the invite when that is older. */
+  /**
+   * Marks a newly joined chat as read up to the time of the invite, or up to now if there is none.
+   */
   async markJoinRead(chatId: string, options: JoinOptions = {}): Promise<void> {
     const reader = this.#reader
     if (!reader) return void this.#earlyJoins.set(chatId, options)
@@ -119,9 +124,12 @@ export class ReadCursorManager {
     })
   }
 
-  // What is unread
+  // ── Unread counts ──
 
-  /** Whether a message that arrived off screen makes its chat unread. */
+  /**
+   * Returns whether a message that arrived off screen makes its chat unread, and if so triggers a
+   * recount.
+   */
   async handleNewMessage(
     chatId: string,
     createdAt: Date,
@@ -140,18 +148,19 @@ export class ReadCursorManager {
     const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
     const key = applyClockOffset(createdAt.getTime() * 1000, clockOffset)
     if (key <= (cursor?.lastReadTs ?? 0)) return false
-    // The answer does not need the count, and a burst would wait for it at each message.
+    // Don't await the recount: the result doesn't depend on it, and it would slow down a burst of
+    // messages.
     this.#recounts.soon(chatId)
     return true
   }
 
   recountChat = (chatId: string): Promise<number> => this.#recounts.now(chatId)
-  /** Gathers what is asked for within 800 ms. */
+  /** Schedules a recount. Requests within 800 ms are batched. */
   queueRecount = (chatId: string): void => this.#recounts.queue(chatId)
   flushRecounts = (): Promise<void> => this.#recounts.flush()
   resumeRecounts = (): Promise<void> => this.#recounts.resume()
 
-  // Visits: where the line above new messages stands
+  // ── The read position when a chat was opened, which places the "new messages" divider ──
 
   snapshotForChat(chatId: string, value = this.position(chatId)): number {
     this.#snapshots.set(chatId, value)
@@ -159,7 +168,7 @@ export class ReadCursorManager {
     return value
   }
 
-  /** Only forward. */
+  /** Moves the "new messages" divider forward. Returns false if `key` is not ahead of it. */
   moveOpenSnapshot(chatId: string, key: number): boolean {
     if (!Number.isFinite(key) || key <= this.getOpenSnapshot(chatId)) return false
     this.#snapshots.set(chatId, key)
@@ -175,7 +184,7 @@ export class ReadCursorManager {
     const known = this.#cursors.get(cursor.id)
     if (known && known.lastReadTs >= cursor.lastReadTs) return
     this.#cursors.set(cursor.id, cursor)
-    this.#versions.raise(cursor.chatId)
+    this.#versions.increment(cursor.chatId)
   }
 
   async #advance(
@@ -185,16 +194,16 @@ export class ReadCursorManager {
     messageId: string,
     origin: ReadOrigin,
   ): Promise<boolean> {
-    // A message from the future would make all others until then count as read.
+    // Cap future keys, or every message until that time would count as read.
     const key = wanted > latestOrderKey() ? orderKeyNow() : wanted
     const known = this.#cursors.get(`${chatId}:${did}`)
     if (known && known.lastReadTs >= key) return false
     const moved = await db.transaction('rw', db.readCursors, db.chats, async () => {
-      const isNews = await db.advanceReadCursor(chatId, did, key, messageId)
-      if (isNews) await this.#recounts.markRead(db, chatId)
-      return isNews
+      const changed = await db.advanceReadCursor(chatId, did, key, messageId)
+      if (changed) await this.#recounts.markRead(db, chatId)
+      return changed
     })
-    // When another tab has read further, its place counts here too.
+    // Re-read the cursor: another tab may have moved it further.
     const stored = await db.getReadCursor(chatId, did)
     if (stored) this.#keep(stored)
     if (!moved) return false
@@ -203,7 +212,7 @@ export class ReadCursorManager {
     return true
   }
 
-  #inTurn<Answer>(chatId: string, task: () => Promise<Answer>): Promise<Answer> {
+  #inTurn<Result>(chatId: string, task: () => Promise<Result>): Promise<Result> {
     const before = this.#turns.get(chatId) ?? Promise.resolve()
     const turn = before.then(task)
     const done = turn

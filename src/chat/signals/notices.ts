@@ -11,15 +11,21 @@ import {
 } from '@/platform/notifications'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import type { Arrival } from '../receive/outcomes'
-import { senderOf } from '../send/identity'
+import { findSender } from '../send/sender'
 
-/** A later notice about the same call takes the earlier one's place. */
+/**
+ * Returns a message's notification key. Messages about one call share a key, so a later
+ * notification replaces the earlier.
+ */
 export const messageNotificationKey = ({ id, call }: Pick<MessageView, 'id' | 'call'>): string =>
   call?.cid || id
 
-/** Tells the person of somebody else's new message, if they want that. */
+/**
+ * Shows a system notification or an in-app toast for another member's new message, if the user's
+ * settings allow it.
+ */
 export async function showNotificationForMessage(
   context: ChatContext,
   message: MessageView,
@@ -29,15 +35,15 @@ export async function showNotificationForMessage(
   const { chatId, senderAvatarId: sender } = message
   const isAway = shouldNotify()
   const settings = ports.identity.settings()
-  // Most messages end here, before anything is read for them.
+  // Cheap checks first: most messages stop here, before any database read.
   if (!personAllowsNotices(settings)) return
-  if (isAway ? !mayShowNotifications() : !isNoticed(context, message, arrival)) return
+  if (isAway ? !mayShowNotifications() : !shouldShowToast(context, message, arrival)) return
   const chat = await db.chats.get(chatId)
   if (!noticeAllowedForChat(settings, chat?.type)) return
 
   const [roster, own] = await Promise.all([
     state.membershipCache.ensureLoaded(chatId, db),
-    senderOf(context, chat?.participantAvatarId),
+    findSender(context, chat?.participantAvatarId),
   ])
   const seat = own && roster.get(own.did)
   if (seat && (!seat.isActive || isMuteActive(seat.mutedUntil, Date.now()))) return
@@ -46,19 +52,19 @@ export async function showNotificationForMessage(
     chatId,
     chatName: chat?.name || 'Chat',
     senderName:
-      ports.screens.nickname(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8),
+      ports.nickname?.(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8),
     preview: getMessagePreview(message, await firstFileOf(context, message), (key, values) =>
       ports.screens.text(key, values),
     ),
   }
   const key = messageNotificationKey(message)
-  if (!isAway) return ports.screens.showNotice({ ...notice, key })
+  if (!isAway) return ports.showNotice?.({ ...notice, key })
   const withSound = noticeSoundAllowed(settings)
   await showMessageNotification({ ...notice, messageId: key, withSound })
 }
 
-/** Whether the app tells of a message to whoever looks at it. */
-const isNoticed = (
+/** Whether to show an in-app toast for the message while the app has focus. */
+const shouldShowToast = (
   { ports }: ChatContext,
   { chatId, type }: MessageView,
   arrival: Arrival,

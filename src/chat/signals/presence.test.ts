@@ -1,6 +1,7 @@
 import { effect } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
+import { sleep } from '@/base/sleep'
 import type { PresenceLink, PresenceMode } from '@/relay/ports'
 import { LAST_SEEN_LIMIT, LastSeenMap, presenceHashOf, PresenceStore } from './presence'
 
@@ -24,7 +25,7 @@ const onlineFor = (store: PresenceStore) =>
 
 type Relay = Awaited<ReturnType<typeof testRelay>>
 
-/** A client of the relay that watches everybody. */
+/** Connects a client that watches everybody's presence. */
 async function person(
   relay: Relay,
   did: string,
@@ -46,7 +47,7 @@ async function person(
   return {
     presence,
     leave: () => router.halt(),
-    /** Asks the relay for the next piece, and says who is shown. */
+    /** Requests the next chunk from the relay, and returns who is currently shown as online. */
     look: () => {
       router.refreshPresence()
       return onlineFor(presence)
@@ -58,7 +59,7 @@ test.each([
   ['in one piece', 0, false],
   ['in pieces of two', 2, false],
   ['in pieces of two, beside a relay without the pool', 2, true],
-])('people see one another come and go: %s', async (_, piece, hasOther) => {
+])('users see each other go online and offline: %s', async (_, piece, hasOther) => {
   const relay = await testRelay()
   relay.set({ piece })
   const others = hasOther ? [await testRelay({ pools: [{ slug: 'strange', key: 'k' }] })] : []
@@ -71,11 +72,11 @@ test.each([
   await expect.poll(anna.look).toEqual(['boris', 'clara'])
   await expect.poll(boris.look).toEqual(['anna', 'clara'])
   await expect.poll(clara.look).toEqual(['anna', 'boris'])
-  // Each further round over the list leaves it as it is.
+  // Further passes over the list change nothing.
   const { version } = anna.presence
   for (let round = 0; round < 6; round++) {
     anna.look()
-    await new Promise((resolve) => setTimeout(resolve, 10))
+    await sleep(10)
   }
   expect([anna.presence.version, came]).toEqual([version, [BORIS, CLARA]])
 
@@ -89,7 +90,7 @@ test.each([
   expect(afterReload.lastSeenAt(BORIS)).toBe(seen)
 })
 
-test('who hides sees others and is not seen; who saves traffic does neither', async () => {
+test('a user in hidden mode sees others but is not seen; in economy mode, neither', async () => {
   const relay = await testRelay()
   const anna = await person(relay, ANNA)
   const boris = await person(relay, BORIS, 'hidden')
@@ -113,7 +114,7 @@ async function watching(...dids: string[]): Promise<PresenceStore> {
   return store
 }
 
-test('the watch list goes out when it changed, to the connection that carries the pool', async () => {
+test('sends the watch list only when it changed, and only on the connection that carries the pool', async () => {
   const store = await watching(BORIS, CLARA)
   const [own, boris, clara, dora] = await hashes(ANNA, BORIS, CLARA, DORA)
   const w = [boris, clara]
@@ -135,7 +136,7 @@ test('the watch list goes out when it changed, to the connection that carries th
   expect(store.getPingPayload('hidden', link('b'))).toEqual({ p: 'pool', w: [dora, boris] })
 })
 
-test('answers are read against the list as it was sent', async () => {
+test('interprets relay responses against the watch list that was sent', async () => {
   const store = await watching(BORIS, CLARA, DORA)
   const [boris, clara, dora] = await hashes(BORIS, CLARA, DORA)
   store.getPingPayload('full', link('a'))
@@ -147,7 +148,7 @@ test('answers are read against the list as it was sent', async () => {
   store.processChunk([], 0, link('a', false))
   expect(store.onlineCount).toBe(2)
 
-  // An answer to the old list comes after the new one was sent.
+  // A response to the old list arrives after the new one was sent.
   store.getPingPayload('full', link('a'))
   store.processChunk([boris!], 2, link('a'))
   store.processChunk([dora!], 2, link('a'))
@@ -157,7 +158,7 @@ test('answers are read against the list as it was sent', async () => {
   expect(onlineFor(store)).toEqual(['clara'])
 })
 
-test('updates count in the order of their time; news reach listeners and screens', async () => {
+test('ignores out-of-order updates, and notifies listeners and reactive readers', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const store = await watching(BORIS)
   const [own, boris, stranger] = await hashes(ANNA, BORIS, EMIL)
@@ -185,7 +186,7 @@ test('updates count in the order of their time; news reach listeners and screens
   vi.restoreAllMocks()
 })
 
-test('the last times are kept for the people seen last, whatever the storage does', () => {
+test('LastSeenMap keeps the most recently seen users and tolerates storage errors', () => {
   const seen = new LastSeenMap()
   for (let at = 1; at <= LAST_SEEN_LIMIT; at++) seen.note(`did:${at}`, at)
   seen.note('did:1', 5000)

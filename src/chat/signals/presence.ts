@@ -7,7 +7,10 @@ export const PRESENCE_HASH_LENGTH = 16
 export const LAST_SEEN_LIMIT = 2000
 const LAST_SEEN = 'kiv.presence.lastSeen'
 
-/** The relay knows people only by these. */
+/**
+ * Returns a function that hashes a DID with the pool key. For presence, the relay sees only these
+ * hashes.
+ */
 async function presenceHashes(poolKey: string): Promise<(did: string) => Promise<string>> {
   const { subtle } = getCrypto()
   const algorithm = { name: 'HMAC', hash: 'SHA-256' }
@@ -22,7 +25,7 @@ async function presenceHashes(poolKey: string): Promise<(did: string) => Promise
 export const presenceHashOf = async (poolKey: string, did: string): Promise<string> =>
   (await presenceHashes(poolKey))(did)
 
-/** People and their hashes, in both directions. */
+/** A two-way map between DIDs and their presence hashes. */
 export class DidHashTable {
   #poolKey = ''
   #hashes = new Map<string, string>()
@@ -36,7 +39,10 @@ export class DidHashTable {
   getDid = (hash: string): string | undefined => this.#dids.get(hash)
   allHashes = (): string[] => [...this.#dids.keys()]
 
-  /** Holds these people and nobody else. Until the last hash is made, the table stays as it was. */
+  /**
+   * Replaces the table's contents with these DIDs. The old contents stay visible until all hashes
+   * are ready.
+   */
   async compute(poolKey: string, dids: Iterable<string>): Promise<void> {
     const people = [...new Set(dids)]
     const hash = await presenceHashes(poolKey)
@@ -48,15 +54,15 @@ export class DidHashTable {
   }
 }
 
-/** When each person was last online, in milliseconds. Outlives the page. */
+/** When each user was last online (ms). Persisted in local storage. */
 export class LastSeenMap {
-  /** Whoever was seen last stands last. */
+  /** Ordered from least to most recently seen. */
   #at = new Map<string, number>()
   #dirty = false
 
   of = (did: string): number | undefined => this.#at.get(did)
 
-  /** Whether that is news. */
+  /** Records when a user was seen. Returns false unless the time is newer than the stored one. */
   note(did: string, at: number): boolean {
     if (!did || !Number.isFinite(at) || at <= (this.#at.get(did) ?? 0)) return false
     this.#at.delete(did)
@@ -76,7 +82,7 @@ export class LastSeenMap {
       for (const [did, at] of times.sort((a, b) => a[1] - b[1])) this.note(did, at)
       this.#dirty = false
     } catch {
-      // What cannot be read is learned anew.
+      // Ignore unreadable data: the times will be collected again.
     }
   }
 
@@ -86,7 +92,7 @@ export class LastSeenMap {
     try {
       storage.setItem(LAST_SEEN, JSON.stringify(Object.fromEntries(this.#at)))
     } catch {
-      // Full or forbidden: then the times live as long as the page.
+      // Storage is full or blocked, so the times are kept only in memory.
     }
   }
 
@@ -99,7 +105,7 @@ export class LastSeenMap {
 const isTime = (entry: [string, unknown]): entry is [string, number] =>
   typeof entry[1] === 'number' && entry[1] > 0
 
-/** Who of the watched people is online. */
+/** Tracks which of the watched users are online. */
 export class PresenceStore implements Presence {
   readonly lastSeen = new LastSeenMap()
   readonly #version = shallowRef(0)
@@ -111,15 +117,18 @@ export class PresenceStore implements Presence {
   #people = new DidHashTable()
   #poolId = ''
   #ownDid = ''
-  /** Hashes to watch. While it is not the very list that was sent, the relay must get it. */
+  /**
+   * The hashes to watch. Compared by identity with the sent list: a different array must be sent to
+   * the relay.
+   */
   #watched: string[] = []
   #sent: { list: string[]; to: string | undefined } | undefined
-  /** Where in the list as sent the relay's last answer ended. */
+  /** The index in the sent list at which the relay's last response ended. */
   #cursor = 0
   #newest: object | undefined
   #turn: Promise<void> = Promise.resolve()
 
-  /** Rises whenever somebody comes or goes. */
+  /** Increases whenever a user goes online or offline. */
   get version(): number {
     return this.#version.value
   }
@@ -136,10 +145,13 @@ export class PresenceStore implements Presence {
   lastSeenAt = (did: string): number | undefined => this.lastSeen.of(did)
   getMyDid = (): string => this.#ownDid
 
-  /** Hears the DID of a watched person who comes online. */
+  /**
+   * Calls the listener with the DID of each watched user who comes online. Returns a function that
+   * unsubscribes.
+   */
   onCameOnline = (listener: (did: string) => void): (() => void) => this.#cameOnline.add(listener)
 
-  /** Of several lists that wait for the hashing of one before them, only the last is taken. */
+  /** Sets the users to watch. If several calls queue up while hashing, only the last is applied. */
   updateWatchList(
     poolKey: string,
     poolId: string,
@@ -173,7 +185,7 @@ export class PresenceStore implements Presence {
     if (link && !(link.carries(this.#poolId) && this.#isWatching(link))) return
     const list = this.#sent?.list ?? this.#watched
     const end = c || list.length
-    // An answer to the list before this one may have moved the cursor.
+    // A response to the previous list may have moved the cursor.
     const start = this.#cursor < end ? this.#cursor : 0
     this.#cursor = c
 
@@ -184,14 +196,14 @@ export class PresenceStore implements Presence {
       if (did && this.#show(did, online.has(hash))) changed.push(did)
     }
     this.lastSeen.save(pageStorage())
-    this.#tell(changed)
+    this.#notify(changed)
   }
 
   applyUpdate(h: string, on: boolean, ts?: number): void {
     const did = this.#people.getDid(h)
     if (!did || (ts !== undefined && ts < (this.#updates.get(did) ?? 0))) return
     if (ts !== undefined) this.#updates.set(did, ts)
-    if (this.#show(did, on)) this.#tell([did])
+    if (this.#show(did, on)) this.#notify([did])
   }
 
   markWatchListDirty(): void {
@@ -209,7 +221,7 @@ export class PresenceStore implements Presence {
     this.#sent = this.#newest = undefined
     this.#cursor = 0
     this.#initialized.value = false
-    this.#tell(gone)
+    this.#notify(gone)
   }
 
   #watch(poolId: string, ownDid: string): void {
@@ -225,15 +237,15 @@ export class PresenceStore implements Presence {
     if (!this.initialized) this.lastSeen.load(pageStorage())
     this.#initialized.value = true
     const dropped = [...this.#online].filter((did) => !this.#people.getHash(did))
-    this.#tell(dropped.filter((did) => this.#online.delete(did)))
+    this.#notify(dropped.filter((did) => this.#online.delete(did)))
   }
 
-  /** False when another connection has the list. */
+  /** False if the watch list was sent on a different connection. */
   #isWatching(link: PresenceLink | undefined): boolean {
     return !link || !this.#sent?.to || this.#sent.to === link.id
   }
 
-  /** Whether that is news. */
+  /** Sets a user's online state. Returns whether it changed. */
   #show(did: string, isOnline: boolean): boolean {
     if (isOnline) this.lastSeen.note(did, Date.now())
     if (this.#online.has(did) === isOnline) return false
@@ -242,7 +254,7 @@ export class PresenceStore implements Presence {
     return true
   }
 
-  #tell(changed: readonly string[]): void {
+  #notify(changed: readonly string[]): void {
     if (!changed.length) return
     this.#version.value++
     for (const did of changed)

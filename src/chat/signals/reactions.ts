@@ -1,18 +1,21 @@
 import { buildReactionEnvelope, buildReactionRemoveEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/promises'
+import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/chat-promises'
 import { SharedRuns } from '@/base/shared-runs'
 import type { ReactionCache } from './caches'
 
-export interface ReactionDependencies {
-  /** Fails when the event was not logged. */
+export interface ReactionDeps {
+  /** Rejects if the event could not be saved to the log. */
   sendEnvelope(event: ProtocolEvent, chatId: string): Promise<unknown>
   getCurrentDid(): string | undefined
   getCurrentName(): string
   promiseVerdict?(chatId: string): Promise<PromiseVerdict>
   canSendReaction?(chatId: string, did: string): Promise<ReactionRight>
-  /** Hears the chat whose seats changed, or nothing when any may have. */
+  /**
+   * Subscribes to seat changes. The listener gets the chat's id, or undefined if any chat may have
+   * changed.
+   */
   onSeatChanged?(listener: (chatId?: string) => void): () => void
 }
 
@@ -28,27 +31,30 @@ interface ReactionChange {
   remove: boolean
 }
 
-/** A change that is shown, but waits until the seat of its sender is known. */
+/** A reaction change that is already displayed, but not sent until the sender's seat is known. */
 interface PendingReactionOp extends ReactionChange {
   did: string
 }
 
-/** Puts and takes back the own reactions: on the screen first, then in the chat. */
+/**
+ * Adds and removes the user's reactions optimistically: the UI is updated first, then the event is
+ * sent.
+ */
 export class ReactionService {
-  #dependencies: ReactionDependencies | undefined
+  #dependencies: ReactionDeps | undefined
   #pending: PendingReactionOp[] = []
   readonly #flushes = new SharedRuns((chatId) => this.#flush(chatId))
-  #stopHearing: (() => void) | undefined
+  #unsubscribe: (() => void) | undefined
 
   constructor(
     private readonly db: ChatDatabase,
     private readonly cache: ReactionCache,
   ) {}
 
-  init(dependencies: ReactionDependencies): void {
+  init(dependencies: ReactionDeps): void {
     this.#dependencies = dependencies
-    this.#stopHearing?.()
-    this.#stopHearing = dependencies.onSeatChanged?.((changed) => {
+    this.#unsubscribe?.()
+    this.#unsubscribe = dependencies.onSeatChanged?.((changed) => {
       const waiting = new Set(this.#pending.map(({ chatId }) => chatId))
       for (const chatId of waiting)
         if (changed === undefined || changed === chatId) void this.#flushes.run(chatId)
@@ -135,7 +141,7 @@ export class ReactionService {
         chatId === op.chatId && messageId === op.messageId && emoji === op.emoji && did === op.did,
     )
     if (!earlier) this.#pending.push(op)
-    // Two opposite changes that nobody has heard of are none.
+    // Two opposite changes that were never sent cancel out.
     else if (earlier.remove !== op.remove) this.#forget(earlier)
   }
 
@@ -143,7 +149,10 @@ export class ReactionService {
     this.#pending = this.#pending.filter((waiting) => waiting !== op)
   }
 
-  /** Decides on what waits in a chat. What another identity did waits until that one is back. */
+  /**
+   * Sends or reverts a chat's pending changes. Those of another identity wait until it is current
+   * again.
+   */
   async #flush(chatId: string): Promise<void> {
     for (const op of this.#pending.filter((waiting) => waiting.chatId === chatId)) {
       if (op.did !== this.#dependencies?.getCurrentDid()) continue
@@ -165,7 +174,7 @@ let shared: ReactionService | undefined
 export const initReactionService = (db: ChatDatabase, cache: ReactionCache): ReactionService =>
   (shared = new ReactionService(db, cache))
 
-/** The page's own. */
+/** Returns the page's reaction service. Throws if it has not been initialised. */
 export function getReactionService(): ReactionService {
   if (!shared) throw new Error('ReactionService not initialized. Call initReactionService() first.')
   return shared

@@ -1,11 +1,14 @@
 import { buildReadReceiptEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import { buildReadReceiptId, type ChatDatabase } from '@/storage/database'
-import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/promises'
+import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/chat-promises'
 import type { ReadReceiptCache } from './caches'
 
-export interface ReadReceiptDependencies {
-  /** Fails when the event was not logged; otherwise hands the own receipt to `handleIncoming`. */
+export interface ReadReceiptDeps {
+  /**
+   * Rejects if the event could not be saved to the log. Otherwise also passes our receipt to
+   * `handleIncoming`.
+   */
   sendEnvelope(event: ProtocolEvent, chatId: string): Promise<unknown>
   getCurrentDid(): string | undefined
   getCurrentName(): string
@@ -22,25 +25,28 @@ export interface IncomingReceipt {
   readAt: Date
 }
 
-/** Tells the chat what was read here, and keeps what others have read. */
+/** Sends the user's read receipts and stores those of other members. */
 export class ReadReceiptService {
-  #dependencies: ReadReceiptDependencies | undefined
-  /** Own receipts that are on their way, by their ids. */
-  readonly #underWay = new Set<string>()
+  #dependencies: ReadReceiptDeps | undefined
+  /** The ids of our receipts that are in flight. */
+  readonly #inFlight = new Set<string>()
 
   constructor(
     private readonly db: ChatDatabase,
     private readonly cache: ReadReceiptCache,
   ) {}
 
-  init(dependencies: ReadReceiptDependencies): void {
+  init(dependencies: ReadReceiptDeps): void {
     this.#dependencies = dependencies
   }
 
   isInitialized = (): boolean => this.#dependencies !== undefined
   setMyDid = (did: string): void => this.cache.setMyDid(did)
 
-  /** Sends one receipt for all messages that have none from here, and does not wait for it. */
+  /**
+   * Sends one receipt for all the messages that we have not confirmed yet. Does not wait for the
+   * send to finish.
+   */
   async sendSeen(messageIds: readonly string[], chatId: string): Promise<void> {
     const to = this.#dependencies
     const did = to?.getCurrentDid()
@@ -87,20 +93,23 @@ export class ReadReceiptService {
   clearChat = (chatId: string): void => this.cache.clearChat(chatId)
   clear = (): void => this.cache.clear()
 
-  /** Those that nobody else is about to confirm. */
+  /** Reserves and returns the messages that are neither confirmed nor in flight. */
   #claim(messageIds: readonly string[], did: string): string[] {
     return [...new Set(messageIds)].filter((id) => {
       const receiptId = buildReadReceiptId(id, did)
-      if (this.cache.isReadBy(id, did) || this.#underWay.has(receiptId)) return false
-      return this.#underWay.add(receiptId)
+      if (this.cache.isReadBy(id, did) || this.#inFlight.has(receiptId)) return false
+      return this.#inFlight.add(receiptId)
     })
   }
 
   #release(messageIds: readonly string[], did: string): void {
-    for (const id of messageIds) this.#underWay.delete(buildReadReceiptId(id, did))
+    for (const id of messageIds) this.#inFlight.delete(buildReadReceiptId(id, did))
   }
 
-  /** The cache holds what the open chat shows; the database knows what was confirmed before. */
+  /**
+   * Filters out messages that have a stored receipt. The cache is not enough: it covers only the
+   * open chat.
+   */
   async #unconfirmed(messageIds: readonly string[], did: string): Promise<string[]> {
     if (!messageIds.length) return []
     const receiptIds = messageIds.map((id) => buildReadReceiptId(id, did))
@@ -109,7 +118,7 @@ export class ReadReceiptService {
   }
 
   async #send(
-    to: ReadReceiptDependencies,
+    to: ReadReceiptDeps,
     messageIds: readonly string[],
     did: string,
     chatId: string,

@@ -1,12 +1,14 @@
 import { Dexie } from 'dexie'
 import type { ChatDatabase } from '@/storage/database'
-import { onChatsNeedRecount } from '@/storage/messages/read-marks'
+import { onChatsNeedRecount } from '@/storage/messages/read-cursors'
 import type { ChatRow } from '@/storage/schema'
 import { SharedRuns } from '@/base/shared-runs'
 
 export const RECOUNT_DELAY_MS = 800
 
-/** Chats that wait to be counted again; the one asked for last comes first. */
+/**
+ * A queue of chats whose unread count must be recomputed. The most recently added chat goes first.
+ */
 export class ChatRecountQueue {
   #order: string[] = []
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -58,7 +60,7 @@ export class ChatRecountQueue {
   }
 }
 
-/** Whose messages count as read, and where. */
+/** The identity whose unread messages are counted, and its database. */
 export interface Reader {
   db: ChatDatabase
   did: string
@@ -66,30 +68,29 @@ export interface Reader {
 }
 
 /**
- * Keeps the unread counts on the chat rows. One that may be wrong is marked there until it is made
- * anew, also by the next run of the page.
+ * Maintains the unread counts on chat rows. A count that may be wrong is marked stale in the row
+ * until it is recomputed, so the recount survives a reload.
  */
 export class UnreadRecounts {
   readonly #counts = new SharedRuns((chatId) => this.#count(chatId))
   readonly #queue = new ChatRecountQueue((chatId) => this.#counts.run(chatId))
-  /** Chats marked by this page since their last count. */
+  /** Chats that this page has marked stale since their last count. */
   readonly #marked = new Set<string>()
-  /** Asked for before the reader was known. */
+  /** Chats queued before `start` was called. */
   readonly #early = new Set<string>()
-  /** A count that did not wait in the queue. */
+  /** True while a count started by `soon` is running. */
   #running = false
   #reader: Reader | undefined
-  /** Whose chats were looked through for old marks. */
+  /** The DID for which `resume` has already run. */
   #resumedFor: string | undefined
   #lastStamp = 0
-  #stopHearing: (() => void) | undefined
+  #unsubscribe: (() => void) | undefined
 
   constructor(private readonly counted: (chatId: string) => void) {}
 
   start(reader: Reader): void {
     this.#reader = reader
-    this.#stopHearing?.()
-    this.#stopHearing = onChatsNeedRecount((chatIds) => {
+    this.#unsubscribe ??= onChatsNeedRecount((chatIds) => {
       for (const chatId of chatIds) this.queue(chatId)
     })
     for (const chatId of this.#early) this.queue(chatId)
@@ -97,14 +98,14 @@ export class UnreadRecounts {
   }
 
   stop(): void {
-    this.#stopHearing?.()
-    this.#stopHearing = this.#reader = this.#resumedFor = undefined
+    this.#unsubscribe?.()
+    this.#unsubscribe = this.#reader = this.#resumedFor = undefined
     this.#queue.clear()
     this.#marked.clear()
     this.#early.clear()
   }
 
-  /** Takes up what an earlier run of the page left uncounted. This one needs to look only once. */
+  /** Queues the chats that an earlier page load left marked stale. Runs once per identity. */
   async resume(): Promise<void> {
     const { db, did } = this.#reader ?? {}
     if (!db || did === this.#resumedFor) return
@@ -116,10 +117,16 @@ export class UnreadRecounts {
     this.#resumedFor = did
   }
 
-  /** Whoever asks during a count shares one more, which sees all that was written until then. */
+  /**
+   * Recounts immediately. Calls during a running count share one further count, which sees their
+   * writes.
+   */
   now = (chatId: string): Promise<number> => this.#counts.run(chatId)
 
-  /** Begins at once, unless others are being counted: a burst is counted together. */
+  /**
+   * Recounts immediately if idle. Otherwise queues the chat, so that a burst of messages is counted
+   * once.
+   */
   soon(chatId: string): void {
     if (this.#running || !this.#queue.isIdle) return this.queue(chatId)
     this.#mark(chatId)
@@ -137,7 +144,9 @@ export class UnreadRecounts {
 
   flush = (): Promise<void> => this.#queue.flush()
 
-  /** Marks a chat that was read further, in the transaction that moves its cursor. */
+  /**
+   * Marks a chat's unread count as stale. Call it in the transaction that moves the read cursor.
+   */
   async markRead(db: ChatDatabase, chatId: string): Promise<void> {
     const chat = await db.chats.get(chatId)
     if (chat?.unreadCount) await db.chats.put({ ...chat, unreadStaleAt: this.#nextStamp() })
@@ -148,7 +157,7 @@ export class UnreadRecounts {
     this.#marked.add(chatId)
     const { db } = this.#reader
     const unreadStaleAt = this.#nextStamp()
-    // Callers may be inside a transaction that has no access to chats.
+    // The caller may be in a transaction that does not include the chats table.
     Dexie.ignoreTransaction(() => db.chats.update(chatId, { unreadStaleAt })).catch((error) =>
       console.error('[ReadCursorManager] Отметка пересчёта не записана:', chatId, error),
     )
@@ -158,9 +167,10 @@ export class UnreadRecounts {
     if (!this.#reader) return 0
     const { db, did, avatarId } = this.#reader
     this.#marked.delete(chatId)
-    // Taken first: a change during the count keeps its later mark, and is counted after it.
+    // Take the stamp first: a change during the count gets a later mark, and so stays stale until
+    // the next count.
     const stamp = this.#nextStamp()
-    const counts = hasUnread(await db.chats.get(chatId))
+    const counts = tracksUnread(await db.chats.get(chatId))
     const { count } = counts ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
     await db.transaction('rw', db.chats, async () => {
       const chat = await db.chats.get(chatId)
@@ -179,8 +189,8 @@ export class UnreadRecounts {
   }
 }
 
-/** What the account writes to itself, and stickers, are no news. */
-function hasUnread(chat: ChatRow | undefined): boolean {
+/** Whether the chat has an unread count at all. System chats and sticker packs do not. */
+function tracksUnread(chat: ChatRow | undefined): boolean {
   const metadata = chat?.metadata as { isStickerPack?: boolean } | undefined
   return !chat?.isSystem && !metadata?.isStickerPack
 }

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { SeatRow } from '@/storage/schema'
-import type { PromiseVerdict } from '../membership/promises'
+import type { PromiseVerdict } from '../membership/chat-promises'
 import { ReactionCache, ReadReceiptCache } from './caches'
 import { getReactionService, initReactionService, ReactionService } from './reactions'
 import { ReadReceiptService } from './receipts'
@@ -20,8 +21,8 @@ afterEach(async () => {
   await db.delete()
 })
 
-/** What the services are told of the rest of the client, to be changed by the tests. */
-const surroundings = () => ({
+/** Mutable fake client state that the services under test depend on. */
+const deps = () => ({
   did: ME as string,
   verdict: 'allow' as PromiseVerdict,
   right: { allowed: true, seatKnown: true },
@@ -31,7 +32,7 @@ const surroundings = () => ({
 })
 
 function reactions() {
-  const now = surroundings()
+  const now = deps()
   const cache = new ReactionCache()
   const service = new ReactionService(db, cache)
   let seatsChanged: (chatId?: string) => void = () => {}
@@ -59,7 +60,7 @@ function reactions() {
   }
 }
 
-test('a reaction shows at once and goes out as one event, under the identity in use', async () => {
+test('shows a reaction immediately and sends it as one event from the current identity', async () => {
   const { now, service, shown } = reactions()
   await service.toggleReaction(CHAT, 'm', '👍')
   await service.toggleReaction(CHAT, 'm', '👍')
@@ -80,7 +81,7 @@ test('a reaction shows at once and goes out as one event, under the identity in 
   expect([now.sent.length, shown()]).toEqual([3, ['👍2']])
 })
 
-test('a reaction that the chat or the seat does not allow fails and shows nothing', async () => {
+test('rejects a reaction that the chat or the seat does not allow, and shows nothing', async () => {
   const { now, service, shown } = reactions()
   now.verdict = 'deny'
   await expect(service.addReaction(CHAT, 'm', '👍')).rejects.toMatchObject({
@@ -94,7 +95,7 @@ test('a reaction that the chat or the seat does not allow fails and shows nothin
   expect([shown(), now.sent]).toEqual([[], []])
 })
 
-test('while the own seat is unknown a reaction waits, then goes out or is taken back', async () => {
+test('holds a reaction while our seat is unknown, then sends or reverts it', async () => {
   const { now, cache, service, seatsChanged, shown } = reactions()
   cache.addReaction('m', '🍵', ME, 'me', CHAT)
   now.right = { allowed: false, seatKnown: false }
@@ -110,7 +111,7 @@ test('while the own seat is unknown a reaction waits, then goes out or is taken 
   seatsChanged('dev:other:1')
   now.did = OTHER_ME
   seatsChanged(CHAT)
-  await new Promise((resolve) => setTimeout(resolve))
+  await sleep()
   expect(shown()).toEqual(['👍1'])
   now.did = ME
   seatsChanged(CHAT)
@@ -118,14 +119,14 @@ test('while the own seat is unknown a reaction waits, then goes out or is taken 
 
   now.right = { allowed: false, seatKnown: false }
   await service.addReaction(CHAT, 'm', '👍')
-  // The seat becomes known while the news before it are still being looked at.
+  // The seat becomes known while the previous change is still being processed.
   seatsChanged()
   now.right = { allowed: true, seatKnown: true }
   seatsChanged()
   await expect.poll(() => now.sent).toEqual([{ T: 'RC', S: ME, t: 'm', em: '👍' }])
 })
 
-test('stored reactions show the names that people have in the chat', async () => {
+test("loads stored reactions with each member's name in the chat", async () => {
   const { service, cache } = reactions()
   const seat = { id: 's', chatId: CHAT, avatarId: 'a', avatarDid: ANNA, avatarName: 'Anna' }
   await db.chatIntroductions.put({
@@ -150,18 +151,18 @@ test('stored reactions show the names that people have in the chat', async () =>
   expect(names).toEqual([`🍵${ME.slice(-8)}`, '👍Anna'])
 })
 
-test('the page has one service, once it is made', () => {
+test('getReactionService throws until initialised, then returns the shared service', () => {
   expect(getReactionService).toThrow('Call initReactionService() first.')
   expect(initReactionService(db, new ReactionCache())).toBe(getReactionService())
 })
 
 function receipts() {
-  const now = surroundings()
+  const now = deps()
   const cache = new ReadReceiptCache()
   const service = new ReadReceiptService(db, cache)
   const verdict = vi.fn(async () => now.verdict)
   service.init({
-    // As the chat service does it: what was logged is applied here too.
+    // Like the chat service, apply the logged receipt locally too.
     sendEnvelope: async (event, chatId) => {
       if (now.failure) throw now.failure
       now.sent.push(event)
@@ -179,7 +180,7 @@ function receipts() {
 }
 const TEN = Array.from({ length: 10 }, (_, at) => `m${at}`)
 
-test('ten messages read make one receipt, also after a reload', async () => {
+test('sends one receipt for ten read messages, and does not repeat it after a reload', async () => {
   const first = receipts()
   await Promise.all([first.service.sendSeen(TEN, CHAT), first.service.sendSeen(TEN, CHAT)])
   await expect.poll(() => first.cache.getStatus('m9').isReadByMe).toBe(true)
@@ -196,7 +197,7 @@ test('ten messages read make one receipt, also after a reload', async () => {
   await expect.poll(() => now.sent.map(({ S }) => S)).toEqual([OTHER_ME])
 })
 
-test('a receipt that fails, is not wanted or not allowed marks nothing as read', async () => {
+test('marks nothing as read if the receipt fails, is disabled or is not allowed', async () => {
   const { now, cache, service } = receipts()
   now.failure = new Error('offline')
   await service.sendSeen(TEN, CHAT)
@@ -214,7 +215,7 @@ test('a receipt that fails, is not wanted or not allowed marks nothing as read',
   await expect.poll(() => now.sent.length).toBe(1)
 })
 
-test('the same receipt twice is kept once', async () => {
+test('stores a duplicate receipt only once', async () => {
   const { cache, service } = receipts()
   const receipt = {
     eventId: 'e',

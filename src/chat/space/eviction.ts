@@ -5,13 +5,13 @@ export const CHAT_CLASS_UNKNOWN = 0
 export const CHAT_CLASS_GROUP = 1
 export const CHAT_CLASS_DIRECT = 2
 
-/** How hard it would be to get a chat's files back. */
+/** Classifies a chat by how hard its files would be to download again. */
 export type ChatClass =
   | typeof CHAT_CLASS_UNKNOWN
   | typeof CHAT_CLASS_GROUP
   | typeof CHAT_CLASS_DIRECT
 
-/** A stored piece of a file. Times are milliseconds. */
+/** A stored file chunk. Times are in milliseconds. */
 export interface ChunkFact {
   hash: string
   /** Bytes. */
@@ -30,17 +30,20 @@ export interface ChatPolicy {
   retention?: RetentionRule
 }
 
-export type PolicyOf = (chat: string) => ChatPolicy | undefined
+export type ChatPolicyLookup = (chat: string) => ChatPolicy | undefined
 
 export interface EvictionNeed {
   needBytes: number
   rows: readonly ChunkInChats[]
-  policy: PolicyOf
-  /** Chunks that stay whatever else holds. */
+  policy: ChatPolicyLookup
+  /** Returns true for chunks that must never be evicted. */
   pinned?: ((hash: string) => boolean) | undefined
   /** Milliseconds. */
   now?: number | undefined
-  /** The last class that may go; without it, only what the other members can give back. */
+  /**
+   * The last class that may be evicted. Defaults to groups, whose chunks other members can supply
+   * again.
+   */
   upTo?: ChatClass | undefined
 }
 
@@ -48,13 +51,15 @@ export interface Eviction {
   picked: { hash: string; size: number; class: ChatClass; usedAt: number }[]
   /** Bytes. */
   freed: number
-  /** Bytes that are still missing. */
+  /** How many of the needed bytes could not be freed. */
   short: number
 }
 
 const DAY = 86_400_000
 
-/** Chooses the chunks that are missed least. */
+/**
+ * Picks chunks to evict: the easiest class to download again first, then the least recently used.
+ */
 export function pickEvictionCandidates(need: EvictionNeed): Eviction {
   const { needBytes, rows, policy, pinned, now = Date.now(), upTo = CHAT_CLASS_GROUP } = need
   const candidates = rows
@@ -75,8 +80,8 @@ export function pickEvictionCandidates(need: EvictionNeed): Eviction {
   return { picked, freed, short: Math.max(0, needBytes - freed) }
 }
 
-/** The class of the chat for which a chunk is hardest to get back. */
-export function highestSpaceClass(chats: readonly string[], policy: PolicyOf): ChatClass {
+/** Returns the class, among the chats that use a chunk, that is evicted last. */
+export function highestSpaceClass(chats: readonly string[], policy: ChatPolicyLookup): ChatClass {
   const classes = chats.map((chat) => policy(chat)?.class ?? CHAT_CLASS_UNKNOWN)
   const [highest = CHAT_CLASS_UNKNOWN] = classes.sort((a, b) => evictionRank(b) - evictionRank(a))
   return highest
@@ -84,7 +89,7 @@ export function highestSpaceClass(chats: readonly string[], policy: PolicyOf): C
 
 export const retentionKeepsFile = (
   { chats, storedAt }: ChunkInChats,
-  policy: PolicyOf,
+  policy: ChatPolicyLookup,
   now: number,
 ): boolean =>
   chats.some((chat) => {
@@ -92,7 +97,7 @@ export const retentionKeepsFile = (
     return forever === true || (days !== undefined && storedAt + days * DAY > now)
   })
 
-/** Lower goes earlier. */
+/** The eviction order of a class. Lower ranks are evicted first. */
 export function evictionRank(chatClass: ChatClass): number {
   if (chatClass === CHAT_CLASS_GROUP) return 0
   return chatClass === CHAT_CLASS_DIRECT ? 1 : 2
@@ -103,18 +108,18 @@ export function classOfMembership(count: number): ChatClass {
   return count <= 2 ? CHAT_CLASS_DIRECT : CHAT_CLASS_GROUP
 }
 
-/** Tells a shell that keeps the chunks itself. */
+/** Reports a chat's class to the native shell, if the shell stores the chunks. */
 export const reportChatClass = (chat: string, memberCount: number): void =>
-  tellBridge((bridge) => bridge.chatClass(chat, classOfMembership(memberCount)))
+  notifyBridge((bridge) => bridge.chatClass(chat, classOfMembership(memberCount)))
 
 export function reportChatRetention(chat: string, rule?: RetentionRule): void {
   const { forever, days } = rule ?? {}
-  const told = { ...(forever && { forever }), ...(days !== undefined && { days }) }
-  tellBridge((bridge) => bridge.retention(chat, told))
+  const retention = { ...(forever && { forever }), ...(days !== undefined && { days }) }
+  notifyBridge((bridge) => bridge.retention(chat, retention))
 }
 
-function tellBridge(tell: (bridge: StorageBridge) => unknown): void {
+function notifyBridge(send: (bridge: StorageBridge) => unknown): void {
   const bridge = getStorageBridge()
-  // The shell's account is its own affair: no chat waits for it or fails with it.
-  if (bridge) void (async () => tell(bridge))().catch(() => {})
+  // Fire and forget: the shell's bookkeeping must not delay or fail a chat operation.
+  if (bridge) void (async () => send(bridge))().catch(() => {})
 }

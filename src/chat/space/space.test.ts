@@ -52,10 +52,10 @@ const rows = [
 ]
 
 test.each<[string, number, ChatClass | undefined, string[], number, number]>([
-  ['the least recently used of groups first', 150, undefined, ['older', 'newer'], 200, 0],
-  ['no more than groups hold', 1000, undefined, ['older', 'newer', '8 days'], 300, 700],
+  ['the least recently used group chunks first', 150, undefined, ['older', 'newer'], 200, 0],
+  ['only group chunks by default', 1000, undefined, ['older', 'newer', '8 days'], 300, 700],
   [
-    'then direct chats',
+    'direct chat chunks after group chunks',
     450,
     CHAT_CLASS_DIRECT,
     ['older', 'newer', '8 days', 'direct', 'both'],
@@ -63,7 +63,7 @@ test.each<[string, number, ChatClass | undefined, string[], number, number]>([
     0,
   ],
   [
-    'and the unknown at last',
+    'chunks of unknown chats last',
     1000,
     CHAT_CLASS_UNKNOWN,
     ['older', 'newer', '8 days', 'direct', 'both', 'unknown', 'no chat'],
@@ -79,7 +79,7 @@ test.each<[string, number, ChatClass | undefined, string[], number, number]>([
   expect(eviction.picked.map(({ hash }) => hash)).toEqual(hashes)
 })
 
-/** A database whose chunks are kept by a store with an account. */
+/** Creates a `ChatSpace` over a fake chunk store that reports its usage. */
 async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?: number } = {}) {
   const { free, usage = 0, ...deps } = options
   const facts = [
@@ -119,7 +119,7 @@ async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?
   return { space, fileChunks }
 }
 
-test('space is reported by class and by chat', async () => {
+test('reports used space by class and by chat', async () => {
   const { space } = await spaceOf({ free: 900, usage: 240, budget: () => 1000 })
   expect(await space.report()).toEqual({
     chunks: { bytes: 240, count: 4 },
@@ -136,7 +136,7 @@ test('space is reported by class and by chat', async () => {
   expect(await space.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 70, count: 2 }])
 })
 
-test('reclaiming deletes what may go in one call and tells what is missing', async () => {
+test('reclaim deletes evictable chunks in one call and reports the shortfall', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const { space, fileChunks } = await spaceOf()
   expect(await space.reclaim(500)).toEqual({ bytes: 100, chunks: ['a'], short: 400 })
@@ -151,16 +151,19 @@ test.each([
   [850, 10, undefined],
   [895, 10, 185],
   [895, 300, 475],
-])('with %i of 1000 bytes in use, room for %i more is made', async (usage, bytes, reclaimed) => {
-  const { space, fileChunks } = await spaceOf({ usage, free: 1000 - usage })
-  const reclaim = vi.spyOn(space, 'reclaim').mockResolvedValue({ bytes: 0, chunks: [], short: 0 })
-  await space.makeRoom(bytes)
-  expect(reclaim.mock.calls).toEqual(reclaimed === undefined ? [] : [[reclaimed]])
-  // The files are only counted when room is needed.
-  expect(fileChunks.facts).not.toHaveBeenCalled()
-})
+])(
+  'makeRoom reclaims only near the quota: %i of 1000 bytes used, %i more needed',
+  async (usage, bytes, reclaimed) => {
+    const { space, fileChunks } = await spaceOf({ usage, free: 1000 - usage })
+    const reclaim = vi.spyOn(space, 'reclaim').mockResolvedValue({ bytes: 0, chunks: [], short: 0 })
+    await space.makeRoom(bytes)
+    expect(reclaim.mock.calls).toEqual(reclaimed === undefined ? [] : [[reclaimed]])
+    // The chunks are listed only when space must be freed.
+    expect(fileChunks.facts).not.toHaveBeenCalled()
+  },
+)
 
-test('the browser tells the limits of a store that does not know them, or nobody does', async () => {
+test("falls back to the browser's storage estimate, and evicts nothing without one", async () => {
   const { space, fileChunks } = await spaceOf({ budget: () => 300 })
   vi.stubGlobal('navigator', { storage: { estimate: async () => ({ usage: 5, quota: 400 }) } })
   expect(await space.limits()).toEqual({ usage: 5, quota: 300 })
@@ -171,7 +174,7 @@ test('the browser tells the limits of a store that does not know them, or nobody
   expect(fileChunks.delete).not.toHaveBeenCalled()
 })
 
-test('a shell hears of classes and retention, and cannot do harm', async () => {
+test('reports chat classes and retention to the shell, and ignores its errors', async () => {
   reportChatClass('tea', 3)
   const storage = {
     chatClass: vi.fn(() => {

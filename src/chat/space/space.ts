@@ -18,45 +18,48 @@ import {
   classOfMembership,
   highestSpaceClass,
   pickEvictionCandidates,
-  type PolicyOf,
+  type ChatPolicyLookup,
 } from './eviction'
 
-/** The chunk store as far as space goes. Stores that keep no account leave the rest out. */
+/**
+ * The part of the chunk store that space management needs. Stores that don't track usage omit the
+ * optional methods.
+ */
 export interface SpaceChunkStore extends ChunkEraser {
   facts?(): Promise<ChunkFact[]>
   usage?(): Promise<{ bytes: number }>
-  /** Free bytes of the device's disk. */
+  /** Returns the free bytes on the device's disk. */
   space?(): Promise<{ free: number }>
 }
 
 export interface ChatSpaceDeps {
   db: Pick<ChatDatabase, 'fileMetadata' | 'chats'> & { readonly fileChunks: SpaceChunkStore }
-  /** How many members a chat has, as far as known. */
+  /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
-  /** The bytes that the person allows, if they set a limit. */
+  /** Returns the user's storage limit in bytes, if they set one. */
   budget?: () => number | null | undefined | Promise<number | null | undefined>
-  /** Chunks that must stay. */
+  /** Returns true for chunks that must never be evicted. */
   pinned?: (hash: string) => boolean
   now?: () => number
 }
 
-/** Chunks, in bytes and number. */
+/** The total size and number of a set of chunks. */
 export interface ChunkTotal {
   bytes: number
   count: number
 }
 
-/** What one chat takes. */
-export interface ChatShare {
+/** The storage used by one chat. */
+export interface ChatSpaceUsage {
   chat: string
   bytes: number
-  /** Files, not chunks. */
+  /** The number of files, not chunks. */
   count: number
 }
 
 export interface SpaceFacts {
   rows: ChunkInChats[]
-  policy: PolicyOf
+  policy: ChatPolicyLookup
   /** The files that use a chunk, by its hash. */
   owners: Map<string, { file: string; chat: string }[]>
 }
@@ -69,13 +72,13 @@ export interface SpaceReport {
   budget: number | undefined
 }
 
-/** The room that file chunks take. */
+/** Reports and frees the storage used by file chunks. */
 export class ChatSpace {
   constructor(private readonly deps: ChatSpaceDeps) {}
 
   askToPersist = (): Promise<boolean> => requestPersistentStorage()
 
-  /** Deletes the chunks that are missed least. `upTo`: the last class that may go. */
+  /** Evicts chunks to free `bytes`. `upTo` is the last chat class that may be evicted. */
   async reclaim(
     bytes: number,
     { upTo }: { upTo?: ChatClass } = {},
@@ -97,7 +100,7 @@ export class ChatSpace {
     return { bytes: freed, chunks, short }
   }
 
-  /** Frees what other members can give back when so many new bytes would fill the quota's `high` part. */
+  /** Evicts group chunks if `bytes` more would bring usage to the fraction `high` of the quota. */
   async makeRoom(bytes: number, high = 0.9): Promise<void> {
     const limits = await this.limits()
     if (!limits || limits.quota <= 0) return
@@ -106,7 +109,7 @@ export class ChatSpace {
     if (after >= ceiling) await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
   }
 
-  /** Bytes in use and the limit they stand against. */
+  /** Returns the bytes in use and the quota, capped by the user's budget. */
   async limits(): Promise<StorageEstimateBytes | undefined> {
     const [room, budget] = await Promise.all([this.#room(), this.#budget()])
     return room && { usage: room.usage, quota: Math.min(room.quota, budget ?? Infinity) }
@@ -133,23 +136,25 @@ export class ChatSpace {
     return { chunks, byClass, quota, persistent, budget }
   }
 
-  /** What chats hold that keep everything. */
-  async heldForever(): Promise<ChatShare[]> {
+  /** Returns the storage used by each chat whose retention is "forever". */
+  async heldForever(): Promise<ChatSpaceUsage[]> {
     const facts = await this.facts()
     return sharesOf(facts, ({ chats }) =>
       chats.find((chat) => facts.policy(chat)?.retention?.forever),
     )
   }
 
-  /** What may be nowhere else. */
-  async onlyHereByChat(): Promise<ChatShare[]> {
+  /** Returns, by chat, the storage used by chunks that may have no copy elsewhere. */
+  async onlyHereByChat(): Promise<ChatSpaceUsage[]> {
     const facts = await this.facts()
     return sharesOf(facts, ({ chats }) =>
       highestSpaceClass(chats, facts.policy) === CHAT_CLASS_GROUP ? undefined : chats[0],
     )
   }
 
-  /** Reads all files, chunks and chats: ask only when room is needed or shown. */
+  /**
+   * Reads all files, chunks and chats. This is expensive, so call it only to free or display space.
+   */
   async facts(): Promise<SpaceFacts> {
     const { db } = this.deps
     const [files, chunks, chats] = await Promise.all([
@@ -191,11 +196,11 @@ export class ChatSpace {
   }
 }
 
-/** Counts each chunk for one chat at most; largest first. */
+/** Sums chunk sizes by chat, largest first. Each chunk counts towards at most one chat. */
 function sharesOf(
   { rows, owners }: SpaceFacts,
   chatOf: (row: ChunkInChats) => string | undefined,
-): ChatShare[] {
+): ChatSpaceUsage[] {
   const shares = new Map<string, { bytes: number; files: Set<string> }>()
   for (const row of rows) {
     const chat = chatOf(row)

@@ -1,11 +1,12 @@
+import { logError } from '@/base/errors'
 import type { ChatDatabase } from '@/storage/database'
-import { untilTablesChange } from '@/storage/db/watch-table'
-import type { ChatContext } from '../context'
+import { cacheUntilTablesChange } from '@/storage/db/watch-table'
+import type { ChatContext } from '../chat-context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { RotationState } from '../rotation/debt'
 import { ensureChatExists } from '../send/creation'
-import { getChatEncryptionMode } from '../send/mode'
-import { resendPendingForPool } from '../send/parked'
+import { getChatEncryptionMode } from '../send/encryption-mode'
+import { resendPendingForPool } from '../send/blocked-chats'
 
 /** Makes an identity the current one and starts its services. */
 export async function ensureReady(context: ChatContext, avatarId: string): Promise<void> {
@@ -48,12 +49,12 @@ export async function connect(
     getChatEncryptionMode(context, chatId),
     db.chats.get(chatId),
   ])
-  // Keys made here for somebody else's chat would open nothing of it, and nobody else's.
+  // Only the creator generates keys. Anyone else's would differ from the keys that the members use.
   const isFounder = chat?.createdBy === avatarId
   if (isFounder && mode && mode !== 'none') await keys.envelopes.initializeChatKeys(chatId)
 }
 
-/** Comes back as another identity, to the chat that was on screen. */
+/** Disconnects, then reconnects to the current chat as another identity. */
 export async function switchAvatar(
   context: ChatContext,
   avatarId: string,
@@ -65,22 +66,22 @@ export async function switchAvatar(
   if (currentChatId) await connect(context, avatarId, currentChatId, userName)
 }
 
-/** Lets the relays deliver these chats, and fetches what their members have. */
+/** Subscribes to the chats on their relays and requests a history sync for each. */
 export function subscribeAndSyncChats(context: ChatContext, chatIds: readonly string[]): void {
   const { wsAdapter, opening } = context
   for (const chatId of chatIds) wsAdapter.getPoolRouter().subscribe(chatId)
   void opening.requestSyncs(chatIds)
 }
 
-/** Sends what waited for a pool, and goes on with the downloads of its chats. */
+/** Resends a ready pool's pending messages and resumes the downloads of its chats. */
 export function catchUpPool(
   context: ChatContext,
   poolId: string,
   chatIds: readonly string[],
 ): void {
-  resendPendingForPool(context, poolId).catch((error: unknown) => {
-    console.error('[ChatService] Failed to resend pending messages:', error)
-  })
+  resendPendingForPool(context, poolId).catch(
+    logError('[ChatService] Failed to resend pending messages:'),
+  )
   const { files } = context.ports
   if (!files) return
   for (const chatId of chatIds)
@@ -95,7 +96,7 @@ export function settleKeyRotationLater(context: ChatContext, chatId: string): vo
   })
 }
 
-/** One chat after the other, for all that owe a key. */
+/** Performs the key rotations that chats still owe, one chat at a time. */
 export async function settleAllKeyRotations(
   context: ChatContext,
 ): Promise<Map<string, RotationState>> {
@@ -105,7 +106,10 @@ export async function settleAllKeyRotations(
   return states
 }
 
-/** Asked for whenever a chat is entered, and hardly ever is there one. */
-const chatsOwingKeys = untilTablesChange(['chats'], async ({ chats }: ChatDatabase) =>
+/**
+ * Ids of chats that owe a key rotation. Cached, because it is read whenever a chat opens and is
+ * nearly always empty.
+ */
+const chatsOwingKeys = cacheUntilTablesChange(['chats'], async ({ chats }: ChatDatabase) =>
   (await chats.toArray()).flatMap(({ id, keyRotationDebt }) => (keyRotationDebt ? id : [])),
 )

@@ -13,13 +13,13 @@ it.each<[RetentionRule | undefined, days: number]>([
   [{ days: 30 }, 0],
   [{ days: 30, horizonDays: 90 }, 90],
   [{ days: 120, horizonDays: 90 }, 120],
-])('keeps history by the rule %o', (rule, days) => {
+])('computes the history cutoff for retention rule %o', (rule, days) => {
   const horizons = new ChatHorizons()
   horizons.updateRetentionMap(new Map([['tea', rule]]))
   expect(horizons.historyHorizonOf('tea', NOW)).toBe(days && NOW - days * DAY)
 })
 
-it('tells whether a rule is new, and follows the rows of the chats', async () => {
+it('reports whether retention rules changed and tracks updates to chat rows', async () => {
   const { db } = testClient()
   const horizons = new ChatHorizons()
   const rules = new Map([['tea', { horizonDays: 1 }]])

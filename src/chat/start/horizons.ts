@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { ChatDatabase } from '@/storage/database'
 import { retentionCutoff } from '@/storage/cleanup/retention'
 import type { ChatRow, RetentionRule } from '@/storage/schema'
@@ -5,17 +6,19 @@ import { watchTable } from '@/storage/db/watch-table'
 
 type Rule = RetentionRule | undefined
 
-/** How far back each chat keeps its history. */
+/** Tracks each chat's retention rule, which sets how far back its history is kept. */
 export class ChatHorizons {
   readonly #rules = new Map<string, RetentionRule>()
   #stopWatching: (() => void) | undefined
 
-  /** History older than this (ms) is not kept; 0 keeps all. */
+  /**
+   * Returns the time (epoch ms) before which a chat's history is not kept, or 0 if all of it is.
+   */
   historyHorizonOf(chatId: string, now = Date.now()): number {
     return retentionCutoff(this.#rules.get(chatId), now)
   }
 
-  /** Takes the rules of all chats over, and says whether one of them is new. */
+  /** Replaces the retention rules of all chats. Returns true if any rule changed. */
   updateRetentionMap(rules: ReadonlyMap<string, Rule>): boolean {
     const gone = [...this.#rules.keys()].filter((chatId) => !rules.has(chatId))
     const changes = [...rules, ...gone.map((chatId) => [chatId, undefined] as const)]
@@ -26,15 +29,16 @@ export class ChatHorizons {
     this.updateRetentionMap(rulesOf(await db.chats.toArray()))
   }
 
-  /** Follows the chats' rows. Each message changes one, so only those that changed are read. */
+  /**
+   * Keeps the rules in step with the chats table. Every message updates a chat's row, so only
+   * changed rows are re-read.
+   */
   watchChatHorizons(db: ChatDatabase): () => void {
     this.#stopWatching?.()
     const stop = watchTable('chats', (chatIds) => {
       if (!db.isOpen()) return
       const read = chatIds ? this.#follow(db, chatIds) : this.refreshChatHorizons(db)
-      read.catch((error: unknown) => {
-        console.error('[ChatService] Слежение за сроками хранения не удалось:', error)
-      })
+      read.catch(logError('[ChatService] Слежение за сроками хранения не удалось:'))
     })
     this.#stopWatching = stop
     return stop

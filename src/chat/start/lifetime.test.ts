@@ -3,11 +3,10 @@ import { SharedAccount } from '@test/support/fakes/account'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { makeIdentity } from '@test/support/identity'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
-import { Listeners as RelayListeners } from '@/relay/listeners'
 import { Listeners } from '@/base/listeners'
 import { until } from '@test/support/until'
 
-it('starts without a relay, sends what waits once there is one, and never starts twice', async () => {
+it('starts offline, sends pending messages once connected, and adds no listeners when restarted', async () => {
   const relay = await testRelay()
   const account = new SharedAccount().device()
   const anna = await ChatClient.named('anna', undefined, { account })
@@ -25,7 +24,6 @@ it('starts without a relay, sends what waits once there is one, and never starts
   await until(() => expect(service.opening.isSyncReady).toBe(true))
   const coordinator = service.syncCoordinator
   const listening = [
-    vi.spyOn(RelayListeners.prototype, 'add'),
     vi.spyOn(Listeners.prototype, 'add'),
     vi.spyOn(service.state.eventStore, 'on'),
     vi.spyOn(service.state.membershipCache, 'onChanged'),
@@ -41,7 +39,7 @@ it('starts without a relay, sends what waits once there is one, and never starts
   expect(router.getConnections()).toHaveLength(1)
 })
 
-it('goes on as the identity in use, though the start of another one ends later', async () => {
+it('keeps the current identity when another identity’s start-up finishes later', async () => {
   const { service, avatar: anna } = await ChatClient.named('anna')
   const masha = await makeIdentity(service.db, 'masha', service.keys.keyStore)
   const reader = vi.spyOn(service.state.readCursors, 'init')

@@ -1,11 +1,11 @@
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import { initialize } from './initialize'
 import { startServices } from './services'
 
-/** Brings the chat service up, each step once at a time. */
+/** Starts the chat service and makes concurrent callers share each start-up step. */
 export class Lifetime {
   servicesUp = false
-  /** Pools that were ready too early, with their chats. */
+  /** Pools that became ready before the services started, with their chat ids. */
   readonly poolsReadyBeforeServices = new Map<string, readonly string[]>()
   #initializing: Promise<void> | undefined
   readonly #starts = new Map<string, Promise<void>>()
@@ -13,12 +13,12 @@ export class Lifetime {
 
   constructor(private readonly context: ChatContext) {}
 
-  /** Once; a failure stays. */
+  /** Runs once. If it fails, later calls reject with the same error. */
   initialize(): Promise<void> {
     return (this.#initializing ??= initialize(this.context))
   }
 
-  /** Starts the services of an identity. Whoever asks meanwhile waits for the same run. */
+  /** Starts the services for an identity. Concurrent calls for the same identity share one run. */
   initializeServices(avatarId: string): Promise<void> {
     const running = this.#starts.get(avatarId)
     if (running) return running

@@ -11,7 +11,7 @@ import {
   testRelay,
 } from '@test/support/relay/relay-client'
 import { BLOCKED, personBlockKey } from '../devices/blocks'
-import { type ChatPorts, separatePorts } from '../ports'
+import type { ChatPorts } from '../ports'
 import { until } from '@test/support/until'
 
 async function owner(
@@ -19,8 +19,8 @@ async function owner(
   ports: Partial<ChatPorts> = {},
 ) {
   const mailbox = await TestMailbox.make()
-  const knocks = mailbox.port(() => anna.db)
-  const anna: ChatClient = await ChatClient.named('anna', relay, { knocks, ...ports })
+  const mailboxPorts = mailbox.ports(() => anna.db)
+  const anna: ChatClient = await ChatClient.named('anna', relay, { ...mailboxPorts, ...ports })
   const { service, avatar, db } = anna
   const { keyStore } = service.keys
   const router = service.wsAdapter.getPoolRouter()
@@ -28,10 +28,10 @@ async function owner(
   return { mailbox, service, avatar, db, keyStore, router, start }
 }
 
-it('hears knocks once the keys are open, and its private key stays sealed', async () => {
+it('receives knocks once the key store is unlocked and never stores the mailbox key in the clear', async () => {
   const relay = await testRelay()
   const takeIntroduction = vi.fn(async () => true)
-  const keepers = { ...separatePorts({}).keepers, takeIntroduction }
+  const keepers = { inviteIntoNewChat: vi.fn(), takeIntroduction }
   const { mailbox, service, db, keyStore, router, start } = await owner(relay, { keepers })
   await keyStore.unlock('a password')
   await mailbox.store(db, keyStore, addressFor(relay, 'anna'))
@@ -63,7 +63,7 @@ it('hears knocks once the keys are open, and its private key stays sealed', asyn
   expect(JSON.stringify(await db.pools.toArray())).not.toContain(mailbox.keys.privateKey)
 })
 
-it('without an address waits for an ordinary pool, for the latest identity', async () => {
+it('waits for a regular pool if the mailbox has no relay, then opens it for the latest identity', async () => {
   const relay = await testRelay()
   const { mailbox, service, db, keyStore, router, start } = await owner()
   await mailbox.store(db, keyStore)
@@ -89,7 +89,7 @@ it('without an address waits for an ordinary pool, for the latest identity', asy
   expect(JSON.stringify(stored)).not.toContain(mailbox.keys.privateKey)
 })
 
-it('stays closed without a hot key', async () => {
+it('does not open the mailbox without a hot key', async () => {
   const { mailbox, service, db, keyStore, router, start } = await owner()
   await mailbox.store(db, keyStore)
   await start()
@@ -101,17 +101,17 @@ it('stays closed without a hot key', async () => {
   expect(subscribe).not.toHaveBeenCalled()
 })
 
-it('that fails is told of, and stops nothing', async () => {
+it('logs a mailbox failure and still starts the services', async () => {
   const broken = () => {
     throw new Error('broken')
   }
-  const knocks = { ...separatePorts({}).knocks, ensureMailboxPool: broken, configure: broken }
-  const { service } = await ChatClient.named('anna', undefined, { knocks })
+  const mailbox = { ensureMailboxPool: broken, mailboxKey: broken }
+  const { service } = await ChatClient.named('anna', undefined, { mailbox })
   expect(service.servicesUp).toBe(true)
   expect(console.warn).toHaveBeenCalledWith('[ChatService] Ящик не поднят:', new Error('broken'))
 })
 
-it('judges strangers by the block list and the settings', async () => {
+it('filters knocks by the block list and the privacy settings', async () => {
   const account = new SharedAccount().device()
   const settings: Record<string, unknown> = {}
   const seal = vi.fn(async () => true)
@@ -120,7 +120,7 @@ it('judges strangers by the block list and the settings', async () => {
   await mailbox.store(db, keyStore)
   await start()
   const rules = mailbox.rules!
-  service.ports.knocks.seal = seal
+  service.ports.knocks!.seal = seal
 
   const place = { chat: SharedAccount.storageOf(avatar), owner: avatar.did, name: BLOCKED }
   await account.write(place, personBlockKey('did:boris'), { s: { t: 1 } })

@@ -3,19 +3,23 @@ import {
   buildDirectRefused,
   CHATKEY_ASK_KIND,
   REFUSED_BECAUSE_BLOCKED,
-} from '@/protocol/contact/asks'
+} from '@/protocol/contact/knock-messages'
+import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import type { PoolConfig } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import { isPersonBlockedIn } from '../devices/blocks'
-import { blockListOf } from '../devices/devices'
+import { createBlockAccess } from '../devices/chat-list-sync'
 import { chatKeyAsk } from '../rotation/key-requests'
 import type { MailboxRules } from '../ports'
 
-/** Opens the own mailbox, where strangers leave their first word. Runs again with each start. */
+/**
+ * Starts listening on our mailbox, where strangers send knocks. Runs every time the services start.
+ */
 export async function startKnockInbox(context: ChatContext, avatarId: string): Promise<void> {
   const { wsAdapter, ports, keys } = context
-  const pool = await ports.knocks.ensureMailboxPool().catch(() => undefined)
+  if (!ports.mailbox) return
+  const pool = await ports.mailbox.ensureMailboxPool().catch(() => undefined)
   if (pool === null) return
   const mailboxPublicKey = pool?.vaultPublicKey
   const hotPublicKey = keys.avatarKeys.getHotPublicKey(avatarId)
@@ -23,13 +27,14 @@ export async function startKnockInbox(context: ChatContext, avatarId: string): P
   if (!pool || !mailboxPublicKey || !isHotKeyHere) {
     const found = `ключ ящика=${Boolean(mailboxPublicKey)} hot=${Boolean(isHotKeyHere)}`
     console.warn(`[ChatService] Ящик не поднят: ${found}`)
-    ports.knocks.configure(null)
+    ports.knocks?.configure(null)
     return
   }
 
-  const serverUrl = await introduceToRelays(context, pool)
-  const rules = rulesOf(context, avatarId, mailboxPublicKey, hotPublicKey)
-  const mailbox = ports.knocks.configure(rules)
+  const serverUrl = await registerMailboxPool(context, pool)
+  const rules = buildMailboxRules(context, avatarId, mailboxPublicKey, hotPublicKey)
+  ports.knocks?.configure(rules)
+  const mailbox = computeMailboxChatId(mailboxPublicKey)
   const router = wsAdapter.getPoolRouter()
   router.subscribe(mailbox)
   if (!serverUrl) {
@@ -45,16 +50,16 @@ export async function startKnockInbox(context: ChatContext, avatarId: string): P
 }
 
 /**
- * Gives the router the key that proves the mailbox, and answers the mailbox's relay: that of the
- * first ordinary pool, when it has none yet.
+ * Registers the mailbox pool and its key with the router, and returns its relay URL. A mailbox
+ * without a relay adopts that of the first regular pool.
  */
-async function introduceToRelays(
+async function registerMailboxPool(
   { db, wsAdapter, keys }: ChatContext,
   pool: PoolConfig,
 ): Promise<string> {
   const router = wsAdapter.getPoolRouter()
-  const serverUrl = pool.serverUrl || relayOfOthers(router.getUserPools())
-  // The rest of the row, with its sealed key, is not ours to write.
+  const serverUrl = pool.serverUrl || firstRelayUrl(router.getUserPools())
+  // Update only the URL, so that the row's sealed key is left untouched.
   if (serverUrl !== pool.serverUrl) await db.pools.update(pool.id, { serverUrl })
   const known = router.getPool(pool.id)
   if (known?.vaultPrivateKey && known.serverUrl === serverUrl) return serverUrl
@@ -63,13 +68,16 @@ async function introduceToRelays(
   return serverUrl
 }
 
-const relayOfOthers = (pools: readonly PoolConfig[]): string =>
+const firstRelayUrl = (pools: readonly PoolConfig[]): string =>
   pools.find(({ serverUrl }) => serverUrl)?.serverUrl ?? ''
 
-/** Whose mailbox waits for a pool with an address. */
+/** The avatar id whose mailbox is waiting for a pool with a relay URL. */
 const waiting = new WeakMap<ChatContext, string>()
 
-/** Opens the mailbox again once another pool tells where a relay is. One wait serves all calls. */
+/**
+ * Retries opening the mailbox once a regular pool with a relay URL is ready. Repeated calls share
+ * one listener.
+ */
 export function listenMailboxWhenPoolReady(context: ChatContext, avatarId: string): void {
   const isWaiting = waiting.has(context)
   waiting.set(context, avatarId)
@@ -77,7 +85,7 @@ export function listenMailboxWhenPoolReady(context: ChatContext, avatarId: strin
   const router = context.wsAdapter.getPoolRouter()
   const stop = router.onPoolReady(() => {
     const latest = waiting.get(context)
-    if (latest === undefined || !relayOfOthers(router.getUserPools())) return
+    if (latest === undefined || !firstRelayUrl(router.getUserPools())) return
     waiting.delete(context)
     stop()
     startKnockInbox(context, latest).catch((error: unknown) => {
@@ -86,16 +94,16 @@ export function listenMailboxWhenPoolReady(context: ChatContext, avatarId: strin
   })
 }
 
-// ── What decides about a knock ──
+// ── Rules for incoming knocks ──
 
-const rulesOf = (
+const buildMailboxRules = (
   context: ChatContext,
   avatarId: string,
   mailboxPublicKey: string,
   hotPublicKey: string,
 ): MailboxRules => ({
   mailboxPublicKey,
-  /** It may change while the mailbox is open. */
+  /** A getter, because the hot key may rotate while the mailbox is open. */
   get hotPublicKey() {
     return context.keys.avatarKeys.getHotPublicKey(avatarId) ?? hotPublicKey
   },
@@ -108,19 +116,20 @@ const rulesOf = (
   onProtocolKnock: (...knock) => answerKeyKnock(context, ...knock),
 })
 
-/** An unreadable list blocks nobody. */
+/** Whether a DID is on the block list. Returns false if the list cannot be read. */
 async function isPersonBlocked({ ports }: ChatContext, did: string): Promise<boolean> {
+  if (!ports.account) return false
   try {
     const identity = ports.identity.current()
     if (!identity?.did) throw new Error('личности нет: чёрный список не прочесть')
-    return await isPersonBlockedIn(blockListOf(ports.account, identity), did)
+    return await isPersonBlockedIn(createBlockAccess(ports.account, identity), did)
   } catch (error) {
     console.warn('[ChatService] чёрный список не прочитан, стук судим без него:', error)
     return false
   }
 }
 
-/** Tells blocked people that they are, if the person wants that. */
+/** Sends a refusal to a blocked sender, if the user has enabled that setting. */
 async function refuseBlocked(
   { ports }: ChatContext,
   did: string,
@@ -129,13 +138,16 @@ async function refuseBlocked(
 ): Promise<void> {
   const identity = ports.identity.current()
   if (!settingOrDefault(ports.identity.settings(), 'tellBlockedTheyAreBlocked')) return
-  if (!identity?.did) return
+  if (!identity?.did || !ports.knocks) return
   const peer = { did, mailboxPublicKey, hotPublicKey }
   await ports.knocks.seal(identity, peer, buildDirectRefused(REFUSED_BECAUSE_BLOCKED))
   console.log(`[ChatService] Чёрный список: отказ отправлен ${did.slice(-12)}`)
 }
 
-/** Members ask each other for chat keys by knocks, too. */
+/**
+ * Handles a chat key request or response that arrived as a knock. Returns false if there is no
+ * service to handle it yet.
+ */
 async function answerKeyKnock(
   context: ChatContext,
   kind: string,

@@ -3,7 +3,7 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 
-it('tells every tab of chats, members and keys, whichever of them took the event in', async () => {
+it('keeps chats, members and keys in step across tabs, whichever tab applied the event', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
   const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
@@ -32,7 +32,7 @@ it('tells every tab of chats, members and keys, whichever of them took the event
     expect(texts).toEqual(['Among us'])
   })
 
-  // Only the tab that did not enter the chat is left.
+  // Disconnect the tab that joined the chat, leaving only the other one.
   anna.service.disconnect()
   await boris.say(chat, 'Good night')
   await until(async () => expect(await tabs[1].messages(chat)).toHaveLength(2))

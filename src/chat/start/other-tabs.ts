@@ -1,46 +1,46 @@
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
-import type { ChatContext } from '../context'
-import { followMembership } from '../receive/messages'
+import type { ChatContext } from '../chat-context'
+import { handleMembershipChange } from '../receive/apply-message'
 
 /**
- * Takes over what another tab has learned of chats, their members and keys. All tabs get every
- * envelope, but only the first to log one applies it. The answer stops that.
+ * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
+ * envelope, but only the first to log it applies it. Returns an unsubscribe function.
  */
-export function followOtherTabs(context: ChatContext): () => void {
+export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
-  /** Seats that changed, by chat, until the chat's lock is free. */
+  /** Ids of changed seats by chat, collected while waiting for the chat's lock. */
   const changed = new Map<string, string[]>()
   const note = async (seatIds: string[]) => {
     for (const { id, chatId } of await seatsAmong(context, seatIds)) {
       const others = changed.get(chatId)
       changed.set(chatId, [...(others ?? []), id])
-      if (!others) takeSeats(context, chatId, changed).catch(unread)
+      if (!others) takeSeats(context, chatId, changed).catch(warnReadFailed)
     }
   }
   const stops = [
     watchTable('chats', (chatIds = []) => {
-      for (const chatId of chatIds) subscribeIfWhole(context, chatId).catch(unread)
+      for (const chatId of chatIds) subscribeIfAssembled(context, chatId).catch(warnReadFailed)
     }),
     watchTable('chatKeys', (keyIds) => keys.chatKeys.noteStored(keyIds)),
     watchTable('chatIntroductions', (seatIds) => {
-      // It is gone once the device was reset.
+      // The database is closed after a device reset.
       if (!db.isOpen()) return
-      if (seatIds) note(seatIds).catch(unread)
-      else doubtAll(context)
+      if (seatIds) note(seatIds).catch(warnReadFailed)
+      else invalidateAll(context)
     }),
   ]
   return () => stops.forEach((stop) => stop())
 }
 
-/** A chat that was entered in another tab. */
-async function subscribeIfWhole({ db, wsAdapter }: ChatContext, chatId: string): Promise<void> {
+/** Subscribes to a chat that another tab joined, once it is assembled. */
+async function subscribeIfAssembled({ db, wsAdapter }: ChatContext, chatId: string): Promise<void> {
   if (wsAdapter.isSubscribed(chatId) || !db.isOpen()) return
   const chat = await db.chats.get(chatId)
   if (chat?.encryptionMode && !chat.assemblyMissing && !chat.isArchived) wsAdapter.subscribe(chatId)
 }
 
-const unread = (error: unknown): void =>
+const warnReadFailed = (error: unknown): void =>
   console.warn('[ChatService] Новости другой вкладки не прочитаны:', error)
 
 const seatsAmong = async ({ db }: ChatContext, ids: string[]): Promise<SeatRow[]> =>
@@ -52,23 +52,26 @@ async function takeSeats(
   changed: Map<string, string[]>,
 ): Promise<void> {
   const { locks, state, permissions, verifier } = context
-  // What this tab applies itself, its roster knows by the time that the lock is free.
-  const isNews = await locks.withLiveChatLock(chatId, async () => {
+  // Take the lock first: by then this tab's own changes are in the roster and do not count as new.
+  const hasChanged = await locks.withLiveChatLock(chatId, async () => {
     const seatIds = changed.get(chatId) ?? []
     changed.delete(chatId)
-    return state.membershipCache.takeSeats(chatId, await seatsAmong(context, seatIds))
+    return state.membershipCache.mergeSeats(chatId, await seatsAmong(context, seatIds))
   })
-  if (!isNews) return
+  if (!hasChanged) return
   permissions.invalidateChat(chatId)
   verifier.invalidateChat(chatId)
-  await followMembership(context, chatId)
+  await handleMembershipChange(context, chatId)
 }
 
-/** After many changes, or when the page has slept through some. */
-function doubtAll({ db, state, permissions, verifier, ports }: ChatContext): void {
+/**
+ * Invalidates all membership caches when the changed seats are unknown, as after a bulk change or a
+ * suspended page.
+ */
+function invalidateAll({ db, state, permissions, verifier, ports }: ChatContext): void {
   permissions.clearCache()
   verifier.resolver.clear?.()
-  state.membershipCache.doubt()
+  state.membershipCache.markAllStale()
   for (const chatId of ports.screens.chatsOnScreen())
-    state.membershipCache.ensureLoaded(chatId, db).catch(unread)
+    state.membershipCache.ensureLoaded(chatId, db).catch(warnReadFailed)
 }

@@ -1,24 +1,28 @@
+import { logError } from '@/base/errors'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { adoptDeviceId } from '@/relay/device-id'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/defaults'
-import type { ChatContext } from '../context'
+import type { ChatContext } from '../chat-context'
 import { followChatMembershipPull } from '../devices/account-watch'
 import { setKeyRotationSettler } from '../rotation/debt'
-import { ensureAccountStorage } from '../devices/devices'
+import { ensureAccountStorage } from '../devices/chat-list-sync'
 import { sweepBacklogAtStart } from '../receive/backlog'
-import { currentAvatarDid } from '../send/identity'
-import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/own'
+import { currentAvatarDid } from '../send/sender'
+import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
-import { chatSignalVerdict } from '../signals/verdicts'
+import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startKnockInbox } from './mailbox'
 import { initializeSyncCoordinator } from './sync'
 
-/** Wires what the chat service needs for one identity. Runs again for each change of it. */
+/**
+ * Starts the services that depend on the current identity. Runs again whenever the identity
+ * changes.
+ */
 export async function startServices(context: ChatContext, askedFor: string): Promise<void> {
   setKeySharingPolicy(() => setting(context, 'askBeforeKeySharing'))
-  // Another one may have become current while this start waited for unlocked keys.
+  // Another identity may have become current while this start was waiting for keys to be unlocked.
   const avatarId = (context.currentAvatarId ||= askedFor)
   adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
   const avatar = await context.db.avatars.get(avatarId)
@@ -26,20 +30,23 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
   if (avatar?.did) context.avatarDidCache.set(avatarId, avatar.did)
   context.currentUserName ||= avatar?.name ?? ''
   followChatMembershipPull(context, ownDid).catch(
-    failure('[ChatService] Участие в чатах с других устройств не читается:'),
+    logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
   await initializeSyncCoordinator(context, ownDid)
   startSignals(context, ownDid)
   context.state.readCursors.init(context.db, ownDid, avatarId)
   context.state.readCursors
     .resumeRecounts()
-    .catch(failure('[ChatService] Ждущие пересчёта не подняты:'))
+    .catch(logError('[ChatService] Ждущие пересчёта не подняты:'))
   await openAccount(context, avatarId)
   void catchUp(context)
   setKeyRotationSettler((chatId) => context.settleKeyRotationLater(chatId))
 }
 
-/** Reactions, receipts, read positions and activities speak as whoever is current by then. */
+/**
+ * Starts the reaction, receipt, read position and activity services. They look up the current
+ * identity on each send.
+ */
 function startSignals(context: ChatContext, ownDid: string): void {
   const { state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
@@ -84,9 +91,9 @@ function startSignals(context: ChatContext, ownDid: string): void {
   readReceiptService.setMyDid(ownDid)
 }
 
-/** The account's storage, and the mailbox where strangers knock. */
+/** Opens the account's storage chat and its knock mailbox. */
 async function openAccount(context: ChatContext, avatarId: string): Promise<void> {
-  if (context.ports.node())
+  if (context.ports.node?.())
     return console.warn(
       '[ChatService] за контрактом узел: закрома и личный ящик окно не ведёт, а в узле этих команд ещё нет — возможности временно недоступны',
     )
@@ -98,21 +105,19 @@ async function openAccount(context: ChatContext, avatarId: string): Promise<void
   })
 }
 
-/** Takes up what waits: logged events, then held ones, then keys that chats still owe. */
+/**
+ * Resumes work left from the last session: pending log events, the quarantine, then owed key
+ * rotations.
+ */
 async function catchUp(context: ChatContext): Promise<void> {
-  await sweepBacklogAtStart(context).catch(failure('[ChatService] Добивка при старте не удалась:'))
+  await sweepBacklogAtStart(context).catch(logError('[ChatService] Добивка при старте не удалась:'))
   await context.seatWaits
     .startup()
-    .catch(failure('[ChatService] Перепроверка карантина при старте не удалась:'))
+    .catch(logError('[ChatService] Перепроверка карантина при старте не удалась:'))
   await settleAllKeyRotations(context).catch(
-    failure('[ChatService] Долги эпох при старте не доведены:'),
+    logError('[ChatService] Долги эпох при старте не доведены:'),
   )
 }
 
 const setting = <Key extends keyof DefaultedSettings>(context: ChatContext, key: Key) =>
   settingOrDefault(context.ports.identity.settings(), key)
-
-const failure =
-  (words: string) =>
-  (error: unknown): void =>
-    console.error(words, error)

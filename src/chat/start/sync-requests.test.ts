@@ -1,14 +1,18 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { AnsweringSync } from '@test/support/fakes/sync'
+import { FakeHistorySync } from '@test/support/fakes/sync'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
+import { sleep } from '@/base/sleep'
 import type { ChatRow } from '@/storage/schema'
 import { ROUTER_SYNC_SLOTS, SyncRequests } from './sync-requests'
 import { until } from '@test/support/until'
 
 const chats = Array.from({ length: 40 }, (_, at) => `dev:chat:${at}`)
 
-/** A client with chats, the last of them the latest active, and one that is open. */
-async function client(sync: AnsweringSync | null) {
+/**
+ * Creates a client with 40 chats. The last is the most recently active, and the one at index 7 is
+ * open.
+ */
+async function client(sync: FakeHistorySync | null) {
   const { db, router } = testClient()
   await db.chats.bulkAdd(
     chats.map((id, at) => ({ id, encryptionMode: 'none', lastActivity: new Date(at) }) as ChatRow),
@@ -25,15 +29,15 @@ async function client(sync: AnsweringSync | null) {
   return { db, router, deps, requests }
 }
 
-const pause = () => new Promise((resolve) => setTimeout(resolve, 1))
+const pause = () => sleep(1)
 
-it('keeps what is asked for before there is a coordinator, each chat once', async () => {
+it('queues requests until the coordinator exists, then syncs each chat once', async () => {
   const { db, deps, requests } = await client(null)
   await db.chats.update(chats[3]!, { encryptionMode: 'basic' })
   for (const chatId of [...chats, ...chats]) await requests.requestSync(chatId)
   await requests.flushPendingSyncs()
 
-  const sync = new AnsweringSync(pause)
+  const sync = new FakeHistorySync(pause)
   deps.coordinator = () => sync
   await requests.flushPendingSyncs()
   const asked = sync.asked.map(([chatId]) => chatId)
@@ -44,16 +48,16 @@ it('keeps what is asked for before there is a coordinator, each chat once', asyn
   expect(sync.mostAtOnce).toBe(5)
 })
 
-it('syncs the chats of a ready pool, the open and the latest first, none twice', async () => {
+it('syncs each chat of a ready pool once, open and recent chats first, and again after an eviction', async () => {
   const relay = await testRelay()
-  const sync = new AnsweringSync(pause)
+  const sync = new FakeHistorySync(pause)
   const { router, requests } = await client(sync)
   const pool = await testPool(addressFor(relay, 'anna'))
   await router.addPool(pool)
   const ready = new Promise((resolve) => router.onPoolReady(resolve))
   await router.connectToServer(pool.serverUrl, [pool.id])
   await ready
-  // Somebody opens the chat that would be the last.
+  // The user opens the chat that would otherwise be synced last.
   await requests.initiateSync(chats[0]!, undefined, { byHand: true })
   await until(() => expect(sync.asked).toHaveLength(chats.length))
   await pause()
@@ -79,8 +83,8 @@ it('syncs the chats of a ready pool, the open and the latest first, none twice',
   for (const [, , options] of sync.asked) expect(options?.byHand).toBe(false)
 })
 
-it('also syncs the chats of pools that were ready before', async () => {
-  const sync = new AnsweringSync()
+it('syncs the chats of pools that were already ready at construction', async () => {
+  const sync = new FakeHistorySync()
   const { router, deps } = await client(sync)
   vi.spyOn(router, 'readyPoolChats').mockReturnValue([{ poolId: 'dev', chatIds: [chats[1]!] }])
   const later = new SyncRequests(deps)

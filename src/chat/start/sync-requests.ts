@@ -1,15 +1,16 @@
+import { logError } from '@/base/errors'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import type { StreamType } from '@/protocol/types'
 import type { PoolRouter } from '@/relay/router'
-import type { EvictionReport } from '@/relay/state'
+import type { EvictionReport } from '@/relay/router-state'
 import type { ChatDatabase } from '@/storage/database'
-import type { SyncProgress } from '@/sync/context'
+import type { SyncProgress } from '@/sync/sync-context'
 
-/** How many syncs run at once of those that relays give rise to. */
+/** The maximum number of concurrent syncs triggered by relay events (pool ready, eviction). */
 export const ROUTER_SYNC_SLOTS = 16
 const EARLY_SYNC_SLOTS = 5
 
-/** What the opening of chats asks of the history sync. */
+/** The part of the sync coordinator that is needed to open chats. */
 export interface HistorySync {
   setCurrentAvatarDid(did: string): void
   setProgressCallback(listener: (progress: SyncProgress) => void): void
@@ -18,39 +19,42 @@ export interface HistorySync {
     streams?: readonly StreamType[],
     options?: SyncOptions,
   ): Promise<void>
-  /** Waits for the answers to what was asked, at most so long (ms). */
+  /** Waits for the responses to a chat's sync requests, for at most `timeoutMs`. */
   waitForSync(
     chatId: string,
     timeoutMs?: number,
   ): Promise<{ completed: boolean; eventsReceived: number }>
-  /** Events that a relay threw away; all that is newer than the floor (µs) may be missing too. */
+  /** Records events that a relay evicted. Anything newer than `floorMicros` may be missing too. */
   noteLost(chatId: string, lost: { id: string; ts: number }[], floorMicros?: number): void
   retryDeferredAsks(): Promise<void>
   cleanup(): void
 }
 
 export interface SyncOptions {
-  /** Asks again even those who had nothing new the last time. */
+  /** Forces the sync to also ask peers that had nothing new last time. */
   byHand?: boolean
 }
 
 export interface SyncRequestsDeps {
   db: ChatDatabase
   poolRouter: PoolRouter
-  /** Null until the services have made it. */
+  /** Returns null until the services have created the coordinator. */
   coordinator(): HistorySync | null
   isOpen(chatId: string): boolean
   showProgress(progress: SyncProgress): void
 }
 
-/** Turns what relays tell into syncs of chats, a few at a time. */
+/** Schedules chat syncs, on request and in response to relay events, with limited concurrency. */
 export class SyncRequests {
   #coordinator: HistorySync | null = null
-  /** Chats that were to be synced before there was a coordinator. */
+  /** Chats whose sync was requested before the coordinator existed. */
   readonly #pending = new Set<string>()
   readonly #early: SyncQueue
   readonly #raised: SyncQueue
-  /** Chats of pools that became ready: others may have written while the connection was away. */
+  /**
+   * Chats whose pool has just become ready. Their sync is forced, because others may have written
+   * while we were offline.
+   */
   readonly #returned = new Set<string>()
   readonly #stops: (() => void)[]
 
@@ -82,13 +86,13 @@ export class SyncRequests {
     await this.initiateSync(chatId, undefined, options)
   }
 
-  /** Never fails. */
+  /** Queues a sync for each chat. Never rejects. */
   async requestSyncs(chatIds: readonly string[]): Promise<void> {
     for (const chatId of chatIds) this.#pending.add(chatId)
     await this.flushPendingSyncs()
   }
 
-  /** Syncs at once; the chat waits for no other turn. */
+  /** Syncs a chat immediately and removes it from the queues. */
   async initiateSync(...sync: Parameters<HistorySync['initiateSync']>): Promise<void> {
     const [chatId] = sync
     this.#early.drop(chatId)
@@ -97,7 +101,7 @@ export class SyncRequests {
     await this.#coordinator?.initiateSync(...sync)
   }
 
-  /** Waits until the members have answered, or the time is up (ms). */
+  /** Waits for the responses to a chat's sync requests, for at most `timeoutMs`. */
   async waitForSyncResponses(chatId: string, timeoutMs = 5000): Promise<void> {
     const answer = await this.#coordinator?.waitForSync(chatId, timeoutMs)
     if (!answer) return
@@ -130,25 +134,25 @@ export class SyncRequests {
     const stops = [
       poolRouter.onPoolReady((poolId, chatIds) => {
         console.log(`[Lifecycle] onPoolReady: pool=${poolId}, chats=${chatIds.length}`)
-        this.#takeReady(chatIds)
+        this.#handlePoolReady(chatIds)
       }),
-      poolRouter.onEvicted((chatIds, report) => this.#takeEvicted(chatIds, report)),
+      poolRouter.onEvicted((chatIds, report) => this.#handleEviction(chatIds, report)),
       poolRouter.onRelayTailDrained(() => {
         this.adoptSyncCoordinator()
           ?.retryDeferredAsks()
-          .catch(failure('[Lifecycle] Отложенные догоны не спрошены:'))
+          .catch(logError('[Lifecycle] Отложенные догоны не спрошены:'))
       }),
     ]
-    this.#takeReady(poolRouter.readyPoolChats().flatMap(({ chatIds }) => chatIds))
+    this.#handlePoolReady(poolRouter.readyPoolChats().flatMap(({ chatIds }) => chatIds))
     return stops
   }
 
-  #takeReady(chatIds: readonly string[]): void {
+  #handlePoolReady(chatIds: readonly string[]): void {
     for (const chatId of chatIds) this.#returned.add(chatId)
     this.#raise(chatIds)
   }
 
-  #takeEvicted(chatIds: readonly string[], { lost, folded }: EvictionReport): void {
+  #handleEviction(chatIds: readonly string[], { lost, folded }: EvictionReport): void {
     const coordinator = this.adoptSyncCoordinator()
     const floors = new Map(Object.entries(folded))
     for (const chatId of chatIds) {
@@ -167,10 +171,10 @@ export class SyncRequests {
   async #syncRaised(chatId: string): Promise<void> {
     const byHand = this.#returned.delete(chatId)
     if (byHand) console.log(`[Lifecycle] Requesting sync for ${chatId}`)
-    const words = byHand
+    const message = byHand
       ? `[Lifecycle] Sync failed for ${chatId}:`
       : `[Lifecycle] Сверка вытесненного чата ${chatId} не удалась:`
-    await this.requestSync(chatId, { byHand }).catch(failure(words))
+    await this.requestSync(chatId, { byHand }).catch(logError(message))
   }
 
   async #syncEarly(chatId: string): Promise<void> {
@@ -190,7 +194,7 @@ export class SyncRequests {
     return mode !== undefined && mode !== 'none'
   }
 
-  /** Chats that somebody looks at come first, then those with the latest news. */
+  /** Sorts chats for syncing: open chats first, then by most recent activity. */
   async #inOrder(chatIds: string[]): Promise<string[]> {
     const latest = await this.deps.db.chats.orderBy('lastActivity').reverse().primaryKeys()
     const places = new Map(latest.map((chatId, place) => [chatId, place]))
@@ -200,13 +204,13 @@ export class SyncRequests {
   }
 }
 
-/** Chats that wait for their sync, each once. */
+/** A prioritized, deduplicated queue of chats to sync, with limited concurrency. */
 class SyncQueue {
   readonly #limiter: ConcurrencyLimiter
-  /** The next one first. */
+  /** The queued chat ids, in the order in which they will be synced. */
   #waiting = new Set<string>()
 
-  /** `sync` never fails. */
+  /** The `sync` callback must never reject. */
   constructor(
     slots: number,
     private readonly inOrder: (chatIds: string[]) => Promise<string[]>,
@@ -215,7 +219,7 @@ class SyncQueue {
     this.#limiter = new ConcurrencyLimiter(slots)
   }
 
-  /** Resolves when each of them had its turn. */
+  /** Queues the chats and resolves once one sync has run for each of them. */
   async add(chatIds: readonly string[]): Promise<void> {
     for (const chatId of chatIds) this.#waiting.add(chatId)
     if (this.#waiting.size > 1) await this.#sort()
@@ -247,8 +251,3 @@ class SyncQueue {
     }
   }
 }
-
-const failure =
-  (words: string) =>
-  (error: unknown): void =>
-    console.error(words, error)

@@ -4,25 +4,28 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
-import { until } from '@test/support/until'
+import { until, untilStable } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import type { ProtocolEvent } from '@/protocol/types'
+import { RECEIVE_QUIET_MS } from '@/relay/receiving'
 
-vi.setConfig({ testTimeout: 60_000 })
-
-const soon = (check: () => Promise<void> | void) => until(check, 30_000)
-
-/** Waits until all show the same messages, so many of them. */
+/** Waits until all clients show the same `count` messages. */
 const agree = (chat: string, clients: readonly ChatClient[], count: number) =>
-  soon(async () => {
+  until(async () => {
     const [first, ...others] = await Promise.all(clients.map((client) => client.messages(chat)))
     expect(first).toHaveLength(count)
     for (const list of others) expect(list).toEqual(first)
   })
 
 const DAY = 24 * 3600 * 1000
-const pause = (ms: number) => new Promise((later) => setTimeout(later, ms))
 
-/** People in a closed chat of the first one, on a relay that keeps nothing. */
+/** Waits until all syncs have ended, including requests postponed until the relay is quiet. */
+const untilQuiet = (relay: Relay) => untilStable(() => relay.frames.length, RECEIVE_QUIET_MS + 1000)
+
+/**
+ * Creates the named clients in a closed chat founded by the first. The relay replays nothing, so
+ * history must come from sync.
+ */
 async function people(relay: Relay, ...names: string[]) {
   const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
   const [founder, ...guests] = all as [ChatClient, ...ChatClient[]]
@@ -33,47 +36,52 @@ async function people(relay: Relay, ...names: string[]) {
   return { chat, all }
 }
 
-describe('a gap in a quiet chat closes by itself', () => {
-  it('when a connection returns, also after it came and went', async () => {
+describe('sync of messages missed in an idle chat', () => {
+  it('fetches them after a reconnect, even after repeated disconnects', async () => {
     const relay = await testRelay()
     const { chat, all } = await people(relay, 'anna', 'boris', 'vera')
     const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
     for (let times = 0; times < 3; times++) {
+      const start = relay.frames.length
       relay.client('vera').cut({ abrupt: true })
-      await pause(1000)
+      const subscribed = expect.objectContaining({ client: 'vera', type: 'subscribed' })
+      await until(() => expect(relay.frames.slice(start)).toContainEqual(subscribed))
+      await untilQuiet(relay)
     }
     await vera.service.markChatAsRead(chat)
     relay.client('vera').cut({ abrupt: true, outMs: 1500 })
     await anna.say(chat, 'one')
     await boris.say(chat, 'two')
     await agree(chat, all, 3)
-    await soon(async () => expect(await vera.db.chats.get(chat)).toMatchObject({ unreadCount: 2 }))
+    await until(async () => expect(await vera.db.chats.get(chat)).toMatchObject({ unreadCount: 2 }))
   })
 
-  it('when another relay takes over', async () => {
+  it('fetches them after failing over to another relay', async () => {
     const relay = await testRelay()
     await testRelay({ beside: relay.url })
     const { chat, all } = await people(relay, 'anna', 'boris')
     const [anna, boris] = all as [ChatClient, ChatClient]
     for (const { service } of all) service.wsAdapter.getPoolRouter().requestPeersFromAll()
-    await soon(async () => expect(await boris.db.getCachedPeers()).toHaveLength(1))
+    await until(async () => expect(await boris.db.getCachedPeers()).toHaveLength(1))
     await boris.service.markChatAsRead(chat)
-    relay.client('boris').cut({ abrupt: true, outMs: 60_000 })
+    relay.client('boris').cut({ abrupt: true, outMs: 600_000 })
     await anna.say(chat, 'one')
     await relay.stop()
     await anna.say(chat, 'two')
     await agree(chat, all, 3)
-    await soon(async () => expect(await boris.db.chats.get(chat)).toMatchObject({ unreadCount: 2 }))
+    await until(async () =>
+      expect(await boris.db.chats.get(chat)).toMatchObject({ unreadCount: 2 }),
+    )
   })
 })
 
-it('somebody who came back is a member, also for those who hear of their leave last', async () => {
+it('keeps a rejoined member active when their earlier leave event arrives last', async () => {
   const relay = await testRelay()
   const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
   const [anna, boris] = all as [ChatClient, ChatClient]
   const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
   await anna.admit(boris, chat)
-  for (const each of all) await soon(async () => expect(await each.members(chat)).toHaveLength(2))
+  for (const each of all) await until(async () => expect(await each.members(chat)).toHaveLength(2))
   const stop = relay.rule({ client: 'anna', type: 'envelope' }, 'drop')
   await boris.service.leaveChat(chat)
   const leave = await boris.db.firstEventOfType(chat, 'L')
@@ -87,52 +95,68 @@ it('somebody who came back is a member, also for those who hear of their leave l
   await boris.say(chat, 'here I am again')
   await agree(chat, all, 1)
   await boris.service.opening.requestSync(chat, { byHand: true })
-  await soon(async () => expect(await anna.db.rawEvents.get(leave!.id)).toBeDefined())
+  await until(async () => expect(await anna.db.rawEvents.get(leave!.id)).toBeDefined())
   await boris.say(chat, 'did you miss me?')
   await agree(chat, all, 2)
-  for (const each of all) await soon(async () => expect(await each.members(chat)).toHaveLength(2))
+  for (const each of all) await until(async () => expect(await each.members(chat)).toHaveLength(2))
 })
 
-describe('the history of a closed chat', () => {
-  /** Who sent frames of a class since then. */
+describe('history of a closed chat', () => {
+  /**
+   * Returns the clients that sent sync requests ('q') or responses ('r') from frame index `start`
+   * on.
+   */
   const senders = (relay: Relay, cl: 'q' | 'r', start: number) =>
     relay.frames
       .slice(start)
       .filter(({ dir, text }) => dir === 'in' && text.includes(`"cl":"${cl}"`))
       .map(({ client }) => client)
 
-  it('is for members, and for those who left by themselves', async () => {
+  function ignoreSyncFrames(receiver: ChatClient, sender: ChatClient) {
+    const sync = receiver.service.sync!
+    const handle = sync.handleSyncEnvelope.bind(sync)
+    return vi.spyOn(sync, 'handleSyncEnvelope').mockImplementation(async (chatId, event) => {
+      if (event.S !== sender.did) await handle(chatId, event)
+    })
+  }
+
+  it('is served to members and those who left, but not to strangers or removed members', async () => {
     const relay = await testRelay()
     const { chat, all } = await people(relay, 'anna', 'boris', 'vera')
     const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
     await anna.service.removeParticipant(chat, vera.did)
-    await soon(async () => expect(await boris.members(chat)).toHaveLength(2))
+    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
 
-    // A stranger who came by the keys, and somebody who was removed.
+    // A stranger who obtained the chat keys and the removed member both request history.
     const stranger = await ChatClient.named('stranger', relay)
     const { keys, classHint } = await invite(anna.service, anna.avatar, chat)
     await stranger.service.keys.chatKeys.importDualKeys(chat, keys!.metaKey, keys!.contentKey)
     const now = new Date()
     const row = { id: chat, name: '', createdAt: now, lastActivity: now, classHint }
     await stranger.db.chats.put({ ...row, unreadCount: 0, isArchived: false, isPinned: false })
-    await pause(1000)
+    // A response to another member would look the same at the relay.
+    const spies = [ignoreSyncFrames(anna, boris), ignoreSyncFrames(boris, anna)]
+    await untilQuiet(relay)
     const start = relay.frames.length
     stranger.service.subscribeAndSyncChats([chat])
     await vera.service.opening.requestSync(chat, { byHand: true })
-    await pause(3000)
-    expect(senders(relay, 'q', start)).toEqual(expect.arrayContaining(['stranger', 'vera']))
-    // Neither gets anything of the members. Who was removed may still answer these.
+    await until(() =>
+      expect(senders(relay, 'q', start)).toEqual(expect.arrayContaining(['stranger', 'vera'])),
+    )
+    await sleep(3000)
+    // No member responds to them. The removed member may still respond to the stranger.
     expect(senders(relay, 'r', start).filter((name) => name !== 'vera')).toEqual([])
+    for (const spy of spies) spy.mockRestore()
 
     await boris.service.leaveChat(chat)
-    await soon(async () => expect(await anna.members(chat)).toHaveLength(1))
+    await until(async () => expect(await anna.members(chat)).toHaveLength(1))
     const later = relay.frames.length
     await boris.service.opening.requestSync(chat, { byHand: true })
-    await soon(() => expect(senders(relay, 'r', later)).toContain('anna'))
+    await until(() => expect(senders(relay, 'r', later)).toContain('anna'))
   })
 })
 
-it('two identities of one device have the history of their chats, and nobody learns of both', async () => {
+it('syncs each chat as its own participating identity, never revealing the device’s other identity', async () => {
   const relay = await testRelay()
   const { chat, all } = await people(relay, 'anna', 'boris')
   const [anna, boris] = all as [ChatClient, ChatClient]
@@ -141,10 +165,10 @@ it('two identities of one device have the history of their chats, and nobody lea
   const second = await anna.create({ encryptionMode: 'basic', inviteMode: 'closed' })
   await anna.say(second, 'hello, other one')
   await join(service, other, await invite(anna.service, anna.avatar, second, other.did))
-  await soon(async () => expect(await boris.messages(second)).toHaveLength(1))
+  await until(async () => expect(await boris.messages(second)).toHaveLength(1))
 
   const heard: [string, string][] = []
-  const { sync } = anna.service.ports
+  const sync = anna.service.sync!
   const handleSyncEnvelope = sync.handleSyncEnvelope.bind(sync)
   sync.handleSyncEnvelope = (chatId: string, event: ProtocolEvent) => {
     if (event.S !== anna.did) heard.push([chatId, event.S])
@@ -154,7 +178,7 @@ it('two identities of one device have the history of their chats, and nobody lea
     await service.ensureReady(avatar.id)
     relay.client('boris').cut({ abrupt: true, outMs: 1000 })
     for (const id of [chat, second]) await anna.say(id, `while ${avatar.name} is on screen`)
-    await soon(async () => {
+    await until(async () => {
       for (const id of [chat, second])
         expect(await boris.messages(id)).toHaveLength((await anna.messages(id)).length)
     })
@@ -167,22 +191,24 @@ it('two identities of one device have the history of their chats, and nobody lea
   for (const [chatId, sender] of heard) expect(sender).toBe(names.get(chatId))
 })
 
-it('what a relay threw away comes from the members', async () => {
+it('recovers envelopes that the relay evicted from other members', async () => {
   const relay = await testRelay()
   const { chat, all } = await people(relay, 'anna', 'boris')
   const [anna, boris] = all as [ChatClient, ChatClient]
-  await pause(3000)
+  await untilQuiet(relay)
   const stop = relay.rule({ client: 'boris', type: 'envelope', chat }, 'evict')
-  for (let each = 0; each < 6; each++) await anna.say(chat, `lost ${each}`)
-  await pause(200)
+  for (let each = 0; each < 6; each++) {
+    const id = await anna.say(chat, `lost ${each}`)
+    await relay.seen({ client: 'anna', type: 'ack', id })
+  }
   stop()
   await anna.say(chat, 'arrives')
-  await soon(async () => expect(await boris.messages(chat)).toHaveLength(2))
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(2))
   relay.client('boris').tellEvicted(3)
   await agree(chat, all, 8)
 })
 
-it('a chat with a limited history keeps nothing older, whatever the members offer', async () => {
+it('stores no messages older than the retention horizon, even if members offer them', async () => {
   const relay = await testRelay()
   const { chat, all } = await people(relay, 'anna', 'boris')
   const [anna, boris] = all as [ChatClient, ChatClient]
@@ -199,13 +225,13 @@ it('a chat with a limited history keeps nothing older, whatever the members offe
   const stop = relay.rule({ client: 'vera', type: 'envelope' }, 'drop')
   await anna.admit(vera, chat)
   await vera.db.chats.update(chat, { retention: { horizonDays: 30 } })
-  await soon(() => expect(vera.db.horizonMsOfChat?.(chat)).toBeGreaterThan(0))
+  await until(() => expect(vera.db.horizonMsOfChat?.(chat)).toBeGreaterThan(0))
   stop()
   for (const client of [vera, ...all]) {
     await client.service.opening.requestSync(chat, { byHand: true })
-    await pause(1000)
+    await untilQuiet(relay)
   }
-  await soon(async () => expect(await vera.members(chat)).toEqual(await anna.members(chat)))
+  await until(async () => expect(await vera.members(chat)).toEqual(await anna.members(chat)))
   expect((await vera.messages(chat)).map(({ text }) => text)).toEqual(['today'])
   const log = await vera.db.rawEvents.where({ chatId: chat }).toArray()
   expect(log.filter(({ streamType }) => streamType === 'messages')).toHaveLength(1)

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { syncFrameKind } from '@/protocol/events/envelope'
 import { opaqueId } from '@/protocol/encoding'
 import { ConcurrencyLimiter } from '@/base/limiter'
@@ -6,24 +7,27 @@ import type { EncryptionMode } from '@/protocol/types'
 import { getDeviceId } from '@/relay/device-id'
 import { getRelayChats } from '@/storage/log/events'
 import type { SyncCoordinator } from '@/sync/coordinator'
-import type { SyncFrame } from '@/sync/frames'
-import { setMissingHistory } from '@/sync/missing'
+import type { SyncFrame } from '@/sync/wire/frames'
+import { setMissingHistory } from '@/sync/missing-history'
 import { participationOf } from '@/sync/participation'
-import { initSyncCoordinator } from '@/sync/wiring'
-import type { ChatContext } from '../context'
+import { initSyncCoordinator } from '@/sync/init-coordinator'
+import type { ChatContext } from '../chat-context'
 import { isPersonBlockedIn } from '../devices/blocks'
-import { blockListOf } from '../devices/devices'
-import type { SyncPort } from '../ports'
-import { receiveQueueDepth } from '../receive/listeners'
-import { identityIn } from '../receive/opener'
-import { signerOf } from '../send/identity'
-import { getChatEncryptionMode, holdsChatKeys } from '../send/mode'
+import { createBlockAccess } from '../devices/chat-list-sync'
+import { receiveQueueDepth } from '../receive/relay-listeners'
+import { getChatIdentity } from '../receive/decrypt'
+import { findSigner } from '../send/sender'
+import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
 import { sealEvent } from '../send/sealing'
 import { ChatHorizons } from './horizons'
+import type { SyncHooks } from './sync-hooks'
 
-// ── The coordinator of this client ──
+// ── The sync coordinator ──
 
-/** Lets history come from the other members, as this identity where a chat names no other. */
+/**
+ * Creates the sync coordinator if needed, and sets the DID it uses in chats that name no
+ * participating identity.
+ */
 export async function initializeSyncCoordinator(
   context: ChatContext,
   ownDid: string,
@@ -36,14 +40,14 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
   const { db, wsAdapter, opening } = context
   const horizons = new ChatHorizons()
   await horizons.refreshChatHorizons(db)
-  // Another start may have been faster.
+  // A concurrent call may have created the coordinator during the await.
   if (context.syncCoordinator) return
   horizons.watchChatHorizons(db)
   const horizonMs = (chatId: string) => horizons.historyHorizonOf(chatId)
   db.horizonMsOfChat = horizonMs
 
   const router = wsAdapter.getPoolRouter()
-  const identityOf = async (chatId: string) => identityIn(context, await db.chats.get(chatId))
+  const identityOf = async (chatId: string) => getChatIdentity(context, await db.chats.get(chatId))
   const coordinator = initSyncCoordinator({
     db,
     currentAvatarDid,
@@ -61,16 +65,16 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
     wakeWhenQuiet: router.wakeWhenQuiet,
   })
   context.syncCoordinator = coordinator
-  context.ports.sync = portOf(context, coordinator)
+  context.sync = createSyncHooks(context, coordinator)
   attachStateSync(context, coordinator)
   console.log('[ChatService] SyncCoordinator initialized')
   opening.onSyncCoordinatorReady()
 }
 
-const portOf = (
+const createSyncHooks = (
   { opening, chunkManager }: ChatContext,
   coordinator: SyncCoordinator,
-): SyncPort => ({
+): SyncHooks => ({
   sessionOf: (chatId) => ({
     tag: coordinator.sessionTag(chatId),
     hasOpenRequest: coordinator.hasOpenRequest(chatId),
@@ -81,31 +85,31 @@ const portOf = (
   notifyMembershipChanged(chatId) {
     coordinator
       .notifyMembershipChanged(chatId)
-      .catch(failure(`[ChatService] New members of ${chatId} were told nothing:`))
+      .catch(logError(`[ChatService] New members of ${chatId} were told nothing:`))
   },
   onRawEvent(row) {
-    chunkManager.onRawEvent(row).catch(failure('[ChatService] Event is in no chunk:'))
+    chunkManager.onRawEvent(row).catch(logError('[ChatService] Event is in no chunk:'))
   },
   handleSyncEnvelope: (chatId, event) => coordinator.handleSyncEnvelope(chatId, event),
   cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
 })
 
-/** Whether the identity of a chat has blocked somebody. */
+/** Whether `identity` has blocked `did`. Returns false if the block list cannot be read. */
 async function isPersonBlocked(
   { ports: { account } }: ChatContext,
   did: string,
   identity: { id: string; did: string } | undefined,
 ): Promise<boolean> {
-  if (!identity || !account.syncEnabled()) return false
+  if (!identity || !account?.syncEnabled()) return false
   try {
-    return await isPersonBlockedIn(blockListOf(account, identity), did)
+    return await isPersonBlockedIn(createBlockAccess(account, identity), did)
   } catch (error) {
     console.warn('[SyncCoordinator] Чёрный список не прочитан:', error)
     return false
   }
 }
 
-/** Lets the records of collections travel with the history. */
+/** Connects collections to the coordinator, so that their records sync along with the history. */
 export function attachStateSync(context: ChatContext, coordinator: SyncCoordinator): void {
   const collections = () => context.ports.collections
   coordinator.setStateSync({
@@ -120,7 +124,10 @@ export function attachStateSync(context: ChatContext, coordinator: SyncCoordinat
 
 // ── Frames ──
 
-/** Sends a sync frame into a chat. Nobody follows where it ends. */
+/**
+ * Signs, encrypts and sends a sync frame without waiting for an acknowledgement. Failures are only
+ * logged.
+ */
 export async function sendEnvelope(
   context: ChatContext,
   frame: SyncFrame,
@@ -131,7 +138,7 @@ export async function sendEnvelope(
     return console.warn('[ChatService] Cannot send sync envelope - not connected')
   try {
     const [sender, mode] = await Promise.all([
-      signerOf(context, frame.S),
+      findSigner(context, frame.S),
       frameMode(context, chatId),
     ])
     if (!sender || !mode)
@@ -146,7 +153,10 @@ export async function sendEnvelope(
   }
 }
 
-/** Nothing while the keys are missing: what the members of a closed chat hold must not travel open. */
+/**
+ * Returns the encryption mode for a chat's sync frames, or undefined if the chat is encrypted and
+ * we lack its keys: its frames must never be sent in the clear.
+ */
 async function frameMode(
   context: ChatContext,
   chatId: string,
@@ -158,12 +168,12 @@ async function frameMode(
   return hint && hint !== 'none' ? undefined : 'none'
 }
 
-// ── Many chats ──
+// ── Syncing many chats ──
 
 const SYNC_SLOTS = 5
 const slots = new WeakMap<ChatContext, ConcurrencyLimiter>()
 
-/** Applies what waits in these chats, and fetches what the members have. A few at a time. */
+/** Applies each chat's backlog and then syncs it, a few chats at a time. */
 export async function syncChats(context: ChatContext, chatIds: readonly string[]): Promise<void> {
   const { syncCoordinator } = context
   if (!syncCoordinator || !chatIds.length) return
@@ -173,10 +183,10 @@ export async function syncChats(context: ChatContext, chatIds: readonly string[]
   const sync = async (chatId: string) => {
     await context
       .materializeBacklog(chatId)
-      .catch(failure(`[ChatService] materializeBacklog failed for ${chatId}:`))
+      .catch(logError(`[ChatService] materializeBacklog failed for ${chatId}:`))
     await syncCoordinator
       .initiateSync(chatId)
-      .catch(failure(`[ChatService] Failed to sync chat ${chatId}:`))
+      .catch(logError(`[ChatService] Failed to sync chat ${chatId}:`))
   }
   await Promise.all(chatIds.map((chatId) => limiter.run(() => sync(chatId))))
 }
@@ -192,7 +202,10 @@ export async function syncAllChats(context: ChatContext): Promise<void> {
   )
 }
 
-/** Brings everything up for an account that just came to this device. */
+/**
+ * Starts the services, connects and syncs all chats for an account that was just added to this
+ * device.
+ */
 export async function connectForSync(context: ChatContext, avatarId: string): Promise<void> {
   const { db, wsAdapter } = context
   await context.initializeServices(avatarId)
@@ -202,8 +215,3 @@ export async function connectForSync(context: ChatContext, avatarId: string): Pr
   for (const { id } of chats) wsAdapter.subscribe(id)
   await syncAllChats(context)
 }
-
-const failure =
-  (words: string) =>
-  (error: unknown): void =>
-    console.error(words, error)

@@ -6,59 +6,59 @@ import type {
   InviteMode,
   MessageFormat,
 } from '@/protocol/types'
-import type { SearchAnswer, SearchCommand } from '@/search/contract'
+import type { WireSearchResult, SearchCommand } from '@/search/contract'
 import type { RetentionRule } from '@/storage/schema'
 
-export type Nothing = Record<string, never>
-export interface InChat {
+export type EmptyObject = Record<string, never>
+export interface ChatRef {
   chat: string
 }
-export interface OfMessage extends InChat {
+export interface MessageRef extends ChatRef {
   message: string
 }
-export interface OfFile extends InChat {
+export interface ChatFileRef extends ChatRef {
   file: string
 }
 
-/** Parameters and value of each. Members of values that may be missing come only from a node. */
+/** Maps each command to `[params, result]`. Optional result fields are set only by a local node. */
 export interface Commands {
   // Messages
   send: [
-    InChat & { text: string; replyTo?: string; quote?: string; format?: MessageFormat },
+    ChatRef & { text: string; replyTo?: string; quote?: string; format?: MessageFormat },
     { messageId: string },
   ]
-  'message.edit': [OfMessage & { text: string; format?: MessageFormat }, { messageId?: string }]
-  'message.delete': [OfMessage, { messageId?: string }]
-  /** `to` is the target chat. */
-  'message.forward': [OfMessage & { to: string }, { messageId: string }]
-  'reaction.add': [OfMessage & { emoji: string }, { messageId?: string; emoji?: string }]
-  'reaction.remove': [OfMessage & { emoji: string }, { messageId?: string; emoji?: string }]
-  'receipt.send': [InChat & { messages: readonly string[] }, { messages?: number }]
-  'activity.announce': [InChat & { kind: string; on: boolean }, { kind?: string; on?: boolean }]
+  'message.edit': [MessageRef & { text: string; format?: MessageFormat }, { messageId?: string }]
+  'message.delete': [MessageRef, { messageId?: string }]
+  /** `to` is the id of the target chat. */
+  'message.forward': [MessageRef & { to: string }, { messageId: string }]
+  'reaction.add': [MessageRef & { emoji: string }, { messageId?: string; emoji?: string }]
+  'reaction.remove': [MessageRef & { emoji: string }, { messageId?: string; emoji?: string }]
+  'receipt.send': [ChatRef & { messages: readonly string[] }, { messages?: number }]
+  'activity.announce': [ChatRef & { kind: string; on: boolean }, { kind?: string; on?: boolean }]
 
-  // The state of a chat. Event times are microseconds.
-  'chat.read': [InChat & { until: number }, { readAt: number }]
-  'chat.pin': [InChat & { pinned: boolean }, { isPinned: boolean }]
-  /** Milliseconds; 0 ends the mute. */
-  'chat.mute': [InChat & { until: number }, { mutedUntil: number }]
-  'chat.meta': [InChat & { title?: string; avatar?: string; pictureFile?: string }, Nothing]
-  'chat.access': [InChat & { invite: InviteMode }, { invite: InviteMode }]
-  'chat.key.rotate': [InChat & { reason?: string }, { version: number }]
-  'chat.retention': [InChat & RetentionRule & { clear?: boolean }, RetentionRule]
-  'chat.leave': [InChat, Nothing]
-  'chat.return': [InChat, Nothing]
-  'chat.purge': [InChat, Nothing]
-  /** Shows logged messages before this one, or the newest. */
-  'timeline.materialize': [InChat & { before?: string; limit: number }, { rows: number }]
-  'history.fetch': [InChat, { asked: number }]
+  // Chat state. Event times are in microseconds.
+  'chat.read': [ChatRef & { until: number }, { readAt: number }]
+  'chat.pin': [ChatRef & { pinned: boolean }, { isPinned: boolean }]
+  /** `until` is a time in milliseconds; 0 unmutes the chat. */
+  'chat.mute': [ChatRef & { until: number }, { mutedUntil: number }]
+  'chat.meta': [ChatRef & { title?: string; avatar?: string; pictureFile?: string }, EmptyObject]
+  'chat.access': [ChatRef & { invite: InviteMode }, { invite: InviteMode }]
+  'chat.key.rotate': [ChatRef & { reason?: string }, { version: number }]
+  'chat.retention': [ChatRef & RetentionRule & { clear?: boolean }, RetentionRule]
+  'chat.leave': [ChatRef, EmptyObject]
+  'chat.return': [ChatRef, EmptyObject]
+  'chat.purge': [ChatRef, EmptyObject]
+  /** Turns logged events older than `before` (by default the newest ones) into timeline rows. */
+  'timeline.materialize': [ChatRef & { before?: string; limit: number }, { rows: number }]
+  'history.fetch': [ChatRef, { asked: number }]
 
   // Chats and members
   'chat.create': [NewChat, { chatId: string }]
   'chat.join': [JoinByLink | JoinByAnnouncement, { chatId: string }]
   'invite.create': [
-    InChat & {
+    ChatRef & {
       password?: string
-      /** DID. */
+      /** DID of the only person who may use the invite. */
       personalFor?: string
       personalName?: string
       expiresInHours?: number
@@ -68,14 +68,14 @@ export interface Commands {
   ]
   'invite.describe': [{ link: string; password?: string; asAvatarDid?: string }, InviteDescription]
   'member.grant': [
-    InChat & { did: string; role?: string; name?: string },
-    InChat & { did: string; role: string },
+    ChatRef & { did: string; role?: string; name?: string },
+    ChatRef & { did: string; role: string },
   ]
-  'member.remove': [InChat & { did: string }, InChat & { did: string }]
-  'keeper.invite': [InChat & { keeper: string; confirmed?: boolean }, Nothing]
-  'buddy.request': [Nothing, InChat]
-  'block.add': [BlockTarget, Nothing]
-  'block.remove': [BlockTarget, Nothing]
+  'member.remove': [ChatRef & { did: string }, ChatRef & { did: string }]
+  'keeper.invite': [ChatRef & { keeper: string; confirmed?: boolean }, EmptyObject]
+  'buddy.request': [EmptyObject, ChatRef]
+  'block.add': [BlockTarget, EmptyObject]
+  'block.remove': [BlockTarget, EmptyObject]
   'knock.send': [
     {
       to: string
@@ -85,13 +85,13 @@ export interface Commands {
       confirmed?: boolean
       card?: PeerCard
     },
-    InChat,
+    ChatRef,
   ]
-  'knock.accept': [{ id: string }, InChat]
-  'knock.decline': [{ id: string }, Nothing]
+  'knock.accept': [{ id: string }, ChatRef]
+  'knock.decline': [{ id: string }, EmptyObject]
 
   // Search and space
-  'search.messages': [SearchCommand, SearchAnswer]
+  'search.messages': [SearchCommand, WireSearchResult]
   'space.clear': [SpaceScope, { freedBytes: number }]
   'space.reclaim': [
     { bytes: number; includeOnlyHere?: boolean },
@@ -100,40 +100,40 @@ export interface Commands {
 
   // Files
   'file.send': [FilesToSend, { fileIds: string[] }]
-  'file.message': [OfFile, { messageId: string }]
-  'file.info': [OfFile & { info: readonly InfoBlock[] }, { fileId: string }]
-  'file.delete': [OfFile, { fileId: string }]
-  /** `stalled` says why the download waits. */
-  'file.download': [OfFile, { file?: string; stalled?: string }]
+  'file.message': [ChatFileRef, { messageId: string }]
+  'file.info': [ChatFileRef & { info: readonly InfoBlock[] }, { fileId: string }]
+  'file.delete': [ChatFileRef, { fileId: string }]
+  /** `stalled` is the reason why the download is waiting. */
+  'file.download': [ChatFileRef, { file?: string; stalled?: string }]
   'file.sendInPlace': [
-    InChat & { path: string; name?: string; mime?: string; link?: string; media?: FileMedia },
+    ChatRef & { path: string; name?: string; mime?: string; link?: string; media?: FileMedia },
     { fileId: string },
   ]
   'file.hashAt': [{ path: string }, { hash: string }]
   'media.describeAt': [{ path?: string; chat?: string; file?: string }, MediaDescription]
-  'file.open': [OfFile, ByteTicket]
+  'file.open': [ChatFileRef, ByteTicket]
   'upload.begin': [{ name: string; mime: string; size: number }, ByteTicket & { id: string }]
 
-  // The device, its folders and its play queue
-  'autodownload.set': [AutoDownload, Nothing]
-  'device.front': [{ on: boolean }, Nothing]
+  // Device settings, linked folders and the play queue
+  'autodownload.set': [AutoDownload, EmptyObject]
+  'device.front': [{ on: boolean }, EmptyObject]
   'guard.background': [{ mode: GuardMode }, { mode: GuardMode }]
   'folder.link': [
-    InChat & { path: string; sendSince?: number } & FolderChoices,
+    ChatRef & { path: string; sendSince?: number } & FolderChoices,
     { link: { id: string } },
   ]
   'folder.update': [{ link: string; enabled?: boolean } & FolderChoices, { link: { id: string } }]
-  'folder.unlink': [{ link: string }, Nothing]
-  'folder.run': [{ link?: string }, Nothing]
-  'queue.start': [{ source: QueueSource; from: OfFile; mode: QueueMode }, Nothing]
-  'queue.next': [{ after: OfFile; mode?: QueueMode }, Nothing]
-  'queue.at': [{ current: OfFile }, Nothing]
-  'queue.mode': [{ mode: QueueMode }, Nothing]
-  'queue.stop': [Nothing, Nothing]
+  'folder.unlink': [{ link: string }, EmptyObject]
+  'folder.run': [{ link?: string }, EmptyObject]
+  'queue.start': [{ source: QueueSource; from: ChatFileRef; mode: QueueMode }, EmptyObject]
+  'queue.next': [{ after: ChatFileRef; mode?: QueueMode }, EmptyObject]
+  'queue.at': [{ current: ChatFileRef }, EmptyObject]
+  'queue.mode': [{ mode: QueueMode }, EmptyObject]
+  'queue.stop': [EmptyObject, EmptyObject]
 
   // Collections and pools
   'collection.declare': [
-    InChat & {
+    ChatRef & {
       owner?: string
       name: string
       title?: string
@@ -142,39 +142,42 @@ export interface Commands {
     },
     { declarationId: string },
   ]
-  /** Without a pointer and a state the value is removed. */
+  /** Removes the value if both `pointer` and `state` are omitted. */
   'collection.write': [
-    InChat & {
+    ChatRef & {
       owner?: string
       name: string
       key: string
       pointer?: RecordPointer
       state?: Record<string, unknown>
-      /** Sends it at once. */
+      /** Sends the record immediately. */
       now?: boolean
     },
     { recordId: string },
   ]
-  'pool.add': [Required<Pick<PoolFields, PoolNeeds>> & Omit<PoolFields, PoolNeeds>, PoolRef]
+  'pool.add': [
+    Required<Pick<PoolFields, RequiredPoolField>> & Omit<PoolFields, RequiredPoolField>,
+    PoolRef,
+  ]
   'pool.update': [PoolRef & PoolFields, PoolRef]
   'pool.remove': [PoolRef, PoolRef]
   'pool.key': [PoolRef, { key: string }]
 
   // Calls
-  'call.start': [InChat, Nothing]
-  /** `recv`: listen only. */
-  'call.accept': [InChat & { recv?: boolean }, Nothing]
-  'call.decline': [InChat, Nothing]
-  'call.leave': [InChat, Nothing]
-  'call.mute': [InChat & { on: boolean }, Nothing]
+  'call.start': [ChatRef, EmptyObject]
+  /** With `recv`, joins the call in listen-only mode. */
+  'call.accept': [ChatRef & { recv?: boolean }, EmptyObject]
+  'call.decline': [ChatRef, EmptyObject]
+  'call.leave': [ChatRef, EmptyObject]
+  'call.mute': [ChatRef & { on: boolean }, EmptyObject]
 
   // Identity and account
   'profile.create': [{ name: string; lang?: string }, { self: ProfileSelf }]
-  /** A bare base64 JPEG; an empty text takes the picture away. */
+  /** `image` is a base64 JPEG without a `data:` prefix; an empty string removes the picture. */
   'profile.image': [{ image: string }, { self: ProfileSelf }]
   'profile.lang': [{ lang: string }, { self: ProfileSelf }]
   'profile.name': [{ name: string }, { self: ProfileSelf }]
-  'profile.key.rotate': [Nothing, KeyRotationReport]
+  'profile.key.rotate': [EmptyObject, KeyRotationReport]
   'sync.set': [{ on: boolean }, { on: boolean }]
   'account.export': [
     { password: string; avatar?: string; vaultPassword?: string },
@@ -182,14 +185,14 @@ export interface Commands {
   ]
   'account.import': [{ file: string; password: string }, ImportedAccount]
 
-  // The journal. `since` is milliseconds.
-  'log.note': [{ line: string }, Nothing]
+  // The page journal. `since` is a time in milliseconds.
+  'log.note': [{ line: string }, EmptyObject]
   'log.measure': [
     { since?: number },
     { bytes: number; lines: number; limit: number; since: number },
   ]
   'log.send': [
-    InChat & { since?: number },
+    ChatRef & { since?: number },
     { file: string; bytes: number; lines: number; name: string },
   ]
 }
@@ -199,7 +202,7 @@ export interface NewChat {
   type?: ChatType
   poolSlug: string
   encryptionMode?: EncryptionMode
-  /** The page needs it for "basic" encryption. */
+  /** Required by the in-page client when `encryptionMode` is "basic". */
   inviteMode?: InviteMode
   creatorAvatarId: string
   slug?: string
@@ -215,9 +218,9 @@ export interface JoinByLink {
   avatarId: string
 }
 
-/** By a message that announced the chat. */
-export interface JoinByAnnouncement extends InChat {
-  from: OfMessage
+/** Joins a chat through a message that announced it, instead of an invite link. */
+export interface JoinByAnnouncement extends ChatRef {
+  from: MessageRef
 }
 
 export interface InviteDescription {
@@ -232,20 +235,20 @@ export interface InviteDescription {
   expiresAt?: Date
 }
 
-/** One of the two. */
+/** Exactly one of the two fields must be set. */
 export interface BlockTarget {
   chat?: string
   did?: string
 }
 
-/** One of the three. */
+/** What to clear. Exactly one of the three fields must be set. */
 export interface SpaceScope {
   all?: boolean
   chat?: string
   kind?: string
 }
 
-export interface FilesToSend extends InChat {
+export interface FilesToSend extends ChatRef {
   text?: string
   attachments: readonly ContractAttachment[]
   artwork?: Pick<ContractAttachment, 'bytes' | 'name' | 'mime'> & { size?: number }
@@ -254,12 +257,12 @@ export interface FilesToSend extends InChat {
   voice?: { dur: number; wf: readonly number[] }
   note?: { dur: number; shape: string; path: string }
   media?: FileMedia
-  // Only a node takes these.
+  // The remaining fields are accepted only by a local node.
   artworkSize?: { width: number; height: number }
   sticker?: { pack: string; id: string; format?: string }
 }
 
-/** One file of "file.send". */
+/** One attachment of the "file.send" command. */
 export interface ContractAttachment {
   name: string
   mime: string
@@ -272,17 +275,20 @@ export interface ContractAttachment {
 export type AttachmentBytes =
   | { kind: 'blob'; blob: Blob }
   | { kind: 'path'; path: string }
-  /** Bytes that were uploaded to the node. */
+  /** Bytes previously uploaded to the node. */
   | { kind: 'staged'; id: string }
-  /** A file that the node holds in a chat. */
-  | ({ kind: 'held' } & OfFile)
+  /** A file that the node already stores for a chat. */
+  | ({ kind: 'held' } & ChatFileRef)
 
-/** The attachment belongs to another one of the same command, or to a file that was sent before. */
+/**
+ * Marks an attachment as part of another: one in the same command (`ofIndex`), or a file sent
+ * earlier (`of`).
+ */
 export type AttachmentPart = { ofIndex: number; role?: string } | { of: string; role?: string }
 
-/** What the sender already knows of a file. */
+/** Media metadata that the sender already has for a file. */
 export interface FileMedia {
-  /** Seconds. */
+  /** In seconds. */
   duration?: number
   width?: number
   height?: number
@@ -303,11 +309,11 @@ export interface MediaDescription {
   tracks?: readonly Record<string, unknown>[]
 }
 
-/** Where bytes are fetched or brought, and the right to do so. */
+/** A URL for downloading or uploading bytes, with the token that grants access to it. */
 export interface ByteTicket {
   url: string
   token: string
-  /** ISO time. */
+  /** ISO 8601 timestamp. */
   expiresAt: string
 }
 
@@ -349,10 +355,10 @@ interface FolderChoices {
 export type FolderDirection = 'both' | 'toChat' | 'toFolder'
 export type QueueMode = 'down' | 'up' | 'one' | 'shuffle' | 'stop'
 export type QueueSource =
-  | ({ kind: 'chat' } & InChat)
-  | ({ kind: 'playlist'; owner: string; name: string; shuffle?: boolean } & InChat)
+  | ({ kind: 'chat' } & ChatRef)
+  | ({ kind: 'playlist'; owner: string; name: string; shuffle?: boolean } & ChatRef)
 
-/** The rules of a collection, as its declaration carries them. */
+/** The rules of a collection, in the wire format of its declaration. */
 export interface CollectionDescription {
   r: string
   h: number
@@ -362,7 +368,10 @@ export interface CollectionDescription {
   sk: string
 }
 
-/** What a record is about: the object's type, its id, and its chat when that is another one. */
+/**
+ * The object a record refers to: its type (`y`), its id (`i`), and its chat (`c`) if that is a
+ * different chat.
+ */
 export interface RecordPointer {
   y: string
   i: string
@@ -382,14 +391,14 @@ interface PoolFields {
   color?: string
 }
 
-type PoolNeeds = 'name' | 'slug' | 'serverUrl' | 'key'
+type RequiredPoolField = 'name' | 'slug' | 'serverUrl' | 'key'
 
-/** The own identity. */
+/** The user's own profile. */
 export interface ProfileSelf {
-  /** DID. */
+  /** The user's DID. */
   id: string
   name: string
-  /** Bare base64 JPEG. */
+  /** Base64 JPEG without a `data:` prefix. */
   image?: string
   lang?: string
   coldPublicKey?: string
@@ -397,7 +406,7 @@ export interface ProfileSelf {
 
 export interface KeyRotationReport {
   published: string[]
-  refused: (InChat & { reason: string })[]
+  refused: (ChatRef & { reason: string })[]
 }
 
 export interface ImportedAccount {

@@ -9,7 +9,7 @@ import type {
 
 export const ONCE_DEFAULT_MS = 10_000
 
-/** Reads the first value of a view and watches it no longer. */
+/** Resolves with the first value of a view and stops watching. Rejects if none arrives in time. */
 export function once<Name extends ViewName>(
   client: Pick<ContractClient, 'watch'>,
   view: Name,
@@ -26,7 +26,8 @@ export function once<Name extends ViewName>(
     )
     stop = client.watch(view, params, resolve, { origin })
   })
-  // Later than the watch call, so the stop function is there even when that delivered at once.
+  // `finally` runs after watch() has returned, so `stop` is set even if the value came
+  // synchronously.
   return value.finally(() => {
     clearTimeout(timer)
     stop?.()

@@ -1,6 +1,6 @@
 import type { CommandName, JoinByAnnouncement, ViewName } from './types'
 
-/** Every command, with its name on the link to a local node. */
+/** Maps every command to the name it is sent under to a local node. */
 export const CONTRACT_COMMANDS: Readonly<{ [Name in CommandName]: Name }> = {
   send: 'send',
   'message.edit': 'message.edit',
@@ -84,7 +84,7 @@ export const CONTRACT_COMMANDS: Readonly<{ [Name in CommandName]: Name }> = {
   'log.send': 'log.send',
 }
 
-/** Whether each view is one of a chat, and needs its id. */
+/** Whether each view is specific to a chat and therefore requires a chat id. */
 export const VIEW_NEEDS_CHAT: Readonly<Record<ViewName, boolean>> = {
   chats: false,
   timeline: true,
@@ -114,25 +114,28 @@ export const VIEW_NEEDS_CHAT: Readonly<Record<ViewName, boolean>> = {
   queue: false,
 }
 
-// The record above has no other keys.
+// The cast is safe: VIEW_NEEDS_CHAT has exactly one key per view.
 export const CONTRACT_VIEWS = Object.keys(VIEW_NEEDS_CHAT) as readonly ViewName[]
 
-/** Parameters that not every client takes, and the page does. */
+/** Optional command parameters that the in-page client supports but other clients may not. */
 export const COMMAND_OPTIONS: ReadonlyMap<CommandName, readonly string[]> = new Map([
   ['invite.create', ['personalFor', 'personalName', 'password', 'expiresInHours']],
   ['chat.join', ['password']],
 ])
 
-// How long commands may take, in milliseconds.
+// Command timeouts, in milliseconds.
 export const DEFAULT_COMMAND_DEADLINE_MS = 10_000
 export const SEARCH_DEADLINE_MS = 65_000
-/** In the page only. */
+/** Timeout for slow commands; used only by the in-page client. */
 export const LONG_COMMAND_DEADLINE_MS = 60_000
 
-/** The command's own deadline in every client, if it has one. */
+/**
+ * Returns the timeout that every client applies to this command, or undefined if it has no special
+ * one.
+ */
 export const commandDeadline = (name: CommandName): number | undefined =>
   name === 'search.messages' ? SEARCH_DEADLINE_MS : undefined
 
-/** Whether the chat is joined by a message that announced it, not by a link. */
+/** Whether "chat.join" parameters refer to an announcement message instead of an invite link. */
 export const isJoinByAnnouncement = (params: object): params is JoinByAnnouncement =>
   'from' in params && params.from !== undefined

@@ -4,18 +4,18 @@ import type { Views } from './views'
 export type * from './commands'
 export type * from './views'
 
-/** How every screen reaches messaging, whoever answers: this page or a local node. */
+/** The messaging API used by all screens. Implemented by the in-page engine and by a local node. */
 export interface ContractClient {
   readonly contract: 'kiv-client/1'
-  /** Never rejects: a refusal is an answer too. */
+  /** Runs a command. Never rejects: a failure resolves to a `Refusal`. */
   command<Name extends CommandName>(
     name: Name,
     params: CommandParams[Name],
     options?: ContractOptions,
   ): Promise<CommandAnswer<CommandValues[Name]>>
   /**
-   * Delivers the whole value of a view, now and after each change, some already before this returns.
-   * Throws when the view has no source here, or a parameter is wrong.
+   * Calls `onValue` with the full value of a view, initially and after every change. The first call
+   * may be synchronous. Throws if the view is unavailable or a parameter is invalid.
    */
   watch<Name extends ViewName>(
     view: Name,
@@ -28,13 +28,15 @@ export interface ContractClient {
   supportsOption(command: CommandName, option: string): boolean
 }
 
-/** The client of a local node, which says at its first contact what it can do. */
+/** The client for a local node. The node announces its capabilities when it first connects. */
 export interface NodeClient extends ContractClient {
   supportsCommand(name: CommandName): boolean
-  /** Calls back once, at once when the node has already said what it can do. */
+  /**
+   * Calls the listener once the node has announced its capabilities, immediately if it already has.
+   */
   onAnnounced(listener: () => void): StopWatch
   whenAnnounced(withinMs?: number): Promise<boolean>
-  /** Hears of every new connection to the node. */
+  /** Calls the listener every time the connection to the node is reopened. */
   onReopen(listener: () => void): StopWatch
   close(): void
   checkLink(withinMs?: number): Promise<'alive' | 'dead' | 'unknown'>
@@ -43,12 +45,12 @@ export interface NodeClient extends ContractClient {
 export type StopWatch = () => void
 
 export interface ContractOptions {
-  /** "auto" when no person asked for it. */
+  /** "auto" if the request was not triggered by a user action. */
   origin?: 'user' | 'auto'
 }
 
 export interface WatchOptions extends ContractOptions {
-  /** A new watch of the same name takes the place of this one. */
+  /** Names the watch. Starting another watch with the same name stops this one. */
   as?: string
 }
 
@@ -70,7 +72,7 @@ export type RefusalCode =
   | 'identity-present'
   | 'timeout'
   | 'internal'
-  // Only a node says these.
+  // The remaining codes are returned only by a local node.
   | 'chat-left'
   | 'no-profile'
   | 'not-keeper'
@@ -83,23 +85,23 @@ export interface Refusal {
   ok: false
   code: RefusalCode
   message: string
-  /** With "identity-present": who lives on the device already. */
+  /** With code "identity-present": the identity that already exists on the device. */
   present?: { id: string; name: string }
 }
 
 export type CommandAnswer<Value = unknown> = { ok: true; value: Value } | Refusal
 
-/** Optional members may also be there without a value. */
-type Open<Members> = {
+/** Allows optional properties to be explicitly set to undefined. */
+type AllowUndefined<Members> = {
   [Name in keyof Members]: undefined extends Members[Name]
     ? Members[Name] | undefined
     : Members[Name]
 }
 
 export type CommandName = keyof Commands
-export type CommandParams = { [Name in CommandName]: Open<Commands[Name][0]> }
+export type CommandParams = { [Name in CommandName]: AllowUndefined<Commands[Name][0]> }
 export type CommandValues = { [Name in CommandName]: Commands[Name][1] }
 
 export type ViewName = keyof Views
-export type ViewParams = { [Name in ViewName]: Open<Views[Name][0]> }
+export type ViewParams = { [Name in ViewName]: AllowUndefined<Views[Name][0]> }
 export type ViewValues = { [Name in ViewName]: Views[Name][1] }

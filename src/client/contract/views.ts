@@ -12,64 +12,64 @@ import type {
   FolderDirection,
   FolderRules,
   GuardMode,
-  InChat,
-  Nothing,
-  OfFile,
+  ChatRef,
+  EmptyObject,
+  ChatFileRef,
   ProfileSelf,
   QueueMode,
   QueueSource,
   RecordPointer,
 } from './commands'
 
-/** Parameters and value of each. */
+/** Maps each view to `[params, value]`. */
 export interface Views {
-  chats: [Nothing, ChatRow[]]
+  chats: [EmptyObject, ChatRow[]]
   timeline: [TimelineWindow & { limit: number; win?: number }, TimelineValue]
-  members: [InChat, MembersValue]
-  periods: [InChat, { chatId: string; periods: PeriodEntry[]; loaded: boolean }]
-  files: [InChat & { includeParts?: boolean }, { chatId: string; files: FileEntry[] }]
-  sending: [InChat, { chatId: string; sending: SendingEntry[] }]
-  /** With a window only the rows of its messages. */
+  members: [ChatRef, MembersValue]
+  periods: [ChatRef, { chatId: string; periods: PeriodEntry[]; loaded: boolean }]
+  files: [ChatRef & { includeParts?: boolean }, { chatId: string; files: FileEntry[] }]
+  sending: [ChatRef, { chatId: string; sending: SendingEntry[] }]
+  /** If `limit` is given, includes only the reactions to messages in that window. */
   reactions: [TimelineWindow, { chatId: string; reactions: ReactionEntry[] }]
   receipts: [TimelineWindow, { chatId: string; receipts: ReceiptEntry[] }]
-  presence: [InChat, { chatId: string; presence: PresenceEntry[] }]
-  collections: [InChat, { chatId: string; collections: CollectionEntry[] }]
-  collection: [CollectionPlace, CollectionValue]
-  playlists: [Nothing, { playlists: PlaylistEntry[] }]
-  profile: [Nothing, ProfileValue]
-  connection: [Nothing, ConnectionValue]
-  diagnostics: [Nothing, DiagnosticsValue]
-  route: [InChat, RouteValue]
-  pools: [Nothing, { pools: PoolEntry[] }]
-  call: [InChat, CallValue]
-  knocks: [Nothing, { knocks: KnockEntry[] }]
-  space: [Nothing, SpaceValue]
-  blocked: [Nothing, { blocked: BlockedEntry[] }]
+  presence: [ChatRef, { chatId: string; presence: PresenceEntry[] }]
+  collections: [ChatRef, { chatId: string; collections: CollectionEntry[] }]
+  collection: [CollectionRef, CollectionValue]
+  playlists: [EmptyObject, { playlists: PlaylistEntry[] }]
+  profile: [EmptyObject, ProfileValue]
+  connection: [EmptyObject, ConnectionValue]
+  diagnostics: [EmptyObject, DiagnosticsValue]
+  route: [ChatRef, RouteValue]
+  pools: [EmptyObject, { pools: PoolEntry[] }]
+  call: [ChatRef, CallValue]
+  knocks: [EmptyObject, { knocks: KnockEntry[] }]
+  space: [EmptyObject, SpaceValue]
+  blocked: [EmptyObject, { blocked: BlockedEntry[] }]
 
-  // Only a node serves these.
-  activity: [InChat, { chatId: string; busy: { did: string; name: string; kind: string }[] }]
-  folders: [Nothing, { folders: FolderEntry[] }]
-  keepers: [Nothing, { keepers: { id: string; name?: string; chat?: string }[] }]
-  downloads: [Nothing, { downloads: DownloadEntry[] }]
-  queue: [Nothing, QueueValue]
+  // The remaining views are served only by a local node.
+  activity: [ChatRef, { chatId: string; busy: { did: string; name: string; kind: string }[] }]
+  folders: [EmptyObject, { folders: FolderEntry[] }]
+  keepers: [EmptyObject, { keepers: { id: string; name?: string; chat?: string }[] }]
+  downloads: [EmptyObject, { downloads: DownloadEntry[] }]
+  queue: [EmptyObject, QueueValue]
 }
 
-/** The newest messages, or those around a message or a time. */
-export interface TimelineWindow extends InChat {
+/** Selects a range of messages: the newest ones, or those around a given message or time. */
+export interface TimelineWindow extends ChatRef {
   limit?: number | undefined
-  /** Message id. */
+  /** Id of the message to centre the window on. */
   around?: string | undefined
-  /** Microseconds. */
+  /** Time to centre the window on, in microseconds. */
   aroundTs?: number | undefined
 }
 
-/** One line of the chat list. */
+/** One row of the chat list. */
 export interface ChatRow {
   id: string
-  /** The same as `id`. */
+  /** Alias of `id`. */
   chatId: string
   title: string
-  /** The same as `title`. */
+  /** Alias of `title`. */
   name: string
   createdAt?: Date | undefined
   avatar?: string | undefined
@@ -80,37 +80,37 @@ export interface ChatRow {
   lastMessagePreview: string
   lastMessageSenderName?: string | undefined
   unreadCount: number
-  /** Milliseconds, 0 without a mute. */
+  /** When the mute ends, in milliseconds; 0 if the chat is not muted. */
   mutedUntil: number
   isPinned: boolean
   type?: string | undefined
   createdBy?: string | undefined
   metadata?: unknown
   leftAt?: Date
-  /** When a left chat is erased. */
+  /** When a chat that the user has left will be erased from the device. */
   purgeAt?: Date
   isSystem?: boolean | undefined
   isStickerPack: boolean
   encryptionMode?: EncryptionMode | undefined
   inviteMode?: InviteMode | undefined
-  /** DID of the other person in a direct chat. */
+  /** DID of the other participant in a direct chat. */
   peer?: string
   assemblyMissing?: string
   exchange?: 'pool_missing'
   retention?: RetentionRule
   classHint?: ClassHint | undefined
-  /** False when the chat promised to have none. */
+  /** Set to false if the chat was created with this feature turned off. */
   readReceipts?: false
   reactions?: false
-  /** Whether a left chat can be returned to. */
+  /** Whether the user can rejoin the chat after having left it. */
   returnable?: boolean
-  // Only a node says these.
+  // The remaining fields are set only by a local node.
   classKnown?: boolean
-  /** Microseconds. */
+  /** The read position, in microseconds. */
   readAt?: number
 }
 
-/** What the chat list shows of the newest message. */
+/** Summary of a chat's newest message, for the chat list. */
 export interface LastMessage {
   id?: string
   kind?: string
@@ -138,24 +138,24 @@ export interface LastMessage {
   call?: { event?: string; duration?: number; missed?: boolean }
 }
 
-/** Why a timeline shows nothing older. */
+/** The reason why a timeline has no older messages to show. */
 export type OlderEdge = 'not-materialized' | 'not-fetched' | 'retention' | 'end'
 
 export interface TimelineRow extends MessageView {
-  /** Older than the chat itself. */
+  /** Set if the message's timestamp is earlier than the creation of the chat. */
   tsUntrusted?: true
 }
 
 export interface TimelineValue {
   chatId: string
-  /** Oldest first. */
+  /** Sorted oldest first. */
   messages: TimelineRow[]
   hasOlder: boolean
   hasNewer: boolean
   olderEdge?: OlderEdge
-  /** As it was asked with. */
+  /** Echoes the `win` parameter of the watch. */
   win?: number
-  // Only a node says these.
+  // The remaining fields are set only by a local node.
   unreadable?: number
   filling?: true
   filledEvents?: number
@@ -173,13 +173,13 @@ export interface MembersValue extends KeyRotationFields {
 export interface KeyRotationFields {
   keyRotation?: 'due' | 'pending-admin'
   keyRotationCause?: string
-  /** DID. */
+  /** DID of the member whose change caused the rotation. */
   keyRotationCauseTarget?: string
   keyRotationReason?: string
 }
 
 export interface MemberEntry {
-  /** Whether the own identity may remove them. */
+  /** Whether the user is allowed to remove this member. */
   canRemove?: true
   did: string
   name?: string
@@ -200,7 +200,7 @@ export interface MemberEntry {
   removedBy?: string | undefined
 }
 
-/** One stay of a member. */
+/** One continuous period of a person's membership in a chat. */
 export interface PeriodEntry {
   did: string
   name: string
@@ -223,9 +223,9 @@ export interface FileEntry {
   chunksTotal: number
   hash?: string
   downloading?: true
-  /** Why its download waits. */
+  /** The reason why the download is waiting. */
   stalled?: string | undefined
-  /** Why it was not fetched by itself. */
+  /** The reason why the file was not downloaded automatically. */
   autoSkip?: 'age' | 'size'
   error?: string | undefined
   deleted: boolean
@@ -236,7 +236,7 @@ export interface FileEntry {
   info?: readonly InfoBlock[]
   title?: string
   artist?: string
-  /** Seconds. */
+  /** In seconds. */
   duration?: number
   width?: number
   height?: number
@@ -278,21 +278,21 @@ export interface ReceiptEntry {
 }
 
 export interface PresenceEntry {
-  /** DID. */
+  /** The member's DID. */
   id: string
   state: 'here' | 'away' | 'unknown'
   via?: 'chat' | 'relay'
-  /** Milliseconds. */
+  /** When the member was last seen, in milliseconds. */
   lastHeard?: number
 }
 
-export interface Named {
+export interface NamedPerson {
   id: string
   name: string
 }
 
 export interface CollectionEntry {
-  owner: Named
+  owner: NamedPerson
   name: string
   exists: boolean
   mayWrite: boolean
@@ -300,8 +300,8 @@ export interface CollectionEntry {
   description?: CollectionDescription
 }
 
-export interface CollectionPlace extends InChat {
-  /** DID. */
+export interface CollectionRef extends ChatRef {
+  /** The owner's DID. */
   owner: string
   name: string
 }
@@ -317,24 +317,24 @@ export interface CollectionRecord {
   key: string
   pointer?: RecordPointer | undefined
   state: unknown
-  /** Microseconds. */
+  /** In microseconds. */
   ts: number
-  author: Named
+  author: NamedPerson
 }
 
 export interface PlaylistEntry {
   chat: string
   chatTitle: string
-  owner: Named
+  owner: NamedPerson
   name: string
   title: string
   tracks: number
-  /** Microseconds. */
+  /** In microseconds. */
   updatedAt: number
   mayWrite: boolean
-  /** It lies in the account's own storage. */
+  /** Set if the playlist is kept in the account's storage chat. */
   personal?: true
-  /** File id. */
+  /** File id of the first track. */
   firstTrack?: string
   cover?: string
 }
@@ -344,7 +344,7 @@ export interface ProfileValue {
   syncEnabled: boolean
   storageChat?: string
   card?: PeerCard
-  /** Only from a node. */
+  /** Set only by a local node. */
   importIncomplete?: true
 }
 
@@ -354,12 +354,12 @@ export interface ConnectionValue {
   online: boolean
   relays: { url: string; state: RelayState; pools: string[]; refused?: string[]; error?: string }[]
   guard?: GuardValue
-  // Only a node says these.
+  // The remaining fields are set only by a local node.
   health?: 'ok' | 'busy'
   node?: { version: string }
 }
 
-/** Who receives for this device. */
+/** How this device receives messages: directly, or through a keeper that watches on its behalf. */
 export interface GuardValue {
   state: 'guarded' | 'direct' | 'offline'
   reason?: 'silent' | 'none' | 'chosen'
@@ -378,7 +378,7 @@ export interface DiagnosticsValue {
   receive: {
     queued?: number
     blob?: QueueDepth
-    lanes?: (InChat & { queued: number })[]
+    lanes?: (ChatRef & { queued: number })[]
     calls?: QueueDepth
     ephemeral?: QueueDepth
     files?: QueueDepth
@@ -403,11 +403,11 @@ export interface DiagnosticsValue {
   }
 }
 
-export interface RouteValue extends InChat {
-  /** Addresses of relays, as in `pending`. */
+export interface RouteValue extends ChatRef {
+  /** URLs of the relays that serve the chat. `pending` holds relay URLs too. */
   serving: string[]
   pending: string[]
-  /** Why there is none. */
+  /** The reason why both lists are empty. */
   reason?: 'no-server' | 'no-pool'
 }
 
@@ -428,7 +428,7 @@ export type CallPhase = 'idle' | 'ringing-out' | 'ringing-in' | 'answering' | 'a
 export interface CallValue {
   chatId: string
   phase: CallPhase
-  /** Milliseconds. */
+  /** In milliseconds. */
   startedAt?: number | undefined
   joinable: boolean
   live?: boolean | undefined
@@ -449,23 +449,23 @@ export interface CallValue {
 
 export interface KnockEntry {
   id: string
-  from: Named
+  from: NamedPerson
   text?: string
   chatName?: string
   refusal?: string
-  /** ISO time. */
+  /** ISO 8601 timestamp. */
   at: string
 }
 
 export interface SpaceValue {
   usedBytes: number
-  /** Nothing is counted here. */
+  /** Set if storage usage could not be measured. */
   unknown?: true
   sharedBytes?: number
   files?: number
   categories?: Record<'photos' | 'videos' | 'audio' | 'files', number>
-  chats?: (InChat & { bytes: number; sharedBytes: number })[]
-  // Only a node says these.
+  chats?: (ChatRef & { bytes: number; sharedBytes: number })[]
+  // The remaining fields are set only by a local node.
   budgetBytes?: number
   chunks?: number
   freeBytes?: number
@@ -473,14 +473,14 @@ export interface SpaceValue {
   onlyHereBytes?: number
 }
 
-/** Microseconds, and who or what is blocked. */
+/** A blocked chat or person. `ts` is the time of blocking, in microseconds. */
 export interface BlockedEntry {
   ts: number
   chat?: string
   did?: string
 }
 
-export interface FolderEntry extends InChat {
+export interface FolderEntry extends ChatRef {
   id: string
   path: string
   label: string
@@ -497,7 +497,7 @@ export interface FolderEntry extends InChat {
   rulesToFolder?: FolderRules
 }
 
-export interface DownloadEntry extends OfFile {
+export interface DownloadEntry extends ChatFileRef {
   name: string
   size: number
   attempts: number
@@ -506,11 +506,11 @@ export interface DownloadEntry extends OfFile {
   kind: string
   state: string
   reason?: string
-  /** Milliseconds. */
+  /** In milliseconds. */
   retryAt?: number
 }
 
-interface QueueEntry extends OfFile {
+interface QueueEntry extends ChatFileRef {
   name: string
   mime: string
   ready: boolean

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ChatPromiseRefusal } from '@/chat/membership/promises'
+import { ChatPromiseRefusal } from '@/chat/membership/chat-promises'
 import { ChatDatabase } from '@/storage/database'
 import { CONTRACT_COMMANDS } from '../contract/tables'
 import type { CommandName, RefusalCode } from '../contract/types'
-import { LocalClient } from './client'
+import { LocalClient } from './local-client'
 import type { CommandBackends, LocalClientDeps } from './deps'
 
 const db = new ChatDatabase()
@@ -17,7 +17,7 @@ const file = (part?: object, kind = 'blob') => ({
   ...(part && { part }),
 })
 
-/** Who stands in for the page's services; each operation keeps what it was asked. */
+/** Mocks of the page's services that record their calls. */
 function services() {
   const commands = {
     send: vi.fn(async () => 'm1'),
@@ -125,7 +125,9 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-/** Words of "bad-params", another refusal, or the value. */
+/**
+ * The expected result: a "bad-params" message, another refusal as `[code, message]`, or the value.
+ */
 type Outcome = string | [RefusalCode, string] | object
 
 const NO_FOLDERS: Outcome = [
@@ -137,7 +139,7 @@ const chat = { chat: 'c' }
 const message = { chat: 'c', message: 'm' }
 const attached = { chat: 'c', file: 'f' }
 
-/** Of several things that are wrong, the first one is named. */
+/** When several parameters are invalid, the refusal reports the first. */
 const CASES: [CommandName, object, Outcome][] = [
   ['send', { text: '' }, 'Нет чата'],
   ['send', { ...chat, text: '   ' }, 'Пустое сообщение'],
@@ -441,13 +443,13 @@ const answerOf = (outcome: Outcome) => {
   return { ok: false, code: outcome[0], message: outcome[1] }
 }
 
-test('each command names what is wrong first, or answers its value', async () => {
+test('every command refuses its first invalid parameter, or returns its result', async () => {
   for (const [name, params, outcome] of CASES)
     expect([name, params, await ask(name, params)]).toEqual([name, params, answerOf(outcome)])
   expect(new Set(CASES.map(([name]) => name))).toEqual(new Set(Object.keys(CONTRACT_COMMANDS)))
 })
 
-test('what is handed on is what was asked, without what does not count', async () => {
+test('passes parameters to the backends trimmed, with defaults and without empty values', async () => {
   const { commands, profile } = deps
   await ask('receipt.send', { ...chat, messages: ['m', '', 'n'] })
   expect(commands.sendReceipts).toHaveBeenCalledWith({ ...chat, messages: ['m', 'n'] })
@@ -467,7 +469,7 @@ test('what is handed on is what was asked, without what does not count', async (
   expect(sent.attachments[0]!.size).toBe(7)
 })
 
-test('a missing group is named; without backends nothing else is looked at', async () => {
+test('refuses a command whose dependency is missing before validating its parameters', async () => {
   const missing: Partial<Record<CommandName, string>> = {
     'profile.image': 'В этом окне личности нет: картинку ставить некому',
     'profile.lang': 'В этом окне личности нет: язык менять некому',
@@ -486,9 +488,9 @@ test('a missing group is named; without backends nothing else is looked at', asy
     'log.send': 'В этом окне журнала нет: отправлять нечего',
   }
   for (const name of Object.keys(CONTRACT_COMMANDS) as CommandName[]) {
-    const words = missing[name]
-    const answer = words
-      ? { ok: false, code: 'unsupported', message: words }
+    const text = missing[name]
+    const answer = text
+      ? { ok: false, code: 'unsupported', message: text }
       : { ok: false, code: 'internal', message: 'Команды без приёмника' }
     if (name !== 'file.message') expect([name, await ask(name, {}, {})]).toEqual([name, answer])
   }
@@ -514,7 +516,7 @@ test('a missing group is named; without backends nothing else is looked at', asy
 
 const named = (name: string, members = {}) => Object.assign(new Error(name), { name, ...members })
 
-test('failures become refusals, some with a code of their own', async () => {
+test('maps backend errors to refusals, using specific codes for known errors', async () => {
   const { commands, profile, journal } = deps
   const link = { link: 'l', avatarId: 'a' }
   const emoji = { ...message, emoji: '🦊' }
@@ -580,7 +582,7 @@ test('failures become refusals, some with a code of their own', async () => {
   })
 })
 
-test('nothing ever rejects', async () => {
+test('never rejects, even with malformed parameters, unknown commands or throwing backends', async () => {
   const fails = () => {
     throw new Error('broken')
   }
@@ -603,7 +605,7 @@ test('nothing ever rejects', async () => {
   })
 })
 
-test('commands that hang end at their deadline, and a late result is dropped', async () => {
+test('times out a hanging command at its deadline and ignores a late result', async () => {
   vi.useFakeTimers()
   const { commands, account, search, profile } = deps
   const never = () => new Promise<never>(() => {})
@@ -647,4 +649,13 @@ test('commands that hang end at their deadline, and a late result is dropped', a
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(imported).not.toHaveBeenCalled()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('refuses a command as "unsupported" when its backend is missing, and runs the others', async () => {
+  const deps = { commands: { muteChat: async () => {} } }
+  expect(await ask('chat.pin', { chat: 'tea', pinned: true }, deps)).toMatchObject({
+    ok: false,
+    code: 'unsupported',
+  })
+  expect(await ask('chat.mute', { chat: 'tea', until: 0 }, deps)).toMatchObject({ ok: true })
 })

@@ -1,5 +1,5 @@
-import { ChatPromiseRefusal } from '@/chat/membership/promises'
-import { isNonEmptyString, omitNullish } from '@/protocol/encoding'
+import { isNonEmptyString, omitNullish } from '@/base/values'
+import { ChatPromiseRefusal } from '@/chat/membership/chat-promises'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { isInviteMode } from '@/protocol/trust/rules'
 import { isJoinByAnnouncement, LONG_COMMAND_DEADLINE_MS } from '../contract/tables'
@@ -10,41 +10,55 @@ import type {
   CommandValues,
   ContractAttachment,
 } from '../contract/types'
-import { type CodeOf, failure, refusal, RefusedWork } from './deadline'
+import { type RefusalCodeMapper, refusalFromError, refusal, CommandError } from './refusals'
 import type { CommandBackends, LocalClientDeps } from './deps'
-import { GROUP_COMMANDS } from './group-commands'
+import { SOURCE_COMMANDS } from './source-commands'
 import {
   isBlank,
   isMissing,
-  noChat,
-  noFile,
-  noFlag,
-  type Objection,
-  type Runners,
-  served,
-} from './work'
+  checkChatParam,
+  checkFileParams,
+  checkBooleanParam,
+  type ParamError,
+  type CommandRunners,
+  type CommandSpec,
+  defineCommand,
+  defineCommandOn,
+} from './define-command'
 
-/** Runs one command. Whatever happens, the answer tells. */
+/** Runs one command. Never rejects: any error is returned as a refusal. */
 export async function runCommand<Name extends CommandName>(
   deps: LocalClientDeps,
   name: Name,
   params: CommandParams[Name],
 ): Promise<CommandAnswer<CommandValues[Name]>> {
   try {
-    if (!deps.commands && !Object.hasOwn(GROUP_COMMANDS, name))
+    if (!deps.commands && !Object.hasOwn(SOURCE_COMMANDS, name))
       return refusal('internal', 'Команды без приёмника')
     if (!Object.hasOwn(COMMANDS, name)) return refusal('internal', `Неизвестная команда: ${name}`)
     return await COMMANDS[name](deps, params ?? {})
   } catch (error) {
-    return failure(error)
+    return refusalFromError(error)
   }
 }
 
-/** Has the work done by the group `commands`. */
-const done = <Name extends CommandName>(work: Parameters<typeof served<'commands', Name>>[2]) =>
-  served<'commands', Name>('commands', 'Команды без приёмника', work)
+/** Defines a command that calls one backend, and is refused as "unsupported" without it. */
+const withBackend = <Backend extends keyof CommandBackends, Name extends CommandName>(
+  backend: Backend,
+  spec: CommandSpec<Name, Pick<CommandBackends, Backend>>,
+) =>
+  defineCommandOn(
+    ({ commands }) => (commands && hasBackend(commands, backend) ? commands : undefined),
+    'Это окно такого не умеет',
+    spec,
+  )
 
-/** For what makes no sense in the page. */
+const hasBackend = <Backend extends keyof CommandBackends>(
+  commands: Partial<CommandBackends>,
+  backend: Backend,
+): commands is Pick<CommandBackends, Backend> => commands[backend] !== undefined
+
+/** Defines a command that does not apply to the in-page client and is always refused. */
 const unsupported = (why: string) => () => refusal('unsupported', why)
 
 const NO_FOLDERS = 'В этом окне связки папок держит сама страница, командами узла они не правятся'
@@ -53,93 +67,108 @@ const NO_QUEUE = 'В этом окне очередь воспроизведен
 const isNumber = (value: unknown): value is number => Number.isFinite(value)
 const isAboveZero = (value: unknown): value is number => isNumber(value) && value > 0
 
-const noMessage = (params: { chat?: unknown; message?: unknown }): Objection =>
-  noChat(params) || (isMissing(params.message) && 'Нет сообщения')
-const noEmoji = (params: { chat?: unknown; message?: unknown; emoji?: unknown }): Objection =>
-  noMessage(params) || (isMissing(params.emoji) && 'Нет эмодзи')
-const noPool = ({ pool }: { pool?: unknown }): Objection => isMissing(pool) && 'Нет пула'
+const checkMessageParams = (params: { chat?: unknown; message?: unknown }): ParamError =>
+  checkChatParam(params) || (isMissing(params.message) && 'Нет сообщения')
+const checkReactionParams = (params: {
+  chat?: unknown
+  message?: unknown
+  emoji?: unknown
+}): ParamError => checkMessageParams(params) || (isMissing(params.emoji) && 'Нет эмодзи')
+const checkPoolParam = ({ pool }: { pool?: unknown }): ParamError => isMissing(pool) && 'Нет пула'
 
-const notOneTarget =
+const checkBlockTarget =
   (verb: string) =>
-  ({ chat, did }: { chat?: unknown; did?: unknown }): Objection =>
+  ({ chat, did }: { chat?: unknown; did?: unknown }): ParamError =>
     (isMissing(chat) && isMissing(did) && 'Нет чата и нет человека') ||
     (!isMissing(chat) && !isMissing(did) && `chat и did вместе — непонятно, что ${verb}`)
 
-const refusalCodeOfPromise: CodeOf = (error) => {
+const refusalCodeOfPromise: RefusalCodeMapper = (error) => {
   if (!(error instanceof ChatPromiseRefusal)) return undefined
   return error.verdict === 'deny' ? 'denied' : 'not-ready'
 }
 
-/** By name: what reads invites is loaded only when there is one. */
-const refusalCodeOfInvite: CodeOf = (error) => {
+/**
+ * Matches errors by name, because the invite code is loaded lazily and must not be imported here.
+ */
+const refusalCodeOfInvite: RefusalCodeMapper = (error) => {
   if (!(error instanceof Error)) return undefined
   if (error.name === 'ForeignPersonalInviteError') return 'invite-foreign'
   return error.name === 'ExpiredInviteError' ? 'invite-expired' : undefined
 }
 
-const COMMANDS: Runners<CommandName> = {
-  ...GROUP_COMMANDS,
+const COMMANDS: CommandRunners<CommandName> = {
+  ...SOURCE_COMMANDS,
 
   // ── Messages ──
-  send: done({
-    refuse: (params) => noChat(params) || (isBlank(params.text) && 'Пустое сообщение'),
+  send: withBackend('send', {
+    refuse: (params) => checkChatParam(params) || (isBlank(params.text) && 'Пустое сообщение'),
     run: async (to, params) => ({ messageId: await to.send(params) }),
   }),
-  'message.edit': done({ refuse: noMessage, run: (to, params) => to.editMessage(params) }),
-  'message.delete': done({ refuse: noMessage, run: (to, params) => to.deleteMessage(params) }),
-  'message.forward': done({
-    refuse: (params) => noMessage(params) || (isMissing(params.to) && 'Нет чата-получателя'),
+  'message.edit': withBackend('editMessage', {
+    refuse: checkMessageParams,
+    run: (to, params) => to.editMessage(params),
+  }),
+  'message.delete': withBackend('deleteMessage', {
+    refuse: checkMessageParams,
+    run: (to, params) => to.deleteMessage(params),
+  }),
+  'message.forward': withBackend('forwardMessage', {
+    refuse: (params) =>
+      checkMessageParams(params) || (isMissing(params.to) && 'Нет чата-получателя'),
     run: async (to, params) => ({ messageId: await to.forwardMessage(params) }),
   }),
-  'reaction.add': done({
-    refuse: noEmoji,
+  'reaction.add': withBackend('addReaction', {
+    refuse: checkReactionParams,
     run: (to, params) => to.addReaction(params),
     codeOf: refusalCodeOfPromise,
   }),
-  'reaction.remove': done({
-    refuse: noEmoji,
+  'reaction.remove': withBackend('removeReaction', {
+    refuse: checkReactionParams,
     run: (to, params) => to.removeReaction(params),
     codeOf: refusalCodeOfPromise,
   }),
-  'receipt.send': done({
+  'receipt.send': withBackend('sendReceipts', {
     refuse: (params) =>
-      noChat(params) ||
+      checkChatParam(params) ||
       (!(Array.isArray(params.messages) && params.messages.some(isNonEmptyString)) &&
         'Нечего подтверждать'),
     run: (to, { chat, messages }) =>
       to.sendReceipts({ chat, messages: messages.filter(isNonEmptyString) }),
     codeOf: refusalCodeOfPromise,
   }),
-  'activity.announce': done({
+  'activity.announce': withBackend('announceActivity', {
     refuse: (params) =>
-      noChat(params) || (isMissing(params.kind) && 'Нет признака занятости') || noFlag(params.on),
+      checkChatParam(params) ||
+      (isMissing(params.kind) && 'Нет признака занятости') ||
+      checkBooleanParam(params.on),
     run: (to, params) => to.announceActivity(params),
   }),
 
-  // ── The state of a chat ──
-  'chat.read': done({
+  // ── Chat state ──
+  'chat.read': withBackend('markRead', {
     refuse: (params) =>
-      noChat(params) || (!(isNumber(params.until) && params.until) && 'Нет места в ленте'),
+      checkChatParam(params) || (!(isNumber(params.until) && params.until) && 'Нет места в ленте'),
     run: async (to, params) => ({ readAt: await to.markRead(params) }),
   }),
-  'chat.pin': done({
-    refuse: (params) => noChat(params) || noFlag(params.pinned),
+  'chat.pin': withBackend('pinChat', {
+    refuse: (params) => checkChatParam(params) || checkBooleanParam(params.pinned),
     async run(to, { chat, pinned }) {
       await to.pinChat({ chat, pinned })
       return { isPinned: pinned }
     },
   }),
-  'chat.mute': done({
+  'chat.mute': withBackend('muteChat', {
     refuse: (params) =>
-      noChat(params) || (!isNumber(params.until) && 'Нужен момент окончания в мс epoch; 0 — снять'),
+      checkChatParam(params) ||
+      (!isNumber(params.until) && 'Нужен момент окончания в мс epoch; 0 — снять'),
     async run(to, { chat, until }) {
       await to.muteChat({ chat, until })
       return { mutedUntil: until }
     },
   }),
-  'chat.meta': done({
+  'chat.meta': withBackend('updateChatMeta', {
     refuse: (params) =>
-      noChat(params) ||
+      checkChatParam(params) ||
       (params.title === undefined &&
         params.avatar === undefined &&
         'Нечего править: ни имени, ни картинки') ||
@@ -149,47 +178,50 @@ const COMMANDS: Runners<CommandName> = {
     run: (to, { chat, title, avatar }) =>
       to.updateChatMeta({ chat, ...(title && { title }), ...omitNullish({ avatar }) }),
   }),
-  'chat.access': done({
+  'chat.access': withBackend('setInviteMode', {
     refuse: (params) =>
-      noChat(params) || (!isInviteMode(params.invite) && 'Неизвестный режим приглашений'),
+      checkChatParam(params) || (!isInviteMode(params.invite) && 'Неизвестный режим приглашений'),
     async run(to, params) {
       await to.setInviteMode(params)
       return { invite: params.invite }
     },
   }),
-  'chat.key.rotate': done({
-    refuse: noChat,
+  'chat.key.rotate': withBackend('rotateChatKey', {
+    refuse: checkChatParam,
     run: async (to, params) => ({ version: await to.rotateChatKey(params) }),
   }),
-  'chat.retention': done({
-    refuse: retentionObjection,
+  'chat.retention': withBackend('setChatRetention', {
+    refuse: validateRetention,
     async run(to, params) {
       await to.setChatRetention(params)
-      return retentionSet(params)
+      return appliedRetentionRule(params)
     },
   }),
-  'chat.leave': done({ refuse: noChat, run: (to, params) => to.leave(params) }),
-  'chat.return': done({
-    refuse: noChat,
+  'chat.leave': withBackend('leave', {
+    refuse: checkChatParam,
+    run: (to, params) => to.leave(params),
+  }),
+  'chat.return': withBackend('returnTo', {
+    refuse: checkChatParam,
     async run(to, params) {
       const outcome = await to.returnTo(params)
       if (outcome === 'done') return
       if (outcome === 'not-left')
-        throw new RefusedWork(outcome, 'Чат не покинут или неделя ожидания кончилась')
+        throw new CommandError(outcome, 'Чат не покинут или неделя ожидания кончилась')
       if (outcome === 'key-rotated')
-        throw new RefusedWork(outcome, 'После выхода ключ чата сменили')
-      throw new RefusedWork('denied', 'Своё вступление места не откроет')
+        throw new CommandError(outcome, 'После выхода ключ чата сменили')
+      throw new CommandError('denied', 'Своё вступление места не откроет')
     },
   }),
-  'chat.purge': done({
-    refuse: noChat,
+  'chat.purge': withBackend('purge', {
+    refuse: checkChatParam,
     async run(to, params) {
       if ((await to.purge(params)) === 'not-left')
-        throw new RefusedWork('not-left', 'Из этого чата не выходили')
+        throw new CommandError('not-left', 'Из этого чата не выходили')
     },
     deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
-  'timeline.materialize': done({
+  'timeline.materialize': withBackend('materialize', {
     refuse: ({ chat, limit }) =>
       (isMissing(chat) && 'Нужен чат') || (!isAboveZero(limit) && 'Нужно число строк больше нуля'),
     run: async (to, params) => ({ rows: await to.materialize(params) }),
@@ -197,7 +229,7 @@ const COMMANDS: Runners<CommandName> = {
   'history.fetch': unsupported('В этом окне историю догоняет своя сверка, просить её нечем'),
 
   // ── Chats and members ──
-  'chat.create': done({
+  'chat.create': withBackend('createChat', {
     refuse: (params) =>
       (isBlank(params.name) && 'Нет имени чата') ||
       (isMissing(params.poolSlug) && 'Нет пула') ||
@@ -205,27 +237,27 @@ const COMMANDS: Runners<CommandName> = {
       (params.encryptionMode === 'basic' &&
         isMissing(params.inviteMode) &&
         'basic-чат обязан назвать режим приглашений') ||
-      notFlagged('readReceipts', params.readReceipts) ||
-      notFlagged('reactions', params.reactions),
+      checkOptionalBoolean('readReceipts', params.readReceipts) ||
+      checkOptionalBoolean('reactions', params.reactions),
     run: async (to, params) => ({ chatId: await to.createChat(params) }),
   }),
-  'chat.join': done({
-    refuse: joinObjection,
-    // Announcements were refused.
+  'chat.join': withBackend('joinChat', {
+    refuse: validateJoin,
+    // The cast is safe: validation has already refused joining by announcement.
     run: async (to, params) => ({ chatId: await to.joinChat(params as LinkParams) }),
     codeOf: refusalCodeOfInvite,
   }),
-  'invite.create': done({
-    refuse: noChat,
+  'invite.create': withBackend('createInvite', {
+    refuse: checkChatParam,
     run: async (to, params) => ({ url: await to.createInvite(params) }),
   }),
-  'invite.describe': done({
+  'invite.describe': withBackend('describeInvite', {
     refuse: ({ link }) => isBlank(link) && 'Нет ссылки',
     run: (to, params) => to.describeInvite(params),
     codeOf: refusalCodeOfInvite,
   }),
-  'member.grant': done({
-    refuse: (params) => noChat(params) || (isMissing(params.did) && 'Нет участника'),
+  'member.grant': withBackend('grantSeat', {
+    refuse: (params) => checkChatParam(params) || (isMissing(params.did) && 'Нет участника'),
     async run(to, params) {
       const { chat, did } = params
       const role = params.role || DEFAULT_MEMBER_ROLE
@@ -233,50 +265,50 @@ const COMMANDS: Runners<CommandName> = {
       return { chat, did, role }
     },
   }),
-  'member.remove': done({
-    refuse: (params) => noChat(params) || (isMissing(params.did) && 'Не назван участник'),
+  'member.remove': withBackend('removeMember', {
+    refuse: (params) => checkChatParam(params) || (isMissing(params.did) && 'Не назван участник'),
     async run(to, { chat, did }) {
       await to.removeMember({ chat, did })
       return { chat, did }
     },
   }),
-  'block.add': done({
-    refuse: notOneTarget('блокировать'),
+  'block.add': withBackend('blockAdd', {
+    refuse: checkBlockTarget('блокировать'),
     run: (to, params) => to.blockAdd(params),
     deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
-  'block.remove': done({
-    refuse: notOneTarget('снимать'),
+  'block.remove': withBackend('blockRemove', {
+    refuse: checkBlockTarget('снимать'),
     run: (to, params) => to.blockRemove(params),
   }),
 
   // ── Files ──
-  'file.send': done({
+  'file.send': withBackend('sendFiles', {
     refuse: async (params, { chats }) =>
-      noChat(params) ||
-      filesObjection(params) ||
-      // The check before this one knows the chat for a text.
+      checkChatParam(params) ||
+      validateAttachments(params) ||
+      // The cast is safe: the first check has verified that `chat` is a string.
       (chats !== undefined &&
         !(await chats.db.chats.get(params.chat as string)) &&
         refusal('not-found', 'Такого чата нет')),
     run: async (to, params) => ({ fileIds: await to.sendFiles(params) }),
   }),
-  'file.info': done({
-    refuse: (params) => noFile(params) || (!Array.isArray(params.info) && 'Нет описи'),
+  'file.info': withBackend('editFileInfo', {
+    refuse: (params) => checkFileParams(params) || (!Array.isArray(params.info) && 'Нет описи'),
     async run(to, params) {
       await to.editFileInfo(params)
       return { fileId: params.file }
     },
   }),
-  'file.delete': done({
-    refuse: noFile,
+  'file.delete': withBackend('deleteFile', {
+    refuse: checkFileParams,
     async run(to, params) {
       await to.deleteFile(params)
       return { fileId: params.file }
     },
   }),
-  'file.download': done({
-    refuse: noFile,
+  'file.download': withBackend('downloadFile', {
+    refuse: checkFileParams,
     async run(to, params) {
       try {
         await to.downloadFile(params)
@@ -304,7 +336,7 @@ const COMMANDS: Runners<CommandName> = {
   'file.open': unsupported('Окно отдаёт байты своим кэшем, а не адресом с билетом'),
   'upload.begin': unsupported('Окно держит байты само: принимать их у себя незачем'),
 
-  // ── The device, its folders and its play queue ──
+  // ── Device settings, linked folders and the play queue ──
   'autodownload.set': unsupported(
     'В этом окне настройки автозагрузки применяет сама страница, передавать их некому',
   ),
@@ -321,9 +353,9 @@ const COMMANDS: Runners<CommandName> = {
   'queue.stop': unsupported(NO_QUEUE),
 
   // ── Collections and pools ──
-  'collection.declare': done({
+  'collection.declare': withBackend('declareCollection', {
     refuse: (params) =>
-      noChat(params) ||
+      checkChatParam(params) ||
       (isMissing(params.name) && 'Нет имени коллекции') ||
       (!params.description && !params.delete && 'Нет описания коллекции'),
     async run(to, params) {
@@ -331,9 +363,9 @@ const COMMANDS: Runners<CommandName> = {
       return { declarationId: '' }
     },
   }),
-  'collection.write': done({
+  'collection.write': withBackend('writeCollection', {
     refuse: (params) =>
-      noChat(params) ||
+      checkChatParam(params) ||
       (isMissing(params.name) && 'Нет имени коллекции') ||
       (isMissing(params.key) && 'Нет ключа записи') ||
       (Boolean(params.pointer) && !params.state && 'Указатель без состояния'),
@@ -342,7 +374,7 @@ const COMMANDS: Runners<CommandName> = {
       return { recordId: '' }
     },
   }),
-  'pool.add': done({
+  'pool.add': withBackend('addPool', {
     refuse: ({ name, slug, serverUrl, key }) =>
       (isBlank(name) && 'Нет имени пула') ||
       (isBlank(slug) && 'Нет слага пула') ||
@@ -350,51 +382,64 @@ const COMMANDS: Runners<CommandName> = {
       (isMissing(key) && 'Нет ключа пула'),
     run: async (to, params) => ({ pool: await to.addPool(params) }),
   }),
-  'pool.update': done({
-    refuse: noPool,
+  'pool.update': withBackend('updatePool', {
+    refuse: checkPoolParam,
     run: async (to, params) => ({ pool: await to.updatePool(params) }),
   }),
-  'pool.remove': done({
-    refuse: noPool,
+  'pool.remove': withBackend('removePool', {
+    refuse: checkPoolParam,
     async run(to, { pool }) {
       await to.removePool({ pool })
       return { pool }
     },
   }),
-  'pool.key': done({
-    refuse: noPool,
+  'pool.key': withBackend('poolKey', {
+    refuse: checkPoolParam,
     run: async (to, params) => ({ key: await to.poolKey(params) }),
   }),
 
   // ── Calls ──
-  'call.start': done({ refuse: noChat, run: (to, params) => to.startCall(params) }),
-  'call.accept': done({ refuse: noChat, run: (to, params) => to.acceptCall(params) }),
-  'call.decline': done({ refuse: noChat, run: (to, params) => to.declineCall(params) }),
-  'call.leave': done({ refuse: noChat, run: (to, params) => to.leaveCall(params) }),
-  'call.mute': done({
-    refuse: (params) => noChat(params) || noFlag(params.on),
+  'call.start': withBackend('startCall', {
+    refuse: checkChatParam,
+    run: (to, params) => to.startCall(params),
+  }),
+  'call.accept': withBackend('acceptCall', {
+    refuse: checkChatParam,
+    run: (to, params) => to.acceptCall(params),
+  }),
+  'call.decline': withBackend('declineCall', {
+    refuse: checkChatParam,
+    run: (to, params) => to.declineCall(params),
+  }),
+  'call.leave': withBackend('leaveCall', {
+    refuse: checkChatParam,
+    run: (to, params) => to.leaveCall(params),
+  }),
+  'call.mute': withBackend('muteCall', {
+    refuse: (params) => checkChatParam(params) || checkBooleanParam(params.on),
     run: (to, params) => to.muteCall(params),
   }),
 
   // ── Identity and account ──
-  'profile.key.rotate': done({
+  'profile.key.rotate': withBackend('rotateProfileKey', {
     run: (to) => to.rotateProfileKey(),
     deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
-  'sync.set': served('profile', 'Источник профиля не подключён', {
-    refuse: ({ on }) => noFlag(on),
+  'sync.set': defineCommand('profile', 'Источник профиля не подключён', {
+    refuse: ({ on }) => checkBooleanParam(on),
     async run(profile, { on }) {
       await profile.setSyncEnabled(on)
       return { on }
     },
   }),
-  'account.export': done({
+  'account.export': withBackend('exportAccount', {
     refuse: ({ password }) =>
       isMissing(password) && refusal('password-required', 'Нет пароля файла'),
     run: async (to, params) => ({ file: await to.exportAccount(params) }),
     deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
-  // However long it takes: nobody should start it twice.
+  // No deadline: a timeout would tempt the user to start a second import while the first still
+  // runs.
   'account.import': ({ account }, { file, password }) => {
     if (!account) return refusal('unsupported', 'Импорт учётки этой реализации не подключён')
     if (isBlank(file)) return refusal('bad-params', 'Нет файла учётки')
@@ -403,12 +448,12 @@ const COMMANDS: Runners<CommandName> = {
   },
 }
 
-const notFlagged = (name: string, value: unknown): Objection =>
+const checkOptionalBoolean = (name: string, value: unknown): ParamError =>
   value !== undefined && typeof value !== 'boolean' && `${name} — признак да/нет`
 
 type LinkParams = Parameters<CommandBackends['joinChat']>[0]
 
-function joinObjection(params: object): Objection {
+function validateJoin(params: object): ParamError {
   if (isJoinByAnnouncement(params))
     return refusal(
       'unsupported',
@@ -420,13 +465,13 @@ function joinObjection(params: object): Objection {
 
 type Retention = CommandParams['chat.retention']
 
-function retentionObjection({
+function validateRetention({
   chat,
   clear,
   forever,
   days,
   horizonDays: horizon,
-}: { [Name in keyof Retention]?: unknown }): Objection {
+}: { [Name in keyof Retention]?: unknown }): ParamError {
   const isNamed = clear === true || forever === true || isAboveZero(days) || isNumber(horizon)
   if (isMissing(chat)) return 'Нет чата'
   if (!isNamed) return 'Нужно forever, days, horizonDays или clear'
@@ -440,26 +485,30 @@ function retentionObjection({
   )
 }
 
-function retentionSet({ clear, forever, days, horizonDays }: Retention) {
+function appliedRetentionRule({ clear, forever, days, horizonDays }: Retention) {
   if (clear) return {}
   const horizon = isAboveZero(horizonDays) && { horizonDays }
   if (forever) return { forever: true, ...horizon }
   return { ...(isAboveZero(days) && { days }), ...horizon }
 }
 
-function filesObjection(params: { attachments?: unknown; artwork?: unknown }): Objection {
-  // Members that are missing or of another kind are looked at one by one.
+function validateAttachments(params: { attachments?: unknown; artwork?: unknown }): ParamError {
+  // These casts are unchecked; the fields that matter are validated individually below.
   const attachments = (params.attachments ?? []) as readonly ContractAttachment[]
   const artwork = params.artwork as ContractAttachment | undefined
   if (!attachments.length) return 'Нечего отправлять'
   for (const { bytes } of [...attachments, ...(artwork ? [artwork] : [])])
     if (bytes?.kind !== 'blob') return `Окно читает только блоб, а не ${bytes?.kind}`
-  const lost = attachments.findIndex(({ part }, at) => part && !isPartBefore(part, at, attachments))
+  const lost = attachments.findIndex(
+    ({ part }, at) => part && !isValidPartReference(part, at, attachments),
+  )
   return lost >= 0 && `Часть ${lost} ссылается не на обычное вложение раньше неё`
 }
 
-/** A part belongs to a file that was sent before, or to an earlier attachment that is no part. */
-function isPartBefore(
+/**
+ * A part must refer to an already sent file, or to an earlier attachment that is not itself a part.
+ */
+function isValidPartReference(
   part: object,
   at: number,
   attachments: readonly ContractAttachment[],
@@ -471,7 +520,10 @@ function isPartBefore(
   return index >= 0 && index < at && !attachments[index]?.part
 }
 
-/** Why a download waits for somebody; nothing when it failed. By name, as files are loaded later. */
+/**
+ * Returns the reason if the download is only waiting for a peer, and undefined for a real failure.
+ * Matches the error by name, because the file code is loaded lazily.
+ */
 function waitReason(error: unknown): string | undefined {
   if (!(error instanceof Error) || error.name !== 'DownloadStalledError') return undefined
   const { reason } = error as Error & { reason?: unknown }

@@ -1,10 +1,10 @@
 import type { KeyRotationState } from '@/chat/rotation/debt'
 import type { MembershipPeriod } from '@/chat/rosters/periods'
 import type { RosterMember } from '@/chat/rosters/roster'
-import type { ReceiveLanes } from '@/chat/receive/listeners'
+import type { ReceiveLanes } from '@/chat/receive/relay-listeners'
 import type { PeerCard } from '@/protocol/contact/cards'
-import type { ConnectionStatus } from '@/relay/state'
-import type { SearchAnswer } from '@/search/contract'
+import type { ConnectionStatus } from '@/relay/router-state'
+import type { WireSearchResult } from '@/search/contract'
 import type { ChatDatabase } from '@/storage/database'
 import type { JournalSlice } from '@/storage/journal/ring'
 import type { PoolConfig } from '@/storage/schema'
@@ -26,22 +26,22 @@ import type {
 } from '../contract/types'
 
 /**
- * What the page's client works on. The commands and views of a group that is left out are refused.
- * Operations fail by throwing; the words reach the person.
+ * Dependencies of the in-page client. Commands and views whose dependency is omitted are refused.
+ * Operations signal failure by throwing, and the error message is shown to the user.
  */
 export interface LocalClientDeps {
   chats?: ChatsSource
   timeline?: DatabaseSource
   space?: SpaceSource
-  search?: { search(params: CommandParams['search.messages']): Promise<SearchAnswer> }
+  search?: { search(params: CommandParams['search.messages']): Promise<WireSearchResult> }
   knocks?: KnocksSource
-  /** Answers the account's storage chat. */
+  /** `request` returns the id of the account's storage chat. */
   buddy?: { request(): Promise<string> }
   periods?: PeriodsSource
-  sending?: Changing & { rows(chat: string): SendingEntry[] }
+  sending?: ChangeSource & { rows(chat: string): SendingEntry[] }
   membership?: RosterSource
   presence?: PresenceSource
-  calls?: Changing & { view(chat: string): CallValue }
+  calls?: ChangeSource & { view(chat: string): CallValue }
   reactions?: DatabaseSource
   receipts?: DatabaseSource
   account?: { import(file: string, password: string): Promise<CommandAnswer<ImportedAccount>> }
@@ -50,12 +50,13 @@ export interface LocalClientDeps {
   collections?: CollectionsSource
   blocked?: BlockedSource
   diagnostics?: DiagnosticsSource
-  connection?: Changing & { relays(): RelayFacts[] }
-  pools?: Changing & { pools(): Promise<PoolConfig[]> }
+  connection?: ChangeSource & { relays(): RelayConnectionInfo[] }
+  pools?: ChangeSource & { pools(): Promise<PoolConfig[]> }
   route?: RouteSource
   journal?: JournalSource
-  commands?: CommandBackends
-  /** Replaces the deadline of every command that has one. */
+  /** A command whose backend is missing here is refused as "unsupported". */
+  commands?: Partial<CommandBackends>
+  /** Overrides the timeout of every command that has one. */
   deadlineMs?: number
 }
 
@@ -63,26 +64,26 @@ export interface DatabaseSource {
   readonly db: ChatDatabase
 }
 
-export interface Changing {
+export interface ChangeSource {
   onChanged(listener: () => void): StopWatch
 }
 
 export interface ChatsSource extends DatabaseSource {
-  /** Whose address book names people. */
+  /** Id of the local user whose contacts provide the nicknames. */
   localUserId(): string | undefined
   myDid(): string | undefined
   onIdentityChanged?(listener: () => void): StopWatch
-  /** Pools that were added, changed, removed or became ready. */
+  /** Calls the listener when a pool is added, changed, removed or becomes ready. */
   onPoolsChanged?(listener: () => void): StopWatch
-  /** Slugs of all pools; `home` is the first that is no mailbox. */
+  /** Returns the slugs of all pools; `home` is the first pool that is not a mailbox. */
   pools?(): { slugs: string[]; home?: string }
-  /** Whether the person may come back into a chat that they left. */
+  /** Whether the user can rejoin a chat that they left. */
   returnable?(chat: string): Promise<boolean>
 }
 
 export interface SpaceSource {
   usage(): Promise<SpaceValue>
-  /** Answers the bytes freed. */
+  /** Returns the number of bytes freed. */
   clear(scope: CommandParams['space.clear']): Promise<number>
   reclaim(
     bytes: number,
@@ -90,66 +91,66 @@ export interface SpaceSource {
   ): Promise<{ freedBytes: number; shortBytes: number }>
 }
 
-export interface KnocksSource extends Changing {
+export interface KnocksSource extends ChangeSource {
   peek(): KnockEntry[]
   refresh(): Promise<void> | void
-  /** Answers a chat id, as does `send`. */
+  /** Returns the chat id, as does `send`. */
   accept(id: string): Promise<string>
   decline(id: string): Promise<void>
   send(params: CommandParams['knock.send']): Promise<string>
 }
 
-export interface PeriodsSource extends Changing {
+export interface PeriodsSource extends ChangeSource {
   periods(chat: string): readonly MembershipPeriod[] | undefined
   loaded(chat: string): boolean
   refresh(chat: string): void
 }
 
-/** Who belongs to a chat. The lists stay the same objects until the roster changes. */
-export interface RosterSource extends Changing {
+/** Provides chat members. The returned arrays keep their identity until the roster changes. */
+export interface RosterSource extends ChangeSource {
   myDid(): string | undefined
   active(chat: string): readonly RosterMember[]
   former(chat: string): readonly RosterMember[]
   loaded(chat: string): boolean
-  /** Begins to load what is not there. */
+  /** Starts loading the chat's roster if it is not loaded yet. */
   ensure(chat: string): void
   keyRotation(chat: string): KeyRotationState | undefined
 }
 
-export interface PresenceSource extends Changing {
-  /** DIDs, as everywhere here. */
+export interface PresenceSource extends ChangeSource {
+  /** Returns the DIDs of the chat's active members. */
   seatedIn(chat: string): readonly string[]
   connected(did: string): boolean
-  /** Milliseconds. */
+  /** When the person was last seen, in milliseconds. */
   lastSeen(did: string): number | undefined
   self(): string | undefined
 }
 
 export interface FilesSource extends DatabaseSource {
   holdersOf?(chat: string, file: string): FileHolder[] | undefined
-  /** Why a running download gets no further. */
+  /** Returns the reason why a running download is making no progress. */
   stalledOf?(chat: string, file: string): string | undefined
 }
 
 /**
- * The own identity. What it is told settles when it is stored: telling a hundred chats takes longer
- * than a command may.
+ * Reads and edits the user's own profile. Setters resolve as soon as the change is stored, because
+ * announcing it to a hundred chats would exceed the command timeout.
  */
-export interface ProfileSource extends Changing {
+export interface ProfileSource extends ChangeSource {
   self(): ProfileSelf | null
   create(name: string, lang?: string): Promise<ProfileSelf>
-  /** An empty text takes the picture away. */
+  /** An empty string removes the picture. */
   setImage(image: string): Promise<ProfileSelf>
   setLang(lang: string): Promise<ProfileSelf>
   setName(name: string): Promise<ProfileSelf>
   syncEnabled(): boolean
   setSyncEnabled(on: boolean): Promise<void>
-  /** An empty text when there is none. */
+  /** Returns the id of the account's storage chat, or an empty string if there is none. */
   storageChat(): Promise<string>
   card?(): Promise<PeerCard | null>
 }
 
-/** What a change notice of collections names; nothing when any may have changed. */
+/** Identifies the collection that changed. An omitted field matches any value. */
 export interface CollectionChange {
   chatId?: string
   owner?: string
@@ -159,48 +160,48 @@ export interface CollectionChange {
 export interface CollectionsSource extends DatabaseSource {
   readonly service: CollectionReader
   onChanged(listener: (change?: CollectionChange) => void): StopWatch
-  /** Not there: always ready. */
+  /** If omitted, the source is always considered ready. */
   ready?(): boolean
 }
 
 export interface CollectionReader {
-  collection(chat: string, owner: string, name: string): Promise<CollectionFacts>
+  collection(chat: string, owner: string, name: string): Promise<CollectionInfo>
   collectionsIn(chat: string): Promise<[owner: string, name: string][]>
   mayWrite(chat: string, owner: string, name: string): Promise<boolean>
-  values(chat: string, owner: string, name: string): Promise<StoredValue[]>
+  values(chat: string, owner: string, name: string): Promise<StoredCollectionValue[]>
 }
 
-export interface CollectionFacts {
+export interface CollectionInfo {
   exists: boolean
   title?: string
   description?: CollectionDescription
 }
 
-export interface StoredValue {
+export interface StoredCollectionValue {
   key: string
   pointer?: RecordPointer | undefined
   state: unknown
-  /** Microseconds. */
+  /** In microseconds. */
   ts: number
-  /** DID. */
+  /** The author's DID. */
   author: string
 }
 
 export interface BlockedSource {
-  values(): Promise<Pick<StoredValue, 'key' | 'state'>[]>
+  values(): Promise<Pick<StoredCollectionValue, 'key' | 'state'>[]>
   onChanged: CollectionsSource['onChanged']
   ready?(): boolean
 }
 
 export interface DiagnosticsSource {
-  /** Frames that wait to be judged. */
+  /** Number of received frames waiting to be processed. */
   queued(): number
-  /** Histories that wait to be compared. */
+  /** Number of history syncs that have been deferred. */
   deferred(): number
   lanes(): Pick<ReceiveLanes, 'blob' | 'lanes'>
 }
 
-export interface RelayFacts {
+export interface RelayConnectionInfo {
   url: string
   status: ConnectionStatus
   poolIds: readonly string[]
@@ -208,8 +209,8 @@ export interface RelayFacts {
   lastError?: string | undefined
 }
 
-export interface RouteSource extends Changing {
-  /** Addresses of relays. */
+export interface RouteSource extends ChangeSource {
+  /** Returns the URLs of the relays that serve the chat. */
   serving(chat: string): string[]
   pending(chat: string): string[]
   poolOf(chat: string): string | undefined
@@ -218,7 +219,7 @@ export interface RouteSource extends Changing {
 export interface JournalSource {
   note(line: string): void
   slice(since: number): Promise<JournalSlice>
-  /** Bytes that the journal may hold. */
+  /** Maximum size of the journal, in bytes. */
   readonly limit: number
 }
 
@@ -226,9 +227,9 @@ type Backend<Name extends keyof CommandParams, Result = void> = (
   params: CommandParams[Name],
 ) => Promise<Result>
 
-/** Who does what the commands ask for. */
+/** The functions that carry out commands once their parameters have been validated. */
 export interface CommandBackends {
-  /** Answers the message id, as does `forwardMessage`. */
+  /** Returns the message id, as does `forwardMessage`. */
   send: Backend<'send', string>
   editMessage: Backend<'message.edit'>
   deleteMessage: Backend<'message.delete'>
@@ -238,26 +239,26 @@ export interface CommandBackends {
   sendReceipts: Backend<'receipt.send'>
   announceActivity: Backend<'activity.announce'>
 
-  /** Answers the stored read position after the move; fails without an identity. */
+  /** Returns the updated read position. Rejects if there is no identity. */
   markRead: Backend<'chat.read', number>
   pinChat: Backend<'chat.pin'>
   muteChat: Backend<'chat.mute'>
   updateChatMeta: Backend<'chat.meta'>
   setInviteMode: Backend<'chat.access'>
-  /** Answers the version of the new key. */
+  /** Returns the version of the new key. */
   rotateChatKey: Backend<'chat.key.rotate', number>
   setChatRetention: Backend<'chat.retention'>
   leave: Backend<'chat.leave'>
   returnTo: Backend<'chat.return', 'done' | 'not-left' | 'key-rotated' | 'no-key' | 'no-right'>
   purge: Backend<'chat.purge', 'done' | 'not-left'>
-  /** Answers how many messages became visible. */
+  /** Returns the number of messages added to the timeline. */
   materialize: Backend<'timeline.materialize', number>
 
-  /** Answers the chat id, as does `joinChat`. */
+  /** Returns the chat id, as does `joinChat`. */
   createChat: Backend<'chat.create', string>
-  /** Settles when the chat is stored, and waits for no relay. */
+  /** Resolves once the chat is stored, without waiting for a relay. */
   joinChat: (params: JoinByLinkParams) => Promise<string>
-  /** Answers the link. */
+  /** Returns the invite link. */
   createInvite: Backend<'invite.create', string>
   describeInvite: Backend<'invite.describe', InviteDescription>
   grantSeat: Backend<'member.grant'>
@@ -265,7 +266,7 @@ export interface CommandBackends {
   blockAdd: Backend<'block.add'>
   blockRemove: Backend<'block.remove'>
 
-  /** Answers the file ids, in the order of the attachments. */
+  /** Returns the file ids, in the order of the attachments. */
   sendFiles: Backend<'file.send', string[]>
   editFileInfo: Backend<'file.info'>
   deleteFile: Backend<'file.delete'>
@@ -273,7 +274,7 @@ export interface CommandBackends {
 
   declareCollection: Backend<'collection.declare'>
   writeCollection: Backend<'collection.write'>
-  /** Answers the pool's id, as does `updatePool`. */
+  /** Returns the pool id, as does `updatePool`. */
   addPool: Backend<'pool.add', string>
   updatePool: Backend<'pool.update', string>
   removePool: Backend<'pool.remove'>
@@ -286,7 +287,7 @@ export interface CommandBackends {
   muteCall: Backend<'call.mute'>
 
   rotateProfileKey: () => Promise<KeyRotationReport>
-  /** Answers the text of the account file. */
+  /** Returns the contents of the account file. */
   exportAccount: Backend<'account.export', string>
 }
 

@@ -1,5 +1,5 @@
-/** Looks for a local node that serves this page. In a browser there is none. */
+/** Looks for a local node that serves this page. Does nothing in a browser, where there is none. */
 export async function resolveNodeFacade(): Promise<void> {}
 
-/** Ends the link to the local node for good. */
+/** Permanently closes the connection to the local node. */
 export function releaseNodeFacade(): void {}

@@ -16,7 +16,7 @@ import { WebCryptoProvider } from './web-crypto-provider'
 
 const text = 'Привет, Борис 👋'
 
-it('makes an identity whose DID follows from the text of its cold key', async () => {
+it('generates avatar keys whose DID is derived from the exact cold public key string', async () => {
   const { did, coldKey, hotKey } = await generateAvatarKeysV2('avatar-1', '')
   expect(coldKey).toMatchObject({ label: 'Main', source: 'local' })
   expect(hotKey).toMatchObject({ avatarId: 'avatar-1', createdAt: hotKey.validFrom })
@@ -25,7 +25,7 @@ it('makes an identity whose DID follows from the text of its cold key', async ()
   expect(await generateColdKeyPair('elsewhere', 'external')).not.toHaveProperty('privateKey')
 })
 
-it('signs texts as they are and values as their plain JSON', async () => {
+it('signs strings unchanged and other values as non-canonical JSON', async () => {
   const { privateKey, publicKey } = await generateHotKeyPair('avatar-1')
   const ofText = await signData(text, privateKey)
   const ofValue = await signData({ b: 1, a: 2 }, privateKey)
@@ -39,7 +39,7 @@ it('signs texts as they are and values as their plain JSON', async () => {
   expect(await verifySignature(text, ofText, 'no key')).toBe(false)
 })
 
-it('boxes a text for a key and under a password', async () => {
+it('round-trips a string through ECDH encryption and password encryption', async () => {
   const { publicKey, privateKey } = await generateECDHKeyPair()
   const sealed = await encryptWithECDH(text, publicKey)
   const { encrypted, ephemeralPublicKey, iv } = sealed
@@ -52,7 +52,7 @@ it('boxes a text for a key and under a password', async () => {
   await expect(open('Tulip')).rejects.toThrow()
 })
 
-it('offers the same primitives as text', async () => {
+it('WebCryptoProvider encrypts, signs and hashes with string keys and data', async () => {
   const provider = new WebCryptoProvider()
   const [anna, boris] = [await provider.generateECDHKeyPair(), await provider.generateECDHKeyPair()]
   const shared = await provider.deriveSharedKey(anna.privateKey, boris.publicKey)
@@ -66,7 +66,7 @@ it('offers the same primitives as text', async () => {
   expect(await provider.verify(text, signature, boris.publicKey)).toBe(false)
   await expect(provider.verify(text, signature, 'no key')).rejects.toThrow()
 
-  // RFC 4231, case 2: a swap of key and message gives another result.
+  // RFC 4231, test case 2. Catches swapped key and message arguments.
   expect(await provider.hmacSha256('what do ya want for nothing?', 'Jefe')).toBe(
     '5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843',
   )

@@ -1,8 +1,8 @@
 import { deriveAvatarDid, hashPublicKey } from '@/protocol/crypto/did'
 import {
-  SCHEME,
-  signingKeyOf as importPrivateKey,
-  verifyKeyOf as importPublicKey,
+  ECDSA_SHA256,
+  importSigningKey as importPrivateKey,
+  getCachedVerifyKey as importPublicKey,
 } from '@/protocol/crypto/ecdsa'
 import {
   base64ToUint8Array,
@@ -13,7 +13,7 @@ import {
   utf8,
 } from '@/protocol/encoding'
 import { EncryptionManager } from './encryption-manager'
-import type { ColdKeyRow, HotKeyRow } from '../ports'
+import type { ColdKeyRow, HotKeyRow } from '../rows'
 import { deriveSealKey, randomSalt } from '../sealed/sealing'
 
 export { deriveAvatarDid as generateDID, hashPublicKey, importPrivateKey, importPublicKey }
@@ -43,7 +43,9 @@ const AGREEMENT: KeyUsage[] = ['deriveKey', 'deriveBits']
 
 const cipher = new EncryptionManager()
 
-/** A new identity's keys. The caller stores the rows, sealed. */
+/**
+ * Generates the cold key, hot key and DID of a new avatar. The caller seals and stores the rows.
+ */
 export async function generateAvatarKeysV2(
   avatarId: string,
   label: string,
@@ -120,8 +122,8 @@ export const deriveSharedKey = (privateKey: CryptoKey, peerKey: CryptoKey): Prom
     'decrypt',
   ])
 
-/** The key that an own private key shares with a peer's public one, given as bytes. */
-export async function sharedSecretOf(
+/** Derives an AES key by ECDH from our private key and a peer's public key. */
+export async function deriveKeyWithPeer(
   privateKey: string,
   peerPublicKey: Bytes,
   format: 'raw' | 'spki',
@@ -130,10 +132,13 @@ export async function sharedSecretOf(
   return deriveSharedKey(await importPrivateKeyForECDH(privateKey), peer)
 }
 
-/** Signs a text as it is, and any other value as its plain JSON. */
+/**
+ * Signs a string unchanged, and any other value as its `JSON.stringify` output (not canonical
+ * JSON).
+ */
 export async function signData(data: unknown, privateKey: string | CryptoKey): Promise<string> {
   const key = typeof privateKey === 'string' ? await importPrivateKey(privateKey) : privateKey
-  const signature = await getCrypto().subtle.sign(SCHEME, key, signedBytes(data))
+  const signature = await getCrypto().subtle.sign(ECDSA_SHA256, key, signedBytes(data))
   return uint8ArrayToBase64(new Uint8Array(signature))
 }
 
@@ -145,7 +150,7 @@ export async function verifySignature(
   try {
     const key = typeof publicKey === 'string' ? await importPublicKey(publicKey) : publicKey
     const bytes = base64ToUint8Array(signature)
-    return await getCrypto().subtle.verify(SCHEME, key, bytes, signedBytes(data))
+    return await getCrypto().subtle.verify(ECDSA_SHA256, key, bytes, signedBytes(data))
   } catch (error) {
     console.error('Signature verification failed:', error)
     return false

@@ -1,12 +1,12 @@
-import { getCrypto, getRandomValues, textOfUtf8, utf8, type Bytes } from '@/protocol/encoding'
+import { getCrypto, getRandomValues, decodeUtf8, utf8, type Bytes } from '@/protocol/encoding'
 
 export interface SymmetricBox {
-  /** With the 16-byte tag at its end. */
+  /** Includes the trailing 16-byte authentication tag. */
   ciphertext: Bytes
   iv: Bytes
 }
 
-/** AES-256-GCM over texts, for keys that are already imported. */
+/** Encrypts and decrypts strings with AES-256-GCM, using already imported keys. */
 export class EncryptionManager {
   async encryptSymmetric(text: string, key: CryptoKey): Promise<SymmetricBox> {
     const iv = getRandomValues(new Uint8Array(12))
@@ -15,7 +15,7 @@ export class EncryptionManager {
   }
 
   async decryptSymmetric({ ciphertext, iv }: SymmetricBox, key: CryptoKey): Promise<string> {
-    return textOfUtf8(await getCrypto().subtle.decrypt({ name: 'AES-GCM', iv }, key, ciphertext))
+    return decodeUtf8(await getCrypto().subtle.decrypt({ name: 'AES-GCM', iv }, key, ciphertext))
   }
 
   encryptWithKey(text: string, key: CryptoKey): Promise<SymmetricBox> {

@@ -20,7 +20,7 @@ const cipher = new EncryptionManager()
 const bytesOf = (buffer: ArrayBuffer | Uint8Array) =>
   buffer instanceof Uint8Array ? buffer : new Uint8Array(buffer)
 
-/** The platform's primitives with all keys and data as text. */
+/** Wraps Web Crypto so that all keys, inputs and outputs are strings. */
 export class WebCryptoProvider implements CryptoProvider {
   readonly #crypto = getCrypto()
 
@@ -48,7 +48,7 @@ export class WebCryptoProvider implements CryptoProvider {
     return { publicKey: pair.publicKeyData, privateKey: await exportPrivateKey(pair.privateKey) }
   }
 
-  /** The raw shared bytes, without a derivation step. */
+  /** Returns the raw ECDH shared secret as base64. No key derivation function is applied. */
   async deriveSharedKey(privateKey: string, publicKey: string): Promise<string> {
     const own = await importPrivateKeyForECDH(privateKey)
     const agreement = { name: 'ECDH', public: await importPublicKeyForECDH(publicKey) }

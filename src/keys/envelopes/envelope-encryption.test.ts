@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Person } from '@test/support/person'
 import { isFullyBound } from '@/protocol/events/envelope'
-import { ProtocolV3Adapter } from '@/protocol/events/messages'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import { HotKeyLockedError } from '../identity/access'
+import { HotKeyLockedError } from '../identity/key-access'
 import { type DecryptedEnvelope, EpochKeyUnknownError } from './envelope-encryption'
 import { sealUnder } from '../epochs/epoch-seals'
 import { HotKeyPendingError } from '../identity/hot-key-pending'
@@ -32,7 +32,7 @@ afterEach(async () => {
 })
 
 let sent = 0
-/** Seals an event of Anna's as the app does. */
+/** Encrypts and signs an event from Anna, as the send path does. */
 async function sealed(
   event: Partial<ProtocolEvent>,
   mode: EncryptionMode = 'basic',
@@ -62,8 +62,8 @@ async function sealed(
 const open = (transport: TransportEnvelope, reader: Person | null = boris) =>
   boris.encryption.decryptEnvelope(transport, CHAT, reader?.reader)
 
-describe('for the whole chat', () => {
-  it('binds and signs the event, and salts its content', async () => {
+describe('basic mode (shared chat keys)', () => {
+  it('binds the event to its envelope, signs it and salts its content', async () => {
     const event = { T: 'M', S: anna.did, m: 'Чай в пять? 🫖', t: 'another' }
     const written = structuredClone(event)
     const [one, two] = [await sealed(event), await sealed(event)]
@@ -77,7 +77,7 @@ describe('for the whole chat', () => {
     expect((await open(two)).metadata.ph).not.toBe(metadata.ph)
   })
 
-  it('uses an epoch that has both keys, unless there is no content', async () => {
+  it('encrypts with the newest epoch that has both keys, or the newest metadata key if there is no content', async () => {
     await anna.chatKeys.generateKeyOfType(CHAT, 'meta', 7)
     const versionOf = async ({ e }: TransportEnvelope) =>
       (await anna.encryption.epochThatOpens(CHAT, e))?.version
@@ -90,8 +90,8 @@ describe('for the whole chat', () => {
   })
 })
 
-describe('for chosen readers', () => {
-  it('shows others who wrote, not what', async () => {
+describe('enhanced mode (per-recipient keys)', () => {
+  it('lets non-recipients read the metadata but not the content', async () => {
     const message = await sealed({ m: 'secret' }, 'enhanced')
     expect((await open(message)).content).toMatchObject({ m: 'secret' })
 
@@ -101,7 +101,7 @@ describe('for chosen readers', () => {
     expect(await open(message, null)).toMatchObject(blind)
   })
 
-  it('wraps no keys for events without a kind of content', async () => {
+  it('wraps no message keys for event types that never carry content', async () => {
     const typing = await sealed({ T: 'TY', on: true }, 'enhanced')
     expect((await open(typing)).metadata.k).toBeUndefined()
     const empty = await sealed({ T: 'M', t: 'another' }, 'enhanced')
@@ -110,7 +110,7 @@ describe('for chosen readers', () => {
     expect(rest).toEqual({ content: null, contentBlind: false })
   })
 
-  it('refuses content that its sender has not signed', async () => {
+  it('rejects content that is not signed by its sender', async () => {
     const error = async (change: (event: ProtocolEvent) => void) => {
       const message = await sealed({ m: 'text' }, 'enhanced')
       const { metadata } = await open(message)
@@ -130,7 +130,7 @@ describe('for chosen readers', () => {
   })
 })
 
-it('reads the join of somebody who comes back with another key', async () => {
+it('decrypts the join event of a member who rejoins with a new, proven hot key', async () => {
   await boris.seat(CHAT, anna, { hotPublicKey: 'the key she left with', isActive: false })
   const pk = await anna.hotPublicKey()
   const proof = await anna.cold.proveOwnership(anna.avatar.id, anna.did, pk)
@@ -140,7 +140,7 @@ it('reads the join of somebody who comes back with another key', async () => {
   await expect(open(await sealed(unproven, 'enhanced'))).rejects.toThrow('чужим ключом')
 })
 
-it('opens what it can of a batch, and reads nothing of blocked people', async () => {
+it('reports batch errors per envelope and does not decrypt content from blocked senders', async () => {
   const [shared, wrapped, blocked, damaged, foreign] = [
     await sealed({ m: 'one' }),
     await sealed({ m: 'two' }, 'enhanced'),
@@ -175,14 +175,14 @@ it('opens what it can of a batch, and reads nothing of blocked people', async ()
   ).toEqual([[wrapped.id]])
 })
 
-it('takes no content that was hung on a signed event without any', async () => {
+it('rejects content attached to a signed event that had none', async () => {
   const settings = await sealed({ T: 'CM', cn: 'Tea' })
   const key = (await boris.chatKeys.getCurrentContentKey(CHAT))!.key
   const p = await sealUnder(key, JSON.stringify({ em: 'none' }))
   await expect(open({ ...settings, p })).rejects.toThrow('Content hash mismatch')
 })
 
-it('fails as a whole while the reader is locked', async () => {
+it("rejects the whole batch while the recipient's hot key is locked", async () => {
   const message = await sealed({ m: 'text' }, 'enhanced')
   await boris.cold.changePassword(boris.avatar.id, 'kiv-open-seal-v1', 'secret')
   boris.store.lock()
@@ -191,7 +191,7 @@ it('fails as a whole while the reader is locked', async () => {
   )
 })
 
-it('tells the key that opened last, once a batch', async () => {
+it('records the last used chat key once per batch', async () => {
   const { metaKey, contentKey } = await anna.chatKeys.generateDualKeys(CHAT)
   for (const key of [metaKey, contentKey])
     await boris.chatKeys.importChatKey(CHAT, await anna.chatKeys.serializeKey(key))
@@ -214,12 +214,12 @@ it('tells the key that opened last, once a batch', async () => {
   await until(async () => expect((await boris.chatKeys.getCurrentMetaKey(CHAT))?.id).toBe(last!.id))
 })
 
-describe('what sealing needs', () => {
+describe('encryption preconditions', () => {
   const event = { T: 'M', S: 'did:anna', m: 'text' }
   const seal = (mode: EncryptionMode, chatId = CHAT, options = {}) =>
     anna.encryption.encryptEnvelope(event, chatId, mode, options)
 
-  it('is told by name', async () => {
+  it('throws a specific error for a missing key, recipient or signer', async () => {
     await anna.encryption.importAndRegisterKey('did:boris', await boris.hotPublicKey(), 'test')
     const recipients = ['did:boris']
     await expect(seal('basic', 'none')).rejects.toThrow('Dual keys not available for chat')
@@ -233,7 +233,7 @@ describe('what sealing needs', () => {
     )
   })
 
-  it('is a key that the chat accepts, before anything is signed', async () => {
+  it("throws before signing anything while the chat's hot key is pending", async () => {
     anna.pending.replace([CHAT])
     const signed = [vi.spyOn(anna.hot, 'signContent'), vi.spyOn(anna.hot, 'signMetadata')]
     await expect(sealed({ m: 'text' })).rejects.toThrow(HotKeyPendingError)

@@ -1,4 +1,4 @@
-import { type MessageReader, wrapMessageKeys } from '@/protocol/crypto/boxes'
+import { type MessageRecipient, wrapMessageKeys } from '@/protocol/crypto/boxes'
 import { isContentBearingType } from '@/protocol/codes'
 import { safeJsonParse, sha256Hex } from '@/protocol/encoding'
 import {
@@ -10,7 +10,7 @@ import {
 } from '@/protocol/events/envelope'
 import { newContentSalt } from '@/protocol/crypto/payloads'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { HotKeyAccess } from '../identity/access'
+import type { HotKeyAccess } from '../identity/key-access'
 import { ChatKeyManager } from '../epochs/chat-key-manager'
 import { type ChatKeyRecord, generateChatKey } from '../epochs/chat-key-records'
 import {
@@ -21,47 +21,48 @@ import {
   type OpenedEnvelope,
   openWithAnyEpoch,
   type SenderBlockPredicate,
-} from './envelope-opening'
+} from './envelope-batch'
 import { sealUnder } from '../epochs/epoch-seals'
-import { getHotKeyAccess } from '../identity/holder'
+import { getHotKeyAccess } from '../identity/key-source'
 import { HotKeyPendingError, hotKeyPending } from '../identity/hot-key-pending'
-import { type ChatKeyType, type KeyPorts, keyPorts } from '../ports'
+import { type HotKeyLookup, keyPorts } from '../ports'
+import type { ChatKeyType } from '../rows'
 import { RecipientKeys, type RecipientSeat } from './recipient-keys'
 
 export type { ContentRecipient, DecryptedEnvelope, OpenedEnvelope, SenderBlockPredicate }
 export { EpochKeyUnknownError }
 
 export interface EnvelopeEncryptOptions {
-  /** Who can read the content of an end-to-end encrypted event. */
+  /** DIDs that can read the content in enhanced (end-to-end) mode. */
   recipients?: readonly string[] | undefined
-  /** The identity that speaks. Without it nothing is signed. */
+  /** The sending avatar. If omitted, the event is not signed. */
   avatarId?: string | undefined
   hotKeys?: HotKeyAccess | undefined
-  /** The identity's current hot key, so that it can read its own messages. */
+  /** The sender's current hot key, registered so that the sender can read their own messages. */
   hotKeyPublic?: string | undefined
-  /** Id and time of the envelope that will carry the event. */
+  /** Id and timestamp of the envelope that will carry the event. */
   binding?: { id: string; ts: number } | undefined
 }
 
-export interface EnvelopeEncryptionSurroundings {
+export interface EnvelopeEncryptionDeps {
   pending: { has(chatId: string): boolean }
-  keysAt: KeyPorts['keysAt']
+  keysAt: HotKeyLookup
 }
 
-/** Turns events into the sealed parts of an envelope, and back. */
+/** Encrypts events into an envelope's metadata and content parts, and decrypts them again. */
 export class EnvelopeEncryptionService {
   readonly publicKeys = new RecipientKeys()
-  readonly #surroundings: EnvelopeEncryptionSurroundings
+  readonly #deps: EnvelopeEncryptionDeps
 
   constructor(
     readonly keyManager: ChatKeyManager = ChatKeyManager.getInstance(),
     private readonly ownHotKeys?: HotKeyAccess,
-    surroundings: Partial<EnvelopeEncryptionSurroundings> = {},
+    deps: Partial<EnvelopeEncryptionDeps> = {},
   ) {
-    this.#surroundings = {
+    this.#deps = {
       pending: hotKeyPending,
-      keysAt: (...sender) => keyPorts().keysAt(...sender),
-      ...surroundings,
+      keysAt: (...sender) => (keyPorts.get().keysAt ?? activeSeatKeys)(...sender),
+      ...deps,
     }
   }
 
@@ -69,9 +70,12 @@ export class EnvelopeEncryptionService {
     return this.ownHotKeys ?? getHotKeyAccess()
   }
 
-  // ── Sealing ──
+  // ── Encryption ──
 
-  /** @param messageId id of the envelope that will carry the event: readers find their key by it */
+  /**
+   * @param messageId id of the envelope that will carry the event; recipients use it to find their
+   * wrapped key
+   */
   encryptEnvelope(
     event: ProtocolEvent,
     chatId: string,
@@ -79,13 +83,14 @@ export class EnvelopeEncryptionService {
     options: EnvelopeEncryptOptions = {},
     messageId = '',
   ): Promise<PackedEvent> {
-    // What has no content needs no readers' keys: typing signs and file chunks would carry hundreds.
+    // Event types without content skip per-recipient keys. Otherwise every typing indicator and
+    // file chunk would carry hundreds of them.
     return mode === 'enhanced' && isContentBearingType(event.T)
       ? this.encryptEnhanced(event, chatId, messageId, options)
       : this.encryptDualKey(event, chatId, options)
   }
 
-  /** Seals for everybody who holds the chat's keys. */
+  /** Encrypts an event with the chat's shared keys, so that anyone who has them can read it. */
   async encryptDualKey(
     event: ProtocolEvent,
     chatId: string,
@@ -106,7 +111,10 @@ export class EnvelopeEncryptionService {
     }
   }
 
-  /** Seals the content for the given recipients only. Holders of the chat's keys see who wrote when. */
+  /**
+   * Encrypts the content for the given recipients only. Anyone with the chat's keys can still read
+   * the metadata.
+   */
   async encryptEnhanced(
     event: ProtocolEvent,
     chatId: string,
@@ -130,7 +138,8 @@ export class EnvelopeEncryptionService {
       throw new Error('Закрытый чат: содержимое без подписи автора не отправляется — нет hot-ключа')
     if (avatarId) this.#assertMaySign(chatId)
     const { hotKeys = this.hotKeys } = options
-    // Signed before the keys are wrapped: behind hundreds of those, each step would wait its turn.
+    // Sign first, so that the signing steps do not queue behind hundreds of key-wrapping
+    // operations.
     const [messageKey, csg] = await Promise.all([
       generateChatKey(),
       content && avatarId ? hotKeys.signContent(avatarId, content) : undefined,
@@ -147,13 +156,15 @@ export class EnvelopeEncryptionService {
     }
   }
 
-  #readerOf(did: string, chatId: string): MessageReader {
+  #readerOf(did: string, chatId: string): MessageRecipient {
     const publicKey = this.publicKeys.find(did, chatId)
     if (!publicKey) throw new Error(`No public key registered for ${did}`)
     return { did, publicKey }
   }
 
-  /** Binds the metadata to its envelope and signs it, when an identity speaks. */
+  /**
+   * Binds the metadata to its envelope and signs it. Returns it unchanged if no avatar is given.
+   */
   async #signed(
     metadata: ProtocolEvent,
     chatId: string,
@@ -166,12 +177,12 @@ export class EnvelopeEncryptionService {
   }
 
   #assertMaySign(chatId: string): void {
-    if (this.#surroundings.pending.has(chatId)) throw new HotKeyPendingError(chatId)
+    if (this.#deps.pending.has(chatId)) throw new HotKeyPendingError(chatId)
   }
 
-  // ── Opening ──
+  // ── Decryption ──
 
-  /** One envelope. Fails where a batch tells an error. */
+  /** Decrypts one envelope. Throws where `decryptBatch` would return an error result. */
   async decryptEnvelope(
     transport: TransportEnvelope,
     chatId: string,
@@ -184,18 +195,21 @@ export class EnvelopeEncryptionService {
     throw new Error(opened!.error)
   }
 
-  /** One result for each envelope, in order. Fails only when the recipient's keys cannot be used. */
+  /**
+   * Returns one result per envelope, in order. Rejects only if the recipient's keys are unusable.
+   */
   async decryptBatch(
     transports: readonly TransportEnvelope[],
     chatId: string,
     recipient?: ContentRecipient,
     isBlocked?: SenderBlockPredicate,
   ): Promise<DecryptedEnvelope[]> {
-    const { keysAt } = this.#surroundings
-    const context = { keyManager: this.keyManager, keysAt }
-    const batch = new EnvelopeBatch(context, chatId, recipient, isBlocked)
+    const { keysAt } = this.#deps
+    const deps = { keyManager: this.keyManager, keysAt }
+    const batch = new EnvelopeBatch(deps, chatId, recipient, isBlocked)
     const opened = await batch.open(transports)
-    // Only now: keys that take turns within a batch would each be written down.
+    // Record the keys in use only after the batch, or keys that alternate within it would cause a
+    // write each time.
     for (const [type, { id }] of batch.liveKeys) this.noteLiveEpoch(chatId, type, id)
     return opened
   }
@@ -222,7 +236,7 @@ export class EnvelopeEncryptionService {
     )
   }
 
-  /** The key that opens a sealed metadata part, old ones included. */
+  /** Returns the key, from any epoch, that decrypts a metadata part, or null if there is none. */
   async epochThatOpens(chatId: string, payload: string): Promise<ChatKeyRecord | null> {
     return (await this.keyManager.openUnderAnyEpoch(chatId, 'meta', payload))?.key ?? null
   }
@@ -237,7 +251,7 @@ export class EnvelopeEncryptionService {
     })
   }
 
-  // ── Whom content is sealed for ──
+  // ── Recipient keys ──
 
   registerPublicKey(did: string, key: CryptoKey): void {
     this.publicKeys.set(did, key)
@@ -255,7 +269,10 @@ export class EnvelopeEncryptionService {
     return this.publicKeys.registerInvite(event)
   }
 
-  /** Takes the keys of a chat's seats. Answers who can be written to, in the order of the seats. */
+  /**
+   * Registers the public keys from a chat's seats. Returns the DIDs that have a usable key, in seat
+   * order.
+   */
   registerKeysFromIntroductions(
     seats: readonly RecipientSeat[],
     chatId: string,
@@ -263,7 +280,7 @@ export class EnvelopeEncryptionService {
     return this.publicKeys.registerSeats(seats, chatId)
   }
 
-  /** Answers why the key could not be read, or null. */
+  /** Returns null on success, or the error message if the key cannot be imported. */
   async importAndRegisterKey(did: string, keyText: string, label: string): Promise<string | null> {
     const failure = await this.publicKeys.register(did, keyText, 'settled')
     if (failure === null)
@@ -271,9 +288,9 @@ export class EnvelopeEncryptionService {
     return failure
   }
 
-  // ── The chat's keys ──
+  // ── Chat keys ──
 
-  /** Makes a chat's first keys, unless it has some. */
+  /** Generates a chat's first key pair unless it already has keys. */
   async initializeChatKeys(chatId: string): Promise<void> {
     if (!(await this.hasChatKey(chatId))) await this.keyManager.generateDualKeys(chatId)
   }
@@ -283,15 +300,22 @@ export class EnvelopeEncryptionService {
   }
 }
 
-/** Equal contents must not look equal. */
+/** Adds a random salt, so that identical contents do not produce identical hashes. */
 const salted = (content: EventContent): EventContent => ({ ...content, sl: newContentSalt() })
 
 let shared: EnvelopeEncryptionService | undefined
 
-/** The page's own. */
+/** Returns the page-wide instance, creating it on first use. */
 export const getEnvelopeEncryption = (): EnvelopeEncryptionService =>
   (shared ??= new EnvelopeEncryptionService())
 
 export function resetEnvelopeEncryption(): void {
   shared = undefined
+}
+
+async function activeSeatKeys(chatId: string, did: string): Promise<string[]> {
+  const db = keyPorts.get().database()
+  const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
+  const seat = seats.find((each) => each.chatId === chatId && each.isActive)
+  return seat?.hotPublicKey ? [seat.hotPublicKey] : []
 }

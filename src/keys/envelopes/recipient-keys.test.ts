@@ -20,7 +20,7 @@ const invite = async (ppk: string) =>
 const seat = (hotPublicKey: string, chatId = CHAT) =>
   keys.registerSeats([{ avatarDid: did, hotPublicKey }], chatId)
 
-it('follows the seat; what an invite names counts only while nothing else is known', async () => {
+it("prefers the seat's key to a join's, and uses an invite's key only if no other is known", async () => {
   const seated = await newKey()
   const steps: [said: string, action: () => Promise<unknown>, replaces: boolean][] = [
     ['invited', async () => invite(await newKey()), true],
@@ -44,14 +44,14 @@ it('follows the seat; what an invite names counts only while nothing else is kno
   }
 })
 
-it('keeps the keys of chats apart: a forged seat in one opens nothing of another', async () => {
+it('keeps keys per chat, so a forged seat in one chat does not affect another', async () => {
   expect(await seat(await newKey())).toEqual([did])
   const key = keys.find(did, CHAT)
   await seat(await newKey(), 'another chat')
   expect(keys.find(did, CHAT)).toBe(key)
 })
 
-it('leaves members without a readable key out, and says so', async () => {
+it('skips members without a usable key and logs a warning', async () => {
   const seats = [
     { avatarDid: 'did:1', hotPublicKey: 'not a key' },
     { avatarDid: 'did:2' },

@@ -1,13 +1,13 @@
-import { isNonEmptyString } from '@/protocol/encoding'
+import { isNonEmptyString } from '@/base/values'
 import type { ProtocolEvent } from '@/protocol/types'
 import { importPublicKeyForECDH } from '../crypto/did-crypto'
 
-/** What tells a member's key, by how much it counts. */
+/** Priority of each source of a member's key. A higher one replaces a lower one. */
 const WEIGHTS = {
-  /** Somebody else named it: it counts only while nothing better is known. */
+  /** Supplied by the inviter, so it is used only while no other key is known. */
   invite: 0,
   join: 1,
-  /** The chat's own record, the sender's own key, or a caller that knows. */
+  /** From the member's seat, from our own key when sending, or set explicitly by a caller. */
   settled: 2,
 }
 
@@ -15,25 +15,25 @@ export type KeyOrigin = keyof typeof WEIGHTS
 
 interface RecipientKey {
   key: CryptoKey
-  /** Empty when only the handle was given. */
+  /** The encoded public key; empty if only a `CryptoKey` was supplied. */
   text: string
   origin: KeyOrigin
 }
 
-/** A seat as far as messages are wrapped for it. */
+/** The seat fields needed to wrap message keys for a member. */
 export interface RecipientSeat {
   avatarDid: string
   hotPublicKey?: string | undefined
-  /** What an invited person's key was said to be, before they joined. */
+  /** An invitee's public key as given by the inviter, used until they join. */
   wrapPublicKey?: string | undefined
 }
 
-/** Keys that were not learned from a chat. */
+/** Placeholder chat id for keys that are not tied to a chat. */
 const ANY_CHAT = ''
 
 /**
- * The public keys that messages are wrapped for. Each chat has its own: a forged seat in one must
- * not open the messages of another.
+ * The public keys that message keys are wrapped for. They are kept per chat, so that a forged seat
+ * in one chat cannot expose the messages of another.
  */
 export class RecipientKeys {
   readonly #members = new Map<string, Map<string, RecipientKey>>()
@@ -42,7 +42,7 @@ export class RecipientKeys {
     return this.#known(did, chatId)?.key
   }
 
-  /** Whether any key of this member is known. */
+  /** Whether a key is known for this DID in any chat. */
   has(did: string): boolean {
     return this.#members.has(did)
   }
@@ -51,7 +51,10 @@ export class RecipientKeys {
     this.#keep(did, ANY_CHAT, { key, text: '', origin: 'settled' })
   }
 
-  /** Takes a key unless a better one is known. Answers why it could not be read, or null. */
+  /**
+   * Stores a key unless one of higher priority is known. Returns the error message if the import
+   * fails, otherwise null.
+   */
   async register(
     did: string,
     text: string,
@@ -62,7 +65,7 @@ export class RecipientKeys {
     if (!text || (known && !replaces(origin, known))) return null
     try {
       const key = known?.text === text ? known.key : await importPublicKeyForECDH(text)
-      // Another key may have come while this one was read.
+      // Check again: another key may have been registered during the import.
       const present = this.#known(did, chatId)
       if (!present || replaces(origin, present)) this.#keep(did, chatId, { key, text, origin })
       return null
@@ -85,7 +88,10 @@ export class RecipientKeys {
       console.error(`[EnvelopeEncryption] Failed to register keys from Invite envelope: ${failure}`)
   }
 
-  /** Takes the keys of a chat's seats. Answers who can be written to, in the order of the seats. */
+  /**
+   * Registers the public keys from a chat's seats. Returns the DIDs that have a usable key, in seat
+   * order.
+   */
   async registerSeats(seats: readonly RecipientSeat[], chatId: string): Promise<string[]> {
     const recipients: string[] = []
     const missing: string[] = []
@@ -127,7 +133,7 @@ export class RecipientKeys {
 const replaces = (origin: KeyOrigin, known: RecipientKey): boolean =>
   origin !== 'invite' && WEIGHTS[origin] >= WEIGHTS[known.origin]
 
-/** Only events that are bound to their chat name it. */
+/** Returns the chat id from an event's binding field. Unbound events do not have one. */
 const chatOf = (binding: unknown): string => (isNonEmptyString(binding) ? binding : ANY_CHAT)
 
 const failureText = (error: unknown): string =>

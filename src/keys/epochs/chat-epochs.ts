@@ -4,21 +4,21 @@ import {
   generateChatKey,
   newKeyRecord,
   nextEpochVersion,
-  ofType,
+  filterByKeyType,
   type PreparedEpoch,
-  provenTime,
-  rivalsFor,
+  provenAtMs,
+  validKeysOfEpoch,
 } from './chat-key-records'
-import type { ChatKeyring, WrittenBeside } from './chat-keyring'
-import type { ChatKeyType } from '../ports'
+import type { ChatKeyring, ExtraWrite } from './chat-keyring'
+import type { ChatKeyType } from '../rows'
 
 export interface EpochPair {
   meta: ChatKeyRecord
   content: ChatKeyRecord
 }
 
-/** Version 0 asks for the current key. */
-export async function keyInUse(
+/** Returns the key to use for an epoch, or the current key if `version` is 0. */
+export async function selectKey(
   keyring: ChatKeyring,
   type: ChatKeyType,
   version = 0,
@@ -26,19 +26,19 @@ export async function keyInUse(
   return choose(keyring, await keyring.read(), type, version)
 }
 
-/** Both current keys, as they stood at one moment. */
-export async function currentPair(keyring: ChatKeyring): Promise<EpochPair | null> {
+/** Returns the current metadata and content keys from one consistent read. */
+export async function readCurrentPair(keyring: ChatKeyring): Promise<EpochPair | null> {
   const chain = await keyring.read()
   const meta = choose(keyring, chain, 'meta')
   const content = choose(keyring, chain, 'content')
   return meta && content && { meta, content }
 }
 
-/** Both keys of the newest epoch that has both. */
-export async function sendingPair(keyring: ChatKeyring): Promise<EpochPair | null> {
+/** Returns the key pair of the newest epoch that has both a metadata and a content key. */
+export async function readSendingPair(keyring: ChatKeyring): Promise<EpochPair | null> {
   const chain = await keyring.read()
-  const withContent = new Set(ofType(chain, 'content').map(({ version }) => version))
-  const whole = ofType(chain, 'meta').find(({ version }) => withContent.has(version))
+  const withContent = new Set(filterByKeyType(chain, 'content').map(({ version }) => version))
+  const whole = filterByKeyType(chain, 'meta').find(({ version }) => withContent.has(version))
   if (!whole) return null
 
   const meta = choose(keyring, chain, 'meta', whole.version)
@@ -47,24 +47,25 @@ export async function sendingPair(keyring: ChatKeyring): Promise<EpochPair | nul
 }
 
 /**
- * Hears that a key opened incoming traffic. Among the keys of the newest epoch this makes it the
- * current one: two devices may have issued a key each, and the chat has settled for this.
+ * Records that a key decrypted incoming traffic. If it belongs to the newest epoch it becomes the
+ * current key: two devices may each have issued one, and this is the one the chat actually uses.
  */
-export async function noteOpened(
+export async function recordKeyUse(
   keyring: ChatKeyring,
   type: ChatKeyType,
   keyId: string,
 ): Promise<void> {
-  if (keyring.noted.get(type) === keyId) return
-  keyring.noted.set(type, keyId)
+  if (keyring.lastUsedKeyIds.get(type) === keyId) return
+  keyring.lastUsedKeyIds.set(type, keyId)
 
-  const keys = ofType(await keyring.read(), type)
+  const keys = filterByKeyType(await keyring.read(), type)
   const key = keys.find(({ id }) => id === keyId)
   const current = chooseKey(keys)
   if (!key || !current || key === current || keys[0]!.version > key.version) return
 
-  // Later than the last proof by any clock, or that one would win again.
-  await keyring.prove(key, new Date(Math.max(Date.now(), provenTime(current) + 1)))
+  // The timestamp must exceed the current key's even if the clock went back, or that key would be
+  // chosen again.
+  await keyring.prove(key, new Date(Math.max(Date.now(), provenAtMs(current) + 1)))
   console.log(
     '[ChatKeyManager] живая эпоха чата доказана входящим кадром:',
     keyring.chatId,
@@ -76,7 +77,7 @@ export async function noteOpened(
 }
 
 export async function prepareEpoch(keyring: ChatKeyring): Promise<PreparedEpoch> {
-  const current = await currentPair(keyring)
+  const current = await readCurrentPair(keyring)
   if (!current) throw new Error('Dual keys not found for rotation')
   return {
     version: nextEpochVersion(current.meta.version, current.content.version),
@@ -85,11 +86,14 @@ export async function prepareEpoch(keyring: ChatKeyring): Promise<PreparedEpoch>
   }
 }
 
-/** Opens the prepared epoch and closes the one before in one write, so there is always a valid pair. */
+/**
+ * Stores the new epoch and expires the previous one in a single write, so there is always a valid
+ * pair.
+ */
 export async function commitEpoch(
   keyring: ChatKeyring,
   { version, meta, content }: PreparedEpoch,
-  beside?: WrittenBeside,
+  extraWrite?: ExtraWrite,
 ): Promise<void> {
   const opened = await Promise.all([
     newKeyRecord(keyring.chatId, 'meta', version, meta, 'imported'),
@@ -100,19 +104,19 @@ export async function commitEpoch(
   const closed = [choose(keyring, chain, 'meta'), choose(keyring, chain, 'content')].flatMap(
     (key) => (key && key.version < version ? { ...key, validTo } : []),
   )
-  await keyring.save([...closed, ...opened], beside)
+  await keyring.save([...closed, ...opened], extraWrite)
 }
 
 function choose(
-  { chatId, rivalsSaid }: ChatKeyring,
+  { chatId, collisionWarned }: ChatKeyring,
   chain: readonly ChatKeyRecord[],
   type: ChatKeyType,
   version = 0,
 ): ChatKeyRecord | null {
-  const keys = ofType(chain, type)
-  const rivals = rivalsSaid.has(type) ? [] : rivalsFor(keys, version)
-  if (rivals.length > 1 && !rivals.some(provenTime)) {
-    rivalsSaid.add(type)
+  const keys = filterByKeyType(chain, type)
+  const rivals = collisionWarned.has(type) ? [] : validKeysOfEpoch(keys, version)
+  if (rivals.length > 1 && !rivals.some(provenAtMs)) {
+    collisionWarned.add(type)
     console.warn(
       '[ChatKeyManager] под эпохой ключа чата разные ключи, и чат не подтвердил ни один:',
       { chatId, type, version: rivals[0]!.version, ids: rivals.map(({ id }) => id) },

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { buildChatKeyAsk, buildChatKeyGive } from '@/protocol/contact/asks'
+import { buildChatKeyAsk, buildChatKeyGive } from '@/protocol/contact/knock-messages'
 import { ChatDatabase } from '@/storage/database'
 import { ChatKeyAsk, type ChatKeyAskDeps, type ChatKeyPeer, isFutureEpoch } from './chat-key-ask'
 import { ChatKeyManager } from './chat-key-manager'
@@ -17,7 +17,7 @@ interface Envelope {
 
 let people = 0
 
-/** Members of one chat, whose knocks reach each other at once. */
+/** Creates members of one chat whose knocks are delivered to each other immediately. */
 function newChat(names: string[]) {
   const members = new Map(names.map((did) => [did, new Member(did)]))
   const chat = { members, now: Date.now(), outcomes: [] as string[], woken: [] as string[] }
@@ -46,9 +46,9 @@ function newChat(names: string[]) {
         const meta = await keys.openUnderAnyEpoch(chatId, 'meta', sealed)
         const content = await keys.openUnderAnyEpoch(chatId, 'content', payload)
         if (!meta) return null
-        // Content wrapped for each reader opens under no epoch.
+        // Per-recipient content cannot be decrypted with any epoch key.
         if (!content) return keys.epochExportOfVersion(chatId, meta.key.version)
-        return keys.answerOf(meta.key, content.key)
+        return keys.exportEpoch(meta.key, content.key)
       },
       seatPeer: async (_, other) => (members.has(other) ? peerOf(other) : null),
       seatActive: async (_, other) => members.has(other),
@@ -95,14 +95,14 @@ async function handOver(from: Member, to: Member): Promise<void> {
 beforeEach(() => void vi.spyOn(console, 'info').mockReturnValue())
 
 test.each(['shared', 'wrapped'])(
-  'a member without the keys gets them from at most three others (%s content)',
+  'a member with missing keys gets them from at most three peers (%s content)',
   async (content) => {
     const chat = newChat(['anna', 'boris', 'clara', 'dmitri', 'eva'])
     const [anna, boris, clara, dmitri, eva] = [...chat.members.values()] as [Member, ...Member[]]
     await anna.keys.generateDualKeys(CHAT)
     await handOver(anna, eva!)
 
-    // Two changes of keys that Eva has missed, with a message under each.
+    // Eva misses two key rotations, with one message in each epoch.
     for (const id of ['first', 'second']) {
       await rotate(anna)
       const envelope = await anna.write(id, content === 'wrapped')
@@ -129,7 +129,7 @@ test.each(['shared', 'wrapped'])(
   },
 )
 
-test('a chat is asked again after half a minute, and at once when nobody heard', async () => {
+test('waits 30 seconds between key requests, unless the last one reached nobody', async () => {
   const chat = newChat(['anna', 'boris'])
   const { ask } = chat.members.get('anna')!
   const seal = vi.spyOn(ask.deps, 'seal').mockRejectedValue(new Error('offline'))
@@ -145,7 +145,7 @@ test('a chat is asked again after half a minute, and at once when nobody heard',
   expect(await ask.ask('')).toEqual({ asked: 0, outcome: 'nobody-to-ask' })
 })
 
-test('an ask is answered for members only, with what they lack', async () => {
+test('answers key requests from members only, and only with the epochs they lack', async () => {
   const chat = newChat(['anna', 'boris'])
   const anna = chat.members.get('anna')!
   const { ask, keys } = anna
@@ -166,11 +166,11 @@ test('an ask is answered for members only, with what they lack', async () => {
   expect(await ask.onAsk('boris', asks(have, ['unknown']))).toBe('already-has')
   expect(seal).not.toHaveBeenCalled()
 
-  // One envelope's epoch once, and two epochs at most.
+  // Each epoch is sent once, and at most two are sent.
   expect(await ask.onAsk('boris', asks(have, ['v1', 'v1 too', 'v2', 'v3']))).toBe('given')
   expect(seal).toHaveBeenCalledTimes(2)
 
-  // The mailbox may be told, the key that the answer is sealed to never.
+  // The request may supply the mailbox key, but never the key that the reply is encrypted to.
   vi.spyOn(ask.deps, 'peers').mockResolvedValue([])
   expect(await ask.onAsk('boris', asks())).toBe('nobody-to-ask')
   expect(await ask.onAsk('boris', asks([], [], 'told'))).toBe('given')
@@ -181,7 +181,7 @@ test('an ask is answered for members only, with what they lack', async () => {
   })
 })
 
-test('a given epoch is taken whole, from members, and only where there is room', async () => {
+test('imports an offered epoch only as a complete pair, from a member, and within the key limit', async () => {
   const chat = newChat(['anna', 'boris'])
   const { ask, keys, held } = chat.members.get('anna')!
   const onGive = (message: unknown) => ask.onGive('boris', message)
@@ -213,7 +213,7 @@ test('a given epoch is taken whole, from members, and only where there is room',
   })
   expect(await onGive(ninth.message)).toBe('taken')
 
-  // Given once more as closed, the keys in use stay open.
+  // Receiving the current keys again with an expiry date must not expire them.
   const newest = await give(chat.now + DAY - 1)
   expect(await onGive(newest)).toBe('taken')
   const closed = (text: string) => JSON.stringify({ ...JSON.parse(text), validTo: new Date(0) })
@@ -225,7 +225,7 @@ test('a given epoch is taken whole, from members, and only where there is room',
   expect(await onGive(newest)).toBe('no-seat-of-mine')
 })
 
-test('an epoch more than a day ahead is from the future', () => {
+test('isFutureEpoch is true for a version more than a day ahead', () => {
   const now = 1_700_000_000_000
   const of = (version: unknown) => isFutureEpoch(JSON.stringify({ version }), now)
   expect([1, now + DAY, now + DAY + 1, `${now * 2}`].map(of)).toEqual([false, false, true, false])

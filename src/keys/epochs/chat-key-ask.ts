@@ -9,56 +9,59 @@ import {
   CHATKEY_EPOCH_MATERIAL_LIMIT,
   isChatKeyAskKnock,
   isChatKeyGiveKnock,
-} from '@/protocol/contact/asks'
+} from '@/protocol/contact/knock-messages'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { EpochAnswer } from './chat-key-records'
 import type { EpochMaterials } from './key-materials'
 
-/** Epochs handed out at most for the envelopes that one ask lists. */
+/** Maximum number of epochs sent for the undecryptable envelopes listed in one request. */
 export const CHATKEY_BLIND_SERVE_LIMIT = 2
 
-/** Where a knock goes, and whom it is sealed to. */
+/** A member's mailbox key (where a knock is sent) and hot key (what it is encrypted to). */
 export interface ChatKeyPeer {
   did: string
   mailboxPublicKey: string
   hotPublicKey: string
 }
 
-/** What the room rule asks of the stored keys and of the envelopes held. */
-export interface EpochRoomDeps {
+/** What `holdsEpochKeys` needs to enforce the limit on keys per epoch. */
+export interface EpochKeyLimitDeps {
   epochMaterials(chatId: string, keyText: string): Promise<EpochMaterials>
-  /** Whether the key opens one of the chat's envelopes that wait for theirs. */
+  /** Whether the key decrypts any of the chat's envelopes that are waiting for a key. */
   opensBlind(chatId: string, keyText: string): Promise<boolean>
 }
 
-export interface ChatKeyAskDeps extends EpochRoomDeps {
-  /** Fingerprints of the own keys, newest last. */
+export interface ChatKeyAskDeps extends EpochKeyLimitDeps {
+  /** Returns the fingerprints of our keys for the chat, newest last. */
   fingerprints(chatId: string): Promise<string[]>
-  /** Ids of the envelopes that wait for their key, oldest first. */
+  /** Returns the ids of the envelopes that are waiting for a key, oldest first. */
   blindEnvelopes(chatId: string): Promise<string[]>
-  /** The own mailbox key, or an empty text. */
+  /** Returns our mailbox key, or an empty string if there is none. */
   myMailbox(chatId: string): Promise<string>
-  /** The other active members that can be reached, in the order of their seats. */
+  /** Returns the other active, reachable members in seat order. */
   peers(chatId: string): Promise<ChatKeyPeer[]>
-  /** Sends a message as a knock that only the peer can open. False when it cannot be sealed. */
+  /**
+   * Sends a message as a knock that only the peer can decrypt. Returns false if it cannot be
+   * encrypted.
+   */
   seal(peer: ChatKeyPeer, message: AskMessage | GiveMessage): Promise<boolean>
   currentEpoch(chatId: string): Promise<EpochAnswer | null>
-  /** The epoch that opens an envelope of the own log. */
+  /** Returns the keys of the epoch that decrypts an envelope in our log. */
   epochOfEnvelope(chatId: string, envelopeId: string): Promise<EpochAnswer | null>
-  /** The hot key of a member's active seat. */
+  /** Returns the hot key from a member's active seat, or null. */
   seatPeer(chatId: string, did: string): Promise<{ hotPublicKey: string } | null>
   seatActive(chatId: string, did: string): Promise<boolean>
   mySeatActive(chatId: string): Promise<boolean>
-  /** Stores a key that was offered for this chat. */
+  /** Stores a key that a peer offered for this chat. */
   importEpoch(chatId: string, keyText: string): Promise<unknown>
-  /** Tries the chat's waiting envelopes again and asks for its history. */
+  /** Retries the chat's waiting envelopes and requests its history. */
   wake(chatId: string): Promise<void>
-  /** Milliseconds; the device's clock unless given. */
+  /** Returns the time in milliseconds. Defaults to `Date.now`. */
   now?(): number
 }
 
 export interface AskResult {
-  /** Members reached. */
+  /** Number of members the request was sent to. */
   asked: number
   outcome: 'nobody-to-ask' | 'cooldown' | 'asked'
 }
@@ -79,9 +82,9 @@ export type GiveOutcome =
   | 'over-limit'
   | 'taken'
 
-/** Asks other members for the chat keys that are missing here, and answers them when they ask. */
+/** Requests missing chat keys from other members, and answers their requests. */
 export class ChatKeyAsk {
-  /** When each chat was last asked for, in milliseconds. */
+  /** Time of the last request per chat, in milliseconds. */
   private readonly asked = new Map<string, number>()
 
   constructor(readonly deps: ChatKeyAskDeps) {}
@@ -110,12 +113,12 @@ export class ChatKeyAsk {
     }
     if (reached > 0) return { asked: reached, outcome: 'asked' }
 
-    // Nobody heard it, so the next ask need not wait.
+    // The request reached nobody, so skip the cooldown.
     this.asked.delete(chatId)
     return { asked: 0, outcome: 'nobody-to-ask' }
   }
 
-  /** Answers a member. The sender is the proven one of the knock. */
+  /** Answers a member's key request. `senderDid` must be the knock's verified sender. */
   async onAsk(senderDid: string, message: unknown): Promise<AskOutcome> {
     if (!isChatKeyAskKnock(message)) return 'malformed'
     const { chatId, have = [] } = message
@@ -131,7 +134,10 @@ export class ChatKeyAsk {
     return (await this.give(peer, chatId, current)) ? 'given' : 'nobody-to-ask'
   }
 
-  /** The hot key is always the one of the member's seat here; only the mailbox may be told. */
+  /**
+   * Finds where to send the reply. The hot key always comes from our copy of the seat; the request
+   * may only supply the mailbox key.
+   */
   async answerTo({ chatId, mb }: AskMessage, senderDid: string): Promise<ChatKeyPeer | null> {
     const known = (await this.deps.peers(chatId)).find(({ did }) => did === senderDid)
     if (known) return known
@@ -141,7 +147,10 @@ export class ChatKeyAsk {
     return { did: senderDid, hotPublicKey: seat.hotPublicKey, mailboxPublicKey: mb }
   }
 
-  /** Sends the epochs of the envelopes that the asker cannot open, and says how many. */
+  /**
+   * Sends the epochs of the envelopes that the requester cannot decrypt. Returns how many were
+   * sent.
+   */
   async serveBlind(peer: ChatKeyPeer, { chatId, blind = [] }: AskMessage): Promise<number> {
     const sent = new Set<string>()
     for (const id of blind) {
@@ -153,7 +162,10 @@ export class ChatKeyAsk {
     return sent.size
   }
 
-  /** Takes both keys of a given epoch, or neither. The sender is the proven one of the knock. */
+  /**
+   * Imports both keys of an offered epoch, or neither. `senderDid` must be the knock's verified
+   * sender.
+   */
   async onGive(senderDid: string, message: unknown): Promise<GiveOutcome> {
     if (!isChatKeyGiveKnock(message)) return 'malformed'
     const { chatId, meta, content } = message
@@ -165,7 +177,7 @@ export class ChatKeyAsk {
       if (refusal) return refusal
     }
     for (const keyText of [meta, content]) {
-      // A key that is held stays as it is: the giver could close the one in use.
+      // Never overwrite a stored key, or the sender could mark the current one as expired.
       const { has } = await this.deps.epochMaterials(chatId, keyText)
       if (!has) await this.deps.importEpoch(chatId, keyText)
     }
@@ -178,7 +190,7 @@ export class ChatKeyAsk {
   }
 
   private async refusalOf(chatId: string, keyText: string): Promise<GiveOutcome | null> {
-    const named = membersOf(keyText)
+    const named = tryParseObject(keyText)
     if (named && named.chatId !== chatId) return 'malformed'
     if (isFutureEpoch(keyText, this.clock())) {
       console.info(
@@ -203,11 +215,11 @@ export class ChatKeyAsk {
 }
 
 /**
- * Whether an offered key may be stored: nobody fills an epoch with keys that open nothing.
- * Fails when the text is no key of this chat.
+ * Whether an offered key may be stored. Once an epoch is at its key limit, a new key must decrypt a
+ * waiting envelope. Throws if the string is not a key of this chat.
  */
 export async function holdsEpochKeys(
-  deps: EpochRoomDeps,
+  deps: EpochKeyLimitDeps,
   chatId: string,
   keyText: string,
 ): Promise<boolean> {
@@ -215,13 +227,16 @@ export async function holdsEpochKeys(
   return has || distinct < CHATKEY_EPOCH_MATERIAL_LIMIT || deps.opensBlind(chatId, keyText)
 }
 
-/** Whether a key would stay the newest for more than a day, whatever the chat does. */
+/**
+ * Whether a key's version is more than a day ahead. Such a key would outrank every real rotation
+ * until then.
+ */
 export function isFutureEpoch(keyText: string, now = Date.now()): boolean {
-  const version = membersOf(keyText)?.version
+  const version = tryParseObject(keyText)?.version
   return typeof version === 'number' && version > now + CHATKEY_EPOCH_FUTURE_MS
 }
 
-function membersOf(keyText: string): Record<string, unknown> | null {
+function tryParseObject(keyText: string): Record<string, unknown> | null {
   try {
     const members = safeJsonParse(keyText)
     return isRecord(members) ? members : null

@@ -15,7 +15,7 @@ function newPerson() {
   return { db, keys: new ChatKeyManager(db) }
 }
 
-/** A rotation as its maker runs it, and the links that it publishes. */
+/** Rotates the chat's keys and returns the epoch links that the rotation would publish. */
 async function rotate(keys: ChatKeyManager): Promise<SealedEpochLink[]> {
   const epoch = await keys.prepareEpoch(CHAT)
   const links = await linksTo(keys, epoch)
@@ -33,7 +33,7 @@ async function linksTo(keys: ChatKeyManager, epoch: PreparedEpoch): Promise<Seal
   )
 }
 
-/** A key of a chat as somebody could make one up. */
+/** Builds an exported chat key from random bytes, as an attacker could. */
 async function madeUp(version: unknown = 1, changes: object = {}): Promise<string> {
   const raw = crypto.getRandomValues(new Uint8Array(32))
   const handle = await crypto.subtle.importKey('raw', raw, 'AES-GCM', true, ['encrypt', 'decrypt'])
@@ -48,7 +48,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a latecomer with the newest pair walks back through all epochs', async () => {
+test('a new member with only the newest key pair restores all older epochs from links', async () => {
   const { keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   const links = [...(await rotate(keys)), ...(await rotate(keys)), ...(await rotate(keys))]
@@ -69,7 +69,7 @@ test('a latecomer with the newest pair walks back through all epochs', async () 
       expect(opened).toMatchObject({ text: 'Чай в пять 🍵', key: { keyType } })
     }
 
-    // Erased from outside: the links count again.
+    // After the keys are erased externally, already used links must work again.
     await late.db.chatKeys.clear()
     late.keys.invalidateChat(CHAT)
     await late.keys.importDualKeys(CHAT, metaKey, contentKey)
@@ -77,13 +77,13 @@ test('a latecomer with the newest pair walks back through all epochs', async () 
   }
 })
 
-test('there is a pair to send with at every moment of a rotation', async () => {
+test('a sending key pair is available throughout a rotation', async () => {
   const { db, keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   const before = await keys.getSendingPair(CHAT)
   const epoch = await keys.prepareEpoch(CHAT)
 
-  // The page closes while the new epoch is written.
+  // Simulate the page closing while the new epoch is written.
   const put = vi.spyOn(db.chatKeys, 'bulkPut').mockRejectedValueOnce(new Error('closed'))
   await expect(keys.commitEpoch(CHAT, epoch)).rejects.toThrow('closed')
   put.mockRestore()
@@ -95,7 +95,7 @@ test('there is a pair to send with at every moment of a rotation', async () => {
   while (!committed) {
     const pair = await reopened.getSendingPair(CHAT)
     expect(pair?.meta.version).toBe(pair?.content.version)
-    // A reader of another tab, with nothing remembered.
+    // A fresh manager stands in for another tab with an empty cache.
     expect(await new ChatKeyManager(db).getSendingPair(CHAT)).not.toBeNull()
   }
   await rotation
@@ -103,7 +103,7 @@ test('there is a pair to send with at every moment of a rotation', async () => {
   expect(await reopened.getKeyByVersion(CHAT, 1)).toHaveProperty('validTo')
 })
 
-test('versions rise when the clock does not', async () => {
+test('epoch versions increase even if the clock stands still', async () => {
   const { keys } = newPerson()
   vi.spyOn(Date, 'now').mockReturnValue(1_700_000_000_000)
   expect(keys.nextEpochVersion(1, 1)).toBe(1_700_000_000_000)
@@ -111,7 +111,7 @@ test('versions rise when the clock does not', async () => {
   expect(keys.nextEpochVersion()).toBe(1_700_000_000_000)
 })
 
-test('traffic decides between two keys of one epoch', async () => {
+test('of two keys in one epoch, the one that last decrypted traffic becomes current', async () => {
   const said = vi.spyOn(console, 'warn').mockReturnValue()
   const { db, keys } = newPerson()
   const texts = await Promise.all([madeUp(), madeUp()])
@@ -131,20 +131,20 @@ test('traffic decides between two keys of one epoch', async () => {
   await hear(first)
   expect(await current()).toBe(first?.id)
 
-  // Taken once more, the proven key stays the chosen one, also after a reload.
+  // The chosen key stays current after a re-import and after a reload.
   await hear(second)
   for (const text of texts) await keys.importChatKey(CHAT, text)
   expect(await current()).toBe(second?.id)
   expect((await new ChatKeyManager(db).getCurrentMetaKey(CHAT))?.id).toBe(second?.id)
 
-  // The key of a closed epoch is handed out as the chat used it.
+  // Exporting an expired epoch returns the key that the chat actually used.
   await db.chatKeys.update(second!.id, { validTo: new Date(0) })
   keys.invalidateChat(CHAT)
   const exported = await keys.exportStreamKey(CHAT, 1, 'meta')
   expect(JSON.parse(exported!)).toMatchObject({ id: second?.id, validTo: new Date(0).toJSON() })
 })
 
-test('a rival that arrives later gives way to the next frame under the old key', async () => {
+test('traffic under the original key makes it current again after a competing key is imported', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const { keys } = newPerson()
   const { id } = await keys.importChatKey(CHAT, await madeUp())
@@ -155,7 +155,7 @@ test('a rival that arrives later gives way to the next frame under the old key',
   expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(id)
 })
 
-test('so does a rival that another tab has stored', async () => {
+test('traffic under the original key makes it current again after another tab stores a competing key', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const { db, keys } = newPerson()
   const { id } = await keys.importChatKey(CHAT, await madeUp())
@@ -169,7 +169,7 @@ test('so does a rival that another tab has stored', async () => {
   expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(id)
 })
 
-test('a key of an older epoch is never proven, and closed keys serve when there is no other', async () => {
+test('traffic never makes an older epoch current, and expired keys are a last resort', async () => {
   const { db, keys } = newPerson()
   const old = await keys.generateDualKeys(CHAT)
   await rotate(keys)
@@ -183,7 +183,7 @@ test('a key of an older epoch is never proven, and closed keys serve when there 
   expect(await keys.getSendingPair(CHAT)).toBeNull()
 })
 
-test('a key from a clock that runs ahead can be sealed with at once', async () => {
+test('a key imported from a device with a fast clock is usable immediately', async () => {
   const { keys } = newPerson()
   const validFrom = new Date(Date.now() + 5000).toJSON()
   await keys.importDualKeys(
@@ -194,7 +194,7 @@ test('a key from a clock that runs ahead can be sealed with at once', async () =
   expect(await keys.getSendingPair(CHAT)).not.toBeNull()
 })
 
-test('a clock that is set back leaves the newest keys in use', async () => {
+test('the newest keys stay in use after the clock is set back', async () => {
   const { keys } = newPerson()
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
   await keys.generateDualKeys(CHAT)
@@ -206,7 +206,7 @@ test('a clock that is set back leaves the newest keys in use', async () => {
   expect(await keys.getCurrentMetaKey(CHAT)).toEqual(pair?.meta)
 })
 
-test('no import takes a key that names another chat or no epoch', async () => {
+test('every import method rejects a key with another chat id or an invalid version', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const { db, keys } = newPerson()
   const own = await madeUp()
@@ -231,7 +231,7 @@ test('no import takes a key that names another chat or no epoch', async () => {
   expect(await db.chatKeys.count()).toBe(0)
 })
 
-test('a link leads only to an earlier epoch of its own chat and stream', async () => {
+test('accepts an epoch link only if it leads to an earlier epoch of the same chat and key type', async () => {
   const refused = vi.spyOn(console, 'warn').mockReturnValue()
   const { keys } = newPerson()
   await keys.generateDualKeys(CHAT)
@@ -257,7 +257,7 @@ test('a link leads only to an earlier epoch of its own chat and stream', async (
   expect(await keys.getChatKeyChain(OTHER)).toEqual([])
 })
 
-test('a pair made before the keys arrived does not keep the real first epoch closed', async () => {
+test('restores the real first epoch even if a local key pair was generated for it', async () => {
   const { keys } = newPerson()
   const { metaKey } = await keys.generateDualKeys(CHAT)
   const links = await rotate(keys)
@@ -273,7 +273,7 @@ test('a pair made before the keys arrived does not keep the real first epoch clo
   })
 })
 
-test('links fill an epoch with eight keys at most', async () => {
+test('epoch links add keys to an epoch only up to the limit of eight', async () => {
   const { keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   await rotate(keys)
@@ -285,7 +285,7 @@ test('links fill an epoch with eight keys at most', async () => {
   expect(await keys.restoreEpochChain(CHAT, await Promise.all(links))).toBe(7)
 })
 
-test('a link to a chat one sits in changes nothing that is sealed from now on', async () => {
+test('importing with keepCurrent never changes the sending key pair', async () => {
   const { keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   await rotate(keys)
@@ -305,14 +305,14 @@ test('a link to a chat one sits in changes nothing that is sealed from now on', 
 
   const held = await keys.exportDualKeys(CHAT, OWN)
   expect(await keys.importMissingDualKeys(CHAT, held.metaKey, held.contentKey)).toBe(false)
-  // A key of old without a version belongs to the first epoch.
+  // A legacy key without a version belongs to the first epoch.
   expect(
     await keys.importMissingDualKeys(OTHER, await madeUp(1, { version: undefined, chatId: OTHER })),
   ).toBe(true)
   expect(await keys.hasStreamEpoch(OTHER, 1, 'meta')).toBe(true)
 })
 
-test('a chain is read once for all, and again when something changed meanwhile', async () => {
+test('concurrent callers share one key chain read, which is repeated if the keys change during it', async () => {
   const { db, keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   const reading = new ChatKeyManager(db)
@@ -323,7 +323,7 @@ test('a chain is read once for all, and again when something changed meanwhile',
   expect(first).toBe(second)
   expect(reading.getCacheStats()).toMatchObject({ imports: 2, cacheSize: 2 })
 
-  // Each kind of change falls between the rows' read and the chain's end.
+  // Each change happens after the rows are read but before the chain is built.
   const changes = [
     async () => reading.importChatKey(CHAT, await madeUp(3)),
     async () => {
@@ -344,7 +344,7 @@ test('a chain is read once for all, and again when something changed meanwhile',
   }
 })
 
-test('older rows without a type or with a bare JWK are read', async () => {
+test('reads legacy rows that have no key type or an unserialized JWK', async () => {
   const { db, keys } = newPerson()
   const { key } = JSON.parse(await madeUp())
   const created = { createdBy: 'current-user', createdAt: new Date(0), validFrom: new Date(0) }
@@ -353,7 +353,7 @@ test('older rows without a type or with a bare JWK are read', async () => {
   expect(await keys.hasKeyMaterial(CHAT, 'meta', 1, key.k)).toBe(true)
 })
 
-test('what is exported comes back as it was', async () => {
+test('exported keys round-trip through import', async () => {
   const { db, keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   await rotate(keys)
@@ -384,7 +384,7 @@ test('what is exported comes back as it was', async () => {
     createdAt: expect.any(Date),
   })
 
-  // Newest last, so that an ask names what matters most.
+  // Newest last, because a key request keeps only the end of the list.
   const fingerprints = await keys.askFingerprints(CHAT)
   const answer = (await keys.currentEpochForAnswer(CHAT))!
   expect(fingerprints.slice(-2).sort()).toEqual(
@@ -400,7 +400,7 @@ test('what is exported comes back as it was', async () => {
   expect(await db.chatKeys.get(id)).toMatchObject({ key: expect.stringContaining('"oct"') })
 })
 
-test('an offered key is tried on the frames that wait', async () => {
+test('materialOpensAny tests an offered key against waiting envelopes', async () => {
   const { keys } = newPerson()
   const { metaKey, contentKey } = await keys.generateDualKeys(CHAT)
   const frames = [
@@ -419,7 +419,7 @@ test('an offered key is tried on the frames that wait', async () => {
   expect(await keys.openUnderAnyContent(CHAT, '?')).toBeNull()
 })
 
-test('a hand-out to strangers waits for the person', async () => {
+test("exporting keys to non-members requires the user's confirmation", async () => {
   const { keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   const invite = { purpose: 'invite' } as const
@@ -438,7 +438,7 @@ test('a hand-out to strangers waits for the person', async () => {
   setKeySharingPolicy(() => true)
 })
 
-test('a new chat has its keys and its row', async () => {
+test('creating a chat stores its keys and its row', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   const { db, keys } = newPerson()
   const anna = { id: 'avatar-1', name: 'Anna', did: 'did:kiv:anna' }

@@ -1,37 +1,37 @@
 import {
   commitEpoch,
-  currentPair,
+  readCurrentPair,
   type EpochPair,
-  keyInUse,
-  noteOpened,
+  selectKey,
+  recordKeyUse,
   prepareEpoch,
-  sendingPair,
+  readSendingPair,
 } from './chat-epochs'
 import {
-  answerOf,
+  exportEpoch,
   type ChatKeyRecord,
   ChatKeysMissingError,
   type EpochAnswer,
   exportRawKey,
   generateChatKey,
-  importedRecord,
-  inChainOrder,
-  keyOfEpoch,
+  importOfferedKey,
+  sortNewestFirst,
+  keyUsedInEpoch,
   materialFingerprint,
   newKeyRecord,
   nextEpochVersion,
-  ofType,
-  parseExport,
+  filterByKeyType,
+  parseKeyExport,
   type PreparedEpoch,
   readExportedKey,
-  readKeyFor,
-  rowOf,
+  readKeyForChat,
+  toChatKeyRow,
   serializeKey,
   storedKeyId,
 } from './chat-key-records'
-import { ChatKeyring, type KeyCacheStats, type WrittenBeside } from './chat-keyring'
+import { ChatKeyring, type KeyCacheStats, type ExtraWrite } from './chat-keyring'
 import { restoreEpochChain, type SealedEpochLink } from './epoch-links'
-import { type OpenedText, openUnder, sealUnder } from './epoch-seals'
+import { type DecryptedPayload, openUnder, sealUnder } from './epoch-seals'
 import {
   askFingerprints,
   epochFingerprints,
@@ -41,31 +41,35 @@ import {
   materialOpensAny,
 } from './key-materials'
 import { assertKeySharingConfirmed, type KeySharingOptions } from './key-sharing'
-import { type ChatKeyRow, type ChatKeyType, type KeyDatabase, keyPorts } from '../ports'
+import { keyPorts } from '../ports'
+import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../rows'
 
-export interface KeyPair<Key> {
+export interface ChatKeyPair<Key> {
   metaKey: Key
   contentKey: Key
 }
 
-export interface ChatFounder {
+export interface ChatCreator {
   id: string
   name: string
   did?: string
 }
 
-export interface FoundedChat {
+export interface CreatedChatInfo {
   id: string
   name: string
   securityMode: 'basic' | 'enhanced'
-  createdBy: ChatFounder
+  createdBy: ChatCreator
   participants: string[]
 }
 
-/** Exported keys come as JSON text, or parsed already. */
+/** An exported key, as a JSON string or already parsed. */
 type Exported = string | object
 
-/** The keys of every chat: which to seal with, which open, how they change and are handed over. */
+/**
+ * Manages the keys of all chats: selection for encryption and decryption, rotation, import and
+ * export.
+ */
 export class ChatKeyManager {
   private static instance: ChatKeyManager | undefined
 
@@ -75,16 +79,16 @@ export class ChatKeyManager {
   readonly nextEpochVersion = nextEpochVersion
   readonly serializeKey = serializeKey
   readonly exportRawKey = exportRawKey
-  readonly answerOf = answerOf
+  readonly exportEpoch = exportEpoch
   readonly sealUnder = sealUnder
   readonly openUnder = openUnder
 
   private readonly keyrings = new Map<string, ChatKeyring>()
   private readonly stats: KeyCacheStats = { hits: 0, misses: 0, imports: 0, importTimeMs: 0 }
 
-  constructor(private readonly database: KeyDatabase = keyPorts().database()) {}
+  constructor(private readonly database: KeyDatabase = keyPorts.get().database()) {}
 
-  /** The page's own. Only the first call's database counts. */
+  /** Returns the page-wide instance. `database` is used only by the first call. */
   static getInstance(database?: KeyDatabase): ChatKeyManager {
     return (this.instance ??= new ChatKeyManager(database))
   }
@@ -96,7 +100,9 @@ export class ChatKeyManager {
 
   // ── Caches ──
 
-  /** For whoever wrote or erased a chat's key rows without this manager. */
+  /**
+   * Drops a chat's cached keys. Call it after writing or deleting key rows without this manager.
+   */
   invalidateChat(chatId: string): void {
     this.keyrings.get(chatId)?.forget()
   }
@@ -110,7 +116,10 @@ export class ChatKeyManager {
     else for (const keyring of this.keyrings.values()) keyring.forgetChain()
   }
 
-  /** For keys that another tab may have stored. Without ids, that can be any. */
+  /**
+   * Refreshes the caches for keys that another tab may have stored, or for all keys if no ids are
+   * given.
+   */
   noteStored(keyIds?: readonly string[]): void {
     for (const keyring of this.keyrings.values()) keyring.noteStored(keyIds)
   }
@@ -137,35 +146,38 @@ export class ChatKeyManager {
 
   // ── Reading ──
 
-  /** Every key of a chat, newest epoch first. The list is shared: copy it before a change. */
+  /**
+   * Returns all of a chat's keys, newest epoch first. The array is shared, so copy it before
+   * modifying it.
+   */
   getChatKeyChain(chatId: string): Promise<readonly ChatKeyRecord[]> {
     return this.keyring(chatId).read()
   }
 
   getCurrentMetaKey(chatId: string): Promise<ChatKeyRecord | null> {
-    return keyInUse(this.keyring(chatId), 'meta')
+    return selectKey(this.keyring(chatId), 'meta')
   }
 
   getCurrentContentKey(chatId: string): Promise<ChatKeyRecord | null> {
-    return keyInUse(this.keyring(chatId), 'content')
+    return selectKey(this.keyring(chatId), 'content')
   }
 
   getCurrentKeyByType(chatId: string, type: ChatKeyType): Promise<ChatKeyRecord | null> {
-    return keyInUse(this.keyring(chatId), type)
+    return selectKey(this.keyring(chatId), type)
   }
 
-  /** Version 0 asks for the current key. */
+  /** Returns the key to use for an epoch, or the current key if `version` is 0. */
   getCurrentKeyOfVersion(
     chatId: string,
     type: ChatKeyType,
     version: number,
   ): Promise<ChatKeyRecord | null> {
-    return keyInUse(this.keyring(chatId), type, version)
+    return selectKey(this.keyring(chatId), type, version)
   }
 
-  /** What new content is sealed with. */
+  /** Returns the key pair that outgoing events with content are encrypted with. */
   getSendingPair(chatId: string): Promise<EpochPair | null> {
-    return sendingPair(this.keyring(chatId))
+    return readSendingPair(this.keyring(chatId))
   }
 
   async getKeyByVersion(chatId: string, version: number): Promise<ChatKeyRecord | null> {
@@ -174,10 +186,12 @@ export class ChatKeyManager {
   }
 
   async getMetaKeyOfVersion(chatId: string, version: number): Promise<ChatKeyRecord | undefined> {
-    return ofType(await this.getChatKeyChain(chatId), 'meta').find((key) => key.version === version)
+    return filterByKeyType(await this.getChatKeyChain(chatId), 'meta').find(
+      (key) => key.version === version,
+    )
   }
 
-  /** Whether some key of this epoch is there, whatever its material. */
+  /** Whether any key of this type is stored for the epoch. */
   async hasStreamEpoch(chatId: string, version: number, type: ChatKeyType): Promise<boolean> {
     const chain = await this.getChatKeyChain(chatId)
     return chain.some((key) => key.keyType === type && key.version === version)
@@ -189,15 +203,15 @@ export class ChatKeyManager {
     return chain.some(({ id }) => id === storedKeyId(String(chatId), keyType, version, jwk))
   }
 
-  /** Tells that a key opened incoming traffic, which may make it the current one. */
+  /** Records that a key decrypted incoming traffic, which may make it the current key. */
   noteOpenedEpoch(chatId: string, type: ChatKeyType, keyId: string): Promise<void> {
-    return noteOpened(this.keyring(chatId), type, keyId)
+    return recordKeyUse(this.keyring(chatId), type, keyId)
   }
 
-  // ── Making and changing ──
+  // ── Generation and rotation ──
 
-  /** A chat's first pair. */
-  async generateDualKeys(chatId: string): Promise<KeyPair<ChatKeyRecord>> {
+  /** Generates and stores a chat's first metadata and content keys. */
+  async generateDualKeys(chatId: string): Promise<ChatKeyPair<ChatKeyRecord>> {
     if (await this.getCurrentMetaKey(chatId))
       console.warn(
         '[ChatKeyManager] у чата уже есть пара ключей, выпускается вторая той же эпохи:',
@@ -219,20 +233,24 @@ export class ChatKeyManager {
     return key
   }
 
-  /** Makes the next epoch's keys and stores nothing yet. */
+  /** Generates the next epoch's keys without storing them. */
   prepareEpoch(chatId: string): Promise<PreparedEpoch> {
     return prepareEpoch(this.keyring(chatId))
   }
 
-  commitEpoch(chatId: string, epoch: PreparedEpoch, beside?: WrittenBeside): Promise<void> {
-    return commitEpoch(this.keyring(chatId), epoch, beside)
+  commitEpoch(chatId: string, epoch: PreparedEpoch, extraWrite?: ExtraWrite): Promise<void> {
+    return commitEpoch(this.keyring(chatId), epoch, extraWrite)
   }
 
   /**
-   * Opens a part of an envelope with whichever key of the stream fits, and says with which.
-   * Null when none does. Fails when the text is no sealed part at all.
+   * Decrypts an envelope part with whichever epoch's key fits, and returns the text and that key.
+   * Returns null if none fits; throws if the input is malformed.
    */
-  openUnderAnyEpoch(chatId: string, type: ChatKeyType, sealed: string): Promise<OpenedText | null> {
+  openUnderAnyEpoch(
+    chatId: string,
+    type: ChatKeyType,
+    sealed: string,
+  ): Promise<DecryptedPayload | null> {
     return this.keyring(chatId).open(type, sealed)
   }
 
@@ -241,38 +259,40 @@ export class ChatKeyManager {
     return opened && opened.text
   }
 
-  /** Takes the older keys that sealed links lead to, and says how many. */
+  /**
+   * Imports the older keys that can be reached through epoch links. Returns how many were added.
+   */
   restoreEpochChain(chatId: string, links: readonly SealedEpochLink[]): Promise<number> {
     return restoreEpochChain(this.keyring(chatId), links)
   }
 
   createBasicChat(
     name: string,
-    founder: ChatFounder,
+    founder: ChatCreator,
     chatId: string,
     options?: { isSystem?: boolean },
-  ): Promise<FoundedChat> {
+  ): Promise<CreatedChatInfo> {
     return this.foundChat('basic', name, founder, chatId, options)
   }
 
   createEnhancedChat(
     name: string,
-    founder: ChatFounder,
+    founder: ChatCreator,
     chatId: string,
     options?: { isSystem?: boolean },
-  ): Promise<FoundedChat> {
+  ): Promise<CreatedChatInfo> {
     return this.foundChat('enhanced', name, founder, chatId, options)
   }
 
-  // ── Taking keys. Each fails when the key names another chat than the one it was offered for. ──
+  // ── Import. A key whose chat id differs from `chatId` is always rejected. ──
 
-  /** A type that the key itself names goes before the given one. */
+  /** Imports and stores a key. `type` is used only if the exported key does not specify one. */
   async importChatKey(
     chatId: string,
     exported: Exported,
     type: ChatKeyType = 'meta',
   ): Promise<ChatKeyRecord> {
-    const key = await importedRecord(chatId, readKeyFor(chatId, exported, type))
+    const key = await importOfferedKey(chatId, readKeyForChat(chatId, exported, type))
     await this.keyring(chatId).save([key])
     return key
   }
@@ -282,16 +302,18 @@ export class ChatKeyManager {
     metaText: Exported,
     contentText?: Exported,
   ): Promise<{ metaKey: ChatKeyRecord; contentKey?: ChatKeyRecord }> {
-    const metaKey = await importedRecord(chatId, readKeyFor(chatId, metaText, 'meta'))
+    const metaKey = await importOfferedKey(chatId, readKeyForChat(chatId, metaText, 'meta'))
     const contentKey =
-      contentText && (await importedRecord(chatId, readKeyFor(chatId, contentText, 'content')))
+      contentText &&
+      (await importOfferedKey(chatId, readKeyForChat(chatId, contentText, 'content')))
     await this.keyring(chatId).save(contentKey ? [metaKey, contentKey] : [metaKey])
     return { metaKey, ...(contentKey && { contentKey }) }
   }
 
   /**
-   * Takes the keys whose material is not stored yet, and says whether there were any. With
-   * `keepCurrent` only epochs older than the current one: what is sealed from now on stays as it is.
+   * Imports the keys that are not stored yet, and returns whether there were any. With
+   * `keepCurrent`, only epochs older than the current one are imported, so the sending keys do not
+   * change.
    */
   async importMissingDualKeys(
     chatId: string,
@@ -305,12 +327,12 @@ export class ChatKeyManager {
       [contentText, 'content'],
     ] as const) {
       if (!text) continue
-      const offered = readKeyFor(chatId, { version: 1, ...parseExport(text) }, type)
+      const offered = readKeyForChat(chatId, { version: 1, ...parseKeyExport(text) }, type)
       const { keyType, version, jwk } = offered
       if (await this.hasKeyMaterial(chatId, keyType, version, jwk.k)) continue
       const current = keepCurrent && (await this.getCurrentKeyByType(chatId, keyType))
       if (current && version >= current.version) continue
-      missing.push(await importedRecord(chatId, offered))
+      missing.push(await importOfferedKey(chatId, offered))
     }
     if (missing.length > 0) await this.keyring(chatId).save(missing)
     return missing.length > 0
@@ -337,22 +359,25 @@ export class ChatKeyManager {
     return taken
   }
 
-  /** The row for a key of an account file, whose reader stores it with all else. */
+  /**
+   * Converts a key from an account file to a row. The caller stores it along with the rest of the
+   * file.
+   */
   async importedKeyRecord(
     chatId: string,
     entry: Exported,
     type: ChatKeyType = 'meta',
   ): Promise<ChatKeyRow> {
-    const record = parseExport(entry)
+    const record = parseKeyExport(entry)
     if (!record.chatId) throw new Error('ключ из файла учётки не записан: в записи нет chatId')
-    return rowOf(await importedRecord(chatId, readKeyFor(chatId, record, type)))
+    return toChatKeyRow(await importOfferedKey(chatId, readKeyForChat(chatId, record, type)))
   }
 
-  // ── Handing keys over ──
+  // ── Export ──
 
-  async exportDualKeys(chatId: string, options: KeySharingOptions): Promise<KeyPair<string>> {
+  async exportDualKeys(chatId: string, options: KeySharingOptions): Promise<ChatKeyPair<string>> {
     assertKeySharingConfirmed(options)
-    const pair = await currentPair(this.keyring(chatId))
+    const pair = await readCurrentPair(this.keyring(chatId))
     if (!pair) throw new ChatKeysMissingError(chatId, 'Dual keys not found for chat')
     return { metaKey: await serializeKey(pair.meta), contentKey: await serializeKey(pair.content) }
   }
@@ -362,27 +387,30 @@ export class ChatKeyManager {
     return serializeKey(key)
   }
 
-  /** Every key: content before metadata, oldest epoch first. */
+  /** Exports all of a chat's keys: content keys before metadata keys, oldest epoch first. */
   async exportKeyChain(chatId: string, options: KeySharingOptions): Promise<string[]> {
     assertKeySharingConfirmed(options)
-    const oldestFirst = inChainOrder(await this.getChatKeyChain(chatId)).reverse()
-    const sorted = [...ofType(oldestFirst, 'content'), ...ofType(oldestFirst, 'meta')]
+    const oldestFirst = sortNewestFirst(await this.getChatKeyChain(chatId)).reverse()
+    const sorted = [
+      ...filterByKeyType(oldestFirst, 'content'),
+      ...filterByKeyType(oldestFirst, 'meta'),
+    ]
     return Promise.all(sorted.map(serializeKey))
   }
 
-  /** The key that the chat used in that epoch. */
+  /** Exports the key that the chat used in the given epoch. */
   async exportStreamKey(
     chatId: string,
     version: number,
     type: ChatKeyType,
   ): Promise<string | undefined> {
-    const key = keyOfEpoch(ofType(await this.getChatKeyChain(chatId), type), version)
+    const key = keyUsedInEpoch(filterByKeyType(await this.getChatKeyChain(chatId), type), version)
     return key && serializeKey(key)
   }
 
   async currentEpochForAnswer(chatId: string): Promise<EpochAnswer | null> {
-    const pair = await currentPair(this.keyring(chatId))
-    return pair && answerOf(pair.meta, pair.content)
+    const pair = await readCurrentPair(this.keyring(chatId))
+    return pair && exportEpoch(pair.meta, pair.content)
   }
 
   epochExportOfVersion(chatId: string, version: number): Promise<EpochAnswer | null> {
@@ -395,9 +423,9 @@ export class ChatKeyManager {
     contentVersion: number,
   ): Promise<EpochAnswer | null> {
     const chain = await this.getChatKeyChain(chatId)
-    const meta = keyOfEpoch(ofType(chain, 'meta'), metaVersion)
-    const content = keyOfEpoch(ofType(chain, 'content'), contentVersion)
-    return meta && content ? answerOf(meta, content) : null
+    const meta = keyUsedInEpoch(filterByKeyType(chain, 'meta'), metaVersion)
+    const content = keyUsedInEpoch(filterByKeyType(chain, 'content'), contentVersion)
+    return meta && content ? exportEpoch(meta, content) : null
   }
 
   askFingerprints(chatId: string): Promise<string[]> {
@@ -412,7 +440,7 @@ export class ChatKeyManager {
     return epochMaterials(this.database, chatId, keyText)
   }
 
-  // ── Second names ──
+  // ── Aliases ──
 
   getCurrentChatKey(chatId: string): Promise<ChatKeyRecord | null> {
     return this.getCurrentMetaKey(chatId)
@@ -464,12 +492,12 @@ export class ChatKeyManager {
   }
 
   private async foundChat(
-    securityMode: FoundedChat['securityMode'],
+    securityMode: CreatedChatInfo['securityMode'],
     name: string,
-    founder: ChatFounder,
+    founder: ChatCreator,
     chatId: string,
     { isSystem = false }: { isSystem?: boolean } = {},
-  ): Promise<FoundedChat> {
+  ): Promise<CreatedChatInfo> {
     console.log(`[ChatKeyManager] Creating ${securityMode} chat:`, chatId)
     await this.generateDualKeys(chatId)
     console.log('[ChatKeyManager] Generated dual keys for chat:', chatId)

@@ -8,15 +8,15 @@ import {
   safeJsonParse,
   utf8,
 } from '@/protocol/encoding'
-import type { ChatKeyRow, ChatKeyType } from '../ports'
+import type { ChatKeyRow, ChatKeyType } from '../rows'
 
-/** One key of a chat's epoch, ready for use. */
+/** A chat key row with its key imported as a `CryptoKey`. */
 export interface ChatKeyRecord extends Omit<ChatKeyRow, 'key' | 'keyType'> {
   key: CryptoKey
   keyType: ChatKeyType
 }
 
-/** A key as it is handed over, mostly as JSON text. */
+/** The export format of a chat key, usually passed around as a JSON string. */
 export interface ExportedChatKey {
   id: string
   chatId: string
@@ -28,7 +28,7 @@ export interface ExportedChatKey {
   keyType: ChatKeyType
 }
 
-/** Both keys of one epoch for somebody who lacks them, as exported texts. */
+/** An epoch's exported metadata and content keys, sent in reply to a key request. */
 export interface EpochAnswer {
   meta: string
   content: string
@@ -36,14 +36,14 @@ export interface EpochAnswer {
   contentFingerprint: string
 }
 
-/** The keys of an epoch that a rotation is about to open. */
+/** The keys of the next epoch, generated but not yet stored. */
 export interface PreparedEpoch {
   version: number
   meta: CryptoKey
   content: CryptoKey
 }
 
-/** A key was offered for one chat and names another. */
+/** Thrown when a key offered for one chat carries the id of another. */
 export class ForeignChatKeyError extends Error {
   override readonly name = 'ForeignChatKeyError'
 
@@ -66,7 +66,7 @@ export class ChatKeysMissingError extends Error {
   }
 }
 
-// ── Handles and materials ──
+// ── Key material ──
 
 const AES = { name: 'AES-GCM', length: 256 }
 const BOTH_WAYS: KeyUsage[] = ['encrypt', 'decrypt']
@@ -80,19 +80,19 @@ export const importJwk = (jwk: JsonWebKey, usages = BOTH_WAYS): Promise<CryptoKe
 export const exportJwk = (key: CryptoKey): Promise<JsonWebKey> =>
   getCrypto().subtle.exportKey('jwk', key)
 
-/** Reads a JWK that stands as text or as itself. */
-export const jwkOf = (source: unknown): JsonWebKey =>
-  (typeof source === 'string' ? safeJsonParse(source) : source) as JsonWebKey // the platform judges it
+/** Returns a JWK given either as a JSON string or as an object. */
+export const parseJwk = (source: unknown): JsonWebKey =>
+  (typeof source === 'string' ? safeJsonParse(source) : source) as JsonWebKey // validated on import
 
 export function materialFingerprint(source: string | JsonWebKey): string {
-  const { k } = jwkOf(source)
+  const { k } = parseJwk(source)
   const bytes = k
     ? base64ToUint8Array(base64UrlToBase64(k.replace(/=+$/, '')))
     : utf8(typeof source === 'string' ? source : JSON.stringify(source))
   return bytesToHex(sha256(bytes).subarray(0, 6))
 }
 
-/** The same material of the same epoch always gets the same id, so it fills one row. */
+/** Builds a key's row id. It is deterministic, so importing the same key twice yields one row. */
 export const storedKeyId = (
   chatId: string,
   type: ChatKeyType,
@@ -103,7 +103,7 @@ export const storedKeyId = (
 const epochId = (chatId: string, type: ChatKeyType, version: number) =>
   `${chatId}-${type}-v${version}`
 
-// ── Forms ──
+// ── Conversion between records, rows and exports ──
 
 export async function newKeyRecord(
   chatId: string,
@@ -117,7 +117,7 @@ export async function newKeyRecord(
   return { id, chatId, key, version, validFrom: now, createdBy, createdAt: now, keyType }
 }
 
-export const rowOf = async (record: ChatKeyRecord): Promise<ChatKeyRow> => ({
+export const toChatKeyRow = async (record: ChatKeyRecord): Promise<ChatKeyRow> => ({
   ...record,
   key: JSON.stringify(await exportJwk(record.key)),
 })
@@ -150,7 +150,10 @@ export const exportRawKey = async (
     keyType,
   })
 
-export async function answerOf(meta: ChatKeyRecord, content: ChatKeyRecord): Promise<EpochAnswer> {
+export async function exportEpoch(
+  meta: ChatKeyRecord,
+  content: ChatKeyRecord,
+): Promise<EpochAnswer> {
   return {
     meta: await serializeKey(meta),
     content: await serializeKey(content),
@@ -159,18 +162,18 @@ export async function answerOf(meta: ChatKeyRecord, content: ChatKeyRecord): Pro
   }
 }
 
-/** What somebody offers as a chat's key, read but not yet believed. */
+/** A parsed exported key whose chat id has not been checked yet. */
 export interface OfferedKey {
   chatId: unknown
   keyType: ChatKeyType
   version: number
   jwk: JsonWebKey
-  /** Milliseconds; NaN when unreadable. */
+  /** Milliseconds, or NaN if the date is invalid. */
   validFrom: number
   validTo?: Date
 }
 
-export function parseExport(source: string | object): Record<string, unknown> {
+export function parseKeyExport(source: string | object): Record<string, unknown> {
   const record = typeof source === 'string' ? safeJsonParse(source) : source
   if (!isRecord(record)) throw new Error('ключ чата не прочитан: это не запись ключа')
   return record
@@ -180,7 +183,7 @@ export function readExportedKey(
   source: string | object,
   fallback: ChatKeyType = 'meta',
 ): OfferedKey {
-  const { chatId, keyType, version, key, validFrom, validTo } = parseExport(source)
+  const { chatId, keyType, version, key, validFrom, validTo } = parseKeyExport(source)
   const refused = (lacking: string) =>
     new Error(`ключ чата ${String(chatId).slice(-12)} не записан: в записи нет ${lacking}`)
 
@@ -190,21 +193,24 @@ export function readExportedKey(
     chatId,
     keyType: keyType === 'meta' || keyType === 'content' ? keyType : fallback,
     version,
-    jwk: jwkOf(key),
+    jwk: parseJwk(key),
     validFrom: timeOf(validFrom),
     ...(Boolean(validTo) && { validTo: new Date(timeOf(validTo)) }),
   }
 }
 
-/** A text would pass the time rule, count as the newest and spoil the versions after it. */
+/**
+ * The version must be a number. A string would slip past the future-epoch check, sort as newest and
+ * corrupt later versions.
+ */
 const isEpochVersion = (version: unknown): version is number =>
   Number.isFinite(version) && (version as number) >= 1
 
 const timeOf = (value: unknown): number =>
   value instanceof Date ? value.getTime() : typeof value === 'string' ? Date.parse(value) : NaN
 
-/** Reads a key that was offered for this chat. Fails when it names another. */
-export function readKeyFor(
+/** Parses a key offered for this chat. Throws `ForeignChatKeyError` if it belongs to another. */
+export function readKeyForChat(
   chatId: string,
   source: string | object,
   fallback: ChatKeyType,
@@ -214,7 +220,7 @@ export function readKeyFor(
   return offered
 }
 
-export async function importedRecord(
+export async function importOfferedKey(
   chatId: string,
   { keyType, version, jwk, validFrom, validTo }: OfferedKey,
 ): Promise<ChatKeyRecord> {
@@ -224,7 +230,8 @@ export async function importedRecord(
     chatId,
     key: await importJwk(jwk),
     version,
-    // By a slow clock the giver's "now" is still to come, and nothing could be sealed till then.
+    // Clamp to now: if the sender's clock is ahead of ours, the key would be unusable until we
+    // catch up.
     validFrom: new Date(Math.min(validFrom || 0, now.getTime())),
     ...(validTo && { validTo }),
     createdBy: 'imported',
@@ -233,14 +240,16 @@ export async function importedRecord(
   }
 }
 
-// ── Order and choice ──
+// ── Ordering and selection ──
 
-/** Newest epoch first; within one, greater ids first. */
-export const inChainOrder = (keys: readonly ChatKeyRecord[]): ChatKeyRecord[] =>
+/** Sorts keys by epoch, newest first, then by id descending. */
+export const sortNewestFirst = (keys: readonly ChatKeyRecord[]): ChatKeyRecord[] =>
   [...keys].sort((a, b) => b.version - a.version || (a.id < b.id ? 1 : -1))
 
-export const ofType = (chain: readonly ChatKeyRecord[], type: ChatKeyType): ChatKeyRecord[] =>
-  chain.filter(({ keyType }) => keyType === type)
+export const filterByKeyType = (
+  chain: readonly ChatKeyRecord[],
+  type: ChatKeyType,
+): ChatKeyRecord[] => chain.filter(({ keyType }) => keyType === type)
 
 export function nextEpochVersion(...versions: number[]): number {
   const newest = Math.max(0, ...versions)
@@ -249,39 +258,39 @@ export function nextEpochVersion(...versions: number[]): number {
 }
 
 /**
- * The key to use among those of one stream, in chain order. Without a version it is the current one:
- * of the newest epoch if that has a valid key, else the next best.
+ * Picks the key to use from keys of one type, sorted newest first. Without a version it picks from
+ * the newest epoch, falling back to the newest valid key and then to the newest key.
  */
 export function chooseKey(keys: readonly ChatKeyRecord[], version = 0): ChatKeyRecord | null {
   const valid = keys.filter(isValid)
-  const chosen = lastProven(rivalsFor(keys, version))
+  const chosen = lastProven(validKeysOfEpoch(keys, version))
   return chosen ?? (version ? null : (valid[0] ?? keys[0] ?? null))
 }
 
-/** The valid keys of the asked epoch, or of the newest. */
-export function rivalsFor(keys: readonly ChatKeyRecord[], version = 0): ChatKeyRecord[] {
+/** Returns the valid keys of the given epoch, or of the newest epoch if `version` is 0. */
+export function validKeysOfEpoch(keys: readonly ChatKeyRecord[], version = 0): ChatKeyRecord[] {
   const target = version || keys[0]?.version
   return keys.filter((key) => key.version === target && isValid(key))
 }
 
-/** The key that a chat used in an epoch, which may be closed by now. */
-export const keyOfEpoch = (
+/** Returns the key that the chat used in an epoch, even if it has expired. */
+export const keyUsedInEpoch = (
   keys: readonly ChatKeyRecord[],
   version: number,
 ): ChatKeyRecord | undefined => lastProven(keys.filter((key) => key.version === version))
 
-/** The key under which traffic opened last; before any proof, the first. */
+/** Returns the key that most recently decrypted traffic, or the first key if none has. */
 const lastProven = (keys: readonly ChatKeyRecord[]): ChatKeyRecord | undefined =>
   keys.reduce<ChatKeyRecord | undefined>(
-    (best, key) => (best && provenTime(best) >= provenTime(key) ? best : key),
+    (best, key) => (best && provenAtMs(best) >= provenAtMs(key) ? best : key),
     undefined,
   )
 
-export const provenTime = ({ provenAt }: ChatKeyRecord): number => Number(provenAt ?? 0)
+export const provenAtMs = ({ provenAt }: ChatKeyRecord): number => Number(provenAt ?? 0)
 
 /**
- * A start that cannot be read counts as past. So does one that was past when the key was stored: the
- * clock may have been set back since.
+ * Whether a key is within its validity period. `validFrom` counts as reached if it is invalid or
+ * was already past when the key was stored, because the clock may have been set back since.
  */
 const isValid = ({ createdAt, validFrom, validTo }: ChatKeyRecord): boolean =>
   !(Number(validFrom) > Math.max(Date.now(), Number(createdAt))) &&

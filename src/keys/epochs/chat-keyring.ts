@@ -1,9 +1,15 @@
 import type { Table } from 'dexie'
-import { type ChatKeyRecord, importJwk, inChainOrder, jwkOf, rowOf } from './chat-key-records'
-import { KeySearch, type OpenedText } from './epoch-seals'
-import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../ports'
+import {
+  type ChatKeyRecord,
+  importJwk,
+  sortNewestFirst,
+  parseJwk,
+  toChatKeyRow,
+} from './chat-key-records'
+import { KeySearch, type DecryptedPayload } from './epoch-seals'
+import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../rows'
 
-/** How often key handles were at hand, and what importing the others took. */
+/** Hit and miss counts of the `CryptoKey` cache, and the time spent importing keys. */
 export interface KeyCacheStats {
   hits: number
   misses: number
@@ -11,25 +17,25 @@ export interface KeyCacheStats {
   importTimeMs: number
 }
 
-/** What is written in the same transaction as a chat's keys. */
-export interface WrittenBeside {
+/** An extra write to run in the same transaction that stores a chat's keys. */
+export interface ExtraWrite {
   tables: readonly Table[]
   write(): Promise<unknown>
 }
 
-/** One chat's keys: read once, then kept in step with what is stored. */
+/** Caches one chat's keys and keeps the cache in sync with the database. */
 export class ChatKeyring {
-  /** The key last noted as opening live traffic, by stream. */
-  readonly noted = new Map<ChatKeyType, string>()
-  /** Streams whose rival keys were spoken of. */
-  readonly rivalsSaid = new Set<ChatKeyType>()
-  /** Sealed texts of links that have led to their key. */
+  /** For each key type, the id of the key that last decrypted incoming traffic. */
+  readonly lastUsedKeyIds = new Map<ChatKeyType, string>()
+  /** Key types for which the warning about competing keys has been logged. */
+  readonly collisionWarned = new Set<ChatKeyType>()
+  /** Ciphertexts of the epoch links that have already been decrypted. */
   usedLinks: Set<string> = new Set<string>()
   private readonly search = new KeySearch()
 
   private chain: readonly ChatKeyRecord[] | undefined
   private reading: Promise<void> | undefined
-  /** Rises with every change, so that a read begun before it is repeated. */
+  /** Incremented on every change, so that a read that started earlier is discarded and repeated. */
   private revision = 0
   private handles = new Map<string, CryptoKey>()
 
@@ -43,26 +49,26 @@ export class ChatKeyring {
     return this.handles.size
   }
 
-  /** All keys, newest epoch first. One running read serves all callers. */
+  /** Returns all keys, newest epoch first. Concurrent callers share one database read. */
   async read(): Promise<readonly ChatKeyRecord[]> {
     while (!this.chain) await (this.reading ??= this.load())
     return this.chain
   }
 
-  /** Opens a sealed text with whichever key of the stream fits. Null when none does. */
-  async open(type: ChatKeyType, sealed: string): Promise<OpenedText | null> {
+  /** Decrypts a payload with whichever key of that type fits. Returns null if none does. */
+  async open(type: ChatKeyType, sealed: string): Promise<DecryptedPayload | null> {
     return this.search.open(type, this.chain ?? (await this.read()), sealed)
   }
 
-  /** Stores keys together, with what belongs to them: all of it or nothing. */
-  async save(records: readonly ChatKeyRecord[], beside?: WrittenBeside): Promise<void> {
+  /** Stores the keys, and runs the extra write if given, in one transaction. */
+  async save(records: readonly ChatKeyRecord[], extraWrite?: ExtraWrite): Promise<void> {
     const { chatKeys } = this.db
-    const rows = await Promise.all(records.map(rowOf))
-    const tables = [chatKeys, ...(beside?.tables ?? [])]
+    const rows = await Promise.all(records.map(toChatKeyRow))
+    const tables = [chatKeys, ...(extraWrite?.tables ?? [])]
     const proofs = await this.db.transaction('rw', tables, async () => {
       const [stored] = await Promise.all([
         chatKeys.bulkGet(rows.map(({ id }) => id)),
-        beside?.write(),
+        extraWrite?.write(),
       ])
       const kept = stored.map((row) => row?.provenAt && { provenAt: row.provenAt })
       await chatKeys.bulkPut(rows.map((row, at) => ({ ...kept[at], ...row })))
@@ -73,25 +79,27 @@ export class ChatKeyring {
     for (const { id, key } of saved) this.handles.set(id, key)
     const replaced = new Set(saved.map(({ id }) => id))
     const others = this.chain?.filter(({ id }) => !replaced.has(id))
-    this.change(others && inChainOrder([...others, ...saved]))
+    this.change(others && sortNewestFirst([...others, ...saved]))
   }
 
   async prove({ id, keyType }: ChatKeyRecord, provenAt: Date): Promise<void> {
     await this.db.chatKeys.update(id, { provenAt })
     this.change()
-    this.noted.set(keyType, id)
+    this.lastUsedKeyIds.set(keyType, id)
   }
 
-  /** Forgets the chain, or one key's handle with it. */
+  /** Drops the cached key list, and the cached `CryptoKey` for `keyId` if given. */
   forgetChain(keyId?: string): void {
     if (keyId !== undefined) this.handles.delete(keyId)
     this.change()
   }
 
-  /** Reads the chain anew if one of these keys belongs to the chat and is not known yet. */
+  /**
+   * Invalidates the cached key list if any id is a new key of this chat, or if no ids are given.
+   */
   noteStored(keyIds?: readonly string[]): void {
-    const isNews = (id: string) => id.startsWith(`${this.chatId}-`) && !this.handles.has(id)
-    if (!keyIds || keyIds.some(isNews)) this.change()
+    const isNew = (id: string) => id.startsWith(`${this.chatId}-`) && !this.handles.has(id)
+    if (!keyIds || keyIds.some(isNew)) this.change()
   }
 
   forget(): void {
@@ -103,8 +111,8 @@ export class ChatKeyring {
   private change(chain?: readonly ChatKeyRecord[]): void {
     this.revision++
     this.chain = chain
-    // Another key may be the current one now: the next frame has to speak again.
-    this.noted.clear()
+    // The current key may have changed, so the next decrypted envelope must be recorded again.
+    this.lastUsedKeyIds.clear()
   }
 
   private async load(): Promise<void> {
@@ -112,7 +120,7 @@ export class ChatKeyring {
     try {
       const rows = await this.db.chatKeys.where({ chatId: this.chatId }).toArray()
       const chain = await Promise.all(rows.map((row) => this.recordOf(row, handles)))
-      if (revision === this.revision) this.chain = inChainOrder(chain)
+      if (revision === this.revision) this.chain = sortNewestFirst(chain)
     } finally {
       this.reading = undefined
     }
@@ -127,7 +135,7 @@ export class ChatKeyring {
 
   private async importHandle({ key }: ChatKeyRow): Promise<CryptoKey> {
     const start = performance.now()
-    const handle = await importJwk(jwkOf(key))
+    const handle = await importJwk(parseJwk(key))
     this.stats.misses++
     this.stats.imports++
     this.stats.importTimeMs += performance.now() - start

@@ -1,16 +1,16 @@
-import { CHATKEY_EPOCH_MATERIAL_LIMIT } from '@/protocol/contact/asks'
-import { type ChatKeyRecord, importedRecord, readKeyFor } from './chat-key-records'
+import { CHATKEY_EPOCH_MATERIAL_LIMIT } from '@/protocol/contact/knock-messages'
+import { type ChatKeyRecord, importOfferedKey, readKeyForChat } from './chat-key-records'
 import type { ChatKeyring } from './chat-keyring'
 import { openUnder } from './epoch-seals'
-import type { ChatKeyType } from '../ports'
+import type { ChatKeyType } from '../rows'
 
-/** An older key of a stream, sealed under the one that followed it. */
+/** An older chat key, encrypted with the next epoch's key of the same type. */
 export interface SealedEpochLink {
   stream: ChatKeyType
   sealed: string
 }
 
-/** Takes the older keys that sealed links lead to, and says how many. */
+/** Imports the older keys that can be reached through epoch links. Returns how many were added. */
 export async function restoreEpochChain(
   keyring: ChatKeyring,
   links: readonly SealedEpochLink[],
@@ -26,8 +26,8 @@ export async function restoreEpochChain(
 }
 
 /**
- * Walks from the keys held to all older ones that the links lead to, and answers those.
- * Opened links are taken out of the set.
+ * Follows links from the known keys to older ones, and returns the keys it discovers. Removes each
+ * decrypted link from `links`.
  */
 async function followLinks(
   chatId: string,
@@ -37,7 +37,8 @@ async function followLinks(
   const known = [...chain]
 
   const follow = async (opener: ChatKeyRecord): Promise<void> => {
-    // The log's last link leads one epoch back, so a whole history takes one try a link.
+    // Go newest first: the last link leads one epoch back, so a full history costs one attempt per
+    // link.
     for (const link of [...links].reverse()) {
       if (link.stream !== opener.keyType || !links.has(link)) continue
       const text = await openUnder(opener.key, link.sealed).catch(() => null)
@@ -62,12 +63,12 @@ async function keyBehind(
   known: readonly ChatKeyRecord[],
 ): Promise<ChatKeyRecord | null> {
   try {
-    const offered = readKeyFor(chatId, text, 'meta')
-    // Links lie outside the signature: whoever holds some epoch could plant a newer key with one.
+    const offered = readKeyForChat(chatId, text, 'meta')
+    // Links are not signed, so anyone with any epoch's key could use one to plant a newer key.
     if (offered.keyType !== opener.keyType || offered.version >= opener.version)
       throw new Error('звено ведёт не к более ранней эпохе своего потока')
 
-    const key = await importedRecord(chatId, offered)
+    const key = await importOfferedKey(chatId, offered)
     const rivals = known.filter(
       ({ keyType, version }) => keyType === key.keyType && version === key.version,
     )

@@ -1,12 +1,12 @@
-import { getCrypto, textOfUtf8 } from '@/protocol/encoding'
+import { getCrypto, decodeUtf8 } from '@/protocol/encoding'
 import { packEnvelopePayload, unpackEnvelopePayload } from '@/protocol/crypto/payloads'
-import { type ChatKeyRecord, ofType } from './chat-key-records'
+import { type ChatKeyRecord, filterByKeyType } from './chat-key-records'
 import { EncryptionManager, type SymmetricBox } from '../crypto/encryption-manager'
-import type { ChatKeyType } from '../ports'
+import type { ChatKeyType } from '../rows'
 
 const cipher = new EncryptionManager()
 
-/** Seals a text in the form that envelopes carry. */
+/** Encrypts a string into the envelope payload format. */
 export async function sealUnder(key: CryptoKey, text: string): Promise<string> {
   const { iv, ciphertext } = await cipher.encryptSymmetric(text, key)
   return packEnvelopePayload(iv, ciphertext)
@@ -15,36 +15,40 @@ export async function sealUnder(key: CryptoKey, text: string): Promise<string> {
 export const openUnder = async (key: CryptoKey, sealed: string): Promise<string> =>
   cipher.decryptSymmetric(unpackEnvelopePayload(sealed), key)
 
-export interface OpenedText {
+export interface DecryptedPayload {
   key: ChatKeyRecord
   text: string
-  /** The text as it was sealed, for its hash. */
+  /** The plaintext bytes, for checking the content hash. */
   bytes: ArrayBuffer
 }
 
-/** Keys tried together: a chat may have had hundreds, and each answer takes its time. */
-const AT_ONCE = 8
+/** Number of keys tried in parallel. A chat may have hundreds, and each attempt is asynchronous. */
+const PARALLEL_ATTEMPTS = 8
 
-/** Finds the keys that open a chat's texts. History comes in runs, so the last one found is tried first. */
+/**
+ * Finds which of a chat's keys decrypts a payload. Consecutive envelopes usually share a key, so
+ * the last match is tried first.
+ */
 export class KeySearch {
   private readonly last: Partial<Record<ChatKeyType, ChatKeyRecord>> = {}
-  /** Version of the key that opened something last: both parts of an envelope mostly share it. */
+  /** Epoch of the last matching key. An envelope's metadata and content usually share an epoch. */
   private epoch = 0
   private readonly running: Partial<Record<ChatKeyType, Promise<unknown>>> = {}
 
-  /** Null when none of the chain's keys opens it. */
+  /** Decrypts a payload, or returns null if no key in the chain fits. */
   async open(
     type: ChatKeyType,
     chain: readonly ChatKeyRecord[],
     sealed: string,
-  ): Promise<OpenedText | null> {
+  ): Promise<DecryptedPayload | null> {
     const box = unpackEnvelopePayload(sealed)
     const likeliest = this.likeliest(type, chain)
     const opened = likeliest && (await this.tryKey(likeliest, box))
     if (opened) return opened
 
-    const others = ofType(chain, type).filter((key) => key !== likeliest)
-    // Envelopes that arrive together mostly need the same key: one looks for it, the others wait.
+    const others = filterByKeyType(chain, type).filter((key) => key !== likeliest)
+    // Envelopes that arrive together usually need the same key, so wait for the search in flight
+    // and try its result first.
     if (this.running[type]) {
       await this.running[type]
       const next = this.likeliest(type, chain)
@@ -69,9 +73,9 @@ export class KeySearch {
   private async tryKeys(
     keys: readonly ChatKeyRecord[],
     box: SymmetricBox,
-  ): Promise<OpenedText | null> {
-    for (let start = 0; start < keys.length; start += AT_ONCE) {
-      const group = keys.slice(start, start + AT_ONCE)
+  ): Promise<DecryptedPayload | null> {
+    for (let start = 0; start < keys.length; start += PARALLEL_ATTEMPTS) {
+      const group = keys.slice(start, start + PARALLEL_ATTEMPTS)
       const tried = await Promise.all(group.map((key) => this.tryKey(key, box)))
       const opened = tried.find((each) => each !== null)
       if (opened) return opened
@@ -79,14 +83,17 @@ export class KeySearch {
     return null
   }
 
-  private tryKey(key: ChatKeyRecord, { iv, ciphertext }: SymmetricBox): Promise<OpenedText | null> {
+  private tryKey(
+    key: ChatKeyRecord,
+    { iv, ciphertext }: SymmetricBox,
+  ): Promise<DecryptedPayload | null> {
     return getCrypto()
       .subtle.decrypt({ name: 'AES-GCM', iv }, key.key, ciphertext)
       .then(
         (bytes) => {
           this.last[key.keyType] = key
           this.epoch = key.version
-          return { key, text: textOfUtf8(bytes), bytes }
+          return { key, text: decodeUtf8(bytes), bytes }
         },
         () => null,
       )

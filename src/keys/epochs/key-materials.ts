@@ -1,32 +1,32 @@
 import {
   type ChatKeyRecord,
   importJwk,
-  jwkOf,
+  parseJwk,
   materialFingerprint,
   readExportedKey,
-  readKeyFor,
+  readKeyForChat,
 } from './chat-key-records'
 import { openUnder } from './epoch-seals'
-import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../ports'
+import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../rows'
 
-// What is asked of the stored rows themselves, since another tab may have written some.
+// These queries read the database rather than the cache, because another tab may have stored keys.
 
-/** Both sealed parts of an envelope that waits for its key. */
-export interface HeldFrame {
-  /** The metadata. */
+/** The encrypted parts of an envelope that is waiting for its key. */
+export interface WaitingEnvelope {
+  /** The encrypted metadata. */
   sealed?: string
-  /** The content. */
+  /** The encrypted content. */
   payload?: string
 }
 
 export interface EpochMaterials {
-  /** The offered key is stored. */
+  /** Whether the offered key is already stored. */
   has: boolean
-  /** Different keys stored under its epoch. */
+  /** Number of distinct keys stored for the same epoch and key type. */
   distinct: number
 }
 
-/** Fingerprints of a chat's keys of both streams, newest epoch last. */
+/** Returns the fingerprints of a chat's metadata and content keys, newest epoch last. */
 export async function askFingerprints(db: KeyDatabase, chatId: string): Promise<string[]> {
   const rows = await db.chatKeys.where({ chatId }).toArray()
   return rows
@@ -49,7 +49,7 @@ export async function epochMaterials(
   chatId: string,
   keyText: string,
 ): Promise<EpochMaterials> {
-  const { keyType, version, jwk } = readKeyFor(chatId, keyText, 'meta')
+  const { keyType, version, jwk } = readKeyForChat(chatId, keyText, 'meta')
   const held = new Set((await rowsOfEpoch(db, chatId, keyType, version)).flatMap(fingerprintOf))
   return { has: held.has(materialFingerprint(jwk)), distinct: held.size }
 }
@@ -63,13 +63,13 @@ export async function hasKeyMaterial(
 ): Promise<boolean> {
   if (!k) return false
   const rows = await rowsOfEpoch(db, chatId, type, version)
-  return rows.some(({ key }) => readable(() => jwkOf(key).k)[0] === k)
+  return rows.some(({ key }) => readable(() => parseJwk(key).k)[0] === k)
 }
 
-/** Whether an offered key opens one of the frames. */
+/** Whether an offered key decrypts any of the given envelopes. */
 export async function materialOpensAny(
   keyText: string,
-  frames: readonly HeldFrame[],
+  frames: readonly WaitingEnvelope[],
 ): Promise<boolean> {
   const { keyType, jwk } = readExportedKey(keyText)
   const key = await importJwk(jwk, ['decrypt'])
@@ -98,7 +98,9 @@ const byId = (a: ChatKeyRow, b: ChatKeyRow) => (a.id < b.id ? -1 : 1)
 
 const fingerprintOf = ({ key }: ChatKeyRow): string[] => readable(() => materialFingerprint(key))
 
-/** Nothing for a row whose JWK does not parse. */
+/**
+ * Returns the result in an array, or an empty array if `read` throws (a row with an invalid JWK).
+ */
 function readable<Value>(read: () => Value): Value[] {
   try {
     return [read()]

@@ -1,4 +1,4 @@
-/** What a chat key leaves this device for. */
+/** The reason a chat key is being exported from this device. */
 export type KeySharingPurpose =
   | 'invite'
   | 'buddy-link'
@@ -11,11 +11,13 @@ export type KeySharingPurpose =
 
 export interface KeySharingOptions {
   purpose: KeySharingPurpose
-  /** The person has said yes to this very hand-out. */
+  /** True if the user has approved this particular export. */
   confirmed?: boolean
 }
 
-/** Hand-outs to somebody outside the chat. */
+/**
+ * Purposes that give the key to someone outside the chat, and so may need the user's confirmation.
+ */
 export const KEY_SHARING_CONFIRM_PURPOSES: readonly KeySharingPurpose[] = [
   'invite',
   'buddy-link',
@@ -33,7 +35,7 @@ export class KeySharingNotConfirmedError extends Error {
 
 let mustAsk = (): boolean => true
 
-/** Installs what says whether the person must confirm a hand-out. */
+/** Sets the callback that decides whether the user must confirm sharing a key. */
 export function setKeySharingPolicy(predicate: () => boolean): void {
   mustAsk = predicate
 }

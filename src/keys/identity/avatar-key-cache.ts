@@ -1,5 +1,5 @@
 import { hashPublicKey } from '../crypto/did-crypto'
-import type { KeyDatabase } from '../ports'
+import type { KeyDatabase } from '../rows'
 
 export interface AvatarPublicKeys {
   hotPublicKey: string
@@ -7,7 +7,7 @@ export interface AvatarPublicKeys {
   coldPublicKeyHash?: string
 }
 
-/** The public keys of own identities, ready without a read. */
+/** In-memory cache of the public keys of the user's avatars, for synchronous access. */
 export class AvatarKeyCache {
   readonly #keys = new Map<string, AvatarPublicKeys>()
 
@@ -53,5 +53,5 @@ export class AvatarKeyCache {
   }
 }
 
-/** The page's own. */
+/** The page-wide instance. */
 export const avatarKeyCache = new AvatarKeyCache()

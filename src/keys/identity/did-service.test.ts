@@ -6,7 +6,7 @@ import { generateColdKeyPair, generateDID } from '../crypto/did-crypto'
 import { DIDService } from './did-service'
 import { KeyStore } from '../sealed/key-store'
 import { createLocalColdKeySigner } from './local-cold-key'
-import type { ContactRow, SeatRow } from '../ports'
+import type { ContactRow, SeatRow } from '../rows'
 
 let db: ChatDatabase
 beforeEach(() => void (db = new ChatDatabase(`did-${Math.random()}`)))
@@ -35,7 +35,7 @@ const contact = (avatarDid: string, coldPublicKey: string): ContactRow => ({
   commonChats: [],
 })
 
-it('takes a cold key only when it derives the DID', async () => {
+it('resolves a cold key only if the DID is derived from it', async () => {
   const { publicKey } = await generateColdKeyPair('Boris')
   const forged = (await generateColdKeyPair('Mallory')).publicKey
   const did = await generateDID(publicKey)
@@ -50,7 +50,7 @@ it('takes a cold key only when it derives the DID', async () => {
   await expect(service.resolveColdPublicKey(did)).rejects.toThrow('does not match DID')
 })
 
-it('uses the keys of the current identity, else of the default one', async () => {
+it("uses the current avatar's keys, falling back to the default avatar", async () => {
   const store = new KeyStore()
   const anna = await makeIdentity(db, 'anna', store)
   const vera = await makeIdentity(db, 'vera', store)

@@ -1,13 +1,14 @@
 import type { Bytes } from '@/protocol/encoding'
-import type { ColdKeyAccess } from './access'
+import type { ColdKeyAccess } from './key-access'
 import { type AvatarKeyCache, avatarKeyCache } from './avatar-key-cache'
 import { generateDID } from '../crypto/did-crypto'
-import { getColdKeyAccess } from './holder'
-import { type AvatarRow, type KeyDatabase, keyPorts } from '../ports'
+import { getColdKeyAccess } from './key-source'
+import { keyPorts } from '../ports'
+import type { AvatarRow, KeyDatabase } from '../rows'
 
 export type AvatarProvider = () => { id: string } | null | undefined
 
-/** Finds the cold key behind a DID, and uses the keys of the identity that is current. */
+/** Resolves DIDs to cold public keys, and gives access to the current avatar's keys. */
 export class DIDService {
   avatarProvider: AvatarProvider | undefined
 
@@ -18,7 +19,7 @@ export class DIDService {
   ) {}
 
   ensureDb(): KeyDatabase {
-    return (this.db ??= keyPorts().database())
+    return (this.db ??= keyPorts.get().database())
   }
 
   setAvatarProvider(provider: AvatarProvider): void {
@@ -32,7 +33,10 @@ export class DIDService {
     return current || (await avatars.toArray()).find(({ isDefault }) => Boolean(isDefault))
   }
 
-  /** A key counts only when it derives the DID: it decides who can open what is sealed to it. */
+  /**
+   * Finds a DID's cold public key in contacts or seats. The DID must derive from the key, because
+   * callers encrypt to it.
+   */
   async resolveColdPublicKey(did: string): Promise<string> {
     const { contacts, chatIntroductions } = this.ensureDb()
     const contact = await contacts.where({ avatarDid: did }).first()

@@ -4,13 +4,14 @@ import {
   sealToPublicKey as sealHotKeyForAccount,
 } from '@/protocol/crypto/boxes'
 import { base64ToUint8Array, getCrypto, secureId } from '@/protocol/encoding'
-import type { ColdKeyAccess } from './access'
+import type { ColdKeyAccess } from './key-access'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import type { KeyStore } from '../sealed/key-store'
-import type { HotKeyRow, KeyDatabase, PublishedHotKey } from '../ports'
+import type { HotKeyEntry } from '../ports'
+import type { HotKeyRow, KeyDatabase } from '../rows'
 import { putHotKey } from '../sealed/sealed-keys'
 
-/** For the identity's other devices: whoever holds the cold key can take the hot key over. */
+/** Encrypts a hot key to the avatar's cold key, so that the user's other devices can import it. */
 export { sealHotKeyForAccount }
 
 const CIPHERTEXT_AT = ECIES_EPHEMERAL_LENGTH + ECIES_IV_LENGTH
@@ -29,7 +30,7 @@ export async function openHotKeyForAccount(
   return new EncryptionManager().decryptWithKey(box.subarray(CIPHERTEXT_AT), iv, key)
 }
 
-/** Whether both are halves of one pair. */
+/** Whether the private and public key belong to the same key pair. */
 export async function privateKeyMatches(privateKey: string, publicKey: string): Promise<boolean> {
   const { subtle } = getCrypto()
   const pointOf = async (format: 'pkcs8' | 'spki', text: string, usages: KeyUsage[]) => {
@@ -43,17 +44,19 @@ export async function privateKeyMatches(privateKey: string, publicKey: string): 
   )
 }
 
-export interface AdoptionDependencies {
+export interface AdoptHotKeysDeps {
   db: KeyDatabase
   cold: ColdKeyAccess
   store?: KeyStore | undefined
 }
 
-/** Takes over hot keys that the identity's other devices have published. Changes no current key. */
+/**
+ * Imports hot keys published by the avatar's other devices. Does not change which key is current.
+ */
 export async function adoptHotKeys(
-  { db, cold, store }: AdoptionDependencies,
+  { db, cold, store }: AdoptHotKeysDeps,
   avatar: { id: string; did: string },
-  entries: readonly PublishedHotKey[],
+  entries: readonly HotKeyEntry[],
 ): Promise<{ adopted: number; refused: number }> {
   const rows = await db.hotKeys.where({ avatarId: avatar.id }).toArray()
   const own = new Set(rows.map(({ publicKey }) => publicKey))
@@ -74,7 +77,7 @@ export async function adoptHotKeys(
 
 async function provenKeyOf(
   avatarId: string,
-  { pk, wk }: PublishedHotKey,
+  { pk, wk }: HotKeyEntry,
   cold: ColdKeyAccess,
 ): Promise<string | null> {
   try {
@@ -87,7 +90,7 @@ async function provenKeyOf(
   return null
 }
 
-function hotKeyRow(avatarId: string, { pk, at }: PublishedHotKey, privateKey: string): HotKeyRow {
+function hotKeyRow(avatarId: string, { pk, at }: HotKeyEntry, privateKey: string): HotKeyRow {
   const createdAt = new Date(at)
   return {
     id: secureId('hot'),

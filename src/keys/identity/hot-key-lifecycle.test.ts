@@ -14,7 +14,7 @@ import {
   purgeWindowKeysOnNode,
   seatHotKeyPending,
 } from './hot-key-lifecycle'
-import type { HotKeyRow } from '../ports'
+import type { HotKeyRow } from '../rows'
 import { putHotKey } from '../sealed/sealed-keys'
 
 let anna: Person
@@ -28,7 +28,7 @@ afterEach(async () => {
   await anna.db.delete()
 })
 
-/** Another hot key of Anna's, stored but not current. */
+/** Stores another hot key for Anna without making it current. */
 async function spareKey(row: Partial<HotKeyRow> = {}): Promise<HotKeyRow> {
   const made = { ...(await generateHotKeyPair(anna.avatar.id)), ...row }
   return putHotKey(anna.db, made, anna.store)
@@ -36,10 +36,10 @@ async function spareKey(row: Partial<HotKeyRow> = {}): Promise<HotKeyRow> {
 
 const currentId = async () => (await anna.db.avatars.get(anna.avatar.id))?.currentHotKeyId
 
-describe('ensuring a hot key', () => {
+describe('ensureHotKey', () => {
   const ensure = () => ensureHotKey(anna.db, anna.avatar.id, anna.store)
 
-  it('makes the first key once, however many ask', async () => {
+  it('generates the first key only once for concurrent callers', async () => {
     await anna.db.hotKeys.clear()
     await anna.db.avatars.update(anna.avatar.id, { currentHotKeyId: '' })
     const [one, other] = await Promise.all([ensure(), ensure()])
@@ -49,7 +49,7 @@ describe('ensuring a hot key', () => {
     expect(await ensure()).toEqual(one)
   })
 
-  it('mends a lost reference with the key that the chats know, else the newest that is valid', async () => {
+  it('repairs a broken key reference, preferring an announced key to the newest valid one', async () => {
     await anna.db.hotKeys.clear()
     const announced = await spareKey({ createdAt: new Date(1000) })
     const newest = await spareKey({ createdAt: new Date(3000) })
@@ -62,7 +62,7 @@ describe('ensuring a hot key', () => {
     expect(await currentId()).toBe(announced.id)
   })
 
-  it('never makes a second key in place of a lost one', async () => {
+  it('throws instead of generating a replacement for a lost key', async () => {
     await anna.db.hotKeys.clear()
     await expect(ensure()).rejects.toThrow('Горячий ключ аватара потерян')
     await spareKey({ validUntil: new Date(0) })
@@ -72,13 +72,13 @@ describe('ensuring a hot key', () => {
   })
 })
 
-describe('a key from another device', () => {
+describe('importing a hot key from another device', () => {
   const entryOf = async (publicKey: string, privateKey: string) => {
     const { publicKey: cold } = (await anna.db.coldKeys.get(anna.avatar.coldKeyId))!
     return { pk: publicKey, wk: await sealHotKeyForAccount(privateKey, cold), at: 5000 }
   }
 
-  it('is taken over only when it opens and fits its public half', async () => {
+  it('imports a key only if it decrypts and matches its public key', async () => {
     const [key, other] = await Promise.all([
       generateHotKeyPair(anna.avatar.id),
       generateHotKeyPair(anna.avatar.id),
@@ -100,7 +100,7 @@ describe('a key from another device', () => {
     expect(await privateKeyMatches(key.privateKey, key.publicKey)).toBe(true)
   })
 
-  it('has a least length', async () => {
+  it('rejects a wrapped key that is too short', async () => {
     const open = (length: number) =>
       openHotKeyForAccount(anna.avatar.id, uint8ArrayToBase64(new Uint8Array(length)), anna.cold)
     await expect(open(92)).rejects.toThrow('обёртка hot-ключа короче возможной')
@@ -108,11 +108,11 @@ describe('a key from another device', () => {
   })
 })
 
-describe('following the seats', () => {
+describe('followSeatHotKey', () => {
   const follow = (onSwitched = vi.fn()) =>
     followSeatHotKey({ ...anna.keyDependencies, onSwitched }, anna.avatar)
 
-  it('switches to the key that was announced last, and waits for one that is missing', async () => {
+  it('switches to the most recently announced key, and marks the chat pending while that key is missing', async () => {
     const own = await anna.hotPublicKey()
     expect(await follow()).toBe('no-seat')
     await anna.seat('tea', anna, { hotPublicKey: own })
@@ -139,7 +139,7 @@ describe('following the seats', () => {
     stop()
   })
 
-  it('is not led back by a chat that was left before the key changed', async () => {
+  it('ignores the old key in a chat that was left before the rotation', async () => {
     await anna.seat('left', anna, {
       hotPublicKey: await anna.hotPublicKey(),
       hotKeyAt: new Date(1000),
@@ -151,7 +151,7 @@ describe('following the seats', () => {
     expect(await currentId()).toBe(next.id)
   })
 
-  it('runs once more at most, however often it is asked', async () => {
+  it('coalesces concurrent calls into at most one extra run', async () => {
     await anna.seat('tea', anna, { hotPublicKey: await anna.hotPublicKey() })
     const reads = vi.spyOn(anna.db.avatars, 'get')
     const outcomes = await Promise.all(Array.from({ length: 1000 }, () => follow()))
@@ -160,13 +160,13 @@ describe('following the seats', () => {
   })
 })
 
-describe('emptying the window when a node holds the identities', () => {
+describe('purging local keys when a node holds the avatars', () => {
   const rows = async () =>
     (await anna.db.avatars.count()) +
     (await anna.db.coldKeys.count()) +
     (await anna.db.hotKeys.count())
 
-  it('keeps everything while one identity is only here', async () => {
+  it('deletes nothing if any avatar is missing from the node', async () => {
     const before = await rows()
     expect(await purgeWindowKeysOnNode(anna.db, [])).toBe(0)
     await anna.db.coldKeys.put(await generateColdKeyPair('of a deleted identity'))
@@ -174,7 +174,7 @@ describe('emptying the window when a node holds the identities', () => {
     expect(await rows()).toBe(before + 1)
   })
 
-  it('removes the rows that the node has', async () => {
+  it('deletes all key rows if the node has every avatar', async () => {
     const before = await rows()
     expect(await purgeWindowKeysOnNode(anna.db, [anna.did])).toBe(before)
     expect(await rows()).toBe(0)

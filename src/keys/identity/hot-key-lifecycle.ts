@@ -1,18 +1,21 @@
 import { generateDIDFromColdKey, generateHotKeyPair } from '../crypto/did-crypto'
-import { type AdoptionDependencies } from './hot-key-handoff'
+import { type AdoptHotKeysDeps } from './hot-key-handoff'
 import { type HotKeyPending, hotKeyPending } from './hot-key-pending'
 import type { KeyStore } from '../sealed/key-store'
-import type { HotKeyRow, KeyDatabase, SeatRow } from '../ports'
+import type { HotKeyRow, KeyDatabase, SeatRow } from '../rows'
 import { putHotKey } from '../sealed/sealed-keys'
 import { SingleFlight } from '@/base/single-flight'
 
 type Identity = { id: string; did: string }
 
-// ── A usable key at start ──
+// ── Ensuring a usable key at start-up ──
 
 const ensuring = new SingleFlight<KeyDatabase, HotKeyRow>()
 
-/** The identity's current hot key. Mends a lost reference; makes a key only for who never had one. */
+/**
+ * Returns the avatar's current hot key, repairing a broken reference if needed. Generates a key
+ * only if the avatar never had one.
+ */
 export const ensureHotKey = (
   db: KeyDatabase,
   avatarId: string,
@@ -51,7 +54,7 @@ async function usableHotKey(
     return found
   }
 
-  // Chats take another key only by a key change, so a lost one is never replaced silently.
+  // Chats accept a new key only through a key rotation event, so never replace a lost key silently.
   if (currentHotKeyId || rows.length)
     throw new Error(
       `[HotKeys] Горячий ключ аватара потерян: ${avatarId}, записей ${rows.length}, ссылка ${currentHotKeyId || 'пуста'}. Смена ключа возможна только событием K.`,
@@ -66,14 +69,14 @@ async function usableHotKey(
 const isUsable = ({ source, privateKey, sealed }: HotKeyRow): boolean =>
   source === 'external' || Boolean(privateKey || sealed)
 
-// ── Following the key that the chats know ──
+// ── Switching to the key recorded in the avatar's seats ──
 
-export interface HotKeyDependencies extends AdoptionDependencies {
+export interface FollowSeatHotKeyDeps extends AdoptHotKeysDeps {
   onSwitched?: ((avatarId: string, hotPublicKey: string) => unknown) | undefined
   pending?: HotKeyPending | undefined
 }
 
-/** "pending": the seats name a key that has not arrived yet. */
+/** Result of `followSeatHotKey`. "pending" means the seat's key has not reached this device yet. */
 export type SeatKeyOutcome = 'current' | 'no-seat' | 'switched' | 'pending'
 
 interface Follow {
@@ -84,14 +87,14 @@ interface Follow {
 const following = new WeakMap<HotKeyPending, Map<string, Follow>>()
 
 /**
- * Makes the key current that the identity's seats name. A key change in many chats asks for this
- * once a chat: one run goes at a time, and one more serves all who asked meanwhile.
+ * Makes the hot key recorded in the avatar's seats the current one. A rotation triggers this once
+ * per chat, so calls made during a run share a single follow-up run.
  */
 export function followSeatHotKey(
-  dependencies: HotKeyDependencies,
+  deps: FollowSeatHotKeyDeps,
   avatar: Identity,
 ): Promise<SeatKeyOutcome> {
-  const { pending = hotKeyPending } = dependencies
+  const { pending = hotKeyPending } = deps
   const follows = following.get(pending) ?? new Map<string, Follow>()
   following.set(pending, follows)
 
@@ -99,14 +102,14 @@ export function followSeatHotKey(
   if (follow)
     return (follow.next ??= follow.running
       .catch(() => {})
-      .then(() => followSeatHotKey(dependencies, avatar)))
-  const running = followNow(dependencies, avatar, pending).finally(() => follows.delete(avatar.id))
+      .then(() => followSeatHotKey(deps, avatar)))
+  const running = followNow(deps, avatar, pending).finally(() => follows.delete(avatar.id))
   follows.set(avatar.id, { running })
   return running
 }
 
 async function followNow(
-  { db, onSwitched }: HotKeyDependencies,
+  { db, onSwitched }: FollowSeatHotKeyDeps,
   { id, did }: Identity,
   pending: HotKeyPending,
 ): Promise<SeatKeyOutcome> {
@@ -123,19 +126,20 @@ async function followNow(
   const named = rows.find(({ publicKey }) => publicKey === seat.hotPublicKey)
   if (!named) return 'pending'
 
-  await makeCurrent(db, id, named.id)
+  await setCurrentHotKey(db, id, named.id)
   await onSwitched?.(id, named.publicKey)
   console.log('[HotKeys] Текущий hot-ключ сведён к ключу места')
   return 'switched'
 }
 
-/** The seat whose hot key was set last. */
+/** Returns the seat whose hot key was announced most recently. */
 function decidingSeat(
   seats: readonly SeatRow[],
   current: HotKeyRow | undefined,
 ): SeatRow | undefined {
   const announcedAt = ({ hotKeyAt }: SeatRow) => (hotKeyAt ? new Date(hotKeyAt).getTime() : 0)
-  // A chat that was left hears of no key change: its old key must not undo a later one.
+  // A chat that we left receives no rotation events, so its stale key must not undo a later
+  // rotation.
   const mayKnow = (seat: SeatRow) =>
     seat.isActive || !current || announcedAt(seat) >= Number(current.createdAt)
   return seats
@@ -146,8 +150,12 @@ function decidingSeat(
     )
 }
 
-/** Lets another of the identity's keys sign from now on. */
-export const makeCurrent = (db: KeyDatabase, avatarId: string, hotKeyId: string): Promise<void> =>
+/** Makes the given hot key the avatar's signing key and expires the previous one. */
+export const setCurrentHotKey = (
+  db: KeyDatabase,
+  avatarId: string,
+  hotKeyId: string,
+): Promise<void> =>
   db.transaction('rw', [db.avatars, db.hotKeys], async () => {
     const before = (await db.avatars.get(avatarId))?.currentHotKeyId
     if (before) await db.hotKeys.update(before, { validUntil: new Date() })
@@ -175,7 +183,7 @@ function pendingChats(
     .map(({ chatId }) => chatId)
 }
 
-/** Whether the identity's seat in a chat names a hot key that is not here. */
+/** Whether the avatar's seat in a chat has a hot key that is not stored on this device. */
 export async function seatHotKeyPending(
   db: KeyDatabase,
   avatarId: string,
@@ -191,9 +199,12 @@ export async function seatHotKeyPending(
 const seatsOf = async (db: KeyDatabase, did: string): Promise<SeatRow[]> =>
   did ? db.chatIntroductions.where({ avatarDid: did }).toArray() : []
 
-// ── When a local node holds the identities ──
+// ── Node mode ──
 
-/** Empties the window's own key tables, if the node holds every identity in them. Says how many rows went. */
+/**
+ * Clears the page's key tables if the local node has every avatar in them. Returns the number of
+ * rows deleted.
+ */
 export async function purgeWindowKeysOnNode(
   db: KeyDatabase,
   nodeDids: readonly string[],

@@ -1,4 +1,8 @@
-/** Nothing may be signed in this chat for now. The message waits; it is not lost. */
+import { Listeners } from '@/base/listeners'
+
+/**
+ * Thrown when signing in a chat must wait for a new hot key. The message should be retried later.
+ */
 export class HotKeyPendingError extends Error {
   override readonly name = 'HotKeyPendingError'
   readonly code = 'hot_key_pending'
@@ -11,16 +15,20 @@ export class HotKeyPendingError extends Error {
 export type SeatKeyListener = (chatId: string, did: string) => unknown
 
 /**
- * Chats whose seat names another hot key than this device signs with: it has not arrived yet, or
- * this device is just announcing it. Whatever it signed there now would be refused by everybody.
+ * Tracks chats where our seat has a different hot key from the one this device signs with, because
+ * the new key has not arrived yet or is still being announced. Members would reject anything signed
+ * there now.
  */
 export class HotKeyPending {
-  /** The key that this device is announcing. It signs with the one before until all chats were told. */
+  /**
+   * The key that this device is announcing. The previous key keeps signing until all chats have
+   * been notified.
+   */
   ownRotation: { did: string; hotPublicKey: string } | undefined
 
   #chats: ReadonlySet<string> = new Set()
   #seatKeyListener: SeatKeyListener | undefined
-  readonly #listeners = new Set<() => void>()
+  readonly #listeners = new Listeners('[HotKeyPending] A listener failed:')
 
   has(chatId: string): boolean {
     return this.#chats.has(chatId)
@@ -30,28 +38,28 @@ export class HotKeyPending {
     const before = this.#chats
     this.#chats = new Set(chatIds)
     const isSame = before.size === this.#chats.size && [...before].every((id) => this.has(id))
-    if (!isSame) for (const listener of this.#listeners) queueMicrotask(listener)
+    if (!isSame) queueMicrotask(() => this.#listeners.emit())
   }
 
-  /** Tells when chats were added or may be written to again. */
+  /** Subscribes to changes in the set of pending chats. Returns a stop function. */
   onChanged(listener: () => void): () => void {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+    return this.#listeners.add(listener)
   }
 
   setSeatKeyListener(listener?: SeatKeyListener): void {
     this.#seatKeyListener = listener
   }
 
-  /** For whoever has written another hot key into a member's seat. */
+  /** Call this after writing a new hot key to a member's seat. */
   notifySeatKeyChanged(chatId: string, did: string): void {
-    // At once: the next message of this chat may be signed before any listener has read the seat.
+    // Mark the chat synchronously: its next message could be signed before the listener has read
+    // the seat.
     if (did === this.ownRotation?.did) this.replace([...this.#chats, chatId])
     this.#seatKeyListener?.(chatId, did)
   }
 }
 
-/** The page's own. */
+/** The page-wide instance. */
 export const hotKeyPending = new HotKeyPending()
 
 export const hotKeyPendingFor = (chatId: string): boolean => hotKeyPending.has(chatId)

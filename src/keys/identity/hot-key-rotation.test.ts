@@ -6,11 +6,11 @@ import { adoptHotKeys } from './hot-key-handoff'
 import { followSeatHotKey } from './hot-key-lifecycle'
 import { HotKeyPendingError } from './hot-key-pending'
 import { type HotKeyAnnouncement, rotateOwnHotKey } from './hot-key-rotation'
-import type { PublishedHotKey } from '../ports'
+import type { HotKeyEntry } from '../ports'
 
 let anna: Person
-let entries: PublishedHotKey[]
-let account: { publishHotKey(entry: PublishedHotKey): Promise<boolean> } | null
+let entries: HotKeyEntry[]
+let account: { publishHotKey(entry: HotKeyEntry): Promise<boolean> } | null
 beforeEach(async () => {
   anna = await Person.named('anna')
   entries = []
@@ -30,8 +30,8 @@ const rotate = (
   afterSwitch: () => unknown = () => {},
 ) => {
   const { db, cold, hot, publicKeys, pending, store } = anna
-  const surroundings = { db, cold, hot, publicKeys, pending, store, personalState: () => account }
-  return rotateOwnHotKey(anna.avatar, announce, afterSwitch, surroundings)
+  const deps = { db, cold, hot, publicKeys, pending, store, personalState: () => account }
+  return rotateOwnHotKey(anna.avatar, announce, afterSwitch, deps)
 }
 
 const takeNewKey = async (chatId: string, { newHotPublicKey }: HotKeyAnnouncement) => {
@@ -44,7 +44,7 @@ const say = (chatId: string) =>
     avatarId: anna.avatar.id,
   })
 
-it('hands the new key to the own devices, tells the chats, then signs with it', async () => {
+it("publishes the new key to the user's devices, announces it to chats, then signs with it", async () => {
   const previous = await anna.hotPublicKey()
   const switched = vi.fn()
   const result = await rotate(async (announcement) => {
@@ -61,13 +61,13 @@ it('hands the new key to the own devices, tells the chats, then signs with it', 
   const next = await anna.hotPublicKey()
   expect(next).not.toBe(previous)
   expect(anna.publicKeys.getHotPublicKey(anna.avatar.id)).toBe(next)
-  // Once more each, signed with the key that others accept now.
+  // Both keys are published again, signed with the new key.
   expect(entries.map(({ pk }) => pk)).toEqual([previous, next, previous, next])
   expect(switched).toHaveBeenCalledOnce()
   await say('tea')
 })
 
-it('lets another device of the identity take the key over and sign with it', async () => {
+it('lets another device of the avatar import the new key and sign with it', async () => {
   const phone = await Person.named('phone')
   const { avatar } = anna
   await phone.db.avatars.put(avatar)
@@ -93,7 +93,7 @@ it('lets another device of the identity take the key over and sign with it', asy
   await phone.db.delete()
 })
 
-it('signs nothing in a chat that knows the new key already, until it signs', async () => {
+it('blocks signing in a chat that already has the new key until the rotation completes', async () => {
   await rotate(async (announcement) => {
     await say('tea')
     await takeNewKey('tea', announcement)
@@ -111,7 +111,7 @@ it.each([
     'ротация не начата',
   ],
   ['refusal everywhere', () => {}, 'K не принят ни в одном чате: late; no seat'],
-])('goes back after %s', async (_, prepare, message) => {
+])('rolls back the rotation after %s', async (_, prepare, message) => {
   prepare()
   const refused = ['late', 'no seat'].map((reason) => ({ chatId: 'tea', reason }))
   await expect(rotate(async () => ({ published: [], refused }))).rejects.toThrow(message)
@@ -120,7 +120,7 @@ it.each([
   await say('tea')
 })
 
-it('takes the new key up when the announcement broke off after some chats had heard of it', async () => {
+it('switches to the new key if the announcement fails after reaching some chats', async () => {
   const switched = vi.fn()
   let announced = ''
   const rotation = rotate(async (announcement) => {
@@ -135,7 +135,7 @@ it('takes the new key up when the announcement broke off after some chats had he
   await say('tea')
 })
 
-it('changes the key once for all who ask meanwhile', async () => {
+it('runs one rotation for concurrent callers', async () => {
   const announce = vi.fn(async (announcement: HotKeyAnnouncement) => {
     await takeNewKey('tea', announcement)
     return { published: ['tea'], refused: [] }
@@ -147,7 +147,7 @@ it('changes the key once for all who ask meanwhile', async () => {
   expect(await anna.db.hotKeys.count()).toBe(3)
 })
 
-it('changes the key of somebody without chats', async () => {
+it('rotates the key of an avatar that has no chats', async () => {
   await anna.db.chatIntroductions.clear()
   const previous = await anna.hotPublicKey()
   const nobody = { published: [], refused: [] }

@@ -1,32 +1,27 @@
-import type { ColdKeyAccess, HotKeyAccess } from './access'
+import type { ColdKeyAccess, HotKeyAccess } from './key-access'
 import { type AvatarKeyCache, avatarKeyCache } from './avatar-key-cache'
 import { generateHotKeyPair } from '../crypto/did-crypto'
-import { getColdKeyAccess, getHotKeyAccess } from './holder'
+import { getColdKeyAccess, getHotKeyAccess } from './key-source'
 import { sealHotKeyForAccount } from './hot-key-handoff'
-import { followSeatHotKey, makeCurrent, refreshPendingChats } from './hot-key-lifecycle'
+import { followSeatHotKey, setCurrentHotKey, refreshPendingChats } from './hot-key-lifecycle'
 import { type HotKeyPending, hotKeyPending } from './hot-key-pending'
 import type { KeyStore } from '../sealed/key-store'
-import {
-  type AvatarRow,
-  type KeyDatabase,
-  type KeyPorts,
-  keyPorts,
-  type PublishedHotKey,
-} from '../ports'
+import { type PersonalState, keyPorts, type HotKeyEntry } from '../ports'
+import type { AvatarRow, KeyDatabase } from '../rows'
 import { putHotKey } from '../sealed/sealed-keys'
 import { SingleFlight } from '@/base/single-flight'
 
-/** What the chats are told of a new hot key. */
+/** The data sent to each chat to announce a new hot key. */
 export interface HotKeyAnnouncement {
   previousHotPublicKey: string
   newHotPublicKey: string
   coldPublicKey: string
-  /** The cold key's word for the new hot key. */
+  /** The cold key's signature over the new hot key. */
   coldKeyProof: string
 }
 
 export interface RotationResult {
-  /** Chat ids. */
+  /** Ids of the chats where the announcement was published. */
   published: string[]
   refused: { chatId: string; reason: string }[]
 }
@@ -38,24 +33,23 @@ export class ColdKeyUnavailable extends Error {
   }
 }
 
-/** Whose keys change, and where they lie. */
-export interface RotationSurroundings {
+export interface HotKeyRotationDeps {
   db: KeyDatabase
   cold: ColdKeyAccess
   hot: HotKeyAccess
   publicKeys: AvatarKeyCache
   pending: HotKeyPending
-  personalState: KeyPorts['personalState']
+  personalState: () => PersonalState | null
   store?: KeyStore
 }
 
-const thisPage = (): RotationSurroundings => ({
-  db: keyPorts().database(),
+const defaultDeps = (): HotKeyRotationDeps => ({
+  db: keyPorts.get().database(),
   cold: getColdKeyAccess(),
   hot: getHotKeyAccess(),
   publicKeys: avatarKeyCache,
   pending: hotKeyPending,
-  personalState: () => keyPorts().personalState(),
+  personalState: () => keyPorts.get().personalState?.() ?? null,
 })
 
 type Announce = (announcement: HotKeyAnnouncement) => Promise<RotationResult>
@@ -63,29 +57,27 @@ type Announce = (announcement: HotKeyAnnouncement) => Promise<RotationResult>
 const rotating = new SingleFlight<HotKeyPending, RotationResult>()
 
 /**
- * Replaces an identity's hot key. The own devices get the new one first, then the chats hear of it,
- * and only then does it sign. Asked for once more meanwhile, it is still one change: of two, some
- * chats would take the first key and some the second.
+ * Rotates an avatar's hot key: publishes the new key to the user's other devices, announces it to
+ * the chats, then starts signing with it. Concurrent calls share one rotation, because two could
+ * leave different chats on different keys.
  */
 export const rotateOwnHotKey = (
   avatar: AvatarRow,
   announce: Announce,
   afterSwitch: () => unknown = () => {},
-  surroundings: RotationSurroundings = thisPage(),
+  deps: HotKeyRotationDeps = defaultDeps(),
 ): Promise<RotationResult> =>
-  rotating.share(surroundings.pending, avatar.id, () =>
-    rotate(avatar, announce, afterSwitch, surroundings),
-  )
+  rotating.share(deps.pending, avatar.id, () => rotate(avatar, announce, afterSwitch, deps))
 
 async function rotate(
   avatar: AvatarRow,
   announce: Announce,
   afterSwitch: () => unknown,
-  surroundings: RotationSurroundings,
+  deps: HotKeyRotationDeps,
 ): Promise<RotationResult> {
   const { id, did } = avatar
-  const { db, cold, pending, publicKeys, store } = surroundings
-  const { row, announcement } = await prepareKey(avatar, surroundings)
+  const { db, cold, pending, publicKeys, store } = deps
+  const { row, announcement } = await prepareKey(avatar, deps)
   const { newHotPublicKey, coldPublicKey } = announcement
 
   const remember = (hotPublicKey: string): void => {
@@ -100,18 +92,19 @@ async function rotate(
 
   pending.ownRotation = { did, hotPublicKey: newHotPublicKey }
   try {
-    const handover = await handOver(avatar, row, announcement, surroundings)
+    const handover = await handOver(avatar, row, announcement, deps)
     const result = await announce(announcement)
     if (!result.published.length && result.refused.length) {
       const reasons = result.refused.map(({ reason }) => reason).join('; ')
       throw new RotationRefused(`K не принят ни в одном чате: ${reasons}`)
     }
 
-    await makeCurrent(db, id, row.id)
+    await setCurrentHotKey(db, id, row.id)
     remember(newHotPublicKey)
     pending.ownRotation = undefined
     await refreshPendingChats(db, avatar, pending)
-    // Signed with the new key now: who has heard of the change refuses what the old one signed.
+    // Publish again, signed with the new key: devices that have seen the rotation reject the old
+    // signature.
     await handover.repeat()
     await afterSwitch()
     return result
@@ -120,20 +113,20 @@ async function rotate(
     throw error
   } finally {
     pending.ownRotation = undefined
-    // After a failure halfway, some chats may know the new key already.
+    // If the rotation failed partway, some chats may already have the new key.
     await followSeatHotKey({ db, cold, pending, store, onSwitched }, avatar).catch(
       (error: unknown) => console.warn('[HotKeys] Ключ места не сведён:', error),
     )
   }
 }
 
-/** Nobody has taken the new key, so it goes. */
+/** Thrown when nothing has accepted the new key, so it is safe to delete. */
 class RotationRefused extends Error {}
 
-/** Makes the next key, stores it sealed and lets the cold key vouch for it. */
+/** Generates and stores the next hot key, and signs it with the cold key. */
 async function prepareKey(
   { id, did, coldKeyId, currentHotKeyId }: AvatarRow,
-  { db, cold, publicKeys, store }: RotationSurroundings,
+  { db, cold, publicKeys, store }: HotKeyRotationDeps,
 ) {
   if ((await cold.status(id)) !== 'present') throw new ColdKeyUnavailable()
   if (!did) throw new Error('DID аватара неизвестен — ротацию ключа доказать нечем')
@@ -154,18 +147,21 @@ async function prepareKey(
   return { row, announcement }
 }
 
-/** Gives the identity's own devices both keys. The old one opens what was sealed to it. */
+/**
+ * Publishes the old and new hot keys to the user's other devices. They need the old one to decrypt
+ * older messages.
+ */
 async function handOver(
   avatar: AvatarRow,
   { publicKey, privateKey }: { publicKey: string; privateKey: string },
   { previousHotPublicKey, coldPublicKey }: HotKeyAnnouncement,
-  { db, hot, personalState }: RotationSurroundings,
+  { db, hot, personalState }: HotKeyRotationDeps,
 ) {
   const account = personalState()
   if (!account)
     throw new RotationRefused('Служба коллекций не поднята: ключ своим устройствам не передать')
 
-  const previous = async (): Promise<PublishedHotKey> => {
+  const previous = async (): Promise<HotKeyEntry> => {
     const wk = await hot.sealCurrentKeyTo(avatar.id, coldPublicKey)
     const current = await db.hotKeys.get(avatar.currentHotKeyId)
     return { pk: previousHotPublicKey, wk, at: current ? current.createdAt.getTime() : Date.now() }

@@ -9,17 +9,18 @@ import {
   type ColdKeyLock,
   ColdKeyLockedError,
   ColdKeyUnavailableError,
-} from './access'
-import { generateDID, sharedSecretOf } from '../crypto/did-crypto'
+} from './key-access'
+import { generateDID, deriveKeyWithPeer } from '../crypto/did-crypto'
 import { getKeyStore, type KeyStore, newSealKey, sealWith } from '../sealed/key-store'
 import { changePassword } from '../sealed/password-change'
-import { type ColdKeyRow, type KeyDatabase, keyPorts, type SealedKeyRecord } from '../ports'
+import { keyPorts } from '../ports'
+import type { ColdKeyRow, KeyDatabase, SealedKeyRecord } from '../rows'
 import { sealForBackup, sealPlainRow } from '../sealed/sealed-keys'
 import { DEFAULT_PASSWORD } from '../sealed/sealing'
 
 type SealedColdKey = ColdKeyRow & { sealed: SealedKeyRecord }
 
-/** Cold keys that rest on this device. */
+/** Cold key access for keys stored on this device. */
 export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
   readonly source = 'local'
 
@@ -56,7 +57,7 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
   }
 
   deriveSharedSecret(avatarId: string, peerPublicKey: Bytes): Promise<CryptoKey> {
-    return this.#withKey(avatarId, (key) => sharedSecretOf(key, peerPublicKey, 'raw'))
+    return this.#withKey(avatarId, (key) => deriveKeyWithPeer(key, peerPublicKey, 'raw'))
   }
 
   async sealPrivateKeyWith(
@@ -104,7 +105,10 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
     this.store.lock()
   }
 
-  /** With the cold key gone, nobody asks for its password: a pool's key left under it would be lost. */
+  /**
+   * Reseals vault pool keys with the default password. Once the cold key is wiped the user is never
+   * asked for theirs, so these keys would be lost.
+   */
   async #poolsWithoutPassword(avatarId: string) {
     const pools = (await this.database().pools.toArray()).flatMap(({ id, sealed }) =>
       sealed && !sealed.byDefaultPassword ? { id, sealed } : [],
@@ -121,7 +125,7 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
     )
   }
 
-  /** Signs nothing for a DID that the key does not derive. */
+  /** Like `#withKey`, but throws unless `did` is derived from the cold key. */
   #withKeyOf<Result>(
     avatarId: string,
     did: string,
@@ -186,4 +190,4 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
 export const createLocalColdKeySigner = (
   db?: KeyDatabase,
   store: KeyStore = getKeyStore(),
-): LocalColdKey => new LocalColdKey(() => db ?? keyPorts().database(), store)
+): LocalColdKey => new LocalColdKey(() => db ?? keyPorts.get().database(), store)

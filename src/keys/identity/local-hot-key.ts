@@ -13,36 +13,40 @@ import {
   type HotKeyAccess,
   HotKeyLockedError,
   HotKeyUnavailableError,
-  type WrappedContent,
-} from './access'
+  type ContentOpenRequest,
+} from './key-access'
 import {
   decryptWithECDH,
   importPrivateKeyForECDH,
-  sharedSecretOf,
+  deriveKeyWithPeer,
   signData,
 } from '../crypto/did-crypto'
 import { getKeyStore, type KeyStore } from '../sealed/key-store'
-import { type HotKeyRow, type KeyDatabase, keyPorts, type SealedKeyRecord } from '../ports'
-import { opened, resealRow, sealForBackup, sealPlainRow } from '../sealed/sealed-keys'
+import { keyPorts } from '../ports'
+import type { HotKeyRow, KeyDatabase, SealedKeyRecord } from '../rows'
+import { unsealWithPassword, resealRow, sealForBackup, sealPlainRow } from '../sealed/sealed-keys'
 
 type SealedHotKey = HotKeyRow & { sealed: SealedKeyRecord }
 
-/** Hot keys that rest on this device. */
+/** Hot key access for keys stored on this device. */
 export class LocalHotKey implements HotKeyAccess {
   readonly source = 'local'
 
-  /** Row of the key that opened an identity's content last: old messages come in runs. */
+  /**
+   * Per avatar, the id of the key that last decrypted content. Consecutive old messages usually
+   * share a key.
+   */
   readonly #lastReaders = new Map<string, string>()
   readonly #byPublicKey = new Map<string, LocalHotKey>()
 
-  /** @param hotPublicKey names the key to use instead of the identity's current one */
+  /** @param hotPublicKey the key to use instead of the avatar's current one */
   constructor(
     private readonly database: () => KeyDatabase,
     private readonly store: KeyStore,
     private readonly hotPublicKey?: string,
   ) {}
 
-  knownAs(hotPublicKey: string): LocalHotKey {
+  forPublicKey(hotPublicKey: string): LocalHotKey {
     const made =
       this.#byPublicKey.get(hotPublicKey) ??
       new LocalHotKey(this.database, this.store, hotPublicKey)
@@ -85,7 +89,7 @@ export class LocalHotKey implements HotKeyAccess {
     peerPublicKey: Bytes,
     format: 'raw' | 'spki',
   ): Promise<CryptoKey> {
-    return this.#withKey(avatarId, (key) => sharedSecretOf(key, peerPublicKey, format))
+    return this.#withKey(avatarId, (key) => deriveKeyWithPeer(key, peerPublicKey, format))
   }
 
   async decryptECIES(avatarId: string, box: string): Promise<string> {
@@ -102,11 +106,11 @@ export class LocalHotKey implements HotKeyAccess {
     return this.#withKey(avatarId, importPrivateKeyForECDH)
   }
 
-  /** Tries earlier own keys too: a message may have been sealed before the key changed. */
+  /** Also tries the avatar's earlier keys, because a message may predate a key rotation. */
   async openContent(
     avatarId: string,
     did: string,
-    items: WrappedContent[],
+    items: ContentOpenRequest[],
   ): Promise<(string | null)[]> {
     const texts = items.map((): string | null => null)
     if (!items.length) return texts
@@ -130,7 +134,7 @@ export class LocalHotKey implements HotKeyAccess {
     return texts
   }
 
-  /** The identity's keys that open here, likeliest first. */
+  /** Yields the avatar's unlocked hot keys, most likely match first. */
   async *#readers(avatarId: string): AsyncGenerator<SealedHotKey> {
     const hotKeys = this.database().hotKeys
     const current = await this.#openableRow(avatarId)
@@ -150,7 +154,7 @@ export class LocalHotKey implements HotKeyAccess {
     await this.#reseal(avatarId, async (sealed) =>
       sealed.kdf.salt === this.store.salt
         ? undefined
-        : this.store.resealUnderStoreSalt(await opened(sealed, from), to),
+        : this.store.resealUnderStoreSalt(await unsealWithPassword(sealed, from), to),
     )
   }
 
@@ -158,8 +162,11 @@ export class LocalHotKey implements HotKeyAccess {
     await this.#reseal(avatarId, async (sealed) => {
       const isSettled = !sealed.byDefaultPassword && this.store.canOpen(sealed)
       if (isSettled || !this.store.salt || sealed.kdf.salt === this.store.salt) return undefined
-      // Keys made while no password was set open by themselves, and now come under it.
-      const open = sealed.byDefaultPassword ? this.store.open(sealed) : opened(sealed, password)
+      // A key created before the user set a password still uses the default one; move it to the
+      // user's.
+      const open = sealed.byDefaultPassword
+        ? this.store.open(sealed)
+        : unsealWithPassword(sealed, password)
       return this.store.resealUnderStoreSalt(await open, password)
     })
   }
@@ -227,8 +234,11 @@ export class LocalHotKey implements HotKeyAccess {
     return { ...stored, sealed: stored.sealed }
   }
 
-  /** The key to use. Each event is signed, and most ask first whether it can be. */
-  readonly #row = keyPorts().untilTablesChange(
+  /**
+   * Returns the hot key row to use. Cached, because it is read at least once for every signed
+   * event.
+   */
+  readonly #row = cachedRead(
     ['avatars', 'hotKeys'],
     async (avatarId: string): Promise<HotKeyRow | undefined> => {
       const { avatars, hotKeys } = this.database()
@@ -246,7 +256,10 @@ export class LocalHotKey implements HotKeyAccess {
     return sealPlainRow(db, db.hotKeys, row, this.store)
   }
 
-  /** Once a page. */
+  /**
+   * Seals any of the avatar's older keys that are still stored in plaintext. Runs once per page
+   * load.
+   */
   async #sealEarlierKeys(avatarId: string): Promise<void> {
     const done = this.store.sealedOnceAvatars
     if (done.has(avatarId)) return
@@ -263,4 +276,11 @@ export class LocalHotKey implements HotKeyAccess {
 export const createLocalHotKeySigner = (
   db?: KeyDatabase,
   store: KeyStore = getKeyStore(),
-): LocalHotKey => new LocalHotKey(() => db ?? keyPorts().database(), store)
+): LocalHotKey => new LocalHotKey(() => db ?? keyPorts.get().database(), store)
+
+function cachedRead<Key, Result>(
+  tables: readonly string[],
+  read: (key: Key) => Promise<Result>,
+): (key: Key) => Promise<Result> {
+  return keyPorts.get().cacheUntilTablesChange?.(tables, read) ?? read
+}

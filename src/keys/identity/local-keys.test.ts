@@ -11,14 +11,14 @@ import {
   ColdKeyLockedError,
   ColdKeyUnavailableError,
   HotKeyLockedError,
-} from './access'
+} from './key-access'
 import { generateHotKeyPair, importPublicKeyForECDH } from '../crypto/did-crypto'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import { KeyStore } from '../sealed/key-store'
 import { createLocalColdKeySigner } from './local-cold-key'
 import { createLocalHotKeySigner } from './local-hot-key'
-import type { AvatarRow, PoolConfig } from '../ports'
-import { openPoolKey, putHotKey, resealRow, sealedPool } from '../sealed/sealed-keys'
+import type { AvatarRow, PoolConfig } from '../rows'
+import { openPoolKey, putHotKey, resealRow, sealPoolKey } from '../sealed/sealed-keys'
 import { DEFAULT_PASSWORD, WrongColdKeyPasswordError } from '../sealed/sealing'
 
 const databases: ChatDatabase[] = []
@@ -32,7 +32,7 @@ function makeDatabase(): ChatDatabase {
   return db
 }
 
-/** A page over the database: each starts with a locked store. */
+/** Simulates a page load on the database, starting with a locked key store. */
 function openPage(db: ChatDatabase) {
   const store = new KeyStore()
   return {
@@ -62,7 +62,7 @@ async function expectNoReadableKey(db: ChatDatabase): Promise<void> {
   const rows = await Promise.all(
     [db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()),
   )
-  // How every private key of this curve begins, in both base64 alphabets.
+  // The prefix of every P-256 PKCS #8 private key, in both base64 and base64url.
   expect(JSON.stringify(rows)).not.toContain('MIGHAgEAMBMGByqGSM49')
 }
 
@@ -81,8 +81,8 @@ async function makeVaultPool(): Promise<PoolConfig> {
   }
 }
 
-describe('without a password of the user', () => {
-  it('keeps keys sealed and opens them by itself after a reload', async () => {
+describe('without a user password', () => {
+  it('stores keys sealed and unlocks them automatically after a reload', async () => {
     const db = makeDatabase()
     const anna = await makeIdentity(db, 'anna', new KeyStore())
     await expectNoReadableKey(db)
@@ -92,7 +92,7 @@ describe('without a password of the user', () => {
     expect(page.store.isOpen).toBe(true)
   })
 
-  it('seals rows that still hold a key in the clear, the earlier ones too', async () => {
+  it('seals legacy plaintext keys, including non-current ones', async () => {
     const db = makeDatabase()
     const anna = await makeIdentity(db, 'anna', new KeyStore())
     const [current, earlier] = [
@@ -109,8 +109,8 @@ describe('without a password of the user', () => {
   })
 })
 
-describe('a change of password', () => {
-  /** Anna with an earlier hot key and a vault pool, and Vera, who has no password. */
+describe('changing the password', () => {
+  /** Creates Anna, with an older hot key and a vault pool, and Vera, who has no password. */
   async function makeHousehold() {
     const db = makeDatabase()
     const page = openPage(db)
@@ -118,11 +118,11 @@ describe('a change of password', () => {
     const vera = await makeIdentity(db, 'vera', page.store)
     const earlier = await putHotKey(db, await generateHotKeyPair(anna.id), page.store)
     const pool = await makeVaultPool()
-    await db.pools.put(await sealedPool(pool, db, page.store))
+    await db.pools.put(await sealPoolKey(pool, db, page.store))
     return { db, page, anna, vera, earlier, pool }
   }
 
-  it('moves all keys of the identity, and only them', async () => {
+  it("reseals all of the avatar's keys and leaves other avatars alone", async () => {
     const { db, page, anna, vera, earlier, pool } = await makeHousehold()
     await expect(page.cold.changePassword(anna.id, 'wrong', 'tulip')).rejects.toThrow(
       WrongColdKeyPasswordError,
@@ -148,7 +148,7 @@ describe('a change of password', () => {
     expect(await next.store.open(storedEarlier.sealed!)).toMatch(/^MIGH/)
   })
 
-  it('leaves the old password in force when any single write fails', async () => {
+  it('keeps the old password working if any write fails', async () => {
     const { db, page, anna } = await makeHousehold()
     await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
     for (const table of [db.coldKeys, db.hotKeys, db.pools]) {
@@ -164,7 +164,7 @@ describe('a change of password', () => {
     await expectSignatures(next, anna)
   })
 
-  it('takes along identities under the same password', async () => {
+  it('also reseals other avatars that share the password', async () => {
     const { db, page, anna } = await makeHousehold()
     await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
     const zoe = await makeIdentity(db, 'zoe', page.store)
@@ -173,7 +173,7 @@ describe('a change of password', () => {
   })
 })
 
-it('seals a new hot key under the lock of its own identity', async () => {
+it("seals a new hot key with its own avatar's password", async () => {
   const db = makeDatabase()
   const page = openPage(db)
   const anna = await makeIdentity(db, 'anna', page.store)
@@ -188,7 +188,7 @@ it('seals a new hot key under the lock of its own identity', async () => {
   )
 })
 
-describe('wrapped content', () => {
+describe('decrypting per-recipient content', () => {
   async function makeContent(did: string, publicKey: string, messageId: string, text: string) {
     const { subtle } = getCrypto()
     const usages: KeyUsage[] = ['encrypt', 'decrypt']
@@ -202,7 +202,7 @@ describe('wrapped content', () => {
     }
   }
 
-  it('opens under the current and the earlier keys, in order', async () => {
+  it('decrypts with current and earlier hot keys, keeping the item order', async () => {
     const db = makeDatabase()
     const page = openPage(db)
     const anna = await makeIdentity(db, 'anna', page.store)
@@ -221,7 +221,7 @@ describe('wrapped content', () => {
     expect(await page.hot.openContent(anna.id, anna.did, items)).toEqual(expected)
   })
 
-  it('is never called blind while the key is locked', async () => {
+  it('throws while the key is locked instead of reporting content as unreadable', async () => {
     const db = makeDatabase()
     const page = openPage(db)
     const anna = await makeIdentity(db, 'anna', page.store)
@@ -233,7 +233,7 @@ describe('wrapped content', () => {
   })
 })
 
-it('signs nothing for a DID that the key does not derive', async () => {
+it('refuses to sign for a DID that is not derived from the cold key', async () => {
   const db = makeDatabase()
   const { cold, store } = openPage(db)
   const anna = await makeIdentity(db, 'anna', store)
@@ -244,7 +244,7 @@ it('signs nothing for a DID that the key does not derive', async () => {
   await expect(cold.proveHotKeys(anna.id, claimed, [])).rejects.toThrow(ColdKeyDidMismatchError)
 })
 
-it('backs all keys up under the one password that is asked for', async () => {
+it("exports every avatar's key for backup with the one user password", async () => {
   const db = makeDatabase()
   const page = openPage(db)
   const anna = await makeIdentity(db, 'anna', page.store)
@@ -267,12 +267,12 @@ it('backs all keys up under the one password that is asked for', async () => {
 })
 
 describe('wiping the local keys', () => {
-  it('leaves rows without material, and the vault pool usable', async () => {
+  it('removes the private keys but keeps the vault pool usable', async () => {
     const db = makeDatabase()
     const page = openPage(db)
     const anna = await makeIdentity(db, 'anna', page.store)
     const pool = await makeVaultPool()
-    await db.pools.put(await sealedPool(pool, db, page.store))
+    await db.pools.put(await sealPoolKey(pool, db, page.store))
     await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'tulip')
     await expect(openPage(db).cold.wipeLocalMaterial(anna.id)).rejects.toThrow(ColdKeyLockedError)
 
@@ -289,7 +289,7 @@ describe('wiping the local keys', () => {
   })
 })
 
-it('takes up the row of another tab instead of overwriting it', async () => {
+it('resealRow retries on a row changed by another tab instead of overwriting it', async () => {
   const db = makeDatabase()
   const { store } = openPage(db)
   const anna = await makeIdentity(db, 'anna', store)

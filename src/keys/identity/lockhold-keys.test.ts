@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { newIdentity, type TestIdentity } from '@test/support/identity'
 import { verifyDidOwnership } from '@/protocol/crypto/did'
 import { envelopeSigner, signContent, verifyContentSig } from '@/protocol/crypto/signatures'
-import { ColdKeyUnavailableError, HotKeyNotInVaultError } from './access'
+import { ColdKeyUnavailableError, HotKeyNotInVaultError } from './key-access'
 import { signData, verifySignature } from '../crypto/did-crypto'
 import {
   getColdKeyAccess,
@@ -10,14 +10,14 @@ import {
   resetColdKeyAccess,
   resetHotKeyAccess,
   setColdKeySource,
-} from './holder'
-import { type Lockhold, setKeyPorts } from '../ports'
+} from './key-source'
+import { type Lockhold, keyPorts } from '../ports'
 
 const avatarId = 'avatar-anna'
 const state = { connected: true, unlocked: true, hasProfile: true }
 let anna: TestIdentity
 
-/** What the extension answers for one identity. */
+/** A fake Lockhold extension that holds one identity. */
 const lockholdOf = ({ did, cold, hot, proof }: TestIdentity): Lockhold => ({
   status: async () => state,
   identity: async () => ({
@@ -45,7 +45,7 @@ beforeEach(async () => {
     setItem: (key: string, value: string) => void kept.set(key, value),
   })
   anna = await newIdentity()
-  setKeyPorts({ lockhold: () => lockholdOf(anna) })
+  keyPorts.fill({ lockhold: () => lockholdOf(anna) })
 })
 
 afterEach(() => {
@@ -55,7 +55,7 @@ afterEach(() => {
   Object.assign(state, { connected: true, unlocked: true, hasProfile: true })
 })
 
-it('gives both kinds of access for whoever holds the keys now', () => {
+it('switches cold and hot key access together when the key source changes', () => {
   const local = [getColdKeyAccess(), getHotKeyAccess()]
   expect(local.map(({ source }) => source)).toEqual(['local', 'local'])
   expect([getColdKeyAccess(), getHotKeyAccess()]).toEqual(local)
@@ -64,7 +64,7 @@ it('gives both kinds of access for whoever holds the keys now', () => {
   expect(getColdKeyAccess().hasUserPassword).toBeUndefined()
 })
 
-it('signs, proves and opens with the keys of the extension', async () => {
+it('signs, proves DID ownership and decrypts through the extension', async () => {
   setColdKeySource('lockhold')
   const [cold, hot] = [getColdKeyAccess(), getHotKeyAccess()]
   const { did } = anna
@@ -86,13 +86,13 @@ it('signs, proves and opens with the keys of the extension', async () => {
   expect(await hot.openContent(avatarId, did, [item])).toEqual(['p'])
 })
 
-it('names what the extension cannot do', async () => {
+it('throws specific errors for unsupported operations and a missing extension', async () => {
   setColdKeySource('lockhold')
   const [cold, hot] = [getColdKeyAccess(), getHotKeyAccess()]
   await expect(cold.deriveVaultKeys(avatarId)).rejects.toMatchObject({ state: 'external' })
   await expect(hot.ecdhHandle(avatarId)).rejects.toThrow('«ручка ECDH»')
 
-  setKeyPorts({ lockhold: () => null })
+  keyPorts.fill({ lockhold: () => null })
   await expect(cold.status(avatarId)).rejects.toThrow(ColdKeyUnavailableError)
   await expect(hot.signData(avatarId, 'text')).rejects.toThrow(HotKeyNotInVaultError)
 })
@@ -102,7 +102,7 @@ it.each([
   [{ unlocked: false }, 'external', 'absent'],
   [{ connected: false }, 'external', 'absent'],
   [{ hasProfile: false }, 'absent', 'absent'],
-])('tells the state %o', async (change, cold, hot) => {
+])('reports key status for extension state %o', async (change, cold, hot) => {
   Object.assign(state, change)
   setColdKeySource('lockhold')
   expect(await getColdKeyAccess().status(avatarId)).toBe(cold)

@@ -8,15 +8,18 @@ import {
   ColdKeyUnavailableError,
   type HotKeyAccess,
   HotKeyNotInVaultError,
-  type WrappedContent,
-} from './access'
+  type ContentOpenRequest,
+} from './key-access'
 import { generateDID } from '../crypto/did-crypto'
 import { keyPorts, type Lockhold } from '../ports'
 
-/** Where the extension's adapter is found. Every call asks anew: it may come and go. */
+/**
+ * Looks up the extension's adapter. Called on every use, because the extension can appear or
+ * disappear.
+ */
 type FindLockhold = () => Lockhold | null
 
-/** The cold key in the key-vault extension, which never lets it out. */
+/** Cold key access through the Lockhold extension, which never reveals the private key. */
 export class LockholdColdKey implements ColdKeyAccess {
   readonly source = 'lockhold'
 
@@ -78,7 +81,10 @@ export class LockholdColdKey implements ColdKeyAccess {
 const outside = (avatarId: string, message: string) =>
   new ColdKeyUnavailableError('external', avatarId, message)
 
-/** The hot key in the key-vault extension: it signs and opens, and refuses the rest. */
+/**
+ * Hot key access through the Lockhold extension. It can sign and decrypt messages; other operations
+ * reject.
+ */
 export class LockholdHotKey implements HotKeyAccess {
   readonly source = 'lockhold'
 
@@ -120,7 +126,7 @@ export class LockholdHotKey implements HotKeyAccess {
   async openContent(
     _avatarId: string,
     _did: string,
-    items: WrappedContent[],
+    items: ContentOpenRequest[],
   ): Promise<(string | null)[]> {
     if (!items.length) return []
     return this.#lockhold().openContent(
@@ -133,7 +139,7 @@ export class LockholdHotKey implements HotKeyAccess {
     )
   }
 
-  /** Nothing to do: the extension's key rests in no row. */
+  /** No-op: the extension's key is not stored in our database. */
   async adoptVaultSalt(): Promise<void> {}
 
   deriveSharedSecret = refusal('вывод общего секрета')
@@ -154,7 +160,7 @@ export class LockholdHotKey implements HotKeyAccess {
 const refusal = (operation: string) => (): Promise<never> =>
   Promise.reject(new HotKeyNotInVaultError(operation))
 
-const installed: FindLockhold = () => keyPorts().lockhold()
+const installed: FindLockhold = () => keyPorts.get().lockhold?.() ?? null
 
 export const createLockholdColdKeySigner = (find = installed): LockholdColdKey =>
   new LockholdColdKey(find)

@@ -6,8 +6,8 @@ import { DEFAULT_PASSWORD, VaultLockedError, WrongColdKeyPasswordError } from '.
 const recordUnder = async (password: string, text = 'key') =>
   sealWith(await newSealKey(password), text)
 
-describe('a locked store', () => {
-  it('opens itself for what no password of the user protects', async () => {
+describe('a locked key store', () => {
+  it('unlocks automatically for records sealed with the default password', async () => {
     const store = new KeyStore()
     const [one, other] = [await recordUnder(DEFAULT_PASSWORD), await recordUnder(DEFAULT_PASSWORD)]
     expect(await store.open(one)).toBe('key')
@@ -16,7 +16,7 @@ describe('a locked store', () => {
     expect(await store.seal('new')).toMatchObject({ kdf: one.kdf, byDefaultPassword: true })
   })
 
-  it('needs the right password for the rest, and tells when it opens', async () => {
+  it('requires the correct user password, and notifies listeners when it unlocks', async () => {
     const store = new KeyStore()
     const opened = vi.fn()
     const stop = store.onOpened(opened)
@@ -38,7 +38,7 @@ describe('a locked store', () => {
   })
 })
 
-it('opens identities with and without a password side by side', async () => {
+it('opens records sealed with different passwords at the same time', async () => {
   const store = new KeyStore()
   const [free, anna, boris] = await Promise.all(
     [DEFAULT_PASSWORD, 'anna', 'boris'].map((password) => recordUnder(password, password)),
@@ -54,8 +54,8 @@ it('opens identities with and without a password side by side', async () => {
   ])
 })
 
-describe('while a derivation runs', () => {
-  it('lets concurrent unlocks share it', async () => {
+describe('while a key derivation is in flight', () => {
+  it('shares the derivation between concurrent unlocks', async () => {
     const record = await recordUnder('tulip')
     const derive = vi.spyOn(getCrypto().subtle, 'deriveKey')
     const store = new KeyStore()
@@ -64,7 +64,7 @@ describe('while a derivation runs', () => {
     expect(derive.mock.lastCall?.[0]).toMatchObject({ hash: 'SHA-256', iterations: 600_000 })
   })
 
-  it('lets a waiting unlock try its own password after a wrong one', async () => {
+  it('lets a queued unlock try its own password after a wrong one fails', async () => {
     const record = await recordUnder('tulip')
     const store = new KeyStore()
     const wrong = expect(store.unlock('rose', record)).rejects.toThrow(WrongColdKeyPasswordError)
@@ -73,7 +73,7 @@ describe('while a derivation runs', () => {
     expect(store.isOpen).toBe(true)
   })
 
-  it('stays locked when it was locked meanwhile', async () => {
+  it('stays locked if lock() is called before the derivation finishes', async () => {
     const store = new KeyStore()
     const unlocking = expect(store.unlock('tulip')).rejects.toThrow(VaultLockedError)
     store.lock()
@@ -82,7 +82,7 @@ describe('while a derivation runs', () => {
   })
 })
 
-it('never seals under its salt what its key would not open', async () => {
+it("resealUnderStoreSalt uses the store's salt only with the store's password", async () => {
   const store = new KeyStore()
   await store.unlock('tulip')
   const own = await store.resealUnderStoreSalt('key', 'tulip')

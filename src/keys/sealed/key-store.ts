@@ -1,5 +1,6 @@
+import { Listeners } from '@/base/listeners'
 import { base64ToUint8Array, uint8ArrayToBase64 } from '@/protocol/encoding'
-import type { SealedKeyRecord } from '../ports'
+import type { SealedKeyRecord } from '../rows'
 import {
   DEFAULT_PASSWORD,
   deriveSealKey,
@@ -11,7 +12,9 @@ import {
   VaultLockedError,
 } from './sealing'
 
-/** What a record was sealed under. Records with the same lock open with the same key. */
+/**
+ * A record's key derivation parameters. Records that share them are decrypted with the same key.
+ */
 type Lock = Pick<SealedKeyRecord, 'kdf' | 'byDefaultPassword'>
 
 export interface SealKey extends Lock {
@@ -25,18 +28,18 @@ const STORE = 'Хранилище ключей'
 const OTHER_LOCK = 'Ключ запечатан под другой солью и не режимом «без пароля»: хранилище'
 
 /**
- * Keeps the keys that open sealed records, so that a page pays for their derivation once.
- * Records under the default password open by themselves, all others after `unlock`.
+ * Caches the password-derived keys that decrypt sealed private keys, so that each is derived once
+ * per page. Records sealed with the default password unlock automatically; others need `unlock`.
  */
 export class KeyStore {
-  /** Identities whose older rows were looked through for private keys in the clear. */
+  /** Avatars whose older rows have already been checked for plaintext private keys. */
   readonly sealedOnceAvatars = new Set<string>()
 
-  /** What new records are sealed with. */
+  /** The key that new records are sealed with. */
   #current: SealKey | undefined
   #held = new Map<string, Promise<CryptoKey>>()
   #unlocking: Promise<void> | undefined
-  readonly #listeners = new Set<() => void>()
+  readonly #listeners = new Listeners('[KeyStore] A listener failed:')
 
   get isOpen(): boolean {
     return this.#current !== undefined
@@ -46,12 +49,12 @@ export class KeyStore {
     return this.#current?.kdf.salt
   }
 
-  /** Whether a record opens without a password being asked for. */
+  /** Whether a record can be decrypted without prompting for a password. */
   canOpen(record: SealedKeyRecord): boolean {
     return record.byDefaultPassword || this.#held.has(nameOf(record))
   }
 
-  /** Opens the store, and proves the password when a record is given. */
+  /** Unlocks the store. If a record is given, the password is verified against it. */
   async unlock(password: string, record?: SealedKeyRecord): Promise<void> {
     while (this.#unlocking) await this.#unlocking.catch(() => {})
     if (this.isOpen && (!record || this.canOpen(record))) return
@@ -62,13 +65,16 @@ export class KeyStore {
 
   async #unlock(password: string, record?: SealedKeyRecord): Promise<void> {
     const held = this.#held
-    const key = record ? await provenKey(password, record) : await newSealKey(password)
+    const key = record ? await deriveVerifiedSealKey(password, record) : await newSealKey(password)
     const lockedMeanwhile = held !== this.#held
     if (lockedMeanwhile) throw new VaultLockedError(STORE)
     this.take(key)
   }
 
-  /** Opens the store for sealing, unless keys rest here under a password of the user. */
+  /**
+   * Unlocks the store with the default password if it is locked. Throws if `anchor` needs a user
+   * password.
+   */
   async ensureOpen(anchor?: SealedKeyRecord): Promise<void> {
     if (this.isOpen) return
     if (anchor && !anchor.byDefaultPassword) throw new VaultLockedError(STORE)
@@ -80,19 +86,21 @@ export class KeyStore {
     this.#held = new Map()
   }
 
-  /** Opens the store with this key, and seals with it from now on. */
+  /** Unlocks the store with this key and uses it for new records. */
   take(key: SealKey): void {
     this.#current = key
     if (this.#held.has(nameOf(key))) return
     this.#held.set(nameOf(key), Promise.resolve(key.key))
-    // A listener that fails must not make the unlock fail.
-    for (const listener of this.#listeners) queueMicrotask(listener)
+    // Deferred, so that a listener that throws cannot fail the unlock.
+    queueMicrotask(() => this.#listeners.emit())
   }
 
-  /** Tells whenever the store has taken a key, and so opens more than before. */
+  /**
+   * Calls the listener whenever the store gains a key and can decrypt more records. Returns a stop
+   * function.
+   */
   onOpened(listener: () => void): () => void {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+    return this.#listeners.add(listener)
   }
 
   async seal(privateKey: string): Promise<SealedKeyRecord> {
@@ -100,8 +108,8 @@ export class KeyStore {
     return sealWith(this.#current, privateKey)
   }
 
-  /** Seals a key so that it opens whenever the given record does. */
-  async sealBeside(record: SealedKeyRecord, privateKey: string): Promise<SealedKeyRecord> {
+  /** Seals a private key with the same password and salt as the given record. */
+  async sealWithSameKey(record: SealedKeyRecord, privateKey: string): Promise<SealedKeyRecord> {
     return sealWith({ ...record, key: await this.#keyOf(record) }, privateKey)
   }
 
@@ -122,7 +130,9 @@ export class KeyStore {
     return derived
   }
 
-  /** Seals under a password, with the store's salt when that password is the store's own. */
+  /**
+   * Seals a private key with a password, reusing the store's salt if it is the store's password.
+   */
   async resealUnderStoreSalt(privateKey: string, password: string): Promise<SealedKeyRecord> {
     const current = this.#current
     if (!current) return sealWith(await newSealKey(password), privateKey)
@@ -130,7 +140,8 @@ export class KeyStore {
     const key = await sealKeyForRecord(password, current)
     const byDefaultPassword = password === DEFAULT_PASSWORD
     const record = await sealWith({ kdf: current.kdf, byDefaultPassword, key }, privateKey)
-    // Another password under the same salt would pass for the store's own, and never open.
+    // A different password with the same salt would be mistaken for the store's key and never
+    // decrypt.
     const opens = await unsealPrivateKey(record, current.key).catch(() => undefined)
     return opens === undefined ? sealWith(await newSealKey(password), privateKey) : record
   }
@@ -150,8 +161,11 @@ export async function newSealKey(password: string): Promise<SealKey> {
   }
 }
 
-/** Proves a password on a record that it must open. */
-export async function provenKey(password: string, record: SealedKeyRecord): Promise<SealKey> {
+/** Derives a record's key from a password. Throws if the password is wrong. */
+export async function deriveVerifiedSealKey(
+  password: string,
+  record: SealedKeyRecord,
+): Promise<SealKey> {
   const key = await sealKeyForRecord(password, record)
   await unsealPrivateKey(record, key)
   return { kdf: record.kdf, byDefaultPassword: record.byDefaultPassword, key }
@@ -165,5 +179,5 @@ export const sealWith = (
 
 const pageKeyStore = new KeyStore()
 
-/** The page's own. */
+/** Returns the page-wide instance. */
 export const getKeyStore = (): KeyStore => pageKeyStore

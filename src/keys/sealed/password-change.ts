@@ -1,28 +1,28 @@
 import type { Table } from 'dexie'
-import { type KeyStore, newSealKey, provenKey, sealWith } from './key-store'
-import type { KeyDatabase, SealedKeyRecord } from '../ports'
-import { type KeyMaterial, opened, sameMaterial } from './sealed-keys'
+import { type KeyStore, newSealKey, deriveVerifiedSealKey, sealWith } from './key-store'
+import type { KeyDatabase, SealedKeyRecord } from '../rows'
+import { type KeyMaterial, unsealWithPassword, isSameKeyMaterial } from './sealed-keys'
 
 export interface PasswordChange {
   avatarId: string
   coldKeyId: string
-  /** The cold key's record, on which the old password is proven. */
+  /** The sealed cold key, used to verify the old password. */
   record: SealedKeyRecord
   from: string
   to: string
 }
 
 /**
- * Moves an identity's keys, earlier ones too, under a new password. With them go the vault pools'
- * keys and those of other identities under the same password: nobody would ask for the old one again.
- * Everything is sealed first and written at once, so one of the two passwords always opens it all.
+ * Reseals all of an avatar's keys with a new password. Vault pool keys and other avatars that share
+ * the old password move too, since the user will not be asked for it again. All rows are written in
+ * one transaction, so a failure leaves the old password working.
  */
 export async function changePassword(
   db: KeyDatabase,
   store: KeyStore,
   change: PasswordChange,
 ): Promise<void> {
-  store.take(await provenKey(change.from, change.record))
+  store.take(await deriveVerifiedSealKey(change.from, change.record))
   const next = await newSealKey(change.to)
 
   for (;;) {
@@ -40,7 +40,7 @@ export async function changePassword(
         if (sealed[at]) await table.update(row.id, { sealed: sealed[at] })
       return true
     })
-    // Otherwise another tab has changed a key meanwhile.
+    // If nothing was written, another tab changed a key in the meantime, so retry.
     if (written) return store.take(next)
   }
 }
@@ -55,7 +55,10 @@ interface KeyRow extends KeyMaterial {
   avatarId?: string
 }
 
-/** Rows of three kinds, of which only the shared members are touched. */
+/**
+ * The three tables that hold private keys. The cast is safe because only their common fields are
+ * used.
+ */
 const tablesOf = (db: KeyDatabase) =>
   [db.coldKeys, db.hotKeys, db.pools] as unknown as Table<KeyRow, string>[]
 
@@ -67,17 +70,17 @@ async function heldKeys(db: KeyDatabase): Promise<HeldKey[]> {
 
 function moves({ table, row }: HeldKey, { avatarId, coldKeyId, record }: PasswordChange): boolean {
   if (row.id === coldKeyId || row.avatarId === avatarId) return true
-  // Other identities that rest without a password stay so.
+  // Other avatars that have no user password keep the default one.
   if (row.sealed?.byDefaultPassword) return table.name === 'pools'
   return row.sealed?.kdf.salt === record.kdf.salt
 }
 
-/** Nothing for a key that neither the old nor the default password opens. */
+/** Returns undefined if neither the old nor the default password decrypts the key. */
 async function privateKeyOf({ sealed }: KeyRow, store: KeyStore, password: string) {
   if (!sealed) return undefined
-  const text = store.canOpen(sealed) ? store.open(sealed) : opened(sealed, password)
+  const text = store.canOpen(sealed) ? store.open(sealed) : unsealWithPassword(sealed, password)
   return text.catch(() => undefined)
 }
 
 const sameKeys = (now: HeldKey[], seen: HeldKey[]) =>
-  now.length === seen.length && now.every(({ row }, at) => sameMaterial(row, seen[at]!.row))
+  now.length === seen.length && now.every(({ row }, at) => isSameKeyMaterial(row, seen[at]!.row))

@@ -2,22 +2,19 @@ import type { Table } from 'dexie'
 import { packEnvelopePayload } from '@/protocol/crypto/payloads'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import { getKeyStore, type KeyStore } from './key-store'
-import {
-  type ColdKeyRow,
-  type HotKeyRow,
-  type KeyDatabase,
-  keyPorts,
-  type PoolConfig,
-  type SealedKeyRecord,
-} from '../ports'
+import { keyPorts } from '../ports'
+import type { ColdKeyRow, HotKeyRow, KeyDatabase, PoolConfig, SealedKeyRecord } from '../rows'
 import { DEFAULT_PASSWORD, sealKeyForRecord, unsealPrivateKey } from './sealing'
 
 type KeyRow = ColdKeyRow | HotKeyRow
 
-/** What a row may hold of a private key. */
+/** The fields of a row that describe its private key. */
 export type KeyMaterial = Partial<Pick<HotKeyRow, 'privateKey' | 'sealed' | 'source'>>
 
-/** The record that decides how a locked store opens: one under a password of the user comes first. */
+/**
+ * Returns the record that decides how the key store is unlocked, preferring one sealed with a user
+ * password.
+ */
 export async function sealAnchor(db: KeyDatabase): Promise<SealedKeyRecord | undefined> {
   const rows = [...(await db.coldKeys.toArray()), ...(await db.hotKeys.toArray())]
   const records = rows.flatMap(({ sealed }) => sealed ?? [])
@@ -33,7 +30,7 @@ export async function sealForStorage(
   return store.seal(privateKey)
 }
 
-/** The row to write: its private key sealed, never in the clear. */
+/** Returns the row ready for storage, with its plaintext private key replaced by a sealed one. */
 export async function sealedRecord<Row extends KeyRow>(
   db: KeyDatabase,
   row: Row,
@@ -41,10 +38,11 @@ export async function sealedRecord<Row extends KeyRow>(
 ): Promise<Row> {
   if (!row.privateKey) return row
   const { privateKey, ...kept } = row
-  // Under another identity's password a hot key would stay locked when its own needs none.
+  // Seal a hot key like its own avatar's cold key. With another avatar's password it could stay
+  // locked when it should not.
   const cold = 'avatarId' in row ? await coldRecordOf(db, row.avatarId) : undefined
   const sealed = await (cold
-    ? store.sealBeside(cold, privateKey)
+    ? store.sealWithSameKey(cold, privateKey)
     : sealForStorage(db, privateKey, store))
   return { ...kept, sealed } as Row // `Row` without its optional `privateKey` is still a `Row`
 }
@@ -77,10 +75,10 @@ export async function putHotKey(
 export const coldKeySourceOf = (privateKey: string | null | undefined): ColdKeyRow['source'] =>
   privateKey ? 'local' : 'external'
 
-/** The pool's row to write: a vault pool's private key rests sealed like all others. */
-export async function sealedPool(
+/** Returns the pool row ready for storage, with a vault pool's private key sealed. */
+export async function sealPoolKey(
   pool: PoolConfig,
-  db: KeyDatabase = keyPorts().database(),
+  db: KeyDatabase = keyPorts.get().database(),
   store?: KeyStore,
 ): Promise<PoolConfig> {
   const { vaultPrivateKey, ...row } = pool
@@ -88,7 +86,9 @@ export async function sealedPool(
   return { ...row, sealed: await sealForStorage(db, vaultPrivateKey, store) }
 }
 
-/** The private key that proves a vault pool, if this device holds it. */
+/**
+ * Returns the private key that authenticates to a vault pool, or undefined if this device lacks it.
+ */
 export async function openPoolKey(
   pool: PoolConfig,
   store: KeyStore = getKeyStore(),
@@ -97,9 +97,9 @@ export async function openPoolKey(
 }
 
 /**
- * Seals a stored row anew: `reseal` gives the record, or nothing when the row may stay.
- * When another tab has changed the row meanwhile, its row is taken up instead.
- * Gives the row as it stands at last, or nothing when it has vanished.
+ * Reseals a stored row. `reseal` returns the new record, or undefined to leave the row unchanged.
+ * If another tab changes the row in the meantime, retries with that version. Returns the final row,
+ * or undefined if it was deleted.
  */
 export async function resealRow<Row extends KeyRow>(
   db: KeyDatabase,
@@ -114,14 +114,14 @@ export async function resealRow<Row extends KeyRow>(
   const next = { ...kept, sealed } as Row
   const stored = await db.transaction('rw', table, async () => {
     const found = await table.get(row.id)
-    if (!found || !sameMaterial(found, row)) return found
+    if (!found || !isSameKeyMaterial(found, row)) return found
     await table.put(next)
     return next
   })
   return !stored || stored === next ? stored : resealRow(db, table, stored, reseal)
 }
 
-/** Takes a private key out of the clear, as older rows hold it. */
+/** Seals a legacy row that stores its private key in plaintext. */
 export const sealPlainRow = <Row extends KeyRow>(
   db: KeyDatabase,
   table: Table<Row, string>,
@@ -132,28 +132,33 @@ export const sealPlainRow = <Row extends KeyRow>(
     seen.sealed ? undefined : (await sealedRecord(db, seen, store)).sealed,
   )
 
-/** The private key under a file's key, for the account file. Needs the password, not the store. */
+/**
+ * Re-encrypts a sealed private key with an account file's key. Requires the password even if the
+ * store is unlocked.
+ */
 export async function sealForBackup(
   db: KeyDatabase,
   record: SealedKeyRecord,
   fileKey: CryptoKey,
   password: string,
 ): Promise<string> {
-  const privateKey = await opened(record, password).catch(async (wrong: unknown) => {
-    // One password opens the whole file, also the keys of identities that need none here.
+  const privateKey = await unsealWithPassword(record, password).catch(async (wrong: unknown) => {
+    // One password covers the whole export, including avatars that have no password on this device.
     const anchor = record.byDefaultPassword && (await sealAnchor(db))
     if (!anchor || anchor.byDefaultPassword) throw wrong
-    await opened(anchor, password)
-    return opened(record, DEFAULT_PASSWORD)
+    await unsealWithPassword(anchor, password)
+    return unsealWithPassword(record, DEFAULT_PASSWORD)
   })
   const { iv, ciphertext } = await new EncryptionManager().encryptSymmetric(privateKey, fileKey)
   return packEnvelopePayload(iv, ciphertext)
 }
 
-export const opened = async (record: SealedKeyRecord, password: string): Promise<string> =>
-  unsealPrivateKey(record, await sealKeyForRecord(password, record))
+export const unsealWithPassword = async (
+  record: SealedKeyRecord,
+  password: string,
+): Promise<string> => unsealPrivateKey(record, await sealKeyForRecord(password, record))
 
-export const sameMaterial = (one: KeyMaterial, other: KeyMaterial): boolean =>
+export const isSameKeyMaterial = (one: KeyMaterial, other: KeyMaterial): boolean =>
   one.privateKey === other.privateKey &&
   one.source === other.source &&
   one.sealed?.data === other.sealed?.data &&

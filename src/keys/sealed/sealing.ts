@@ -8,7 +8,7 @@ import {
 } from '@/protocol/encoding'
 import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { EncryptionManager } from '../crypto/encryption-manager'
-import type { SealedKeyRecord } from '../ports'
+import type { SealedKeyRecord } from '../rows'
 
 export { DEFAULT_PASSWORD, base64ToUint8Array as fromB64, uint8ArrayToBase64 as toB64 }
 
@@ -16,7 +16,7 @@ export const KDF_ITERATIONS = 600_000
 
 const cipher = new EncryptionManager()
 
-/** Also stands for a damaged record: the two cannot be told apart. */
+/** Thrown for a wrong password, or for a corrupted record: the two are indistinguishable. */
 export class WrongColdKeyPasswordError extends Error {
   override readonly name = 'WrongColdKeyPasswordError'
   constructor() {

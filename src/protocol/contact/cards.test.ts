@@ -30,8 +30,8 @@ beforeAll(async () => {
 const linkOf = (value: unknown, path = '/me') =>
   `https://kiv.example${path}#${uint8ArrayToBase64Url(utf8(JSON.stringify(value)))}`
 
-describe('a card', () => {
-  it('proves itself, and fails by its first flaw', async () => {
+describe('a contact card', () => {
+  it('verifies when intact, and reports the reason when it is not', async () => {
     const eve = await newIdentity()
     const cases: [unknown, string][] = [
       [null, 'malformed'],
@@ -45,7 +45,7 @@ describe('a card', () => {
       expect(await verifyParticipantCard(flawed)).toEqual({ ok: false, reason })
   })
 
-  it('can be made from a seat that holds all of it', () => {
+  it('is built from a seat only if the seat has all required fields', () => {
     const seat = {
       avatarDid: card.did,
       coldPublicKey: card.coldPublicKey,
@@ -59,8 +59,8 @@ describe('a card', () => {
   })
 })
 
-describe('a card link', () => {
-  it('brings the card back, without what does not belong to it', () => {
+describe('a contact card link', () => {
+  it('round-trips the card and drops unknown fields', () => {
     const link = cardLink('https://kiv.example/', { ...card, extra: 1 } as PeerCard)
     expect(link).toBe(linkOf(card))
     expect(cardFromLink(link)).toEqual(card)
@@ -79,7 +79,7 @@ describe('a card link', () => {
     ['no record', () => linkOf(null)],
     ['a missing member', () => linkOf({ ...card, hotPublicKey: '' })],
     ['a name that is no text', () => linkOf({ ...card, name: {} })],
-  ])('with %s gives nothing', (_, link) => {
+  ])('parses to null with %s', (_, link) => {
     expect(cardFromLink(link())).toBeNull()
   })
 })

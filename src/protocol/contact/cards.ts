@@ -2,30 +2,30 @@ import { deriveAvatarDid, verifyDidOwnership } from '../crypto/did'
 import {
   base64ToUint8Array,
   base64UrlToBase64,
-  hasTexts,
+  hasNonEmptyStrings,
   safeJsonParse,
-  textOfUtf8,
+  decodeUtf8,
   uint8ArrayToBase64Url,
   utf8,
 } from '../encoding'
 
-/** How somebody can be reached: their keys, and the mailbox for knocks. */
+/** A contact card: a user's public keys and the mailbox that receives their knocks. */
 export interface PeerCard {
   did: string
   coldPublicKey: string
   hotPublicKey: string
-  /** The cold key's signature for `did` and `hotPublicKey`. */
+  /** The cold key's signature over `did` and `hotPublicKey`. */
   proof: string
   mailboxPublicKey: string
   name?: string
 }
 
-const PROVEN_TEXTS = ['did', 'coldPublicKey', 'hotPublicKey', 'proof'] as const
-const CARD_TEXTS = [...PROVEN_TEXTS, 'mailboxPublicKey'] as const
+const PROVEN_FIELDS = ['did', 'coldPublicKey', 'hotPublicKey', 'proof'] as const
+const CARD_FIELDS = [...PROVEN_FIELDS, 'mailboxPublicKey'] as const
 
-/** Whether a value has a card's form; whether it is true says `verifyParticipantCard`. */
+/** Checks only a card's shape. Use `verifyParticipantCard` to check its proof. */
 export const isPeerCard = (value: unknown): value is PeerCard =>
-  hasTexts(value, CARD_TEXTS) &&
+  hasNonEmptyStrings(value, CARD_FIELDS) &&
   (!('name' in value) || value.name === undefined || typeof value.name === 'string')
 
 export interface CardOwner {
@@ -33,7 +33,7 @@ export interface CardOwner {
   hotPublicKey: string
   mailboxPublicKey: string
   name?: string | undefined
-  /** Answers the cold key's signature for the DID and the hot key. */
+  /** Returns the cold key's signature over the DID and the hot key. */
   prove(did: string, hotPublicKey: string): Promise<string>
 }
 
@@ -53,7 +53,7 @@ export interface CardMember {
   avatarName?: string | undefined
 }
 
-/** The card of somebody who sits in a common chat, or null while something of it is unknown. */
+/** Builds a card from a chat member's seat. Returns null if a required field is missing. */
 export function cardFromMember(member: CardMember): PeerCard | null {
   const card = {
     did: member.avatarDid,
@@ -75,7 +75,7 @@ export function cardFromLink(link: string): PeerCard | null {
   try {
     const { pathname, hash } = new URL(link)
     if (pathname !== '/me' && pathname !== '/me/') return null
-    const text = textOfUtf8(base64ToUint8Array(base64UrlToBase64(hash.slice(1))))
+    const text = decodeUtf8(base64ToUint8Array(base64UrlToBase64(hash.slice(1))))
     const card = safeJsonParse(text)
     return isPeerCard(card) ? plainCard(card) : null
   } catch {
@@ -83,7 +83,7 @@ export function cardFromLink(link: string): PeerCard | null {
   }
 }
 
-/** A card's own members only, in the order in which links carry them. */
+/** Copies only the known card fields, in the order used in links. */
 function plainCard(card: PeerCard): PeerCard {
   const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name } = card
   return { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, ...(name && { name }) }
@@ -94,8 +94,8 @@ export type CardCheck =
   | { ok: false; reason: 'malformed' | 'no_mailbox' | 'did_mismatch' | 'bad_proof' }
 
 export async function verifyParticipantCard(card: unknown): Promise<CardCheck> {
-  if (!hasTexts(card, PROVEN_TEXTS)) return { ok: false, reason: 'malformed' }
-  if (!hasTexts(card, ['mailboxPublicKey'])) return { ok: false, reason: 'no_mailbox' }
+  if (!hasNonEmptyStrings(card, PROVEN_FIELDS)) return { ok: false, reason: 'malformed' }
+  if (!hasNonEmptyStrings(card, ['mailboxPublicKey'])) return { ok: false, reason: 'no_mailbox' }
 
   const { did, coldPublicKey, hotPublicKey, proof } = card
   if ((await deriveAvatarDid(coldPublicKey)) !== did) return { ok: false, reason: 'did_mismatch' }

@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { newIdentity, type TestIdentity } from '@test/support/identity'
-import { textOfUtf8, base64ToUint8Array, uint8ArrayToBase64, utf8 } from '../encoding'
+import { decodeUtf8, base64ToUint8Array, uint8ArrayToBase64, utf8 } from '../encoding'
 import {
   createInviteToken,
   inviteModeAt,
@@ -28,14 +28,14 @@ beforeAll(async () => {
 })
 
 const read = (text: string): Record<string, unknown> =>
-  JSON.parse(textOfUtf8(base64ToUint8Array(text)))
+  JSON.parse(decodeUtf8(base64ToUint8Array(text)))
 const write = (members: unknown) => uint8ArrayToBase64(utf8(JSON.stringify(members)))
 
 describe('an invite token', () => {
   const check = (text: string, now = issued, chat = CHAT) =>
     verifyInviteToken(text, chat, anna.hot.publicKey, now)
 
-  it('holds for its chat, in its time, as it was signed', async () => {
+  it('is valid only for its chat, before it expires, and unmodified', async () => {
     const { sig, ...claim } = read(token)
     expect(claim).toEqual({ c: CHAT, i: anna.did, ts: issued, exp: issued + HOUR })
     expect(parseInviteToken(token)).toEqual(claim)
@@ -52,17 +52,20 @@ describe('an invite token', () => {
       expect(await result).toMatchObject({ valid: false, error: expect.stringContaining(error) })
   })
 
-  it.each(['', '%%%', write(null), write([1]), write(5)])('%j is none', async (text) => {
-    expect(parseInviteToken(text)).toBeNull()
-    expect(await check(text)).toMatchObject({
-      valid: false,
-      token: { c: '', i: '', ts: 0 },
-      error: expect.stringMatching(/^Parse error: ./),
-    })
-  })
+  it.each(['', '%%%', write(null), write([1]), write(5)])(
+    'rejects the malformed token %j',
+    async (text) => {
+      expect(parseInviteToken(text)).toBeNull()
+      expect(await check(text)).toMatchObject({
+        valid: false,
+        token: { c: '', i: '', ts: 0 },
+        error: expect.stringMatching(/^Parse error: ./),
+      })
+    },
+  )
 })
 
-describe('the right to join', () => {
+describe('resolveJoinRight', () => {
   const genesis = () =>
     ({ creatorDid: anna.did, encryptionMode: 'basic', inviteMode: 'open' }) as const
   const closed = () => ({ ...genesis(), inviteMode: 'closed' }) as const
@@ -81,7 +84,7 @@ describe('the right to join', () => {
       'denied channel_join_not_author',
       () => ({ genesis: { ...genesis(), encryptionMode: 'none' } }),
     ],
-  ])('without a token: %s', async (expected, facts) => {
+  ])('a join without a token: %s', async (expected, facts) => {
     expect(await told(right(facts()))).toBe(expected)
   })
 
@@ -112,7 +115,7 @@ describe('the right to join', () => {
         inviteState: { mode: 'open', changedAtMs: issued + 1 },
       }),
     ],
-  ])('with a token: %s', async (expected, facts) => {
+  ])("a join with another member's token: %s", async (expected, facts) => {
     expect(await told(right({ inviteToken: token, ...facts() }))).toBe(expected)
   })
 
@@ -125,7 +128,7 @@ describe('the right to join', () => {
       'denied invalid_token_signature',
       () => ({ genesis: genesis(), senderHotPublicKey: boris.hot.publicKey }),
     ],
-  ])('with an own token: %s', async (expected, facts) => {
+  ])('a join with a self-issued token: %s', async (expected, facts) => {
     expect(await told(right({ senderDid: anna.did, inviteToken: token, ...facts() }))).toBe(
       expected,
     )
@@ -137,7 +140,7 @@ describe('the right to join', () => {
     return [verdict, reason, inviterDid === anna.did && 'anna'].filter(Boolean).join(' ')
   }
 
-  it('follows the invite mode of its time', () => {
+  it('uses the invite mode in effect at the time of the join', () => {
     const at = (eventTsMs: number, mode: 'open' | 'closed') =>
       inviteModeAt({ eventTsMs, inviteState: { mode, changedAtMs: 5 } })
     expect([at(4, 'open'), at(5, 'open'), at(4, 'closed'), at(5, 'closed')]).toEqual([
@@ -149,7 +152,7 @@ describe('the right to join', () => {
     expect(inviteModeAt({ eventTsMs: 5, genesis: null })).toBeUndefined()
   })
 
-  it('needs a token from whoever founded nothing and has no seat', () => {
+  it('requires a token unless the sender is a founder or already has a seat', () => {
     const needs = (senderDid: string, hasActiveSeat = false) =>
       joinNeedsToken({ genesis: genesis(), hasActiveSeat, senderDid })
     expect([needs(boris.did), needs(boris.did, true), needs(anna.did)]).toEqual([

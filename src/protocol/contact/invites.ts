@@ -3,7 +3,7 @@ import {
   base64ToUint8Array,
   isRecord,
   safeJsonParse,
-  textOfUtf8,
+  decodeUtf8,
   uint8ArrayToBase64,
   utf8,
 } from '../encoding'
@@ -11,7 +11,7 @@ import { errorMessageOf } from '@/base/errors'
 import { resolveInviteRight } from '../trust/rules'
 import type { EncryptionMode, InviteMode } from '../types'
 
-/** What an invite token says. Times are milliseconds. */
+/** The payload of an invite token. Times are in milliseconds. */
 export interface InviteClaim {
   /** Chat id. */
   c: string
@@ -39,7 +39,9 @@ export interface InviteTokenCheck {
   error?: string
 }
 
-/** Never fails: what is wrong stands in the answer. */
+/**
+ * Checks a token's chat, expiry and signature. Never throws; problems are reported in the result.
+ */
 export async function verifyInviteToken(
   token: string,
   chatId: string,
@@ -47,12 +49,12 @@ export async function verifyInviteToken(
   nowMs: number,
 ): Promise<InviteTokenCheck> {
   try {
-    const { sig, ...signed } = membersOf(token)
+    const { sig, ...signed } = decodeToken(token)
     const claim = claimOf(signed)
     const invalid = (error: string) => ({ valid: false, token: claim, error })
     if (claim.c !== chatId) return invalid('chatId mismatch')
     if (claim.exp && claim.exp < nowMs) return invalid('Token expired')
-    // The members as they came: a token is signed in its own order.
+    // Serialize the fields in the order received: the signature is over plain, not canonical, JSON.
     const holds = await verifyText(JSON.stringify(signed), String(sig), inviterHotPublicKey)
     return holds ? { valid: true, token: claim } : invalid('Invalid signature')
   } catch (error) {
@@ -61,22 +63,22 @@ export async function verifyInviteToken(
   }
 }
 
-/** Reads a token without any check of its signature. */
+/** Parses a token without verifying its signature. Returns null if it is malformed. */
 export function parseInviteToken(token: string): InviteClaim | null {
   try {
-    return claimOf(membersOf(token))
+    return claimOf(decodeToken(token))
   } catch {
     return null
   }
 }
 
-function membersOf(token: string): Record<string, unknown> {
-  const members = safeJsonParse(textOfUtf8(base64ToUint8Array(token)))
-  if (!isRecord(members)) throw new Error('Invite token is no record')
-  return members
+function decodeToken(token: string): Record<string, unknown> {
+  const fields = safeJsonParse(decodeUtf8(base64ToUint8Array(token)))
+  if (!isRecord(fields)) throw new Error('Invite token is no record')
+  return fields
 }
 
-/** Members of a wrong kind read as missing. */
+/** Extracts the claim, treating fields of the wrong type as missing. */
 const claimOf = ({ c, i, ts, exp }: Record<string, unknown>): InviteClaim => ({
   c: typeof c === 'string' ? c : '',
   i: typeof i === 'string' ? i : '',
@@ -84,22 +86,22 @@ const claimOf = ({ c, i, ts, exp }: Record<string, unknown>): InviteClaim => ({
   ...(typeof exp === 'number' && { exp }),
 })
 
-// ── Who may join ──
+// ── Join authorization ──
 
-/** What is known of a join's chat and people when its right is judged. */
+/** The inputs for deciding whether a join is allowed. */
 export interface JoinFacts {
   chatId: string
   senderDid: string
-  /** The join's own key. */
+  /** The hot key carried in the join event. */
   senderHotPublicKey?: string | undefined
   inviteToken?: string | undefined
   eventTsMs: number
   genesis?: JoinGenesis | null | undefined
-  /** The chat's last change of its invite mode. */
+  /** The chat's most recent invite mode change. */
   inviteState?: { mode: InviteMode; changedAtMs: number } | null | undefined
-  /** The sender's own active seat. */
+  /** The sender's active seat, if they already have one. */
   activeSeat?: { inviterDid?: string | undefined } | null | undefined
-  /** The active seat of the token's inviter. */
+  /** The active seat of the member who issued the token. */
   inviterSeat?:
     | { hotPublicKey?: string | undefined; roles?: readonly string[] | undefined }
     | null
@@ -108,13 +110,13 @@ export interface JoinFacts {
 
 export interface JoinGenesis {
   creatorDid?: string | undefined
-  /** The other person of a direct chat. */
+  /** In a direct chat, the participant who is not the creator. */
   targetDid?: string | undefined
   encryptionMode?: EncryptionMode | undefined
   inviteMode?: InviteMode | undefined
 }
 
-/** "waiting": a fact is missing that may still arrive. */
+/** The decision on a join. "waiting" means it depends on data that may still arrive. */
 export type JoinRight =
   | { right: 'granted'; inviterDid?: string | undefined }
   | { right: 'denied'; reason: string }
@@ -175,7 +177,10 @@ async function rightByInviter(
   return granted(inviterDid)
 }
 
-/** The chat's invite mode when the join was written: before its last change it was the other one. */
+/**
+ * Returns the invite mode at the time of the join. Before the last change, the mode is assumed to
+ * be the opposite one.
+ */
 export function inviteModeAt({
   inviteState,
   genesis,
@@ -193,6 +198,6 @@ export const joinNeedsToken = (facts: {
 }): boolean =>
   Boolean(facts.genesis) && !facts.hasActiveSeat && !isFounder(facts.genesis, facts.senderDid)
 
-/** A missing DID equals nobody. */
+/** Whether the DID is the chat's creator or a direct chat's target. An empty DID never matches. */
 const isFounder = (genesis: JoinGenesis | null | undefined, did: string): boolean =>
   Boolean(did) && (genesis?.creatorDid === did || genesis?.targetDid === did)

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { startRelay, type Relay } from '@dev/relay/relay'
-import { Visitor } from '@dev/relay/visitor'
+import { RawClient } from '@dev/relay/raw-client'
 import { newIdentity, type TestIdentity } from '@test/support/identity'
 import { openWithPrivateKey, sealToPublicKey } from '../crypto/boxes'
 import { signText } from '../crypto/ecdsa'
@@ -57,7 +57,7 @@ const knock = (ts = NOW, lobbyChatId = MAILBOX): Promise<KnockFrame> =>
   })
 
 describe('a knock', () => {
-  it('opens in its mailbox, with the word of its sender', async () => {
+  it('is decrypted and verified by its recipient', async () => {
     const frame = await knock()
     expect(frame).toMatchObject({ v: 3, c: MAILBOX, ts: NOW, route: 'knock' })
     expect(frame.id).toMatch(/^knock-\d+-[0-9a-z]{9}$/)
@@ -66,7 +66,7 @@ describe('a knock', () => {
     expect(opened).toMatchObject({ ok: true, knock: { S: anna.did, c: MAILBOX, m: MESSAGE } })
   })
 
-  it('is not sealed without its kind and version', async () => {
+  it('cannot be signed without a message kind and version', async () => {
     for (const message of [{ v: 1 }, { kind: '', v: 1 }, { kind: 'tea', v: '1' }])
       await expect(
         signKnockEnvelope(senderOf(anna), message as KnockMessage, NOW, MAILBOX, 'key'),
@@ -86,19 +86,22 @@ describe('a knock', () => {
     ['stale', () => knock(NOW - 601 * SECOND), { maxAgeMicros: -5 }],
     ['', () => knock(NOW - 601 * SECOND), { maxAgeMicros: 602 * SECOND }],
     ['', () => knock(NOW + 600 * SECOND), {}],
-  ])('%s', async (reason, frame, opener) => {
+  ])('case %# is rejected with reason "%s" (accepted if empty)', async (reason, frame, opener) => {
     const opened = await openSealedKnock(await frame(), openerOf(boris, opener))
     expect(opened).toMatchObject(reason ? { ok: false, reason } : { ok: true })
   })
 
-  it('opens for its reader only', async () => {
+  it('cannot be decrypted by anyone but its recipient', async () => {
     const opened = await openSealedKnock(await knock(), openerOf(eve))
     expect(opened).toEqual({ ok: false, reason: 'not_for_me' })
   })
 })
 
 describe('a forged knock', () => {
-  /** Signed again by the key it names, so that only the forged member can give it away. */
+  /**
+   * Builds a modified knock and signs it again, so that only the changed field can cause the
+   * rejection.
+   */
   const forged = async (change: (knock: KnockEnvelope) => object, signer = anna) => {
     const to = boris.hot.publicKey
     const { sig: _, ...signed } = await signKnockEnvelope(senderOf(anna), MESSAGE, NOW, MAILBOX, to)
@@ -122,21 +125,21 @@ describe('a forged knock', () => {
     ['bad_signature', () => forged(() => ({}), eve)],
     ['bad_signature', async () => (await forged(() => ({}))).replace('Чай?', 'Кофе?')],
     ['bad_signature', async () => (await forged(() => ({}))).replace('"m":', '"more":1,"m":')],
-  ])('%s', async (reason, text) => {
+  ])('case %# is rejected with reason %s', async (reason, text) => {
     const e = await sealToPublicKey(await text(), boris.hot.publicKey)
     const frame = { v: 3, id: '1', c: MAILBOX, ts: NOW, route: 'knock', e } as const
     expect(await openSealedKnock(frame, openerOf(boris))).toEqual({ ok: false, reason })
   })
 })
 
-describe('at a relay that asks for work', () => {
+describe('knocking at a relay that requires proof of work', () => {
   let relay: Relay
   afterEach(() => relay.stop())
 
-  it('a paid knock is taken, an unpaid one refused', async () => {
+  it('accepts a knock with proof of work and rejects one without', async () => {
     relay = await startRelay()
     relay.set({ difficulty: 8 })
-    const visitor = await new Visitor(new WebSocket(relay.url)).opened()
+    const visitor = await new RawClient(new WebSocket(relay.url)).opened()
     visitor.send('knock_probe', { chatId: MAILBOX })
     const { epoch, difficulty = 0 } = await visitor.payload('knock_terms')
 
@@ -147,7 +150,7 @@ describe('at a relay that asks for work', () => {
       recipientHotPublicKey: boris.hot.publicKey,
     }
     const unpaid = await buildSealedKnock({ ...order, solvePow: async () => null })
-    visitor.say(JSON.stringify(unpaid))
+    visitor.sendText(JSON.stringify(unpaid))
     expect(await visitor.payload('error')).toMatchObject({ code: 'knock_underpaid', id: unpaid.id })
 
     const solvePow = async (frameHash: string) => {
@@ -155,7 +158,7 @@ describe('at a relay that asks for work', () => {
       return { epoch, nonce: await solveProofOfWork(POW_KNOCK_CONTEXT, payload, difficulty) }
     }
     const paid = await buildSealedKnock({ ...order, solvePow })
-    visitor.say(JSON.stringify(paid))
+    visitor.sendText(JSON.stringify(paid))
     expect(await visitor.payload('ack')).toMatchObject({ eventId: paid.id, chatId: MAILBOX })
     visitor.close()
   })

@@ -1,31 +1,39 @@
 import { sealToPublicKey } from '../crypto/boxes'
 import { deriveAvatarDid, verifyDidOwnership } from '../crypto/did'
 import { verifyText } from '../crypto/ecdsa'
-import { canonicalJson, hasTexts, isRecord, safeJsonParse, secureId, sha256Hex } from '../encoding'
+import {
+  canonicalJson,
+  hasNonEmptyStrings,
+  isRecord,
+  safeJsonParse,
+  secureId,
+  sha256Hex,
+} from '../encoding'
 import type { DidOwnershipProof, ProofOfWork, TransportEnvelope } from '../types'
 
-// The first word from a stranger: signed, sealed to the reader's hot key, left in their mailbox.
+// A knock is a message sent outside any chat. It is signed, encrypted to the recipient's hot key
+// and posted to their mailbox.
 
 export const KNOCK_TYPE = 'KN'
 export const KNOCK_ROUTE = 'knock'
 export const KNOCK_MAX_SKEW_MICROS = 600_000_000
 
-/** What a knock says. Each kind brings members of its own. */
+/** The payload of a knock. Each `kind` adds its own fields. */
 export interface KnockMessage {
   kind: string
   v: number
 }
 
-/** The signed record inside the seal. */
+/** The signed plaintext of a knock. */
 export interface KnockEnvelope {
   T: typeof KNOCK_TYPE
   S: string
   cpk: string
   cps: string
   pk: string
-  /** The reader's mailbox. */
+  /** Chat id of the recipient's mailbox. */
   c: string
-  /** The reader's hot public key. */
+  /** The recipient's hot public key. */
   to: string
   ts: number
   m: KnockMessage
@@ -39,9 +47,9 @@ export interface KnockFrame extends TransportEnvelope {
 export interface KnockSender {
   did: string
   hotPublicKey: string
-  /** The cold key's word for `did` and `hotPublicKey`. */
+  /** The cold key's signature over `did` and `hotPublicKey`. */
   proof: DidOwnershipProof
-  /** Signs with the hot key. */
+  /** Signs a string with the sender's hot key. */
   sign(text: string): Promise<string>
 }
 
@@ -67,20 +75,23 @@ export async function signKnockEnvelope(
   return { ...knock, sig: await sender.sign(canonicalJson(knock)) }
 }
 
-export interface KnockOrder {
+export interface SealedKnockInput {
   sender: KnockSender
   content: KnockMessage
-  /** Microseconds; now when left out. */
+  /** Timestamp in microseconds. Defaults to now. */
   ts?: number | undefined
-  /** The reader's mailbox. */
+  /** Chat id of the recipient's mailbox. */
   lobbyChatId: string
   recipientHotPublicKey: string
   id?: string | undefined
-  /** Pays for the sealed frame, whose hash it is given. No answer means that no work was asked. */
+  /**
+   * Computes the proof of work for the encrypted frame's hash. Returns null or undefined if none is
+   * required.
+   */
   solvePow?: ((frameHash: string) => Promise<ProofOfWork | null | undefined>) | undefined
 }
 
-export async function buildSealedKnock(order: KnockOrder): Promise<KnockFrame> {
+export async function buildSealedKnock(order: SealedKnockInput): Promise<KnockFrame> {
   const { sender, content, ts = Date.now() * 1000, lobbyChatId, recipientHotPublicKey } = order
   const knock = await signKnockEnvelope(sender, content, ts, lobbyChatId, recipientHotPublicKey)
   const e = await sealToPublicKey(JSON.stringify(knock), recipientHotPublicKey)
@@ -100,7 +111,7 @@ export const isKnockTransport = (envelope: { route?: unknown }): boolean =>
   envelope.route === KNOCK_ROUTE
 
 export interface KnockOpener {
-  /** Opens a box with the own hot key. */
+  /** Decrypts a sealed box with our hot key. */
   decrypt(blob: string): Promise<string>
   mailboxChatId?: string | undefined
   hotPublicKey?: string | undefined
@@ -120,12 +131,13 @@ export type KnockRefusal =
 
 export type OpenedKnock = { ok: true; knock: KnockEnvelope } | { ok: false; reason: KnockRefusal }
 
-/** Opens and checks a knock. Never fails: what is wrong is the answer's reason. */
+/** Decrypts and verifies a knock. Never throws; a failure is reported as a `reason`. */
 export async function openSealedKnock(
   frame: TransportEnvelope,
   opener: KnockOpener,
 ): Promise<OpenedKnock> {
-  if (!isKnockTransport(frame) || !hasTexts(frame, ['e'])) return { ok: false, reason: 'malformed' }
+  if (!isKnockTransport(frame) || !hasNonEmptyStrings(frame, ['e']))
+    return { ok: false, reason: 'malformed' }
 
   let text: string
   try {
@@ -137,11 +149,11 @@ export async function openSealedKnock(
   if (!knock) return { ok: false, reason: 'malformed' }
 
   const reason =
-    placeFlaw(knock, frame, opener) ?? (await senderFlaw(knock)) ?? ageFlaw(knock, opener)
+    checkAddressing(knock, frame, opener) ?? (await checkSender(knock)) ?? checkAge(knock, opener)
   return reason ? { ok: false, reason } : { ok: true, knock }
 }
 
-const KNOCK_TEXTS = ['S', 'cpk', 'cps', 'pk', 'sig', 'c', 'to'] as const
+const KNOCK_STRING_FIELDS = ['S', 'cpk', 'cps', 'pk', 'sig', 'c', 'to'] as const
 
 function readKnock(text: string): KnockEnvelope | null {
   try {
@@ -151,8 +163,8 @@ function readKnock(text: string): KnockEnvelope | null {
       knock.T === KNOCK_TYPE &&
       typeof knock.ts === 'number' &&
       isKnockMessage(knock.m) &&
-      hasTexts(knock, KNOCK_TEXTS)
-    // Every member that the type names was looked at.
+      hasNonEmptyStrings(knock, KNOCK_STRING_FIELDS)
+    // Safe cast: all fields were checked above.
     return isWhole ? (knock as object as KnockEnvelope) : null
   } catch {
     return null
@@ -160,9 +172,9 @@ function readKnock(text: string): KnockEnvelope | null {
 }
 
 const isKnockMessage = (value: unknown): value is KnockMessage =>
-  hasTexts(value, ['kind']) && 'v' in value && typeof value.v === 'number'
+  hasNonEmptyStrings(value, ['kind']) && 'v' in value && typeof value.v === 'number'
 
-function placeFlaw(
+function checkAddressing(
   knock: KnockEnvelope,
   frame: TransportEnvelope,
   { mailboxChatId, hotPublicKey }: KnockOpener,
@@ -175,7 +187,7 @@ function placeFlaw(
   return isHere ? undefined : 'wrong_mailbox'
 }
 
-async function senderFlaw(knock: KnockEnvelope): Promise<KnockRefusal | undefined> {
+async function checkSender(knock: KnockEnvelope): Promise<KnockRefusal | undefined> {
   const { S, pk, cpk, cps, sig } = knock
   if ((await deriveAvatarDid(cpk)) !== S) return 'did_mismatch'
   if (!(await verifyDidOwnership(S, pk, { coldPublicKey: cpk, signature: cps }))) return 'bad_proof'
@@ -187,7 +199,7 @@ async function senderFlaw(knock: KnockEnvelope): Promise<KnockRefusal | undefine
   }
 }
 
-function ageFlaw({ ts }: KnockEnvelope, opener: KnockOpener): KnockRefusal | undefined {
+function checkAge({ ts }: KnockEnvelope, opener: KnockOpener): KnockRefusal | undefined {
   const { nowMicros = Date.now() * 1000, maxAgeMicros = 0 } = opener
   const oldest = nowMicros - (maxAgeMicros > 0 ? maxAgeMicros : KNOCK_MAX_SKEW_MICROS)
   return ts > nowMicros + KNOCK_MAX_SKEW_MICROS || ts < oldest ? 'stale' : undefined

@@ -1,6 +1,6 @@
 import { createDecipheriv, createECDH, createHash, createPrivateKey, hkdfSync } from 'node:crypto'
 import { beforeAll, describe, expect, it } from 'vitest'
-import { newIdentity, type KeyTexts, type TestIdentity } from '@test/support/identity'
+import { newIdentity, type Base64KeyPair, type TestIdentity } from '@test/support/identity'
 import {
   computeBlindKid,
   openMessageContent,
@@ -25,15 +25,19 @@ beforeAll(async () => {
 })
 
 const ecdh = { name: 'ECDH', namedCurve: 'P-256' }
-const readerKey = ({ publicKey }: KeyTexts) =>
+const readerKey = ({ publicKey }: Base64KeyPair) =>
   subtle.importKey('spki', base64ToUint8Array(publicKey), ecdh, false, [])
-const ownKey = ({ privateKey }: KeyTexts) =>
+const ownKey = ({ privateKey }: Base64KeyPair) =>
   subtle.importKey('pkcs8', base64ToUint8Array(privateKey), ecdh, false, ['deriveKey'])
 const newMessageKey = () =>
   subtle.generateKey({ name: 'AES-GCM', length: 256 }, true, ['encrypt', 'decrypt'])
 
-/** A box by its stated layout, opened without the code under test. */
-function openedByLayout(box: string, { privateKey }: KeyTexts, derive: (shared: Buffer) => Buffer) {
+/** Decrypts a box from its documented byte layout, independently of the code under test. */
+function openedByLayout(
+  box: string,
+  { privateKey }: Base64KeyPair,
+  derive: (shared: Buffer) => Buffer,
+) {
   const bytes = Buffer.from(box, 'base64')
   const key = { key: Buffer.from(privateKey, 'base64'), format: 'der', type: 'pkcs8' } as const
   const own = createECDH('prime256v1')
@@ -50,15 +54,15 @@ function damaged(text: string, at: number): string {
   return uint8ArrayToBase64(bytes)
 }
 
-describe('a text sealed to a public key', () => {
-  it('opens for the holder of the private key only', async () => {
+describe('sealToPublicKey', () => {
+  it('can be decrypted only with the matching private key', async () => {
     const blob = await sealToPublicKey(TEXT, boris.hot.publicKey)
     expect(await openWithPrivateKey(blob, boris.hot.privateKey)).toBe(TEXT)
     expect(openedByLayout(blob, boris.hot, (shared) => shared).toString()).toBe(TEXT)
     await expect(openWithPrivateKey(blob, anna.hot.privateKey)).rejects.toThrow()
   })
 
-  it('is refused when it is cut or changed', async () => {
+  it('rejects a truncated or modified box', async () => {
     const empty = await sealToPublicKey('', boris.hot.publicKey)
     const cut = uint8ArrayToBase64(base64ToUint8Array(empty).subarray(0, 92))
     await expect(openWithPrivateKey(cut, boris.hot.privateKey)).rejects.toThrow(
@@ -69,7 +73,7 @@ describe('a text sealed to a public key', () => {
 })
 
 describe('a wrapped message key', () => {
-  it('opens for each reader under one ephemeral key', async () => {
+  it('can be unwrapped by each recipient, with one ephemeral key shared by all', async () => {
     const key = await newMessageKey()
     const people = [anna, boris]
     const readers = await Promise.all(
@@ -94,7 +98,7 @@ describe('a wrapped message key', () => {
     }
   })
 
-  it('keeps its name and changes its bytes when it is wrapped again', async () => {
+  it('has the same blind id but different ciphertext when wrapped again', async () => {
     const [key, publicKey] = await Promise.all([newMessageKey(), readerKey(boris.hot)])
     const [first, second] = [
       await wrapMessageKey(key, boris.did, publicKey, ID),
@@ -104,7 +108,7 @@ describe('a wrapped message key', () => {
     expect(second.k).not.toBe(first.k)
   })
 
-  it('opens the content that was sealed under it', async () => {
+  it('decrypts the message content, and rejects a wrong or damaged entry', async () => {
     const key = await newMessageKey()
     const entry = await wrapMessageKey(key, boris.did, await readerKey(boris.hot), ID)
     const iv = new Uint8Array(12)

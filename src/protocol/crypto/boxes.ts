@@ -4,7 +4,7 @@ import {
   getCrypto,
   getRandomValues,
   sha256Hex,
-  textOfUtf8,
+  decodeUtf8,
   timingSafeEqual,
   uint8ArrayToBase64,
   utf8,
@@ -12,7 +12,8 @@ import {
 import { MESSAGE_KEY_INFO } from '../labels'
 import type { WrappedKeyEntry } from '../types'
 
-// Boxes for one reader. Their bytes: the ephemeral public key, the IV, the ciphertext with its tag.
+// Public-key encryption (ECIES). A box is the ephemeral public key, then the IV, then the
+// ciphertext and its tag.
 
 export const ECIES_EPHEMERAL_LENGTH = 65
 export const ECIES_IV_LENGTH = 12
@@ -28,7 +29,7 @@ const WRAPPING = {
   info: utf8(MESSAGE_KEY_INFO),
 }
 
-/** Seals a text so that only the holder of the public key's other half can read it. */
+/** Encrypts a string so that only the owner of the matching private key can read it. */
 export async function sealToPublicKey(text: string, recipientPublicKey: string): Promise<string> {
   const { subtle } = getCrypto()
   const spki = base64ToUint8Array(recipientPublicKey)
@@ -52,22 +53,27 @@ export async function openWithPrivateKey(blob: string, privateKey: string): Prom
   ])
   const agreement = { name: 'ECDH', public: sender }
   const key = await getCrypto().subtle.deriveKey(agreement, own, AES_KEY, false, ['decrypt'])
-  return textOfUtf8(await open(key, box))
+  return decodeUtf8(await open(key, box))
 }
 
-/** Tells a reader which entry is theirs, without naming them to others. */
+/**
+ * Computes the id by which a recipient finds their wrapped key, without putting their DID in the
+ * message.
+ */
 export const computeBlindKid = (did: string, messageId: string): string =>
   sha256Hex(did + messageId).slice(-8)
 
-export interface MessageReader {
+export interface MessageRecipient {
   did: string
   publicKey: CryptoKey
 }
 
-/** Wraps a message's key for each reader, in their order. One ephemeral key pair serves them all. */
+/**
+ * Wraps a message key for each recipient, in order, using one ephemeral key pair for all of them.
+ */
 export async function wrapMessageKeys(
   messageKey: CryptoKey,
-  readers: readonly MessageReader[],
+  readers: readonly MessageRecipient[],
   messageId: string,
 ): Promise<WrappedKeyEntry[]> {
   const own = await getCrypto().subtle.generateKey(ECDH_KEY, false, ['deriveKey'])
@@ -107,7 +113,7 @@ export async function unwrapMessageKey(
   return getCrypto().subtle.importKey('raw', raw, 'AES-GCM', true, ['encrypt', 'decrypt'])
 }
 
-/** Opens the content of a message that was wrapped for the own DID. */
+/** Unwraps the message key addressed to our DID and decrypts the content with it. */
 export async function openMessageContent(
   entry: WrappedKeyEntry,
   ownDid: string,
@@ -121,7 +127,7 @@ export async function openMessageContent(
     throw new Error('openMessageContent: содержимое короче собственного IV')
   const sealing = { name: 'AES-GCM', iv: bytes.subarray(0, ECIES_IV_LENGTH) }
   const ciphertext = bytes.subarray(ECIES_IV_LENGTH)
-  return textOfUtf8(await getCrypto().subtle.decrypt(sealing, key, ciphertext))
+  return decodeUtf8(await getCrypto().subtle.decrypt(sealing, key, ciphertext))
 }
 
 async function wrappingKey(

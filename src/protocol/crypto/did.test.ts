@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { newIdentity } from '@test/support/identity'
 import { deriveAvatarDid, shortDidLabel, verifyDidOwnership, verifyJoinDidBinding } from './did'
 
-test('a cold key vouches for hot keys of its own DID only', async () => {
+test('a DID ownership proof verifies only for its own DID and hot key', async () => {
   const [anna, boris] = await Promise.all([newIdentity(), newIdentity()])
   const { did, hot, proof } = anna
   const verdicts = await Promise.all([
@@ -15,7 +15,7 @@ test('a cold key vouches for hot keys of its own DID only', async () => {
     verifyDidOwnership(did, hot.publicKey, undefined),
   ])
   expect(verdicts).toEqual([true, false, false, false, false, false, false])
-  // The second answer comes from memory and is the same.
+  // The second call is served from the cache and must give the same result.
   expect(await verifyDidOwnership(did, hot.publicKey, proof)).toBe(true)
 
   const join = { T: 'J', S: did, pk: hot.publicKey, cpk: proof.coldPublicKey, cps: proof.signature }
@@ -24,7 +24,7 @@ test('a cold key vouches for hot keys of its own DID only', async () => {
   expect(await verifyJoinDidBinding({ ...join, cps: { length: 9 } })).toBe(false)
 })
 
-test('a DID is made from the text of its cold key', async () => {
+test('derives a DID from the cold public key string, and shortens DIDs for labels', async () => {
   expect(await deriveAvatarDid('abc')).toBe(
     'did:kiv:avatar-DYu3G8aGTMBW1WrTw76zxQJQU4DHLw9MLyy7peG4LKkY',
   )

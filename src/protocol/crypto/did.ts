@@ -5,14 +5,14 @@ import type { DidOwnershipProof, ProtocolEvent } from '../types'
 
 export const AVATAR_DID_PREFIX = 'did:kiv:avatar-'
 
-/** What stands for an identity that has not told its name. */
+/** Returns a fallback display name for an avatar whose name is unknown. */
 export const shortDidLabel = (did: string): string => (did.length > 12 ? `…${did.slice(-8)}` : did)
 
-/** A DID short enough for a line of text, and still to be told from others. */
+/** Shortens a DID for display, keeping its start and end. */
 export const abbreviateDid = (did: string): string =>
   did.length > 24 ? `${did.slice(0, 12)}...${did.slice(-8)}` : did
 
-/** The digest is over the key's text, so the same key written otherwise is another identity. */
+/** Hashes the key's string form, so a different encoding of the same key gives a different DID. */
 export async function hashPublicKey(publicKey: string): Promise<string> {
   const digest = await getCrypto().subtle.digest('SHA-256', utf8(publicKey))
   return base58Encode(new Uint8Array(digest))
@@ -34,13 +34,13 @@ export async function proveDidOwnership(
   return { coldPublicKey, signature }
 }
 
-/** A proof as an event or a card gives it; parts may be missing. */
+/** An unverified proof from an event or card. Its fields may be missing. */
 type ClaimedProof = { [Part in keyof DidOwnershipProof]?: DidOwnershipProof[Part] | undefined }
 
 const MEMO_LIMIT = 512
 const checked = new Map<string, boolean>()
 
-/** Whether the cold key behind a DID vouches for a hot key. Remembers its last answers. */
+/** Whether the DID's cold key has signed this hot key. Recent results are cached. */
 export async function verifyDidOwnership(
   did: string,
   hotPublicKey: string,
@@ -71,7 +71,7 @@ async function ownershipHolds(
 
 export const resetDidOwnershipMemo = (): void => checked.clear()
 
-/** Whether an event's own hot key is proven for its sender. */
+/** Whether the hot key carried in an event has a valid ownership proof for the sender's DID. */
 export async function verifyJoinDidBinding(event: ProtocolEvent): Promise<boolean> {
   const { S, pk, cpk, cps } = event
   if (!S || typeof pk !== 'string' || typeof cpk !== 'string' || typeof cps !== 'string')

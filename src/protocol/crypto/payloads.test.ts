@@ -16,7 +16,7 @@ const provider = new WebCryptoProvider()
 const metadataKey = uint8ArrayToBase64(new Uint8Array(32).fill(251))
 const contentKey = uint8ArrayToBase64(new Uint8Array(32).fill(7))
 
-it('a payload is its IV and its ciphertext in one text', async () => {
+it('packs the IV and ciphertext into one string, and rejects a payload that is too short', async () => {
   const payload = await encryptEnvelopePayload(provider, 'Чай', metadataKey)
   const { iv, ciphertext } = unpackEnvelopePayload(payload)
   expect([iv.length, ciphertext.length]).toEqual([12, 6 + 16])
@@ -31,7 +31,7 @@ it('a payload is its IV and its ciphertext in one text', async () => {
   )
 })
 
-it('a key text is found in every form in which keys are kept', () => {
+it('extractKeyFromJWK accepts every stored key format', () => {
   const jwk = createAES256JWK(base64ToUint8Array(metadataKey))
   expect(jwk.k).not.toMatch(/[+/=]/)
   for (const source of [jwk, { id: '1', key: jwk }, JSON.stringify(jwk), metadataKey])
@@ -41,14 +41,14 @@ it('a key text is found in every form in which keys are kept', () => {
     expect(() => extractKeyFromJWK(keyless)).toThrow('Invalid JWK: missing k field')
 })
 
-describe('an event sealed under two keys', () => {
+describe('dual-key payloads', () => {
   const metadata = { T: 'M', S: 'did:kiv:avatar-anna' }
   const seal = (content?: Record<string, unknown>) =>
     encryptDualKeyPayload(provider, metadata, content, metadataKey, contentKey)
   const open = (e: string, p?: string, key: string | null = contentKey) =>
     decryptDualKeyPayload(provider, e, p, metadataKey, key)
 
-  it('opens whole, without its content key as metadata only', async () => {
+  it('decrypts both parts, or only the metadata if the content key is missing', async () => {
     const content = { m: 'Привет 🦊', sl: 'salt' }
     const { e, p } = await seal(content)
     const ph = sha256Hex(JSON.stringify(content))
@@ -59,7 +59,7 @@ describe('an event sealed under two keys', () => {
     expect(metadata).not.toHaveProperty('ph')
   })
 
-  it('salts its content, and seals metadata alone', async () => {
+  it('salts the content, and omits the content part if there is none', async () => {
     const content: Record<string, unknown> = { m: 'да' }
     await seal(content)
     expect(base64ToUint8Array(String(content.sl))).toHaveLength(16)
@@ -68,14 +68,14 @@ describe('an event sealed under two keys', () => {
     expect(await open(e)).toEqual({ metadata, contentBlind: false })
   })
 
-  it('refuses the content of another event', async () => {
+  it('rejects content swapped in from another event', async () => {
     const [first, second] = [await seal({ m: 'да' }), await seal({ m: 'нет' })]
     await expect(open(first.e, second.p)).rejects.toThrow(
       'Content hash mismatch: content was tampered with',
     )
   })
 
-  it('takes metadata of any kind', async () => {
+  it('handles null metadata and rejects a non-string content hash', async () => {
     const sealed = (text: string, key: string) => encryptEnvelopePayload(provider, text, key)
     const p = await sealed('{"m":"да"}', contentKey)
     expect(await open(await sealed('null', metadataKey), p)).toMatchObject({ metadata: null })

@@ -12,11 +12,14 @@ import {
 import type { CryptoProvider } from '../types'
 
 const IV_LENGTH = 12
-/** The IV fills its base64 characters to the last bit, so texts can be joined and cut there. */
+/**
+ * Twelve bytes are exactly 16 base64 characters, so the IV can be joined and split off without
+ * decoding.
+ */
 const IV_TEXT_LENGTH = 16
 const TOO_SHORT = 'Invalid envelope payload: too short'
 
-/** Makes equal contents differ in their hash. */
+/** Returns a random salt, so that identical contents do not produce identical hashes. */
 export const newContentSalt = (): string => uint8ArrayToBase64(getRandomValues(new Uint8Array(16)))
 
 export function packEnvelopePayload(iv: Uint8Array, ciphertext: Uint8Array): string {
@@ -32,7 +35,10 @@ export function unpackEnvelopePayload(payload: string): { iv: Bytes; ciphertext:
   return { iv: bytes.subarray(0, IV_LENGTH), ciphertext: bytes.subarray(IV_LENGTH) }
 }
 
-/** The raw key text of a JWK, of a record with one as its `key`, or of either as JSON. */
+/**
+ * Returns the base64 key from a JWK, an object with a JWK as `key`, or the JSON of either. Other
+ * strings are returned unchanged.
+ */
 export function extractKeyFromJWK(source: string | object): string {
   const jwk = typeof source === 'string' ? parsed(source) : source
   if (typeof jwk === 'string') return jwk
@@ -78,7 +84,10 @@ export async function decryptEnvelopePayload(
   return provider.decryptAESGCM({ iv, ciphertext: payload.slice(IV_TEXT_LENGTH) }, key)
 }
 
-/** Seals both halves of an event. The content gets its salt, the metadata the content's hash. */
+/**
+ * Encrypts an event's metadata and content with separate keys. Adds a salt to the content, and the
+ * content's hash to the metadata.
+ */
 export async function encryptDualKeyPayload(
   provider: CryptoProvider,
   metadata: Record<string, unknown>,
@@ -102,7 +111,7 @@ export async function encryptDualKeyPayload(
 export interface OpenedPayload {
   metadata: unknown
   content?: unknown
-  /** There is content, but no key for it. */
+  /** True if the payload has content but no content key was given. */
   contentBlind: boolean
 }
 

@@ -1,7 +1,7 @@
 import { createHmac } from 'node:crypto'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { startRelay, type Relay } from '@dev/relay/relay'
-import { Visitor } from '@dev/relay/visitor'
+import { RawClient } from '@dev/relay/raw-client'
 import {
   clientProofMessage,
   computePoolId,
@@ -29,11 +29,11 @@ it.each([
   ['relay.example', 'ws://relay.example:443?x'],
   ['relay.example:8443', 'wss://relay.example:8443/'],
   ['', ''],
-])('the host is %j in %j', (host, address) => {
+])('normalizeRelayHost returns %j for %j', (host, address) => {
   expect(normalizeRelayHost(address)).toBe(host)
 })
 
-it('a bound proof holds for one relay only', async () => {
+it('a bound pool proof is valid for only one relay host', async () => {
   const prove = (address: string) => createBoundPoolProof('c4a11e', 'key', address)
   const proof = await prove(RELAY)
   const message = 'kiv-pool-proof-bnd-v1\0relay.example\0c4a11e'
@@ -42,8 +42,8 @@ it('a bound proof holds for one relay only', async () => {
   expect(await prove('wss://other.example/ws')).not.toBe(proof)
 })
 
-describe('challenges from a relay', () => {
-  it('are answered for pools with a key only', async () => {
+describe('pool challenges from a relay', () => {
+  it('are answered only for pools whose key we have', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     const trap = clientProofMessage('challenge of another relay', 'other.example')
     const challenges = { known: 'c1', unknown: 'c2', constructor: 'c3', trapped: trap, vault: 'c4' }
@@ -54,7 +54,7 @@ describe('challenges from a relay', () => {
     expect(Object.keys(await createBoundPoolProofs(challenges, keys, RELAY))).toEqual(['known'])
   })
 
-  it('are refused when they imitate the bound proof for another relay', async () => {
+  it("are rejected if they imitate another relay's bound proof message", async () => {
     const trap = clientProofMessage('challenge of another relay', 'other.example')
     const { privateKey } = await generateVaultKeyPair()
     for (const answer of [
@@ -67,16 +67,16 @@ describe('challenges from a relay', () => {
   })
 })
 
-describe('at a relay', () => {
+describe('pool authentication against a relay', () => {
   let relay: Relay
   afterEach(() => relay.stop())
 
-  it('proofs open an ordinary and a mailbox pool, and a wrong key opens nothing', async () => {
+  it('authorizes regular and mailbox pools with the right keys, and neither with wrong ones', async () => {
     relay = await startRelay()
     const dev = await createPoolAuthConfig('dev', 'dev-pool-key')
     const [own, other] = await Promise.all([generateVaultKeyPair(), generateVaultKeyPair()])
     const vaultId = computeVaultPoolId(own.publicKey)
-    const visitor = await new Visitor(new WebSocket(relay.url)).opened()
+    const visitor = await new RawClient(new WebSocket(relay.url)).opened()
 
     const prove = async (poolKey: string, vaultKey: string) => {
       visitor.send('pool_auth_request', { poolIds: [dev.id, vaultId] })

@@ -1,7 +1,7 @@
 import { bytesToHex, getCrypto, sha256Hex, utf8 } from '../encoding'
 import { CLIENT_POOL_PROOF_CONTEXT } from '../labels'
 
-/** A pool that a client can prove to a relay, without sending its key. */
+/** What a client needs to authenticate to a pool. The key itself is never sent to the relay. */
 export interface PoolAuthConfig {
   id: string
   slug: string
@@ -17,13 +17,16 @@ export const createPoolAuthConfig = async (slug: string, key: string): Promise<P
   key,
 })
 
-/** The proof of a bare challenge. */
+/** Answers a relay's challenge with an HMAC that is not bound to the relay's host. */
 export async function createPoolProof(challenge: string, poolKey: string): Promise<string> {
-  requirePlainChallenge(challenge)
+  assertChallengeHasNoNul(challenge)
   return keyedHash(challenge, poolKey)
 }
 
-/** A proof that holds for one relay only, so that it cannot be passed on to another. */
+/**
+ * Answers a challenge with an HMAC bound to the relay's host, so that it cannot be replayed to
+ * another relay.
+ */
 export const createBoundPoolProof = async (
   challenge: string,
   poolKey: string,
@@ -47,7 +50,7 @@ export const createBoundPoolProofs = (
   )
 
 export function clientProofMessage(challenge: string, relayAddress: string): string {
-  requirePlainChallenge(challenge)
+  assertChallengeHasNoNul(challenge)
   return [CLIENT_POOL_PROOF_CONTEXT, normalizeRelayHost(relayAddress), challenge].join('\0')
 }
 
@@ -63,10 +66,10 @@ export function normalizeRelayHost(address: string): string {
 }
 
 /**
- * The relay chooses the challenge. With NUL characters in it, the answer to a bare challenge could
- * be the bound proof that another relay waits for.
+ * Throws if a challenge contains NUL. Otherwise a malicious relay could craft one whose unbound
+ * proof is a valid bound proof for another relay.
  */
-export function requirePlainChallenge(challenge: string): void {
+export function assertChallengeHasNoNul(challenge: string): void {
   if (!isPlainChallenge(challenge)) throw new Error('Pool challenge holds a NUL character')
 }
 

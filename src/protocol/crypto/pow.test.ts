@@ -11,7 +11,7 @@ import {
 
 const PAYLOAD = knockPowPayload('__v0:knock:0', 14_800_000, 'ab'.repeat(32))
 
-/** Every nonce in turn, as text, with another hash. */
+/** Reference solver: tries each nonce in order, using Node's SHA-256. */
 function firstNonce(bits: number): string {
   for (let nonce = 0; ; nonce++) {
     const digest = createHash('sha256').update(`tea:${PAYLOAD}:${nonce}`).digest('hex')
@@ -28,12 +28,12 @@ it.each([
   expect(leadingZeroBits(new Uint8Array(bytes))).toBe(bits)
 })
 
-it('a period of prices lasts two minutes', () => {
+it('a proof-of-work epoch lasts two minutes', () => {
   expect([119_999, 120_000].map((now) => powEpoch(now))).toEqual([0, 1])
 })
 
-describe('solving', () => {
-  it.each([1, 8, 14])('finds the first nonce of %i bits', async (bits) => {
+describe('solveProofOfWork', () => {
+  it.each([1, 8, 14])('finds the first nonce with %i leading zero bits', async (bits) => {
     const nonce = await solveProofOfWork('tea', PAYLOAD, bits)
     expect(nonce).toBe(firstNonce(bits))
     expect(verifyProofOfWork('tea', PAYLOAD, nonce, bits)).toBe(true)
@@ -41,14 +41,14 @@ describe('solving', () => {
     expect(verifyProofOfWork('tea', PAYLOAD, '', bits)).toBe(false)
   })
 
-  it('asks nothing where no work is asked', async () => {
+  it('returns immediately when the difficulty is 0', async () => {
     const onProgress = vi.fn()
     expect(await solveProofOfWork('tea', PAYLOAD, 0, { onProgress })).toBe('0')
     expect(onProgress).not.toHaveBeenCalled()
     expect(verifyProofOfWork('tea', PAYLOAD, '', 0)).toBe(true)
   })
 
-  it('tells its progress and ends with the number of tries', async () => {
+  it('reports progress periodically, then the total number of attempts', async () => {
     const heard: number[] = []
     const onProgress = (tried: number) => void heard.push(tried)
     const tries = Number(await solveProofOfWork('tea', PAYLOAD, 14, { onProgress })) + 1
@@ -56,12 +56,12 @@ describe('solving', () => {
     expect(heard).toEqual([...steps, tries])
   })
 
-  it('lets an abort through', async () => {
+  it('rejects when aborted before or during the search', async () => {
     const signal = AbortSignal.abort()
     await expect(solveProofOfWork('tea', PAYLOAD, 9, { signal })).rejects.toThrow(
       ProofOfWorkAborted,
     )
-    // A timer of the page, as a click would be.
+    // Abort from a timer, which only fires if the solver yields to the event loop.
     const running = new AbortController()
     setTimeout(() => running.abort(), 5)
     await expect(solveProofOfWork('tea', PAYLOAD, 200, running)).rejects.toThrow(

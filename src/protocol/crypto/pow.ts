@@ -1,7 +1,10 @@
 import { sha256 } from '@noble/hashes/sha2.js'
-import { type Bytes, textOfUtf8, utf8 } from '../encoding'
+import { type Bytes, decodeUtf8, utf8 } from '../encoding'
 
-/** The price of a knock holds for the period in which it was asked. */
+/**
+ * Length of a proof-of-work epoch. A relay's quoted difficulty applies to the epoch in which it was
+ * requested.
+ */
 export const POW_EPOCH_SECONDS = 120
 const PROGRESS_EVERY = 4096
 
@@ -36,11 +39,11 @@ export class ProofOfWorkAborted extends Error {
 
 export interface ProofOfWorkOptions {
   signal?: AbortSignal | undefined
-  /** Hears the number of tries now and then, and at the end. */
+  /** Called with the number of attempts so far, periodically and once at the end. */
   onProgress?: ((tried: number) => void) | undefined
 }
 
-/** Finds the first nonce whose digest starts with so many zero bits. */
+/** Finds the first nonce whose hash starts with at least `bits` zero bits. */
 export async function solveProofOfWork(
   context: string,
   payload: string,
@@ -49,20 +52,20 @@ export async function solveProofOfWork(
 ): Promise<string> {
   if (!(bits > 0)) return '0'
 
-  // Each try goes on from the hash of what stays the same.
+  // Hash the constant prefix once and clone that state for each attempt.
   const front = sha256.create().update(utf8(`${context}:${payload}:`))
   const hash = sha256.create()
   const digest = new Uint8Array(hash.outputLen)
   let nonce = utf8('0')
 
   for (let tried = 1; ; tried++) {
-    // The signal can only change during the pauses below.
+    // The signal can only change while we yield below, so check it once per slice.
     if (tried % PROGRESS_EVERY === 1 && signal?.aborted) throw new ProofOfWorkAborted()
 
     front._cloneInto(hash).update(nonce).digestInto(digest)
     if (leadingZeroBits(digest) >= bits) {
       onProgress?.(tried)
-      return textOfUtf8(nonce)
+      return decodeUtf8(nonce)
     }
     if (tried % PROGRESS_EVERY === 0) {
       onProgress?.(tried)
@@ -72,7 +75,10 @@ export async function solveProofOfWork(
   }
 }
 
-/** The next number in decimal digits, written in place: new texts would cost more than the hash. */
+/**
+ * Increments an ASCII decimal number, in place if it fits. Allocating a string per attempt would
+ * cost more than the hash.
+ */
 function countUp(digits: Bytes): Bytes {
   const [zero, nine] = [48, 57]
   for (let at = digits.length - 1; at >= 0; at--) {
@@ -85,7 +91,10 @@ function countUp(digits: Bytes): Bytes {
   return utf8(`1${'0'.repeat(digits.length)}`)
 }
 
-/** Lets the page's other work through. Timers would wait longer than the tries take. */
+/**
+ * Yields to the event loop. Uses a MessageChannel because a timer's minimum delay is longer than a
+ * slice of attempts.
+ */
 const pause = (): Promise<void> =>
   new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel()

@@ -1,15 +1,15 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest'
-import { newIdentity, newKeyTexts } from '@test/support/identity'
-import type { KeyTexts, TestIdentity } from '@test/support/identity'
+import { newIdentity, newBase64KeyPair } from '@test/support/identity'
+import type { Base64KeyPair, TestIdentity } from '@test/support/identity'
 import { envelopeSigner, signContent, verifyContentSig } from './signatures'
 import type { ProtocolEvent } from '../types'
 
 let anna: TestIdentity
-let stranger: KeyTexts
+let stranger: Base64KeyPair
 
 beforeAll(async () => {
   anna = await newIdentity()
-  stranger = await newKeyTexts()
+  stranger = await newBase64KeyPair()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
@@ -19,14 +19,14 @@ describe('event signatures', () => {
   const check = (event: ProtocolEvent, key = anna.hot.publicKey) =>
     envelopeSigner.verify(event, key)
 
-  it('holds whatever the order of members and whatever signature stood there', async () => {
+  it('verifies regardless of field order and of any previous signature', async () => {
     const event = await sign({ sig: 'older' })
     const turned = Object.fromEntries(Object.entries(event).toReversed()) as ProtocolEvent
     expect(await check(turned)).toEqual({ valid: true, signerDid: anna.did })
     expect(await check({ ...event, soon: undefined })).toMatchObject({ valid: true })
   })
 
-  it('fails once a member is changed or added', async () => {
+  it('fails if a field is changed or added', async () => {
     const event = await sign()
     const planted = JSON.parse(JSON.stringify(event).replace('{', '{"__proto__":{"k":1},'))
     for (const changed of [{ ...event, tb: 6 }, { ...event, soon: null }, planted])
@@ -38,7 +38,7 @@ describe('event signatures', () => {
     expect(await check(event, stranger.publicKey)).toMatchObject({ valid: false })
   })
 
-  it('answers what it cannot check', async () => {
+  it('returns an error instead of throwing for a missing or malformed signature, sender or key', async () => {
     const event = await sign()
     expect(await check({ ...event, sig: '' })).toMatchObject({ error: 'Envelope has no signature' })
     expect(await check({ ...event, sig: [] })).toMatchObject({ error: 'Envelope has no signature' })

@@ -1,4 +1,4 @@
-import { signingKeyOf, signText, verifyKeyOf, verifyText } from './ecdsa'
+import { importSigningKey, signText, getCachedVerifyKey, verifyText } from './ecdsa'
 import { canonicalJson, isRecord, sha256Hex } from '../encoding'
 import { canonicalContentFields } from '../events/envelope'
 import type { EventContent } from '../events/envelope'
@@ -11,23 +11,23 @@ export interface SignatureCheck {
   error?: string
 }
 
-/** An author's word for the content of a message, apart from its metadata. */
+/** The author's signature over a message's content, separate from the metadata signature. */
 export interface ContentSignature {
-  /** SHA-256 of the signed content members, in hex. */
+  /** Hex SHA-256 of the signed content fields. */
   ch: string
   sig: string
   /** The signer's hot public key. */
   pub: string
 }
 
-/** Signs events with a hot key, and checks them. */
+/** Signs events with a hot key and verifies their signatures. */
 export class EnvelopeSigner {
   async sign(event: ProtocolEvent, privateKey: string): Promise<ProtocolEvent & { sig: string }> {
     if (!event.S) throw new Error('[EnvelopeSigner] Envelope must have sender DID (S field)')
     return { ...event, sig: await signText(this.getCanonicalForm(event), privateKey) }
   }
 
-  /** Never fails: what is wrong stands in the answer. */
+  /** Verifies an event's signature. Never throws; problems are reported in the result. */
   async verify(event: ProtocolEvent, publicKey: string): Promise<SignatureCheck> {
     const { sig, S } = event
     if (!sig || typeof sig !== 'string') return { valid: false, error: 'Envelope has no signature' }
@@ -43,7 +43,7 @@ export class EnvelopeSigner {
 
   isSigned = ({ sig, S }: ProtocolEvent): boolean => Boolean(sig && S)
 
-  /** The text that is signed: every member but the signature itself. */
+  /** Returns the string that is signed: the canonical JSON of every field except `sig`. */
   getCanonicalForm = (event: ProtocolEvent): string => canonicalJson({ ...event, sig: undefined })
 
   getSignableData(event: ProtocolEvent): ProtocolEvent {
@@ -53,8 +53,8 @@ export class EnvelopeSigner {
   }
 
   canonicalize = canonicalJson
-  getSigningKey = signingKeyOf
-  getVerifyKey = verifyKeyOf
+  getSigningKey = importSigningKey
+  getVerifyKey = getCachedVerifyKey
 }
 
 export const envelopeSigner = new EnvelopeSigner()
@@ -71,7 +71,9 @@ export async function signContent(
 export const isContentSignature = (value: unknown): value is ContentSignature =>
   isRecord(value) && [value.ch, value.sig, value.pub].every((text) => typeof text === 'string')
 
-/** Whether `pub` signed this content. Whose key `pub` is, is the caller's question. */
+/**
+ * Whether the signature's `pub` key signed this content. The caller must check who owns that key.
+ */
 export async function verifyContentSig(
   content: EventContent,
   signature: unknown,

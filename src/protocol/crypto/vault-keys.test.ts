@@ -1,6 +1,6 @@
 import { createECDH, createPrivateKey, hkdfSync } from 'node:crypto'
 import { expect, it } from 'vitest'
-import { newKeyTexts } from '@test/support/identity'
+import { newBase64KeyPair } from '@test/support/identity'
 import { verifyText } from './ecdsa'
 import { base64ToUint8Array, base64UrlToBase64, uint8ArrayToBase64 } from '../encoding'
 import { isGenesisChatId, parseChatId } from '../events/genesis'
@@ -17,7 +17,7 @@ import {
 
 const ORDER = BigInt('0xffffffff00000000ffffffffffffffffbce6faada7179e84f3b9cac2fc632551')
 
-/** The vault's public point, computed without the code under test. */
+/** Computes the expected vault public key, independently of the code under test. */
 function expectedPoint(coldPrivateKey: string): string {
   const key = { key: Buffer.from(coldPrivateKey, 'base64'), format: 'der', type: 'pkcs8' } as const
   const cold = Buffer.from(createPrivateKey(key).export({ format: 'jwk' }).d!, 'base64url')
@@ -33,8 +33,8 @@ const signs = async ({ publicKey, privateKey }: { publicKey: string; privateKey:
   return verifyText('challenge', proof, base64UrlToBase64(publicKey))
 }
 
-it('all devices of an identity derive the same vault', async () => {
-  const { privateKey } = await newKeyTexts()
+it('derives the same vault key pair from the same cold key', async () => {
+  const { privateKey } = await newBase64KeyPair()
   const [first, second] = [
     await deriveVaultKeyPair(privateKey),
     await deriveVaultKeyPair(privateKey),
@@ -45,7 +45,7 @@ it('all devices of an identity derive the same vault', async () => {
   expect(await signs(first)).toBe(true)
 })
 
-it('a vault signs with its key in every form in which rows hold it', async () => {
+it('signs with a private key in base64url, padded base64 or unpadded base64', async () => {
   const pair = await generateVaultKeyPair()
   expect(`${pair.publicKey}${pair.privateKey}`).toMatch(/^[\w-]+$/)
   const padded = uint8ArrayToBase64(base64ToUint8Array(base64UrlToBase64(pair.privateKey)))
@@ -53,7 +53,7 @@ it('a vault signs with its key in every form in which rows hold it', async () =>
     expect(await signs({ ...pair, privateKey })).toBe(true)
 })
 
-it('the public key names the pool, its slug and the mailbox', () => {
+it('derives the pool id, slug and mailbox chat id from the public key', () => {
   const chatId = computeMailboxChatId('key')
   expect(chatId).toBe('__v2c70e12b7a0646f9:knock:2c70e12b7a06')
   expect(parseChatId(chatId)).toMatchObject({ pool: computeVaultSlug('key') })

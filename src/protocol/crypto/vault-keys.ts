@@ -9,13 +9,14 @@ import {
   utf8,
 } from '../encoding'
 import { VAULT_KEY_INFO } from '../labels'
-import { clientProofMessage, requirePlainChallenge } from './pool-proofs'
+import { clientProofMessage, assertChallengeHasNoNul } from './pool-proofs'
 
-// An identity's own pool. Its public key names the mailbox in which others leave their knocks.
+// Keys of an avatar's private vault pool. The public key also determines the mailbox where others
+// post their knocks.
 
 const ECDSA_KEY = { name: 'ECDSA', namedCurve: 'P-256' }
 
-/** Both halves as unpadded base64url. */
+/** A vault pool's key pair, with both keys in unpadded base64url. */
 export interface VaultKeyPair {
   publicKey: string
   privateKey: string
@@ -25,10 +26,14 @@ export async function generateVaultKeyPair(): Promise<VaultKeyPair> {
   return pairOf(await getCrypto().subtle.generateKey(ECDSA_KEY, true, ['sign', 'verify']))
 }
 
-/** The same cold key gives the same pair, so all devices of an identity share one mailbox. */
+/**
+ * Derives the vault key pair from the cold key. It is deterministic, so all of an avatar's devices
+ * share one mailbox.
+ */
 export async function deriveVaultKeyPair(coldPrivateKey: string): Promise<VaultKeyPair> {
   const seed = await derivedSeed(await scalarOf(coldPrivateKey))
-  // Loading and first use take a while, and a derived pair is stored.
+  // Loaded on demand: the curve library is slow to initialize, and rarely needed because the result
+  // is stored.
   const [{ p256 }, { mapHashToField }] = await Promise.all([
     import('@noble/curves/nist.js'),
     import('@noble/curves/abstract/modular.js'),
@@ -50,13 +55,13 @@ export async function deriveVaultKeyPair(coldPrivateKey: string): Promise<VaultK
   return pairOf({ publicKey, privateKey })
 }
 
-/** The proof of a bare challenge. */
+/** Signs a relay's challenge. The proof is not bound to the relay's host. */
 export async function createVaultPoolProof(challenge: string, privateKey: string): Promise<string> {
-  requirePlainChallenge(challenge)
+  assertChallengeHasNoNul(challenge)
   return signed(challenge, privateKey)
 }
 
-/** A proof that holds for one relay only. */
+/** Signs a relay's challenge together with its host, so that the proof is valid only there. */
 export const createBoundVaultPoolProof = async (
   challenge: string,
   privateKey: string,
@@ -110,7 +115,9 @@ async function pairOf({ publicKey, privateKey }: CryptoKeyPair): Promise<VaultKe
   }
 }
 
-/** Older rows hold the private key as padded base64. */
+/**
+ * Signs a message and returns base64url. Also accepts the padded base64 keys found in older rows.
+ */
 async function signed(message: string, privateKey: string): Promise<string> {
   const signature = await signText(message, base64UrlToBase64(privateKey.replace(/=+$/, '')))
   return uint8ArrayToBase64Url(base64ToUint8Array(signature))

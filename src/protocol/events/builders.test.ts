@@ -14,10 +14,10 @@ const ANNA = 'did:kiv:avatar-anna'
 const didProof = { coldPublicKey: 'cold', signature: 'proof' }
 const keyProofs = [{ pk: 'earlier', cps: 'proof' }]
 
-describe('genesis', () => {
+describe('buildGenesisEnvelope', () => {
   const group = { encryptionMode: 'basic', inviteMode: 'open' } as const
 
-  test('declares the chat and nothing that was not given', () => {
+  test('includes the chat class and omits options that were not given', () => {
     const genesis = buildGenesisEnvelope(ANNA, 'Друзья', 'group', {
       ...group,
       targetDid: 'did:boris',
@@ -40,14 +40,14 @@ describe('genesis', () => {
     )
   })
 
-  test('refuses a class that no chat can have', () => {
+  test('throws for a forbidden chat class', () => {
     expect(() => buildGenesisEnvelope(ANNA, 'x', 'direct', group)).toThrow(
       'genesis: недопустимое объявление чата (combination_forbidden)',
     )
   })
 })
 
-test('a join proves its keys, or names no others', () => {
+test('a join event can carry key proofs only together with a DID proof', () => {
   expect(buildJoinEnvelope(ANNA, 'hot', 'Anna', { didProof, keyProofs })).toEqual({
     T: 'J',
     S: ANNA,
@@ -67,7 +67,7 @@ test('a join proves its keys, or names no others', () => {
   )
 })
 
-test('a class declaration must declare something', () => {
+test('a class declaration needs at least one class field or key proof', () => {
   const parts = { chatId: 'kiv:x:1', hotPublicKey: 'hot', didProof }
   expect(
     buildClassDeclarationEnvelope(ANNA, { ...parts, fields: { ct: 'group', td: '' } }),
@@ -89,7 +89,7 @@ test('a class declaration must declare something', () => {
   ).toThrow('buildClassDeclarationEnvelope: объявлять нечего')
 })
 
-test('a quote travels only with its reply, and empty lists not at all', () => {
+test('a message event omits empty lists, and a quote that has no reply target', () => {
   const lists = { attachments: [], fileRefs: [] }
   expect(buildMessageEnvelope(ANNA, 'hi', { quote: 'q', ...lists })).toEqual({
     T: 'M',
@@ -108,7 +108,7 @@ test('a quote travels only with its reply, and empty lists not at all', () => {
   })
 })
 
-test('flags are written only when set; an empty picture or info list is a statement', () => {
+test('omits false flags but keeps an explicitly empty picture or info list', () => {
   expect(buildCallJoinEnvelope(ANNA, 'c', 5, { hold: false, mute: true })).toEqual({
     T: 'CJ',
     S: ANNA,

@@ -1,5 +1,6 @@
+import { omitNullish } from '@/base/values'
 import { GENESIS_BINDING_VERSION, isDeclaringChatMetadata, safeQuote } from '../codes'
-import { getRandomValues, uint8ArrayToBase64, omitNullish } from '../encoding'
+import { getRandomValues, uint8ArrayToBase64 } from '../encoding'
 import { clampFileInfo } from './file-info'
 import { parseGenesisClass } from '../trust/rules'
 import type {
@@ -17,7 +18,7 @@ import type {
 
 type Options<Members> = { [Name in keyof Members]?: Members[Name] | undefined }
 
-/** An event with the members that were given; it is neither signed nor bound yet. */
+/** Builds an unsigned, unbound event, omitting null and undefined fields. */
 const event = (T: string, S: string, members: Record<string, unknown> = {}): ProtocolEvent => ({
   T,
   S,
@@ -28,7 +29,7 @@ const unlessEmpty = <Value extends { length: number }>(
   value: Value | null | undefined,
 ): Value | undefined => (value?.length ? value : undefined)
 
-// Founding, seats and keys
+// Genesis, membership and keys
 
 export interface ChatFeatures {
   readReceipts: boolean
@@ -38,9 +39,9 @@ export interface ChatFeatures {
 export interface GenesisOptions extends Options<{
   hotPublicKey: string
   chatAvatar: string
-  /** The other person of a direct chat. */
+  /** In a direct chat, the participant who is not the creator. */
   targetDid: string
-  /** What is switched off stays off for good. */
+  /** Features set to false here are disabled permanently. */
   features: Options<ChatFeatures>
   nonce: string
 }> {
@@ -144,14 +145,14 @@ export const buildInviteEnvelope = (
 export const buildRemoveEnvelope = (did: string, removedDid: string) =>
   event('R', did, { p: removedDid })
 
-// What a chat is
+// Chat metadata and access
 
 export const buildChatMetadataEnvelope = (
   did: string,
   { name, avatar, pictureFile }: Options<{ name: string; avatar: string; pictureFile: string }>,
 ) => event('CM', did, { cat: Date.now(), cn: unlessEmpty(name), ca: avatar, imf: pictureFile })
 
-export interface ClassDeclarationParts {
+export interface ClassDeclarationInput {
   chatId: string
   hotPublicKey: string
   didProof: DidOwnershipProof
@@ -161,7 +162,7 @@ export interface ClassDeclarationParts {
 
 export function buildClassDeclarationEnvelope(
   did: string,
-  { chatId, hotPublicKey, didProof, fields, keyProofs }: ClassDeclarationParts,
+  { chatId, hotPublicKey, didProof, fields, keyProofs }: ClassDeclarationInput,
 ): ProtocolEvent {
   const declaration = event('CM', did, {
     cat: Date.now(),
@@ -182,12 +183,12 @@ export function buildClassDeclarationEnvelope(
 export const buildAccessChangeEnvelope = (did: string, inviteMode: InviteMode) =>
   event('AC', did, { im: inviteMode })
 
-// Messages and what people do with them
+// Messages, reactions, receipts and presence
 
 export type MessageOptions = Options<{
   format: MessageFormat
   replyTo: string
-  /** Travels only with `replyTo`. */
+  /** Ignored unless `replyTo` is set. */
   quote: string
   attachments: readonly unknown[]
   fileRefs: readonly string[]
@@ -223,7 +224,7 @@ export const buildReactionEnvelope = (did: string, messageId: string, emoji: str
 export const buildReactionRemoveEnvelope = (did: string, messageId: string, emoji: string) =>
   event('RX', did, { t: messageId, em: emoji })
 
-/** The caller adds which messages were read, and when. */
+/** Builds an empty read receipt. The caller adds the message ids and the read time. */
 export const buildReadReceiptEnvelope = (did: string) => event('RR', did)
 
 export const buildReadPositionEnvelope = (did: string, lastReadTs: number) =>
@@ -262,7 +263,7 @@ export const buildFileDeletedEnvelope = (did: string, fileId: string) =>
 export const buildStickerPackEnvelope = (did: string, manifest: object) =>
   event('SP', did, { sp: manifest })
 
-// The older sync exchange
+// Legacy sync protocol
 
 export const buildSyncRequestEnvelope = (
   did: string,
@@ -281,7 +282,7 @@ export const buildSyncResponseEnvelope = (
 export const buildSyncAckEnvelope = (did: string, requestId: string, receivedCount: number) =>
   event('SA', did, { rid: requestId, rc: receivedCount })
 
-// Calls; times are milliseconds
+// Calls (times are in milliseconds)
 
 export const buildCallOfferEnvelope = (
   did: string,
@@ -312,11 +313,11 @@ export const buildCallEndEnvelope = (
   participants: readonly string[],
 ) => event('CE', did, { cid: callId, st: startedAt, dur: durationSeconds, ps: participants })
 
-export type CallPresence = Options<{
+export type CallJoinOptions = Options<{
   device: string
   hold: boolean
   mute: boolean
-  /** Receives only. */
+  /** The participant only receives media and sends none. */
   recv: boolean
 }>
 
@@ -324,7 +325,7 @@ export const buildCallJoinEnvelope = (
   did: string,
   callId: string,
   startedAt: number,
-  { device, hold, mute, recv }: CallPresence = {},
+  { device, hold, mute, recv }: CallJoinOptions = {},
 ) =>
   event('CJ', did, {
     cid: callId,
@@ -348,7 +349,7 @@ export const buildCallDeclineEnvelope = (
   device?: string,
 ) => event('CD', did, { cid: callId, dr: reason, D: device })
 
-/** One step of the connection's negotiation, for one device of one member. */
+/** Builds a WebRTC signaling message addressed to one device of one member. */
 export const buildCallSignalEnvelope = (
   did: string,
   callId: string,

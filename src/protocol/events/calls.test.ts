@@ -35,7 +35,7 @@ test.each<[string, Partial<CallRecord>, string]>([
     { durationSec: 5, initiator: '', participants: ['boris'] },
     'missed',
   ],
-])('%s', (_, facts, state) => {
+])('callState classifies %s', (_, facts, state) => {
   const call: CallRecord = {
     cid: 'c',
     chatId: 'chat',
@@ -48,12 +48,12 @@ test.each<[string, Partial<CallRecord>, string]>([
   expect(callState(call, now)).toBe(state)
 })
 
-test('a spot is a device of a member', () => {
+test("a spot id combines a member's DID with an optional device id", () => {
   expect([spotOf('did:a', 'd#1'), spotOf('did:a')]).toEqual(['did:a#d#1', 'did:a'])
   expect([didOfSpot('did:a#d#1'), didOfSpot('did:a')]).toEqual(['did:a', 'did:a'])
 })
 
-describe('folding the events of a call', () => {
+describe('reducing call events to a call record', () => {
   type Step = (record?: CallRecord) => CallRecordStep
   const at = (ts: number) => ({ cid: 'c', chatId: 'chat', ts })
   const offer: Step = (record) =>
@@ -82,7 +82,7 @@ describe('folding the events of a call', () => {
       for (const rest of orders(items.toSpliced(index, 1))) yield [item, ...rest]
   }
 
-  test('any order gives the same record, and repeats change nothing', () => {
+  test('gives the same record in any order and ignores duplicates', () => {
     const steps = [
       offer,
       enter('anna', '1'),
@@ -109,7 +109,7 @@ describe('folding the events of a call', () => {
     for (const order of orders(steps)) {
       const record = fold([...order, ...order])
       const facts = Object.entries(record ?? {})
-      // Lists follow the order of arrival.
+      // Array order depends on arrival order, so compare arrays as sets.
       const unordered = facts.map(([name, fact]) => [
         name,
         Array.isArray(fact) ? new Set(fact) : fact,
@@ -119,7 +119,7 @@ describe('folding the events of a call', () => {
     }
   })
 
-  test('a member has left once all their devices have', () => {
+  test('counts a member as left only when all their devices have left', () => {
     const boris = [enter('boris', '1'), exit('boris', '1')]
     expect(fold(boris)?.leftDeliberately).toEqual(['boris'])
     const elsewhere = [...boris, enter('boris', '2')]

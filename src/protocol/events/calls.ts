@@ -1,19 +1,19 @@
 import type { CallFacts } from '../types'
 
-/** All that is known of one call, folded from its events. */
+/** The accumulated state of one call, built from its events. */
 export type CallRecord = CallFacts
 
 export type CallState = 'ongoing' | 'finished' | 'declined' | 'missed'
 
-/** A call whose end never came counts as ongoing for one day. */
+/** A call without an end event counts as ongoing for this long. */
 export const CALL_ABANDONED_AFTER_MS = 86_400_000
 
-/** One device of one member in a call. */
+/** Returns the id of a "spot": one member's device in a call. */
 export const spotOf = (did: string, device?: string): string => (device ? `${did}#${device}` : did)
 
 export const didOfSpot = (spot: string): string => spot.split('#', 1)[0]!
 
-/** What one more event does to the record of its call. */
+/** The result of applying an event to a call record: no change, or a new record to write. */
 export type CallRecordStep = { kind: 'skip' } | { kind: 'write'; record: CallRecord }
 
 interface CallEvent {
@@ -31,8 +31,8 @@ interface SpotEvent extends CallEvent {
 const SKIP: CallRecordStep = { kind: 'skip' }
 const write = (record: CallRecord): CallRecordStep => ({ kind: 'write', record })
 
-/** A call of which nothing but this event is known yet. */
-const begun = ({ cid, chatId, ts }: CallEvent): CallRecord => ({
+/** Creates the initial record for a call from the first event seen. */
+const newCallRecord = ({ cid, chatId, ts }: CallEvent): CallRecord => ({
   cid,
   chatId,
   initiator: '',
@@ -41,11 +41,11 @@ const begun = ({ cid, chatId, ts }: CallEvent): CallRecord => ({
   participants: [],
 })
 
-const together = (list: readonly string[], more: readonly string[]): string[] => [
+const union = (list: readonly string[], more: readonly string[]): string[] => [
   ...new Set([...list, ...more]),
 ]
 
-// The events of a call come in any order, and more than once.
+// Call events can arrive in any order and more than once; the functions below tolerate both.
 
 export function applyOffer(
   record: CallRecord | undefined,
@@ -53,7 +53,7 @@ export function applyOffer(
 ): CallRecordStep {
   if (record?.initiator) return SKIP
   const { initiator, media, ts: startedAt } = offer
-  return write({ ...(record ?? begun(offer)), initiator, media, startedAt })
+  return write({ ...(record ?? newCallRecord(offer)), initiator, media, startedAt })
 }
 
 export function applyEnter(record: CallRecord | undefined, event: SpotEvent): CallRecordStep {
@@ -62,13 +62,16 @@ export function applyEnter(record: CallRecord | undefined, event: SpotEvent): Ca
   return spots.includes(spot) ? SKIP : writeSpots(record, event, [...spots, spot], leftSpots)
 }
 
-/** Also counts a device as having been in the call whose entry is not here yet. */
+/**
+ * Records that a device left. It also counts as having entered, in case that event has not arrived
+ * yet.
+ */
 export function applyExit(record: CallRecord | undefined, event: SpotEvent): CallRecordStep {
   const { spots = [], leftSpots = [] } = record ?? {}
   const spot = spotOf(event.did, event.device)
   return leftSpots.includes(spot)
     ? SKIP
-    : writeSpots(record, event, together(spots, [spot]), [...leftSpots, spot])
+    : writeSpots(record, event, union(spots, [spot]), [...leftSpots, spot])
 }
 
 function writeSpots(
@@ -77,21 +80,21 @@ function writeSpots(
   spots: string[],
   leftSpots: string[],
 ): CallRecordStep {
-  const { leftDeliberately: _, ...call } = record ?? begun(event)
+  const { leftDeliberately: _, ...call } = record ?? newCallRecord(event)
   const leftDeliberately = leftDeliberatelyOf(spots, leftSpots)
   return write({
     ...call,
-    participants: together(call.participants, [event.did]),
+    participants: union(call.participants, [event.did]),
     spots,
     ...(leftSpots.length > 0 && { leftSpots }),
     ...(leftDeliberately.length > 0 && { leftDeliberately }),
   })
 }
 
-/** Members who left with all their devices. */
+/** Returns the members whose devices have all left the call. */
 function leftDeliberatelyOf(spots: readonly string[], leftSpots: readonly string[]): string[] {
   const present = new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
-  return together(spots.map(didOfSpot), []).filter((did) => !present.has(did))
+  return union(spots.map(didOfSpot), []).filter((did) => !present.has(did))
 }
 
 export function applyReject(
@@ -100,17 +103,17 @@ export function applyReject(
 ): CallRecordStep {
   const { rejectedBy = [] } = record ?? {}
   if (rejectedBy.includes(event.did)) return SKIP
-  return write({ ...(record ?? begun(event)), rejectedBy: [...rejectedBy, event.did] })
+  return write({ ...(record ?? newCallRecord(event)), rejectedBy: [...rejectedBy, event.did] })
 }
 
-/** The earliest end holds. Whoever a later one names took part all the same. */
+/** Applies an end event. The earliest one sets the duration; later ones only add participants. */
 export function applyEnd(
   record: CallRecord | undefined,
   end: CallEvent & { startedAt: number; durationSec: number; participants: readonly string[] },
 ): CallRecordStep {
   const { startedAt, durationSec, ts: endedTs } = end
-  const call = record ?? begun({ ...end, ts: startedAt })
-  const participants = together(call.participants, end.participants)
+  const call = record ?? newCallRecord({ ...end, ts: startedAt })
+  const participants = union(call.participants, end.participants)
   if (call.endedTs !== undefined && call.endedTs <= endedTs)
     return participants.length > call.participants.length ? write({ ...call, participants }) : SKIP
   const known = call.startedAt || startedAt

@@ -3,7 +3,7 @@ import {
   bindEnvelope,
   canonicalContentFields,
   chatBindingHolds,
-  contentHashHolds,
+  contentHashMatches,
   createTransportEnvelope,
   decodePayload,
   dropsSyncFrame,
@@ -16,7 +16,7 @@ import {
   readTransport,
   splitEnvelope,
   transportBindingHolds,
-  wrappedKeysOf,
+  readWrappedKeys,
 } from './envelope'
 import type { EventContent } from './envelope'
 import type { ProtocolEvent, TransportEnvelope } from '../types'
@@ -25,7 +25,7 @@ const S = 'did:kiv:avatar-anna'
 const envelope: TransportEnvelope = { v: 3, id: 'e1', c: 'dev:tea:x', ts: 17, e: 'e30=' }
 const key = { d: '00ff00ff', k: 'wrapped' }
 
-describe('reading from outside', () => {
+describe('parsing untrusted input', () => {
   it.each([
     null,
     'text',
@@ -34,32 +34,32 @@ describe('reading from outside', () => {
     { ...envelope, v: '3' },
     { ...envelope, c: '' },
     { ...envelope, e: { length: 3 } },
-  ])('takes no envelope from %j', (value) => expect(readTransport(value)).toBeNull())
+  ])('readTransport returns null for %j', (value) => expect(readTransport(value)).toBeNull())
 
-  it('keeps unknown members and leaves out those of a wrong kind', () => {
+  it('readTransport keeps unknown fields and drops those of the wrong type', () => {
     const later = { ...envelope, soon: [1] }
     expect(readTransport(later)).toBe(later)
     expect(readTransport({ ...later, k: 'no list', cl: 7, pow: null, p: {} })).toEqual(later)
     expect(readTransport({ v: 3, c: 'c', e: 'e' })).toEqual({ v: 3, c: 'c', e: 'e', id: '', ts: 0 })
   })
 
-  it('takes an event only with its kind and sender', () => {
+  it('readEvent requires a type and a sender', () => {
     const event = JSON.parse('{"T":"constructor","S":"","__proto__":{"T":"M"}}') as unknown
     expect(readEvent(event)).toBe(event)
     for (const value of [null, 5, [], { T: 'M' }, { S }, { T: '', S }, { T: ['M'], S }])
       expect(readEvent(value)).toBeNull()
   })
 
-  it('finds wrapped keys in the metadata, then on the envelope', () => {
+  it('looks for wrapped keys in the metadata first, then on the envelope', () => {
     const old = { d: '1', k: 'old' }
-    expect(wrappedKeysOf({ k: [key, null, { d: 1 }] }, { k: [old] })).toEqual([key])
-    expect(wrappedKeysOf({ k: [] }, { k: [old] })).toEqual([old])
-    expect(wrappedKeysOf({ k: { 0: key } }, { k: 'no list' })).toEqual([])
-    expect(wrappedKeysOf(null)).toEqual([])
+    expect(readWrappedKeys({ k: [key, null, { d: 1 }] }, { k: [old] })).toEqual([key])
+    expect(readWrappedKeys({ k: [] }, { k: [old] })).toEqual([old])
+    expect(readWrappedKeys({ k: { 0: key } }, { k: 'no list' })).toEqual([])
+    expect(readWrappedKeys(null)).toEqual([])
   })
 })
 
-describe('metadata and content', () => {
+describe('splitting and merging metadata and content', () => {
   const cases: [string, Record<string, unknown>, Record<string, unknown>, EventContent | null][] = [
     ['M', { t: 'a', q: 'said', m: '' }, { t: 'a' }, { m: '', q: 'said' }],
     ['M', { q: 'said', sl: 'x', mf: 'md' }, {}, null],
@@ -70,29 +70,29 @@ describe('metadata and content', () => {
     ['M', { D: 'phone', m: 'hi' }, { D: 'phone' }, { m: 'hi' }],
     ['PR', { pa: 'q', cl: 'web' }, {}, { pa: 'q', cl: 'web' }],
   ]
-  it.each(cases)('splits %s %j', (T, members, metadata, content) => {
+  it.each(cases)('splits a %s event with %j', (T, members, metadata, content) => {
     const parts = splitEnvelope({ T, S, ...members })
     expect(parts).toEqual({ metadata: { T, S, ...metadata }, content })
     if (content) expect(mergeEnvelope(parts.metadata, content)).toEqual({ T, S, ...members })
   })
 
-  it('leaves kinds without content whole', () => {
+  it('does not split event types that carry no content', () => {
     const event = { T: 'D', S, t: 'a', m: 'kept' }
     expect(splitEnvelope(event)).toEqual({ metadata: event, content: null })
   })
 
-  it('gives back neither epoch keys nor members that content may not set', () => {
+  it('merging ignores epoch keys and fields that content must not override', () => {
     const content = { ke: 'secret', n: 'Eve', T: 'G', S: 'did:eve', env: {}, m: 'text' }
     expect(mergeEnvelope({ T: 'CK', S }, content)).toEqual({ T: 'CK', S, m: 'text' })
   })
 
-  it('keeps a received member __proto__, so that the signature sees it', () => {
+  it('keeps a received __proto__ field, so that the signature check covers it', () => {
     const event = readEvent(JSON.parse(`{"T":"M","S":"${S}","__proto__":{"m":"planted"}}`))!
     expect(Object.hasOwn(mergeEnvelope(event, { m: 'x' }), '__proto__')).toBe(true)
     expect(Object.hasOwn(splitEnvelope(event).metadata, '__proto__')).toBe(true)
   })
 
-  it('signs five members of the content in a fixed order', () => {
+  it('canonicalContentFields serializes the five signed fields in a fixed order', () => {
     const f = { z: 1, a: 2 }
     expect(canonicalContentFields({ sl: 's', m: 'text', f, a: [], q: 'said' })).toBe(
       '{"f":{"z":1,"a":2},"m":"text","sl":"s"}',
@@ -101,10 +101,10 @@ describe('metadata and content', () => {
   })
 })
 
-describe('binding', () => {
+describe('binding events to envelopes', () => {
   const binding = { chatId: envelope.c, id: envelope.id, ts: envelope.ts }
 
-  it('binds all but a genesis', () => {
+  it('binds every event except a genesis', () => {
     expect(bindEnvelope({ T: 'G', S }, binding)).toEqual({ T: 'G', S })
     const bound = bindEnvelope({ T: 'L', S, cb: 'elsewhere' }, binding)
     expect(bound).toEqual({ T: 'L', S, cb: envelope.c, tb: 17, ib: 'e1' })
@@ -120,14 +120,17 @@ describe('binding', () => {
     [{ tb: '17' }, true, false],
     [{ tb: 18 }, true, false],
     [{ ib: 'e2' }, true, false],
-  ])('%j holds to chat: %s, to envelope: %s', (members, chat, transport) => {
-    const event: ProtocolEvent = { T: 'M', S, ...members }
-    expect(chatBindingHolds(event, envelope.c)).toBe(chat)
-    expect(transportBindingHolds(event, envelope)).toBe(transport)
-  })
+  ])(
+    'for %j, the chat binding holds: %s, the envelope binding holds: %s',
+    (members, chat, transport) => {
+      const event: ProtocolEvent = { T: 'M', S, ...members }
+      expect(chatBindingHolds(event, envelope.c)).toBe(chat)
+      expect(transportBindingHolds(event, envelope)).toBe(transport)
+    },
+  )
 })
 
-it('drops sync answers that are for somebody else', () => {
+it('drops sync responses meant for another session', () => {
   const answer = { ...envelope, sy: 'r' as const }
   expect(dropsSyncFrame({ ...envelope, cl: 'a' }, 'me', false, true)).toBe(false)
   expect(dropsSyncFrame({ ...answer, rt: 'me' }, 'me', false, true)).toBe(false)
@@ -137,7 +140,7 @@ it('drops sync answers that are for somebody else', () => {
   expect(dropsSyncFrame(answer, 'me', false)).toBe(true)
 })
 
-it('marks sync frames twice, file chunks once', () => {
+it('sets both frame class fields on sync frames, and only cl on file chunks', () => {
   expect(createTransportEnvelope('i', 'c', 'e', { cl: 'r', rt: 'you' })).toMatchObject({
     cl: 'r',
     sy: 'r',
@@ -146,8 +149,8 @@ it('marks sync frames twice, file chunks once', () => {
   expect(createTransportEnvelope('i', 'c', 'e', { cl: 'b' })).not.toHaveProperty('sy')
 })
 
-describe('open packing', () => {
-  it('tells packed parts from sealed ones', () => {
+describe('unencrypted payloads', () => {
+  it('distinguishes unencrypted payloads from encrypted ones', () => {
     for (const value of [{}, [], { m: 'Привет 👋' }]) {
       expect(isEncodedPayload(encodePayload(value))).toBe(true)
       expect(decodePayload(encodePayload(value))).toEqual(value)
@@ -156,7 +159,7 @@ describe('open packing', () => {
     expect(sealed.filter(isEncodedPayload)).toEqual([])
   })
 
-  it('signs the content hash and the binding', async () => {
+  it('the signature covers the content hash and the envelope binding', async () => {
     const event = { T: 'M', S, m: 'Привет 👋', mf: 'md' }
     const binding = { chatId: 'c', id: 'i', ts: 5 }
     const signed: ProtocolEvent[] = []
@@ -170,17 +173,17 @@ describe('open packing', () => {
     expect(metadata).toEqual({ ...signed[0], sig: 'signature' })
     expect(event).not.toHaveProperty('sig')
 
-    expect(contentHashHolds(metadata, content, packed.contentPayload)).toBe(true)
-    expect(contentHashHolds(metadata, content)).toBe(true)
-    expect(contentHashHolds(metadata, { ...(content as object), m: 'Other' })).toBe(false)
-    expect(contentHashHolds(metadata, content, encodePayload({ m: 'Other' }))).toBe(false)
-    expect(contentHashHolds(metadata, null, encodePayload(null))).toBe(false)
-    expect(contentHashHolds(metadata, content, 'no base64!')).toBe(false)
-    expect(contentHashHolds({ T: 'J', S }, { lg: 'ru' })).toBe(false)
-    expect(contentHashHolds({ T: 'J', S }, null)).toBe(true)
+    expect(contentHashMatches(metadata, content, packed.contentPayload)).toBe(true)
+    expect(contentHashMatches(metadata, content)).toBe(true)
+    expect(contentHashMatches(metadata, { ...(content as object), m: 'Other' })).toBe(false)
+    expect(contentHashMatches(metadata, content, encodePayload({ m: 'Other' }))).toBe(false)
+    expect(contentHashMatches(metadata, null, encodePayload(null))).toBe(false)
+    expect(contentHashMatches(metadata, content, 'no base64!')).toBe(false)
+    expect(contentHashMatches({ T: 'J', S }, { lg: 'ru' })).toBe(false)
+    expect(contentHashMatches({ T: 'J', S }, null)).toBe(true)
   })
 
-  it('packs an event without content alone', async () => {
+  it('omits the content part and hash for an event without content', async () => {
     const event = { T: 'RP', S, lrt: 5 }
     const packed = await packSignedPayload(event, { chatId: 'c', id: 'i', ts: 5 }, async () => 's')
     expect(packed).not.toHaveProperty('contentPayload')

@@ -1,4 +1,5 @@
 import { sha256 } from '@noble/hashes/sha2.js'
+import { isNonEmptyString } from '@/base/values'
 import {
   isCallEnvelopeType,
   isContentBearingType,
@@ -9,10 +10,9 @@ import {
 import {
   base64ToUint8Array,
   bytesToHex,
-  isNonEmptyString,
   isRecord,
   sha256Hex,
-  textOfUtf8,
+  decodeUtf8,
   uint8ArrayToBase64,
   utf8,
 } from '../encoding'
@@ -25,69 +25,75 @@ import type {
   WrappedKeyEntry,
 } from '../types'
 
-/** What an event says, apart from who says it, when and where. */
+/** The content part of an event, such as message text, as opposed to its metadata. */
 export type EventContent = Record<string, unknown>
 
-/** The place that a signed event is bound to. */
+/** The chat id, envelope id and timestamp that an event's signature covers. */
 export interface EnvelopeBinding {
   chatId: string
   id: string
   ts: number
 }
 
-// ── Reading what comes from outside ──
+// ── Parsing untrusted input ──
 
-const isText = (value: unknown): value is string => typeof value === 'string'
+const isString = (value: unknown): value is string => typeof value === 'string'
 const isFrameClass = (value: unknown): value is FrameClass =>
   value === 'a' || value === 'q' || value === 'r' || value === 'b'
 const isProofOfWork = (value: unknown): value is ProofOfWork =>
-  isRecord(value) && typeof value.epoch === 'number' && isText(value.nonce)
+  isRecord(value) && typeof value.epoch === 'number' && isString(value.nonce)
 
-const OPTIONAL_MEMBERS: readonly [string, (value: unknown) => boolean][] = [
-  ['route', isText],
+const OPTIONAL_FIELDS: readonly [string, (value: unknown) => boolean][] = [
+  ['route', isString],
   ['cl', isFrameClass],
   ['sy', isFrameClass],
-  ['rt', isText],
-  ['p', isText],
+  ['rt', isString],
+  ['p', isString],
   ['k', Array.isArray],
   ['pow', isProofOfWork],
-  ['b', isText],
-  ['pm', isText],
-  ['pc', isText],
+  ['b', isString],
+  ['pm', isString],
+  ['pc', isString],
 ]
 
 /**
- * An envelope from outside, or null. A missing id reads as empty and a missing time as 0; optional
- * members of a wrong kind are left out, unknown ones stay.
+ * Validates an untrusted envelope, returning null if it is unusable. A missing id becomes "" and a
+ * missing time 0. Optional fields of the wrong type are dropped; unknown fields are kept.
  */
 export function readTransport(value: unknown): TransportEnvelope | null {
   if (!isRecord(value) || value.v !== 3 || !isNonEmptyString(value.c) || !isNonEmptyString(value.e))
     return null
-  const misfits = OPTIONAL_MEMBERS.filter(
+  const misfits = OPTIONAL_FIELDS.filter(
     ([name, fits]) => value[name] !== undefined && !fits(value[name]),
   )
-  const isWhole = isText(value.id) && typeof value.ts === 'number' && !misfits.length
-  // Every member that the type names was looked at above.
+  const isWhole = isString(value.id) && typeof value.ts === 'number' && !misfits.length
+  // Safe cast: all fields were checked above.
   if (isWhole) return value as object as TransportEnvelope
 
   const mended: Record<string, unknown> = { ...value }
   for (const [name] of misfits) delete mended[name]
-  if (!isText(value.id)) mended.id = ''
+  if (!isString(value.id)) mended.id = ''
   if (typeof value.ts !== 'number') mended.ts = 0
   return mended as object as TransportEnvelope
 }
 
-/** An event from outside, or null. All members stay: the signature covers them. */
+/**
+ * Validates an untrusted event, returning null if it is unusable. All fields are kept, because the
+ * signature covers them.
+ */
 export function readEvent(value: unknown): ProtocolEvent | null {
-  if (!isRecord(value) || !isNonEmptyString(value.T) || !isText(value.S)) return null
+  if (!isRecord(value) || !isNonEmptyString(value.T) || !isString(value.S)) return null
   return value as ProtocolEvent
 }
 
 const isWrappedKeyEntry = (value: unknown): value is WrappedKeyEntry =>
-  isRecord(value) && isText(value.d) && isText(value.k)
+  isRecord(value) && isString(value.d) && isString(value.k)
 
-/** The readers' wrapped keys: sealed with the metadata, in old envelopes beside it. */
-export function wrappedKeysOf(
+/**
+ * Returns the recipients' wrapped keys from the metadata, or from the envelope itself for legacy
+ * envelopes.
+ */
+export function readWrappedKeys(
   metadata: Record<string, unknown> | null | undefined,
   transport?: { k?: unknown },
 ): WrappedKeyEntry[] {
@@ -97,12 +103,12 @@ export function wrappedKeysOf(
   return sealed?.length ? sealed : (open ?? [])
 }
 
-// ── The envelope and its frame class ──
+// ── Envelopes and frame classes ──
 
 export interface TransportOptions {
   route?: string | undefined
   cl?: FrameClass | undefined
-  /** Session tag of the node that a sync answer is for. */
+  /** For a sync response, the session tag of the requester. */
   rt?: string | undefined
 }
 
@@ -139,7 +145,7 @@ const SYNC_FRAME_KINDS: ReadonlyMap<string, FrameClass> = new Map([
 
 export const syncFrameKind = (code: string): FrameClass | undefined => SYNC_FRAME_KINDS.get(code)
 
-/** Whether a sync answer is meant for another session than this one. */
+/** Whether to ignore an envelope because it is a sync response meant for another session. */
 export function dropsSyncFrame(
   envelope: TransportEnvelope,
   sessionTag: string | undefined,
@@ -159,7 +165,7 @@ export const FORWARD_CONTENT_FIELDS = ['env']
 
 const MESSAGE_FIELDS = 'm mf q a f em img imf lg'.split(' ')
 const SPLIT_FIELDS = [...MESSAGE_FIELDS, ...'ke n rids rat fw sm sl sd ctt vt vs'.split(' ')]
-/** These say nothing alone: without another member there is no content part. */
+/** Fields that only accompany other content. On their own they do not create a content part. */
 const COMPANIONS = new Set(['mf', 'q', 'sl'])
 const MERGED_FIELDS = [
   ...MESSAGE_FIELDS,
@@ -188,13 +194,14 @@ export function splitEnvelope(event: ProtocolEvent): SplitEvent {
   for (const field of contentFieldsOf(event.T)) {
     if (event[field] === undefined) continue
     content[field] = event[field]
-    // Names stay readable for whoever may list members but not read along.
+    // The name also stays in the metadata, for readers who can list members but not decrypt
+    // content.
     if (field !== 'n') delete metadata[field]
   }
-  return { metadata, content: saysSomething(content) ? content : null }
+  return { metadata, content: hasSubstantiveField(content) ? content : null }
 }
 
-const saysSomething = (content: EventContent): boolean =>
+const hasSubstantiveField = (content: EventContent): boolean =>
   Object.entries(content).some(([field, value]) =>
     field === 'rids' ? Array.isArray(value) && value.length > 0 : !COMPANIONS.has(field),
   )
@@ -211,15 +218,18 @@ export function mergeEnvelope(
   return event
 }
 
-/** The text under an author's content signature. */
+/** Returns the string that a content signature covers. */
 export const canonicalContentFields = ({ a, em, f, m, sl }: EventContent): string =>
   JSON.stringify({ a: Array.isArray(a) && a.length ? a : undefined, em, f, m, sl })
 
 // ── Binding an event to its envelope ──
 
-/** Writes chat, time and id into the event, so that its signature covers them. */
+/**
+ * Adds the chat id, timestamp and envelope id to the event in place, so that its signature covers
+ * them.
+ */
 export function bindEnvelope(event: ProtocolEvent, binding: EnvelopeBinding): ProtocolEvent {
-  // A chat's id is made from the signature of its genesis, which therefore cannot name it.
+  // A genesis cannot contain the chat id, because the id is derived from its signature.
   if (isGenesisEnvelope(event)) return event
   return Object.assign(event, { cb: binding.chatId, tb: binding.ts, ib: binding.id })
 }
@@ -233,24 +243,27 @@ export const transportBindingHolds = (
 ): boolean => (tb === undefined || tb === envelope.ts) && (ib === undefined || ib === envelope.id)
 
 export const isFullyBound = ({ cb, tb, ib }: ProtocolEvent): boolean =>
-  isText(cb) && typeof tb === 'number' && isText(ib)
+  isString(cb) && typeof tb === 'number' && isString(ib)
 
-/** Whether an event is checked against the hot key that it carries itself. */
+/**
+ * Whether an event is verified with the hot key it carries, rather than the key in the sender's
+ * seat.
+ */
 export const isSelfKeyedEnvelope = (event: ProtocolEvent): boolean =>
   isJoinEnvelope(event) || isDeclaringChatMetadata(event)
 
-// ── Open packing ──
+// ── Unencrypted payloads ──
 
 export const encodePayload = (value: unknown): string =>
   uint8ArrayToBase64(utf8(JSON.stringify(value)))
 
 export const decodePayload = (text: string): unknown =>
-  JSON.parse(textOfUtf8(base64ToUint8Array(text)))
+  JSON.parse(decodeUtf8(base64ToUint8Array(text)))
 
-/** Base64 of a text that begins with "{" or "[". */
+/** Matches the base64 of a string that starts with "{" or "[". */
 const OPEN_START = /^[eW][w-z0-9+/]/
 
-/** Whether a part is packed open, not sealed. */
+/** Whether a payload is plain base64 JSON rather than ciphertext. */
 export function isEncodedPayload(text: string): boolean {
   if (!OPEN_START.test(text)) return false
   try {
@@ -270,10 +283,10 @@ export const hashPayloadJson = (value: unknown): string => sha256Hex(JSON.string
 export const hashPayloadBytes = (text: string): string => sha256HexOfBytes(base64ToUint8Array(text))
 
 /**
- * Whether the content is the one that the metadata was signed with. Pass the open payload when it
- * is at hand: its bytes were hashed, not the value.
+ * Whether the content matches the hash in the signed metadata. Pass the encoded payload if
+ * available, because the hash is over the original bytes.
  */
-export function contentHashHolds(
+export function contentHashMatches(
   metadata: Record<string, unknown>,
   content: unknown,
   payload?: string,
@@ -291,7 +304,7 @@ export interface PackedEvent {
   contentPayload?: string
 }
 
-/** Packs an event for a chat without encryption, signed and bound to its envelope. */
+/** Encodes an event for an unencrypted chat, bound to its envelope and signed. */
 export async function packSignedPayload(
   event: ProtocolEvent,
   binding: EnvelopeBinding,

@@ -19,8 +19,8 @@ import type { InfoBlock } from '../types'
 
 const letters = (count: number) => 'ы'.repeat(count / 2)
 
-describe('cutting', () => {
-  test('keeps what the person wrote first, and the order of the blocks', () => {
+describe('clampFileInfo', () => {
+  test('gives user-entered values priority and keeps the block order', () => {
     const id3: InfoBlock = { t: 'id3', v: { lyrics: letters(8_000), year: 1999 } }
     const user: InfoBlock = { t: 'user', v: { title: letters(8_000), note: letters(1_000) } }
     const kept = clampFileInfo([id3, user])
@@ -28,7 +28,7 @@ describe('cutting', () => {
     expect(fileInfoDroppedCount([id3, user])).toBe(1)
   })
 
-  test('counts bytes exactly: the last one that fits is kept', () => {
+  test('keeps a value that exactly fills the byte limit, and drops one a byte longer', () => {
     const filled = (spare: number) => {
       const rest = 16_384 - 2 * 8_001 - 1 - spare
       return [{ t: 'a', v: { a: letters(8_000), b: letters(8_000), c: 'x'.repeat(rest) } }]
@@ -38,14 +38,14 @@ describe('cutting', () => {
     expect(clampFileInfo([{ t: 'a', v: { a: 'x'.repeat(8_193) } }])).toBeUndefined()
   })
 
-  test('links go before values, and a block is paid for by its first link', () => {
-    // {"k":"p","id":"1000"} and a comma are 22 bytes, {"t":"a","v":{},"r":[]} and a comma 24.
+  test('gives references priority over values, charging block overhead to the first reference', () => {
+    // With a comma, {"k":"p","id":"1000"} is 22 bytes and {"t":"a","v":{},"r":[]} is 24.
     const links = Array.from({ length: 800 }, (_, i) => ({ k: 'p', id: String(1_000 + i) }))
     const [block] = clampFileInfo([{ t: 'a', v: { title: 'no room for this one' }, r: links }])!
     expect(block).toEqual({ t: 'a', v: {}, r: links.slice(0, Math.floor((16_384 - 24) / 22)) })
   })
 
-  test('drops links without a kind or an id', () => {
+  test('drops references without a kind or an id', () => {
     const r = [
       { k: '', id: '1' },
       { k: 'subtitles', id: '' },
@@ -58,7 +58,7 @@ describe('cutting', () => {
   })
 })
 
-test('the full list travels as a file that the inline one points to', () => {
+test('the inline info list points to a file that holds the full list', () => {
   const full: InfoBlock[] = [
     { t: 'user', v: { title: 'Привет' } },
     { t: 'id3', v: { lyrics: letters(10_000) } },
@@ -79,7 +79,7 @@ test('the full list travels as a file that the inline one points to', () => {
   expect(withFullFileInfoRef(full, '', json)).toEqual([full[0]])
 })
 
-test('a full list from outside keeps only what is sound', () => {
+test('parseFullFileInfo drops malformed blocks, values and references', () => {
   const text = `[
     {"t":"id3","v":{"title":"a","year":1,"live":true,"x":{},"__proto__":"own"},"r":[{"k":"p"},null,{"k":"p","id":"1","lang":5}]},
     {"t":"empty","v":{"live":true}}, {"t":"","v":{"a":"b"}}, {"v":{"a":"b"}}, [], null, 7
@@ -95,7 +95,7 @@ test('a full list from outside keeps only what is sound', () => {
   for (const bad of ['{}', 'no JSON', 'null', '[]']) expect(parseFullFileInfo(bad)).toBeUndefined()
 })
 
-test('recordings are told apart', () => {
+test('distinguishes voice recordings from video notes and validates their shapes', () => {
   const note = [voiceRecordingInfo(), videoNoteRecordingInfo('my-star', 'M1,2L3,4Z')]
   expect([videoNoteShapeOf(note), videoNotePathOf(note)]).toEqual(['my-star', 'M1,2L3,4Z'])
   expect(videoNoteRecordingInfo('a b', 'm1 2').v).toEqual({ kind: 'note' })
@@ -120,14 +120,14 @@ test.each([
   ['M0-1', false],
   ['M0 0X1 1', false],
   ['M0 0 url(x)', false],
-])('the outline "%s" is valid: %s', (path, valid) => {
+])('isVideoNotePath("%s") is %s', (path, valid) => {
   expect(isVideoNotePath(path)).toBe(valid)
 })
 
-test('a hostile outline is answered', () => {
+test('isVideoNotePath handles very long, hostile paths without hanging', () => {
   expect(isVideoNotePath(`M${'1 1 '.repeat(1_249)}`)).toBe(true)
   expect(isVideoNotePath(`M${'1 1 '.repeat(1_250)}`)).toBe(false)
-  // A pattern that tries every way to split the numbers would not end.
+  // A backtracking regex would never finish on these inputs.
   for (const piece of ['1', '1 ', ' ,', '-', 'M1 1', '1.1'])
     expect(isVideoNotePath(`M1 1${piece.repeat(5_000).slice(0, 4_995)}!`)).toBe(false)
 })

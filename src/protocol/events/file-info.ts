@@ -1,10 +1,11 @@
-import { isNonEmptyString, isRecord, utf8 } from '../encoding'
+import { isNonEmptyString } from '@/base/values'
+import { isRecord, utf8 } from '../encoding'
 import type { InfoBlock, InfoReference } from '../types'
 
 export const FILE_INFO_MAX_BYTES = 16_384
 export const FILE_INFO_MAX_VALUE_BYTES = 8_192
 
-/** Tag of the block that points to the full list, which travels as a file of its own. */
+/** Source tag of the block that points to the full info list, which is sent as a separate file. */
 export const FULL_INFO_SOURCE = 'full'
 export const FULL_INFO_REF_KIND = 'info'
 export const RECORDING_INFO_SOURCE = 'rec'
@@ -14,10 +15,13 @@ type Blocks = readonly InfoBlock[] | null | undefined
 type InfoValue = [name: string, value: string | number]
 
 const sizeOf = (text: string): number => utf8(text).length
-const listOrNothing = <Item>(items: Item[]): Item[] | undefined =>
+const undefinedIfEmpty = <Item>(items: Item[]): Item[] | undefined =>
   items.length ? items : undefined
 
-/** Cuts a list to what may travel inline: links first, then the person's own words, then the rest. */
+/**
+ * Trims an info list to the inline size limit. References have priority, then user-entered values,
+ * then the rest.
+ */
 export function clampFileInfo(blocks: Blocks): InfoBlock[] | undefined {
   const list = blocks ?? []
   let room = FILE_INFO_MAX_BYTES
@@ -33,13 +37,13 @@ export function clampFileInfo(blocks: Blocks): InfoBlock[] | undefined {
   for (const block of [...list.filter(isUsers), ...list.filter((each) => !isUsers(each))])
     values.set(block, admittedValues(block, admit))
 
-  return listOrNothing(
+  return undefinedIfEmpty(
     list.flatMap((block) => blockOf(block.t, values.get(block)!, references.get(block)!)),
   )
 }
 
 function admittedReferences(block: InfoBlock, admit: (cost: number) => boolean): InfoReference[] {
-  // The block's own frame is paid for by its first link.
+  // The block's JSON overhead is charged to its first reference.
   let frame = sizeOf(JSON.stringify({ t: block.t, v: {}, r: [] })) + 1
   return (block.r ?? [])
     .filter(({ k, id }) => k && id)
@@ -57,13 +61,13 @@ const admittedValues = (block: InfoBlock, admit: (cost: number) => boolean): Inf
     return size <= FILE_INFO_MAX_VALUE_BYTES && admit(sizeOf(name) + size)
   })
 
-/** A block with what it holds; none when that is nothing. */
+/** Returns the block in an array, or an empty array if it has no values or references. */
 function blockOf(t: string, values: InfoValue[], references: InfoReference[]): InfoBlock[] {
   if (!values.length && !references.length) return []
   return [{ t, v: Object.fromEntries(values), ...(references.length && { r: references }) }]
 }
 
-/** How many values and links are lost when the list is cut. */
+/** Returns how many values and references `clampFileInfo` would drop. */
 export const fileInfoDroppedCount = (blocks: Blocks): number =>
   Math.max(0, countFacts(blocks) - countFacts(clampFileInfo(blocks)))
 
@@ -72,7 +76,7 @@ const countFacts = (blocks: Blocks): number =>
 
 export const fullFileInfoJSON = (blocks: readonly InfoBlock[]): string => JSON.stringify(blocks)
 
-/** The inline list with a pointer to the part file that holds `fullJson`. */
+/** Returns the trimmed inline list, with a pointer to the file that holds `fullJson`. */
 export function withFullFileInfoRef(
   blocks: Blocks,
   partFileId: string | null | undefined,
@@ -104,10 +108,10 @@ export function fullFileInfoRef(
 
 export function stripFullFileInfoRef(blocks: InfoBlock[] | undefined): InfoBlock[] | undefined {
   if (!blocks?.some(({ t }) => t === FULL_INFO_SOURCE)) return blocks
-  return listOrNothing(blocks.filter(({ t }) => t !== FULL_INFO_SOURCE))
+  return undefinedIfEmpty(blocks.filter(({ t }) => t !== FULL_INFO_SOURCE))
 }
 
-/** Points to another copy of the full list; with an empty id, to none. */
+/** Changes the pointer to the full list to another file id, or removes it if the id is empty. */
 export function retargetFullFileInfoRef(
   blocks: InfoBlock[] | undefined,
   partFileId: string | null | undefined,
@@ -121,7 +125,7 @@ export function retargetFullFileInfoRef(
   })
 }
 
-/** The full list, and what only the inline one knows. */
+/** Returns the full list plus any blocks that appear only in the inline list. */
 export function mergeFullFileInfo(
   inline: InfoBlock[] | undefined,
   full: Blocks,
@@ -139,9 +143,9 @@ export function parseFullFileInfo(text: string): InfoBlock[] | undefined {
   }
 }
 
-/** Reads a list that came from outside; what is not sound in it falls away. */
+/** Validates an untrusted info list, dropping anything malformed. */
 export const readFileInfo = (value: unknown): InfoBlock[] | undefined =>
-  Array.isArray(value) ? listOrNothing(value.flatMap(readBlock)) : undefined
+  Array.isArray(value) ? undefinedIfEmpty(value.flatMap(readBlock)) : undefined
 
 function readBlock(value: unknown): InfoBlock[] {
   if (!isRecord(value) || !isNonEmptyString(value.t)) return []
@@ -198,12 +202,18 @@ export const isVideoNoteShapeName = (value: unknown): value is string =>
   value.length <= VIDEO_NOTE_SHAPE_NAME_MAX &&
   /^[A-Za-z\d-]+$/.test(value)
 
-/** Numbers that each command of a frame's outline takes, or a multiple of them. */
+/**
+ * Number of arguments that each SVG path command takes (or a multiple of it, to repeat the
+ * command).
+ */
 const PATH_COMMANDS: ReadonlyMap<string, number> = new Map(
   Object.entries({ M: 2, L: 2, T: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, A: 7, Z: 0 }),
 )
 
-/** Whether a text is an outline of plain drawing commands. Read piece by piece: it comes from outside. */
+/**
+ * Whether a value is a simple SVG path for a video note's outline. The input is untrusted, so it is
+ * checked segment by segment rather than with one regex.
+ */
 export function isVideoNotePath(value: unknown): value is string {
   if (typeof value !== 'string' || value.length > VIDEO_NOTE_PATH_MAX) return false
   return value.startsWith('M') && value.match(/[A-Z][^A-Z]*/g)!.every(isPathSegment)
@@ -223,5 +233,8 @@ function isPathSegment(segment: string): boolean {
   )
 }
 
-/** A file with a role (cover, part, avatar picture) belongs to another one and is not listed. */
+/**
+ * Whether a file has a role (cover, part, avatar picture). Such files are auxiliary and are not
+ * listed.
+ */
 export const isFilePartRole = isNonEmptyString

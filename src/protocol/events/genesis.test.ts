@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest'
-import { newIdentity, newKeyTexts } from '@test/support/identity'
-import type { KeyTexts, TestIdentity } from '@test/support/identity'
+import { newIdentity, newBase64KeyPair } from '@test/support/identity'
+import type { Base64KeyPair, TestIdentity } from '@test/support/identity'
 import { buildJoinEnvelope, buildKeyRotationEnvelope } from './builders'
 import {
   accessStateFrom,
@@ -12,7 +12,7 @@ import {
   parseChatId,
   parseClassHint,
   proveHotKeys,
-  provenKeysIn,
+  extractProvenKeys,
   requiresMemberGate,
   sendModeFromHint,
   slugify,
@@ -23,11 +23,11 @@ import { envelopeSigner } from '../crypto/signatures'
 import type { ProtocolEvent } from '../types'
 
 let anna: TestIdentity
-let later: KeyTexts
+let later: Base64KeyPair
 
 beforeAll(async () => {
   anna = await newIdentity()
-  later = await newKeyTexts()
+  later = await newBase64KeyPair()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
@@ -42,8 +42,8 @@ const founding = (parameters: Partial<GenesisParameters> = {}): GenesisParameter
   ...parameters,
 })
 
-describe('founding a chat', () => {
-  it('makes a chat id that fits its genesis only', async () => {
+describe('creating and verifying a genesis', () => {
+  it('derives a chat id that matches only its own unmodified genesis', async () => {
     const { genesis, chatId } = await genesisBuilder.create(founding(), anna.hot.privateKey)
     expect(parseChatId(chatId)).toMatchObject({ pool: 'dev', slug: 'tea-room' })
     expect(isGenesisChatId(chatId)).toBe(true)
@@ -72,7 +72,7 @@ describe('founding a chat', () => {
     }
   })
 
-  it('leaves a genesis without a key to the proven keys of its creator', async () => {
+  it("requires the creator's proven keys to confirm a genesis that has no key", async () => {
     const sign = async (genesis: ProtocolEvent) =>
       String((await envelopeSigner.sign(genesis, anna.hot.privateKey)).sig)
     const parameters = founding({ hotPublicKey: undefined, chatSlug: 'a:b' })
@@ -93,7 +93,7 @@ describe('founding a chat', () => {
       { ct: 'group', em: 'basic', im: 'open', td: 'did:boris' },
       { valid: false, error: 'Genesis declares no valid chat class (td_forbidden)' },
     ],
-  ])('judges the class %j', async (fields, expected) => {
+  ])('validates the chat class %j', async (fields, expected) => {
     const event = { T: 'G', S: anna.did, cn: 'Tea', ...fields }
     const genesis = await envelopeSigner.sign(event, anna.hot.privateKey)
     const suffix = await genesisBuilder.computeCryptoSuffix(String(genesis.sig))
@@ -101,14 +101,14 @@ describe('founding a chat', () => {
   })
 })
 
-it('reads chat ids', () => {
+it('rejects malformed chat ids', () => {
   expect(parseChatId('dev::abc')).toBeNull()
   expect(parseChatId('dev:abc')).toBeNull()
   const ids = ['', 'a:b', 'dev:tea:11111111111', 'dev:tea:11111111111l', '__v01:x:111111111111']
   expect(ids.filter(isGenesisChatId)).toEqual([])
 })
 
-it('makes slugs from names', () => {
+it('slugify turns chat names into id slugs', () => {
   const long = `${'a'.repeat(49)} b`
   const names = ['  Team_Plans 2024!! ', '***', 'Чай', '-- a  _ b --', long]
   const slugs = ['team-plans-2024', 'chat', 'chat', 'a-b', `${'a'.repeat(49)}-`]
@@ -120,7 +120,7 @@ describe('key proofs', () => {
     proveHotKeys(anna.did, keys, anna.cold.privateKey, anna.cold.publicKey)
   const check = (proofs: unknown) => verifyKeyProofs(anna.did, anna.cold.publicKey, proofs)
 
-  it('hold as a list or not at all', async () => {
+  it('are rejected as a whole if any entry is invalid or the list is too long', async () => {
     const proofs = await prove([anna.hot.publicKey, later.publicKey])
     expect(await check(proofs)).toBe(true)
     const [first, second] = proofs
@@ -138,7 +138,7 @@ describe('key proofs', () => {
     for (const list of bad) expect(await check(list)).toBe(false)
   })
 
-  it('are found in joins and key changes', async () => {
+  it('are extracted from join and key rotation events', async () => {
     const { did, hot, cold, proof } = anna
     const [ofLater] = await prove([later.publicKey])
     const coldPublicKey = cold.publicKey
@@ -148,18 +148,18 @@ describe('key proofs', () => {
       hotPublicKey: key,
       coldPublicKey,
     }))
-    expect(await provenKeysIn(join)).toEqual(both)
-    expect(await provenKeysIn({ ...join, kp: [{}] })).toEqual([both[0]])
-    expect(await provenKeysIn({ ...join, S: 'did:eve' })).toEqual([])
-    expect(await provenKeysIn({ ...join, T: 'M' })).toEqual([])
+    expect(await extractProvenKeys(join)).toEqual(both)
+    expect(await extractProvenKeys({ ...join, kp: [{}] })).toEqual([both[0]])
+    expect(await extractProvenKeys({ ...join, S: 'did:eve' })).toEqual([])
+    expect(await extractProvenKeys({ ...join, T: 'M' })).toEqual([])
 
     const change = [did, hot.publicKey, later.publicKey, ofLater!.cps, coldPublicKey] as const
-    expect(await provenKeysIn(buildKeyRotationEnvelope(...change))).toEqual([both[1]])
-    expect(await provenKeysIn(buildKeyRotationEnvelope(did, 'a', 'b'))).toEqual([])
+    expect(await extractProvenKeys(buildKeyRotationEnvelope(...change))).toEqual([both[1]])
+    expect(await extractProvenKeys(buildKeyRotationEnvelope(did, 'a', 'b'))).toEqual([])
   })
 })
 
-it('reads feature switches', () => {
+it('parses chat feature flags, which default to on', () => {
   const forms = [undefined, null, [], 'no', { reactions: 'no' }, { other: 1 }].map(
     featureFieldsForm,
   )
@@ -168,7 +168,7 @@ it('reads feature switches', () => {
   expect(featureFlagsFrom(null)).toEqual({ readReceipts: true, reactions: true })
 })
 
-it('sends and guards by the class hint', () => {
+it('derives the send mode and history access from a class hint', () => {
   expect(['group.none', 'group.none.open.x', 'toString.none.open', ''].map(parseClassHint)).toEqual(
     Array.from({ length: 4 }),
   )

@@ -1,14 +1,9 @@
+import { isNonEmptyString } from '@/base/values'
 import { buildGenesisEnvelope } from './builders'
 import type { ChatFeatures, GenesisOptions } from './builders'
 import { GENESIS_BINDING_VERSION, isValidChatType } from '../codes'
 import { proveDidOwnership, verifyDidOwnership } from '../crypto/did'
-import {
-  base58Encode,
-  base64ToUint8Array,
-  getCrypto,
-  isNonEmptyString,
-  isRecord,
-} from '../encoding'
+import { base58Encode, base64ToUint8Array, getCrypto, isRecord } from '../encoding'
 import { isEncryptionMode, isInviteMode, parseGenesisClass, securityClass } from '../trust/rules'
 import type { SecurityClass } from '../trust/rules'
 import { envelopeSigner } from '../crypto/signatures'
@@ -26,13 +21,13 @@ export interface GenesisParameters extends GenesisOptions {
   creatorDid: string
   chatName: string
   chatType: ChatType
-  /** The pool that carries the chat. */
+  /** Slug of the pool that the chat belongs to. */
   poolSlug?: string | undefined
-  /** The readable part of the chat id; made from the name when left out. */
+  /** The human-readable part of the chat id. Defaults to a slug of the name. */
   chatSlug?: string | undefined
 }
 
-export interface NewGenesis {
+export interface CreatedGenesis {
   genesis: ProtocolEvent
   chatId: string
   cryptoSuffix: string
@@ -43,9 +38,15 @@ export interface GenesisCheck {
   error?: string
   creatorDid?: string
   declaration?: ChatClassDeclaration
-  /** Why the class is not complete yet; a later declaration may complete it. */
+  /**
+   * Set if the chat class is incomplete, naming what is missing. A later declaration may complete
+   * it.
+   */
   classPending?: string
-  /** The genesis names no key: the creator's proven keys must tell who signed it. */
+  /**
+   * Set if the genesis carries no key. Its signature must then be checked with
+   * `confirmGenesisCreator`.
+   */
   creatorUnconfirmed?: true
 }
 
@@ -58,15 +59,18 @@ export interface ChatIdParts {
 const SUFFIX_LENGTH = 12
 const SUFFIX = /^[1-9A-HJ-NP-Za-km-z]{12}$/
 
-/** Founds chats. A chat's id is made from the signature of its genesis, so it fits no other one. */
+/**
+ * Creates and verifies genesis events. A chat's id is derived from the genesis signature, so no
+ * other genesis can match it.
+ */
 export class GenesisBuilder {
   constructor(readonly signer: EnvelopeSigner = envelopeSigner) {}
 
-  /** @param sign the creator's hot private key, or a function that answers the signature */
+  /** @param sign the creator's hot private key, or a function that returns the signature */
   async create(
     parameters: GenesisParameters,
     sign: string | ((genesis: ProtocolEvent) => Promise<string>),
-  ): Promise<NewGenesis> {
+  ): Promise<CreatedGenesis> {
     const { creatorDid, chatName, chatType, poolSlug, chatSlug } = parameters
     const unsigned = buildGenesisEnvelope(creatorDid, chatName, chatType, parameters)
     const genesis =
@@ -140,7 +144,9 @@ export function parseChatId(chatId: string): ChatIdParts | null {
   return pool && slug && cryptoSuffix ? { pool, slug, cryptoSuffix } : null
 }
 
-/** Whether a chat id was made from a genesis. Mailboxes, whose ids can look alike, have none. */
+/**
+ * Whether a chat id was derived from a genesis. Mailbox ids can look similar but have no genesis.
+ */
 export function isGenesisChatId(chatId: string): boolean {
   const parts = chatId.split(':')
   return parts.length >= 3 && SUFFIX.test(parts.at(-1)!) && !chatId.startsWith('__v')
@@ -168,7 +174,7 @@ export async function confirmGenesisCreator(
   return false
 }
 
-// ── Key proofs: a cold key vouches for several hot keys at once ──
+// ── Key proofs: cold key signatures over several hot keys ──
 
 export const KEY_PROOFS_LIMIT = 16
 
@@ -207,12 +213,15 @@ function areKeyProofs(value: unknown): value is KeyProof[] {
 
 export interface ProvenKey {
   hotPublicKey: string
-  /** The key that vouches for it. */
+  /** The cold key that signed the hot key. */
   coldPublicKey: string
 }
 
-/** The hot keys that a join, chat metadata or a key change proves for its sender. */
-export async function provenKeysIn(event: ProtocolEvent): Promise<ProvenKey[]> {
+/**
+ * Returns the sender's hot keys that have a valid proof in a join, chat metadata or key rotation
+ * event.
+ */
+export async function extractProvenKeys(event: ProtocolEvent): Promise<ProvenKey[]> {
   const { S: did, cpk: coldPublicKey, kp } = event
   const [hotPublicKey, signature] = provenKeyOf(event)
   if (
@@ -233,7 +242,7 @@ function provenKeyOf({ T, pk, cps, npk, rs }: ProtocolEvent): unknown[] {
   return T === 'J' || T === 'CM' ? [pk, cps] : []
 }
 
-// ── What a genesis promises ──
+// ── Chat feature flags ──
 
 export const CHAT_FEATURE_KEYS = ['readReceipts', 'reactions'] as const
 
@@ -251,7 +260,7 @@ export function featureFlagsFrom(features: unknown): ChatFeatures {
   return { readReceipts: isOn('readReceipts'), reactions: isOn('reactions') }
 }
 
-// ── The class of a chat as a hint, before its genesis is known ──
+// ── Class hints, used until the genesis is known ──
 
 export function parseClassHint(text: string): ChatClassDeclaration | undefined {
   const [form, encryption, invite, ...more] = text.split('.')
@@ -262,7 +271,10 @@ export function parseClassHint(text: string): ChatClassDeclaration | undefined {
 export const formatClassHint = ({ form, encryption, invite }: ChatClassDeclaration): string =>
   [form, encryption, invite].join('.')
 
-/** How to send while only the hint is known; nothing when the declaration must decide. */
+/**
+ * Returns the encryption mode to send with, based on the class hint alone, or undefined if the real
+ * declaration is needed.
+ */
 export function sendModeFromHint(
   hint: Partial<Pick<ChatClassDeclaration, 'encryption'>> | null | undefined,
   holdsChatKeys: boolean,
@@ -283,7 +295,7 @@ export const accessStateFrom = ({ encryption, invite }: ChatClassDeclaration): A
   invite,
 })
 
-/** The class that a chat's row names, once it is complete. */
+/** Returns the chat class stored in a chat row, or undefined if it is incomplete. */
 export function pinnedChatClass(chat: {
   type?: unknown
   encryptionMode?: unknown
@@ -301,7 +313,7 @@ export function pinnedAccessState(
   return declared && accessStateFrom(declared)
 }
 
-/** Whether only members get a chat's history. */
+/** Whether a chat's history may be served only to members. */
 export function requiresMemberGate(state: AccessState | null | undefined): boolean {
   if (!state || state.cls === 'closed') return true
   return state.cls === 'shared-key' && state.invite === 'closed'

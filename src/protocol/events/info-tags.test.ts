@@ -39,11 +39,11 @@ test.each<[string, InfoBlock[], object]>([
     ],
     {},
   ],
-])('%s', (_, info, tags) => {
+])('infoTagsOf: %s', (_, info, tags) => {
   expect(infoTagsOf(info)).toEqual(tags)
 })
 
-test('formats have their keys and ranks', () => {
+test('tag formats have the expected keys, ranks and genre names', () => {
   expect(tagFieldMapOf('aiff')).toEqual(
     new Map([
       ['NAME', 'title'],

@@ -5,7 +5,10 @@ const TAG_FIELDS = ['title', 'artist', 'album', 'track', 'year', 'genre', 'lyric
 export type TagField = (typeof TAG_FIELDS)[number]
 export type InfoTags = Partial<Record<TagField, string>>
 
-/** What each format calls the fields above, lowest rank first: a later format overrides. */
+/**
+ * Each format's keys for `TAG_FIELDS`, in the same order. Formats listed later override earlier
+ * ones.
+ */
 const KEYS_BY_FORMAT = {
   id3v1: 'title, artist, album, track, year, genre',
   aiff: 'NAME, AUTH, , , , , ANNO',
@@ -36,10 +39,10 @@ const RANKS = [...FORMATS.keys()]
 
 export const tagFieldMapOf = (format: string): FieldMap | undefined => FORMATS.get(format)
 
-/** A block of higher rank overrides the others; unknown formats have -1. */
+/** Returns a format's priority: higher ranks override lower ones. Unknown formats return -1. */
 export const tagSourceRank = (format: string): number => RANKS.indexOf(format)
 
-/** One flat record out of the tags of all formats that a file carries. */
+/** Merges the tags of all formats in a file into one flat record. */
 export function infoTagsOf(info: readonly InfoBlock[] | null | undefined): InfoTags {
   const tags: InfoTags = {}
   const blocks = [...(info ?? [])].sort((a, b) => tagSourceRank(a.t) - tagSourceRank(b.t))
@@ -57,7 +60,7 @@ export function infoTagsOf(info: readonly InfoBlock[] | null | undefined): InfoT
   return tags
 }
 
-/** Genres by their ID3v1 number. */
+/** Genre names, indexed by ID3v1 genre number. */
 export const ID3V1_GENRES: readonly string[] = [
   'Blues, Classic Rock, Country, Dance, Disco, Funk, Grunge, Hip-Hop',
   'Jazz, Metal, New Age, Oldies, Other, Pop, R&B, Rap',

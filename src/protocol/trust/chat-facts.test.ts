@@ -18,7 +18,7 @@ function declarationStore() {
   }
 }
 
-it('reads class declarations once and hands out copies', async () => {
+it('caches class declarations and returns copies', async () => {
   const store = declarationStore()
   const source = new ChatFactsCache().withClassDeclarationCache(store)
   const [first] = await source.getClassDeclarations(CHAT)
@@ -31,7 +31,7 @@ it('reads class declarations once and hands out copies', async () => {
   expect(source.other()).toBe('kept')
 })
 
-it('keeps no declarations that were read across a write or an invalidation', async () => {
+it('does not cache a read that overlapped a write or an invalidation', async () => {
   const store = declarationStore()
   const cache = new ChatFactsCache()
   const source = cache.withClassDeclarationCache(store)
@@ -51,7 +51,7 @@ it('keeps no declarations that were read across a write or an invalidation', asy
   }
 })
 
-it('is forgotten by chat or whole, in every cache', () => {
+it('invalidateChatFacts clears one chat or all chats in every cache', () => {
   const caches = [new ChatFactsCache(), new ChatFactsCache()]
   for (const cache of caches)
     for (const chatId of [CHAT, 'other']) cache.confirmedGenesisCache.set(chatId, '{}')

@@ -1,21 +1,27 @@
 import type { ClassFields, ProtocolEvent } from '../types'
 
-/** At most so many proven hot keys count for one member of a chat. */
+/** Maximum number of proven hot keys tracked per member of a chat. */
 export const REGISTRY_KEYS_PER_DID_LIMIT = 64
 
-/** What a chat's log tells of its founding, and proves about its members' hot keys. */
+/** The genesis events and hot key proofs collected from a chat's log. */
 export interface KeyRegistry {
-  /** Events already read. */
+  /** Ids of the events already processed. */
   seen: Set<string>
-  /** Genesis events that fit the chat's id. Whose they are, the creator's keys must tell. */
+  /**
+   * Genesis events that match the chat id. Their signer still has to be confirmed against the
+   * creator's keys.
+   */
   genesis: ProtocolEvent[]
-  /** DID → hot key → the cold key that vouches for it. */
+  /** DID → hot key → the cold key that signed it. */
   owned: Map<string, Map<string, string>>
-  /** DID → hot keys that signed an event of that DID. */
+  /** DID → hot keys that have signed an event from that DID. */
   possessed: Map<string, Set<string>>
 }
 
-/** Reads and writes a chat's class declarations, as a plain record of functions. */
+/**
+ * Storage for a chat's class declarations. Must be a plain object, because the cache wrapper
+ * spreads it.
+ */
 export interface ClassDeclarationSource {
   getClassDeclarations(chatId: string): Promise<ClassFields[]>
   addClassDeclaration(chatId: string, declaration: ClassFields): Promise<void>
@@ -23,19 +29,24 @@ export interface ClassDeclarationSource {
 
 const caches = new Set<ChatFactsCache>()
 
-/** What was already learned from the logs of chats. */
+/**
+ * Caches data derived from chat logs: confirmed genesis events, key proofs and class declarations.
+ */
 export class ChatFactsCache {
   readonly confirmedGenesisCache = new Map<string, string>()
   readonly keyProofRegistries = new Map<string, KeyRegistry>()
   readonly classDeclarationCache = new Map<string, ClassFields[]>()
-  /** Rises with every invalidation: an answer that began under another number is not kept. */
+  /**
+   * Incremented on every invalidation, so that the result of a read that started earlier is not
+   * cached.
+   */
   chatFactsGeneration = 0
 
   constructor() {
     caches.add(this)
   }
 
-  /** Forgets one chat, or all of them. */
+  /** Clears the cached data of one chat, or of all chats if no id is given. */
   invalidate(chatId?: string): void {
     forget(this.confirmedGenesisCache, chatId)
     forget(this.keyProofRegistries, chatId)
@@ -47,7 +58,7 @@ export class ChatFactsCache {
     this.chatFactsGeneration++
   }
 
-  /** The same source, whose declarations are read once. */
+  /** Wraps a source so that its class declarations are cached. */
   withClassDeclarationCache<Source extends ClassDeclarationSource>(source: Source): Source {
     return {
       ...source,
@@ -73,7 +84,7 @@ export class ChatFactsCache {
   }
 }
 
-/** No caller can change what is remembered. */
+/** Copies the declarations, so that callers cannot modify the cached ones. */
 const copiesOf = (declarations: readonly ClassFields[]): ClassFields[] =>
   declarations.map((declaration) => ({ ...declaration }))
 
@@ -82,7 +93,7 @@ function forget(cache: Map<string, unknown>, chatId: string | undefined): void {
   else cache.delete(chatId)
 }
 
-/** Reaches every cache: whoever clears a chat need not know who remembers it. */
+/** Invalidates a chat, or all chats, in every `ChatFactsCache` instance. */
 export function invalidateChatFacts(chatId?: string): void {
   for (const cache of caches) cache.invalidate(chatId)
 }

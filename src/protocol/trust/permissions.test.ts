@@ -28,7 +28,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-describe('rights by role', () => {
+describe('permissions by role', () => {
   const { checker } = chatOf({
     plain: {},
     viewer: { roles: ['viewer'] },
@@ -46,11 +46,11 @@ describe('rights by role', () => {
     ['viewer', 'msg:send', refused('Missing permission: msg:send')],
     ['gone', 'msg:send', refused('Participant not found in chat', false)],
     ['toString', 'msg:send', refused('Participant not found in chat', false)],
-  ])('%s: %s', async (did, code, expected) => {
+  ])('decides whether "%s" has permission %s', async (did, code, expected) => {
     expect(await checker.hasPermission(CHAT, did, code)).toEqual(expected)
   })
 
-  it('follows the rules for editing, deleting and removing', async () => {
+  it('applies the rules for editing messages, deleting messages and removing members', async () => {
     const edit = (actor: string, deleted?: boolean) =>
       checker.canEditMessage(CHAT, actor, 'plain', { deleted })
     expect(await edit('plain')).toEqual(allowed('member'))
@@ -63,7 +63,7 @@ describe('rights by role', () => {
   })
 })
 
-it('warns of unknown roles, which grant nothing', async () => {
+it('warns about unknown roles and grants nothing for them', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { checker } = chatOf({ anna: { roles: ['owner', 'viewer'] } })
   expect(await checker.getParticipantPermissions(CHAT, 'anna')).toEqual(
@@ -72,7 +72,7 @@ it('warns of unknown roles, which grant nothing', async () => {
   expect(warn.mock.calls).toEqual([['[PermissionChecker] Unknown role: owner']])
 })
 
-it('remembers rights for a minute or until told otherwise', async () => {
+it('caches permissions for a minute or until invalidated', async () => {
   vi.useFakeTimers()
   const seats = { anna: { roles: ['member'] } }
   const { checker, findByDid } = chatOf(seats)
@@ -91,7 +91,7 @@ it('remembers rights for a minute or until told otherwise', async () => {
   expect(await mayInvite()).toBe(true)
 })
 
-it('keeps no rights that were looked up before a change of role', async () => {
+it('does not cache a lookup that started before a role change', async () => {
   const seats = { anna: { roles: ['member'] } }
   const { checker } = chatOf(seats)
   const before = checker.getParticipantPermissions(CHAT, 'anna')

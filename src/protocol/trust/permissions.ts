@@ -6,7 +6,7 @@ import {
   rolesGrantPermission,
 } from './rules'
 import type { RightDecision } from './rules'
-import type { IntroductionView, SeatSource } from '../types'
+import type { IntroductionView, IntroductionProvider } from '../types'
 
 export type PermissionDecision =
   | { allowed: true; grantedBy: string[]; seatKnown: true }
@@ -19,14 +19,17 @@ interface KnownPermissions {
   at: number
 }
 
-/** Answers what a member may do in a chat, by the roles of the active seat. */
+/** Decides what a member may do in a chat, based on the roles of their active seat. */
 export class PermissionChecker {
   private readonly known = new Map<string, Map<string, KnownPermissions>>()
-  /** Rises with every invalidation: an answer that began under another number is not kept. */
+  /**
+   * Incremented on every invalidation, so that the result of a lookup that started earlier is not
+   * cached.
+   */
   private generation = 0
 
-  /** @param seats answers active seats */
-  constructor(private readonly seats: SeatSource) {}
+  /** @param seats source of active seats */
+  constructor(private readonly seats: IntroductionProvider) {}
 
   async hasPermission(chatId: string, did: string, code: string): Promise<PermissionDecision> {
     const permissions = await this.getParticipantPermissions(chatId, did)
@@ -139,7 +142,10 @@ export class PermissionChecker {
   }
 }
 
-/** A seat that lists no roles counts as a member's; without a seat there are none at all. */
+/**
+ * Returns a seat's roles, defaulting to "member" if it lists none, or undefined if there is no
+ * seat.
+ */
 function rolesOf(seat: IntroductionView | undefined): string[] | undefined {
   return seat && (seat.roles.length ? seat.roles : [DEFAULT_MEMBER_ROLE])
 }

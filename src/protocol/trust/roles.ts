@@ -29,7 +29,7 @@ export const ALL_PERMISSIONS: readonly Permission[] = Object.values(PROTOCOL_PER
 export interface Role {
   code: string
   name: string
-  /** Whoever stands higher may change the one below. */
+  /** Rank of the role. A member can act on members with a lower level. */
   level: number
   permissions: readonly Permission[]
   builtin: true
@@ -84,7 +84,7 @@ export const BUILTIN_ROLES: ReadonlyMap<string, Role> = new Map(
   ].map((each) => [each.code, each]),
 )
 
-/** Held by a seat that lists no roles, and by whoever joins a group or a direct chat. */
+/** The role given on joining a group or direct chat, and assumed for a seat that lists no roles. */
 export const DEFAULT_MEMBER_ROLE = 'member'
 export const DEFAULT_CHANNEL_VIEWER_ROLE = 'viewer'
 

@@ -16,7 +16,7 @@ const seat = (role: string | undefined) => (role ? [role] : undefined)
 const answerOf = (decision: { allowed: boolean; grantedBy?: string; reason?: string }) =>
   decision.grantedBy ?? decision.reason
 
-test('only built-in roles count, and the highest decides', () => {
+test("roleLevel returns the highest built-in role's level and ignores unknown roles", () => {
   expect([[], null, ['owner', 'toString'], ['restricted', 'mod']].map(roleLevel)).toEqual([
     0, 0, 0, 50,
   ])
@@ -27,7 +27,7 @@ test.each([
   [['member'], 'mbr:invite'],
   [['viewer'], 'no_invite_permission'],
   [['constructor'], 'no_invite_permission'],
-])('roles %j invite: %s', (roles, answer) => {
+])('an invite by a member with roles %j resolves to %s', (roles, answer) => {
   expect(answerOf(resolveInviteRight(roles))).toBe(answer)
 })
 
@@ -43,7 +43,7 @@ test.each([
   [undefined, 'member', 'anna', 'actor_not_member'],
   ['admin', undefined, 'anna', 'target_not_member'],
 ])(
-  'a seat of %s removes one of %s, invited by %s: %s',
+  'role %s removing role %s (invited by %s) resolves to %s',
   (actor, target, targetInviterDid, answer) => {
     const decision = resolveRemoveRight({
       actorDid: 'anna',
@@ -56,7 +56,7 @@ test.each([
   },
 )
 
-test('nobody removes himself, not even the creator', () => {
+test('nobody can remove themselves, not even the creator', () => {
   const creator = { actorDid: 'anna', actorRoles: ['creator'], targetDid: 'anna' }
   expect(answerOf(resolveRemoveRight({ ...creator, targetRoles: ['creator'] }))).toBe(
     'self_removal',
@@ -70,11 +70,14 @@ test.each([
   ['member', 'boris', true, 'not_author', 'no_delete_permission'],
   ['mod', 'boris', false, 'not_author', 'msg:delete_any'],
   [undefined, 'anna', false, 'actor_not_member', 'actor_not_member'],
-])('Anna (%s), message of %s, deleted: %s', (role, authorDid, deleted, edit, removal) => {
-  const facts = { actorDid: 'anna', actorRoles: seat(role), authorDid }
-  expect(answerOf(resolveEditRight({ ...facts, deleted }))).toBe(edit)
-  expect(answerOf(resolveDeleteRight(facts))).toBe(removal)
-})
+])(
+  'edit and delete rights of anna as %s on a message by %s (deleted: %s)',
+  (role, authorDid, deleted, edit, removal) => {
+    const facts = { actorDid: 'anna', actorRoles: seat(role), authorDid }
+    expect(answerOf(resolveEditRight({ ...facts, deleted }))).toBe(edit)
+    expect(answerOf(resolveDeleteRight(facts))).toBe(removal)
+  },
+)
 
 test.each([
   ['channel', { senderDid: 'anna', creatorDid: 'anna' }, true],
@@ -88,7 +91,7 @@ test.each([
   ['group', { senderDid: 'b', hasActiveSeat: true }, true],
   ['group', { senderDid: 'a', creatorDid: 'a' }, false],
   ['toString', { senderDid: 'a', creatorDid: 'a', hasActiveSeat: true }, false],
-])('%s, %j may publish: %s', (form, facts, may) => {
+])('mayPublishDurable in a %s chat with %j is %s', (form, facts, may) => {
   expect(mayPublishDurable(form, facts)).toBe(may)
 })
 
@@ -119,11 +122,11 @@ test.each([
   ['group enhanced open', 'im_conflicts_class'],
   ['direct enhanced closed', 'td_missing'],
   ['group basic open boris', 'td_forbidden'],
-])('the class "%s" is %s', (text, reason) => {
+])('parsing the chat class "%s" gives %s', (text, reason) => {
   expect(reasonOf(parseGenesisClass(fields(text)))).toBe(reason)
 })
 
-test('a declaration completes an open genesis and changes nothing else', () => {
+test('a class declaration can only fill in fields that the genesis left out', () => {
   const whole = fields('group basic open')
   const part = { ct: 'group' }
   const rest = { em: 'basic', im: 'open' }

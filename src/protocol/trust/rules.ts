@@ -10,12 +10,13 @@ import type {
 
 export { hasClassFields }
 
-// Every member applies these to the same events, so all copies of a chat agree on who may do what.
+// Pure authorization rules. Every member applies them to the same events, so all copies of a chat
+// agree.
 
-/** The roles of a member's active seat; nothing when there is no such seat. */
+/** The roles of a member's active seat, or null or undefined if they have none. */
 export type SeatRoles = readonly string[] | null | undefined
 
-/** Only the built-in roles count. */
+/** Returns the highest level among the built-in roles in the list, or 0 if there are none. */
 export const roleLevel = (roles: SeatRoles): number =>
   Math.max(0, ...(roles ?? []).map((code) => BUILTIN_ROLES.get(code)?.level ?? 0))
 
@@ -93,11 +94,11 @@ export interface PublishingFacts {
   seatRoles?: SeatRoles
 }
 
-/** Who may add to the logged history of a chat. */
+/** Whether the sender may add events to the chat's stored history. */
 export function mayPublishDurable(form: string, facts: PublishingFacts): boolean {
   const { senderDid, creatorDid, targetDid, hasActiveSeat = false, seatRoles } = facts
   if (form === 'group') return hasActiveSeat
-  // Without a sender, an unknown creator or target would be "the same".
+  // A missing sender would otherwise compare equal to a missing creator or target.
   if (!senderDid) return false
   if (form === 'direct') return senderDid === creatorDid || senderDid === targetDid
   if (form !== 'channel') return false
@@ -122,7 +123,7 @@ const MODES_BY_FORM: Record<ChatType, readonly EncryptionMode[]> = {
 export const allowedEncryptionModes = (form: ChatType): readonly EncryptionMode[] =>
   MODES_BY_FORM[form]
 
-/** The one invite mode that the encryption leaves; nothing when people may choose. */
+/** Returns the invite mode that an encryption mode requires, or undefined if either is allowed. */
 export function fixedInviteMode(encryption: EncryptionMode): InviteMode | undefined {
   if (encryption === 'basic') return undefined
   return encryption === 'none' ? 'open' : 'closed'
@@ -159,7 +160,10 @@ export function parseGenesisClass({ ct, em, im, td }: ClassFields): ChatClassRes
   return { ok: true, declaration: { form: ct, encryption: em, invite: im } }
 }
 
-/** The class of a genesis that left it open, completed by a later declaration. */
+/**
+ * Validates a later declaration against a genesis with an incomplete class, and returns the
+ * combined class.
+ */
 export function checkClassDeclaration(
   genesis: ClassFields,
   declaration: ClassFields,
@@ -175,7 +179,10 @@ export function checkClassDeclaration(
   return parseGenesisClass(merged)
 }
 
-/** Repeated declarations are harmless; two that differ leave the chat without a class. */
+/**
+ * Resolves a chat's class from its genesis and later declarations. Duplicates are allowed;
+ * conflicting ones are an error.
+ */
 export function resolveChatClass(
   genesis: ClassFields,
   declarations: readonly ClassFields[],

@@ -1,22 +1,24 @@
 import { isSelfKeyedEnvelope } from '../events/envelope'
 import { verifyDidOwnership } from '../crypto/did'
-import type { IntroductionView, ProtocolEvent, SeatSource } from '../types'
+import type { IntroductionView, ProtocolEvent, IntroductionProvider } from '../types'
 
 export interface SenderKey {
   hotPublicKey: string
-  /** Empty when the event itself proved the key. */
+  /** Empty if the key was proven by the event itself rather than taken from a seat. */
   avatarId: string
   /** When the seat's key was announced. */
   hotKeyAt?: Date | string
 }
 
-/** All hot keys that a member has proven in the chat's log, in any order. */
+/** Returns all hot keys that a member has proven in the chat's log, in any order. */
 export type ProvenKeySource = (chatId: string, did: string) => Promise<Iterable<string>>
 
-/** Finds the keys that a sender signs with. */
+/** Looks up the hot keys that a sender signs with. */
 export interface SenderKeyResolver {
   resolve(chatId: string, did: string, event?: ProtocolEvent): Promise<SenderKey | null>
-  /** The hot keys that may stand under an event of that time (µs), the present one first. */
+  /**
+   * Returns the hot keys that may have signed an event at `ts` (microseconds), current key first.
+   */
   keysAt(chatId: string, did: string, ts: number): Promise<string[]>
   invalidate?(chatId: string, did?: string): void
   clear?(): void
@@ -30,18 +32,21 @@ interface KnownKey extends SenderKey {
   cachedAt: number
 }
 
-/** Takes senders' keys from their seats, and earlier ones from the proofs in the chat's log. */
+/**
+ * Resolves a sender's current key from their seat, and earlier keys from the proofs in the chat's
+ * log.
+ */
 export class JournalSenderKeyResolver implements SenderKeyResolver {
   readonly cache = new Map<string, Map<string, KnownKey>>()
-  /** Look-ups under way, shared by all who ask meanwhile. An invalidation begins a new map. */
-  private underWay = new Map<string, Promise<unknown>>()
+  /** Lookups in flight, shared between concurrent callers. Invalidation replaces the map. */
+  private inFlight = new Map<string, Promise<unknown>>()
 
   /**
-   * @param introProvider answers closed seats too, so that people who left still have a key
-   * @param provenKeys is asked only for events that the present key may be too young for
+   * @param introProvider must also return inactive seats, so that former members still have a key
+   * @param provenKeys called only for events that may predate the current key
    */
   constructor(
-    readonly introProvider: SeatSource,
+    readonly introProvider: IntroductionProvider,
     private readonly provenKeys: ProvenKeySource = async () => [],
   ) {}
 
@@ -54,27 +59,28 @@ export class JournalSenderKeyResolver implements SenderKeyResolver {
   async keysAt(chatId: string, did: string, ts: number): Promise<string[]> {
     const present = await this.resolve(chatId, did)
     if (!present) return []
-    // At the same time, too: a key change is signed with the key before it.
-    if (!(Math.floor(ts / 1000) <= announcedAt(present))) return [present.hotPublicKey]
+    // Earlier keys also apply at the exact announcement time, because a rotation event is signed
+    // with the previous key.
+    if (!(Math.floor(ts / 1000) <= keyAnnouncedAtMs(present))) return [present.hotPublicKey]
     const proven = await this.shared('proofs', chatId, did, () => this.provenKeys(chatId, did))
     return [...new Set([present.hotPublicKey, ...proven])]
   }
 
   invalidate(chatId: string, did?: string): void {
-    this.underWay = new Map()
+    this.inFlight = new Map()
     if (did === undefined) this.cache.delete(chatId)
     else this.cache.get(chatId)?.delete(did)
   }
 
   clear(): void {
-    this.underWay = new Map()
+    this.inFlight = new Map()
     this.cache.clear()
   }
 
   async preload(chatId: string): Promise<void> {
-    const { underWay } = this
+    const { inFlight } = this
     const seats = await this.introProvider.getIntroductions(chatId)
-    if (underWay !== this.underWay) return
+    if (inFlight !== this.inFlight) return
     for (const seat of seats)
       if (seat.isActive && seat.hotPublicKey) this.remember(chatId, seat.avatarDid, seat)
   }
@@ -93,10 +99,10 @@ export class JournalSenderKeyResolver implements SenderKeyResolver {
   }
 
   private async ask(chatId: string, did: string): Promise<SenderKey | null> {
-    const { underWay } = this
+    const { inFlight } = this
     const seat = await this.introProvider.findByDid(chatId, did)
-    // The key may have changed since: this answer helps nobody.
-    if (underWay !== this.underWay) return this.resolve(chatId, did)
+    // The cache was invalidated during the read, so the seat may be stale. Look it up again.
+    if (inFlight !== this.inFlight) return this.resolve(chatId, did)
     return seat?.hotPublicKey ? this.remember(chatId, did, seat) : null
   }
 
@@ -108,25 +114,28 @@ export class JournalSenderKeyResolver implements SenderKeyResolver {
     return key
   }
 
-  private shared<Answer>(
+  private shared<Result>(
     what: string,
     chatId: string,
     did: string,
-    look: () => Promise<Answer>,
-  ): Promise<Answer> {
-    const { underWay } = this
+    look: () => Promise<Result>,
+  ): Promise<Result> {
+    const { inFlight } = this
     const name = JSON.stringify([what, chatId, did])
-    const running = underWay.get(name)
-    // The name begins with what is looked up, so the answer is of that kind.
-    if (running) return running as Promise<Answer>
-    const answer = look().finally(() => underWay.delete(name))
-    underWay.set(name, answer)
+    const running = inFlight.get(name)
+    // Safe cast: the map key includes the kind of lookup, which determines the result type.
+    if (running) return running as Promise<Result>
+    const answer = look().finally(() => inFlight.delete(name))
+    inFlight.set(name, answer)
     return answer
   }
 }
 
-/** In milliseconds; NaN, which no time is before or after, when it is not known. */
-export const announcedAt = ({ hotKeyAt }: SenderKey): number =>
+/**
+ * Returns when the key was announced, in milliseconds. Returns NaN if unknown, which makes every
+ * comparison false.
+ */
+export const keyAnnouncedAtMs = ({ hotKeyAt }: SenderKey): number =>
   hotKeyAt ? new Date(hotKeyAt).getTime() : NaN
 
 async function provenByItself(event: ProtocolEvent, did: string): Promise<string | undefined> {

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { newIdentity, newKeyTexts } from '@test/support/identity'
-import type { KeyTexts, TestIdentity } from '@test/support/identity'
+import { newIdentity, newBase64KeyPair } from '@test/support/identity'
+import type { Base64KeyPair, TestIdentity } from '@test/support/identity'
 import { bindEnvelope } from '../events/envelope'
 import { JournalSenderKeyResolver } from './sender-keys'
 import { envelopeSigner } from '../crypto/signatures'
@@ -12,13 +12,13 @@ const CHANGED_AT = new Date('2026-03-01T12:00:00Z')
 const micros = (date: Date, offsetMs = 0) => (date.getTime() + offsetMs) * 1000
 
 let anna: TestIdentity
-let newKey: KeyTexts
-let stranger: KeyTexts
+let newKey: Base64KeyPair
+let stranger: Base64KeyPair
 
 beforeAll(async () => {
   anna = await newIdentity()
-  newKey = await newKeyTexts()
-  stranger = await newKeyTexts()
+  newKey = await newBase64KeyPair()
+  stranger = await newBase64KeyPair()
 })
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -38,7 +38,7 @@ const seatOf = (hotPublicKey: string, more: Partial<IntroductionView> = {}): Int
   ...more,
 })
 
-/** A chat with at most one seat, and the keys that its log proves. */
+/** Creates a verifier for a chat with at most one seat and the given proven keys. */
 function chatWith(seat: IntroductionView | null, proven: string[] = []) {
   const findByDid = vi.fn(async (_: string, did: string) => (seat?.avatarDid === did ? seat : null))
   const getIntroductions = async () => (seat ? [seat] : [])
@@ -51,7 +51,7 @@ function chatWith(seat: IntroductionView | null, proven: string[] = []) {
 
 async function sent(
   members: Record<string, unknown>,
-  { privateKey }: Pick<KeyTexts, 'privateKey'> = anna.hot,
+  { privateKey }: Pick<Base64KeyPair, 'privateKey'> = anna.hot,
   ts = micros(CHANGED_AT, -1000),
 ) {
   const transport: TransportEnvelope = { v: 3, id: 'e1', c: CHAT, ts, e: 'e' }
@@ -59,8 +59,8 @@ async function sent(
   return [await envelopeSigner.sign(event, privateKey), transport] as const
 }
 
-describe('an event of a member', () => {
-  it('passes under the key of the seat, and nowhere else', async () => {
+describe("verifying a member's event", () => {
+  it("accepts only an unmodified, correctly bound event signed with the seat's key", async () => {
     const { verifier } = chatWith(seatOf(anna.hot.publicKey))
     const [event, transport] = await sent({ ph: 'hash' })
     expect(await verifier.verify(event, transport)).toMatchObject({ level: 'verified' })
@@ -81,14 +81,14 @@ describe('an event of a member', () => {
       expect(await verifier.verify(received, at)).toMatchObject({ level: 'rejected', reason })
   })
 
-  it('is suspicious while the sender is unknown or has no key', async () => {
+  it('marks the event suspicious if the sender is unknown or has no key', async () => {
     const [event, transport] = await sent({})
     const expected = { level: 'suspicious', reason: `Unknown sender: ${anna.did}` }
     for (const seat of [null, seatOf('')])
       expect(await chatWith(seat).verifier.verify(event, transport)).toMatchObject(expected)
   })
 
-  it('never makes the check fail', async () => {
+  it('returns a rejected verdict instead of throwing when the seat lookup fails', async () => {
     const { verifier, findByDid } = chatWith(null)
     findByDid.mockRejectedValue(new Error('database closed'))
     const expected = { level: 'rejected', reason: 'database closed' }
@@ -97,7 +97,7 @@ describe('an event of a member', () => {
   })
 })
 
-describe('after a change of key', () => {
+describe('after a hot key rotation', () => {
   const chat = (proven: string[], more: Partial<IntroductionView> = {}) =>
     chatWith(seatOf(newKey.publicKey, { hotKeyAt: CHANGED_AT, ...more }), proven)
 
@@ -105,16 +105,19 @@ describe('after a change of key', () => {
     ['an earlier event', -1000, true],
     ['the change itself', 0, true],
     ['a younger event', 1, false],
-  ])('%s under the earlier key: %s ms', async (_, offset, passes) => {
-    const received = await sent({ T: 'K' }, anna.hot, micros(CHANGED_AT, offset))
-    for (const more of [{}, { isActive: false }, { hotKeyAt: CHANGED_AT.toISOString() }]) {
-      const { verifier } = chat([anna.hot.publicKey], more)
-      const { level } = await verifier.verify(...received)
-      expect(level).toBe(passes ? 'verified' : 'rejected')
-    }
-  })
+  ])(
+    'decides by timestamp whether %s may use the previous key (offset %s ms)',
+    async (_, offset, passes) => {
+      const received = await sent({ T: 'K' }, anna.hot, micros(CHANGED_AT, offset))
+      for (const more of [{}, { isActive: false }, { hotKeyAt: CHANGED_AT.toISOString() }]) {
+        const { verifier } = chat([anna.hot.publicKey], more)
+        const { level } = await verifier.verify(...received)
+        expect(level).toBe(passes ? 'verified' : 'rejected')
+      }
+    },
+  )
 
-  it('says when an unproven key may only be an earlier one', async () => {
+  it("flags a rejected event that predates the seat's current key", async () => {
     const verifyingKey = keyFingerprint(newKey.publicKey)
     const early = await chat([]).verifier.verify(...(await sent({})))
     expect(early.metadata).toEqual({ verifyingKey, keyAnnouncedAfterEvent: true })
@@ -124,9 +127,9 @@ describe('after a change of key', () => {
     expect((await undated.verifier.verify(...(await sent({})))).metadata).toEqual({ verifyingKey })
   })
 
-  it('asks the log only for what the present key does not open, once for a batch', async () => {
+  it('queries the log only if the current key fails, and reads the seat once', async () => {
     const { verifier, findByDid, provenKeys } = chat([anna.hot.publicKey])
-    const verify = async (key: KeyTexts) => {
+    const verify = async (key: Base64KeyPair) => {
       const events = await Promise.all(Array.from({ length: 5 }, () => sent({}, key)))
       const verdicts = await Promise.all(events.map((received) => verifier.verify(...received)))
       return verdicts.every(({ level }) => level === 'verified')
@@ -141,7 +144,7 @@ describe('after a change of key', () => {
 describe('an event that carries its own key', () => {
   const ownKey = 'Signed by its own key, DID ownership '
 
-  it('is judged by its proof, else by the seat', async () => {
+  it("is verified by its DID proof, falling back to the seat's key", async () => {
     const pk = anna.hot.publicKey
     const proof = { cpk: anna.cold.publicKey, cps: anna.proof.signature }
     const seated = chatWith(seatOf(pk)).verifier
@@ -165,18 +168,18 @@ describe('an event that carries its own key', () => {
   })
 })
 
-describe('frames that are never logged', () => {
+describe('verifying ephemeral events', () => {
   it.each([
     ['CSA', 'unsigned', 'verified', 'rejected'],
     ['CSA', 'unknown', 'verified', 'verified'],
     ['CSA', 'forged', 'rejected', 'rejected'],
-    // Whoever holds an old chat key could otherwise ask for files or answer in another's name.
+    // Otherwise anyone with an old chat key could request or serve files in another member's name.
     ['BRQ', 'unsigned', 'rejected', 'verified'],
     ['BRQ', 'unknown', 'suspicious', 'verified'],
     ['BRN', 'forged', 'rejected', 'verified'],
     ['BRQ', 'signed', 'verified', 'verified'],
     ['TY', 'unsigned', 'rejected', 'rejected'],
-  ])('%s, %s: %s when it was encrypted, else %s', async (T, how, encrypted, open) => {
+  ])('%s event (%s) is %s if encrypted and %s if not', async (T, how, encrypted, open) => {
     const { verifier } = chatWith(how === 'unknown' ? null : seatOf(anna.hot.publicKey))
     const [signed, transport] = await sent({ T }, how === 'forged' ? stranger : anna.hot)
     const event = how === 'unsigned' ? { ...signed, sig: undefined } : signed
@@ -186,8 +189,8 @@ describe('frames that are never logged', () => {
   })
 })
 
-describe('remembered keys', () => {
-  it('last five minutes', async () => {
+describe('the sender key cache', () => {
+  it('expires keys after five minutes', async () => {
     vi.useFakeTimers()
     const { verifier, findByDid } = chatWith(seatOf('key'))
     await verifier.preloadKeys(CHAT)
@@ -200,7 +203,7 @@ describe('remembered keys', () => {
     expect(findByDid).toHaveBeenCalledTimes(1)
   })
 
-  it('are never those of before a change that came during the look-up', async () => {
+  it('discards a lookup that overlapped a key change', async () => {
     const { verifier, change } = chatWith(seatOf('old'))
     const looking = verifier.getPublicKey(CHAT, anna.did)
     const loading = verifier.preloadKeys(CHAT)
@@ -212,7 +215,7 @@ describe('remembered keys', () => {
   })
 })
 
-it('names keys shortly', () => {
+it('keyFingerprint gives a short hash that is the same for hex and base64 keys', () => {
   expect(keyFingerprint('')).toBe('нет')
   expect(keyFingerprint('00ff')).toBe(keyFingerprint('AP8='))
   expect(keyFingerprint('é')).toMatch(/^[0-9a-f]{12}$/)

@@ -4,26 +4,26 @@ import { verifyDidOwnership } from '../crypto/did'
 import { base64ToUint8Array, bytesToHex, hexToBytes, utf8 } from '../encoding'
 import { chatBindingHolds, isSelfKeyedEnvelope, transportBindingHolds } from '../events/envelope'
 import { errorMessageOf } from '@/base/errors'
-import { announcedAt, JournalSenderKeyResolver } from './sender-keys'
+import { keyAnnouncedAtMs, JournalSenderKeyResolver } from './sender-keys'
 import type { SenderKey, SenderKeyResolver } from './sender-keys'
 import { envelopeSigner } from '../crypto/signatures'
-import type { ProtocolEvent, SeatSource, TransportEnvelope, TrustVerdict } from '../types'
+import type { ProtocolEvent, IntroductionProvider, TransportEnvelope, TrustVerdict } from '../types'
 
 export interface VerificationOptions {
-  /** Takes sync frames and file chunks by their own, milder rules. */
+  /** Applies the relaxed signature rules for sync frames and file chunks. */
   skipEphemeral?: boolean
-  /** The event came out of an authenticated decryption. */
+  /** True if the event came from an authenticated decryption. */
   wasEncrypted?: boolean
 }
 
-/** Judges one incoming event: is it bound to where it came from, and who signed it? */
+/** Verifies an incoming event's signature and its binding to the chat and envelope. */
 export class SignatureVerifier {
   constructor(
-    readonly introProvider: SeatSource,
+    readonly introProvider: IntroductionProvider,
     readonly resolver: SenderKeyResolver = new JournalSenderKeyResolver(introProvider),
   ) {}
 
-  /** Never fails: every finding is a verdict. */
+  /** Returns a verdict on the event. Never throws; errors become a "rejected" verdict. */
   async verify(
     event: ProtocolEvent,
     transport: TransportEnvelope,
@@ -85,7 +85,8 @@ export class SignatureVerifier {
     { skipEphemeral = false, wasEncrypted = false }: VerificationOptions,
   ): Promise<TrustVerdict> {
     const checkClass = skipEphemeral ? senderCheckClassOf(event) : 'seated'
-    // Whoever reads an open channel may ask for its files without a seat. Elsewhere members sign.
+    // Readers of an unencrypted channel may request its files without a seat. In encrypted chats, a
+    // signature is required.
     if (checkClass === 'unsigned' && !wasEncrypted)
       return verified('Blob protocol event, signature check skipped')
 
@@ -105,14 +106,14 @@ export class SignatureVerifier {
     const { valid, error } = await envelopeSigner.verify(event, key.hotPublicKey)
     if (valid) return verified()
 
-    // The log is asked for earlier keys only now: most events need none.
+    // Look up earlier keys in the log only now, because most events do not need them.
     for (const earlier of await this.resolver.keysAt(c, event.S, ts)) {
       if (earlier === key.hotPublicKey) continue
       if ((await envelopeSigner.verify(event, earlier)).valid) return verified()
     }
     return rejected(error ?? 'Signature verification failed', {
       verifyingKey: keyFingerprint(key.hotPublicKey),
-      ...(announcedAt(key) > Math.floor(ts / 1000) && { keyAnnouncedAfterEvent: true }),
+      ...(keyAnnouncedAtMs(key) > Math.floor(ts / 1000) && { keyAnnouncedAfterEvent: true }),
     })
   }
 }
@@ -131,7 +132,7 @@ const syncOfUnknown = (wasEncrypted: boolean): TrustVerdict =>
       : 'Public channel sync bootstrap — events verified individually',
   )
 
-/** A short name for a key, for logs. */
+/** Returns a short hash of a key, for log messages. */
 export const keyFingerprint = (key: string): string =>
   key ? bytesToHex(sha256(keyBytes(key)).subarray(0, 6)) : 'нет'
 

@@ -1,9 +1,9 @@
 import { translate } from '@/locales'
 import { createToast } from './toast'
 
-/** Whether the text reached the clipboard. */
+/** Copies text to the clipboard and returns whether that succeeded. */
 export async function copyText(text: string): Promise<boolean> {
-  // Pages that did not come over a secure line have no clipboard of their own.
+  // `navigator.clipboard` is undefined on pages that are not served over HTTPS.
   const clipboard = navigator.clipboard as Clipboard | undefined
   try {
     if (clipboard) {
@@ -16,7 +16,7 @@ export async function copyText(text: string): Promise<boolean> {
   return copyBySelection(text)
 }
 
-/** Says how it went, too. */
+/** Copies text to the clipboard and shows a success or failure toast. */
 export async function copyWithToast(
   text: string,
   successMessage: string,
@@ -38,7 +38,7 @@ function copyBySelection(text: string): boolean {
   area.value = text
   area.readOnly = true
   area.style.cssText = 'position: fixed; top: -1000px; opacity: 0'
-  // An open dialog would take the focus back, and something else would be copied.
+  // An open dialog's focus trap would take focus back, and the wrong text would be copied.
   const keepFocus = (event: Event) => event.stopImmediatePropagation()
   window.addEventListener('focus', keepFocus, { capture: true })
   try {

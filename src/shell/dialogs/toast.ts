@@ -1,10 +1,10 @@
 import { toastController, type ToastOptions } from '@ionic/vue'
 
-/** Built, not yet shown: the caller presents it. Its message is plain text. */
+/** Creates a toast without showing it; the caller calls `present()`. The message is plain text. */
 export async function createToast(options: ToastOptions): Promise<HTMLIonToastElement> {
   const toast = await toastController.create({ position: 'top', ...options })
   const present = toast.present.bind(toast)
-  // Another page may be on screen by the time the toast is.
+  // Find the anchor at presentation time, because the visible page may have changed by then.
   toast.present = () => {
     const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
     if (header) toast.positionAnchor = header
@@ -14,7 +14,9 @@ export async function createToast(options: ToastOptions): Promise<HTMLIonToastEl
   return toast
 }
 
-/** The kit takes a message for the topmost dialog, and Escape would never reach the one below. */
+/**
+ * Lets Escape reach a dialog below the toast. Ionic would treat the toast as the topmost overlay.
+ */
 function letEscapePass(toast: HTMLIonToastElement): void {
   const over = new AbortController()
   const stepAside = ({ key }: KeyboardEvent): void => {
@@ -24,11 +26,11 @@ function letEscapePass(toast: HTMLIonToastElement): void {
   void toast.onDidDismiss().then(() => over.abort())
 }
 
-/** Tells how something went. */
+/** Creates and shows a toast. */
 export const showToast = async (options: ToastOptions): Promise<void> =>
   (await createToast(options)).present()
 
-/** The header of the page that is shown. */
+/** Returns the header of the currently visible page. */
 export function findVisibleHeader(): HTMLElement | undefined {
   const headers = globalThis.document?.querySelectorAll<HTMLElement>(
     '.ion-page:not(.ion-page-hidden, .ion-page-invisible) ion-header',

@@ -4,7 +4,7 @@ import { createAppRouter } from '@/app/router'
 
 type Navigation = typeof import('.')
 
-/** Each test has a page of its own. */
+/** Re-imported for each test to reset the module's state. */
 let page: Navigation
 beforeEach(async () => {
   vi.resetModules()
@@ -21,7 +21,7 @@ async function followed(address = '/') {
   return router
 }
 
-it('moves address and location together, and tells who waits for it', async () => {
+it('updates the URL and the location together, then notifies listeners', async () => {
   const router = await followed()
   const rechecked: string[] = []
   const openList = vi.fn()
@@ -43,7 +43,7 @@ it('moves address and location together, and tells who waits for it', async () =
   expect(router.currentRoute.value.fullPath).toBe('/')
 })
 
-it('follows the address, but no navigation that did not happen', async () => {
+it('follows URL changes, but ignores an aborted navigation', async () => {
   const router = await followed('/?chatId=c1')
   expect(screen()).toEqual({ kind: 'chat', chat: 'c1' })
   router.beforeEach(({ query }) => query['chatId'] !== 'refused')
@@ -53,7 +53,7 @@ it('follows the address, but no navigation that did not happen', async () => {
   expect(screen()).toEqual({ kind: 'chat', chat: 'c2' })
 })
 
-it('tells when a page takes the place of the main screen', async () => {
+it('notifies listeners when a standalone page replaces the main screen', async () => {
   const left = vi.fn()
   const stop = page.onLeavePages(left)
   await page.navigate({ type: 'open-page', page: 'network' })
@@ -65,7 +65,7 @@ it('tells when a page takes the place of the main screen', async () => {
   expect(left).toHaveBeenCalledOnce()
 })
 
-it('writes no invite into the log', async () => {
+it('never logs the secrets of an invite link', async () => {
   await followed('/join/c1?key=secret#secret')
   await page.navigate({ type: 'joined', chat: 'c1' })
   const written = vi.mocked(console.info).mock.calls.flat().join()

@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import type { Router } from 'vue-router'
+import { Listeners } from '@/base/listeners'
 import {
   describeScreen,
   isShellScreen,
@@ -17,36 +18,39 @@ const current = shallowRef<NavLocation>({ screen: { kind: 'list' }, extra: {}, h
 let router: Router | undefined
 let openList: (() => unknown) | undefined
 let exit: (() => unknown) | undefined
-const rechecks = new Set<(chatId: string) => void>()
-const leavings = new Set<() => void>()
+const rechecks = new Listeners<[chatId: string]>('[Навигация] A recheck listener failed:')
+const leavings = new Listeners('[Навигация] A leave listener failed:')
 
 const navigation = { current: computed(() => current.value) }
 
-/** What the page shows, always as the address has it. Screens read it here. */
+/** Gives screens the current location, which is kept in sync with the URL. */
 export const useNavigation = () => navigation
 
-/** The main screen's way to show the list of chats, where that lies in a menu. */
+/** Registers the function that opens the chat list when it is hidden in a side menu. */
 export const setOpenListHandler = (open?: () => unknown): void => void (openList = open)
 export const setExitHandler = (leave?: () => unknown): void => void (exit = leave)
 
-/** Hears of a chat that was opened from outside: its timeline may be out of date. */
-export const onChatRecheck = (listener: (chatId: string) => void) => added(rechecks, listener)
-/** Hears when a page takes the main screen's place. */
-export const onLeavePages = (listener: () => void) => added(leavings, listener)
+/**
+ * Calls the listener when a chat is opened from outside (a notification or link), as its timeline
+ * may be stale.
+ */
+export const onChatRecheck = (listener: (chatId: string) => void) => rechecks.add(listener)
+/** Calls the listener when a standalone page replaces the main screen. */
+export const onLeavePages = (listener: () => void) => leavings.add(listener)
 
-/** Lets the location follow the address from now on. */
+/** Keeps the current location in sync with the router's URL from now on. */
 export function followRouter(followed: Router): void {
   router = followed
   current.value = readLocation(followed.currentRoute.value)
   followed.afterEach((route, _, failure) => {
-    // A navigation that failed has changed no address.
+    // A failed navigation does not change the URL.
     if (failure) return
     const located = readLocation(route)
     if (JSON.stringify(located) !== JSON.stringify(current.value)) setLocation(located, 'address')
   })
 }
 
-/** Applies an event: address first, then the location, then those who wait for it. */
+/** Applies a navigation event: updates the URL, then the location, then notifies listeners. */
 export async function navigate(event: NavEvent): Promise<NavTransition> {
   const next = transition(current.value, event)
   if (next.exit) {
@@ -58,7 +62,7 @@ export async function navigate(event: NavEvent): Promise<NavTransition> {
   setLocation(next.located, event.type === 'open-chat' ? `open-chat(${event.from})` : event.type)
   if (next.openList) openList?.()
   const { screen } = next.located
-  if (next.recheck && screen.kind === 'chat') for (const listener of rechecks) listener(screen.chat)
+  if (next.recheck && screen.kind === 'chat') rechecks.emit(screen.chat)
   return next
 }
 
@@ -73,15 +77,9 @@ async function changeAddress({ history, located }: NavTransition): Promise<void>
 function setLocation(located: NavLocation, cause: string): void {
   const previous = current.value
   current.value = located
-  if (isShellScreen(previous.screen) && !isShellScreen(located.screen))
-    for (const listener of leavings) listener()
+  if (isShellScreen(previous.screen) && !isShellScreen(located.screen)) leavings.emit()
   log(cause, previous, describeScreen(located.screen))
 }
 
 const log = (cause: string, from: NavLocation, to: string): void =>
   console.info(`[Навигация] ${cause}: ${describeScreen(from.screen)} → ${to}`)
-
-function added<Listener>(listeners: Set<Listener>, listener: Listener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}

@@ -11,7 +11,7 @@ import {
   transition,
 } from './rules'
 
-/** What the router makes of an address that somebody opens. */
+/** Returns the route that the router resolves a URL to. */
 async function opened(address: string) {
   const router = createAppRouter(createMemoryHistory())
   await router.push(address)
@@ -25,7 +25,7 @@ const at = (screen: NavScreen, rest: Partial<NavLocation> = {}): NavLocation => 
   ...rest,
 })
 
-describe('an address', () => {
+describe('reading a location from a URL', () => {
   it.each<[string, NavLocation]>([
     ['/', at({ kind: 'list' })],
     [
@@ -46,7 +46,7 @@ describe('an address', () => {
       at({ kind: 'join', chat: 'a:b', invite: { k: 'v', chatId: '1' } }),
     ],
     ['/join/50%25?k=50%25', at({ kind: 'join', chat: '50%', invite: { k: '50%' } })],
-    // Older forms
+    // Legacy URL forms
     [
       '/chat/dev%3Aa%3A1?x=1#f',
       at({ kind: 'chat', chat: 'dev:a:1' }, { extra: { x: '1' }, hash: '#f' }),
@@ -57,14 +57,16 @@ describe('an address', () => {
     ['/invite/a%3Ab?p=1', at({ kind: 'join', chat: 'a:b', invite: { p: '1' } })],
     ['/invite/a/b?p=1', at({ kind: 'join', chat: 'a/b', invite: { p: '1' } })],
     ['/nowhere?x=1#f', at({ kind: 'list' })],
-  ])('%s', async (address, located) => expect(readLocation(await opened(address))).toEqual(located))
+  ])('parses %s', async (address, located) =>
+    expect(readLocation(await opened(address))).toEqual(located),
+  )
 
   it.each<[string, NavLocation]>([
     ['/network/', at({ kind: 'page', page: 'network', chat: 'c1' })],
     ['/profile/sound', at({ kind: 'settings', section: 'sound' })],
     ['/profile/nowhere', at({ kind: 'settings', section: 'account' })],
     ['/join/%E0%A4%A', at({ kind: 'join', chat: '%E0%A4%A', invite: { chatId: 'c1' } })],
-  ])('%s, beside a chat', (path, located) =>
+  ])('parses %s with a chatId in the query', (path, located) =>
     expect(readLocation({ path, query: { chatId: 'c1' }, hash: '' })).toEqual(located),
   )
 })
@@ -76,17 +78,17 @@ it.each<NavScreen>([
   { kind: 'search', search: { query: 'a=b&c+d', scope: 'all', sort: 'new' }, chat: 'c1' },
   { kind: 'playlist', playlist: 'Ключ?' },
   { kind: 'join', chat: 'dev:чат/1:2', invite: { key: 'a+b/c==', name: '50% & "Привет"' } },
-])('reads $kind back as it was written', async (screen) => {
+])('round-trips a $kind location through its URL', async (screen) => {
   const extra = screen.kind === 'join' ? {} : { debug: '1 2' }
   const located = at(screen, { extra, hash: '#a b' })
   const router = createAppRouter(createMemoryHistory())
   await router.push(routeOf(located))
   expect(readLocation(router.currentRoute.value)).toEqual(located)
-  // The same from the address bar.
+  // It also round-trips when the URL is opened from the address bar.
   expect(readLocation(await opened(router.currentRoute.value.fullPath))).toEqual(located)
 })
 
-describe('an event', () => {
+describe('navigation transitions', () => {
   const chat: NavScreen = { kind: 'chat', chat: 'c1' }
   const settings: NavScreen = { kind: 'settings', section: 'network' }
 
@@ -149,12 +151,12 @@ describe('an event', () => {
       { history: 'back', openList: true },
     ],
     ['back from the list', { kind: 'list' }, { type: 'back' }, { kind: 'list' }, { exit: true }],
-  ])('%s', (_, from, event, next, effects) => {
+  ])('computes the next screen and its effects for: %s', (_, from, event, next, effects) => {
     const still = { history: 'none', recheck: false, openList: false, exit: false }
     expect(transition(at(from), event)).toEqual({ located: at(next), ...still, ...effects })
   })
 
-  it('keeps what the address carries along only where it stays', () => {
+  it('keeps extra query keys and the hash only when staying on the same kind of screen', () => {
     const carried = { extra: { debug: '1' }, hash: '#f' }
     const moved = (screen: NavScreen, event: NavEvent) =>
       transition(at(screen, carried), event).located

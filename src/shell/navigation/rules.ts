@@ -1,10 +1,10 @@
-/** What the main screen shows, or the page beside it. */
+/** What is on screen: a state of the main screen, or a standalone page. */
 export type NavScreen =
   | { kind: 'list' }
   | { kind: 'chat'; chat: string; msg?: string }
   | { kind: 'settings'; section: SettingsSection; chat?: string }
   | { kind: 'page'; page: NavPage; chat?: string }
-  | { kind: 'join'; chat: string; invite: Query }
+  | { kind: 'join'; chat: string; invite: UrlQuery }
   | { kind: 'search'; search: NavSearch; chat?: string }
   | { kind: 'playlist'; playlist: string; chat?: string }
 
@@ -14,13 +14,13 @@ export interface NavSearch {
   sort?: string
 }
 
-export type Query = Readonly<Record<string, string>>
+export type UrlQuery = Readonly<Record<string, string>>
 
 export interface NavLocation {
   screen: NavScreen
-  /** Query keys that the navigation does not own, and carries along. */
-  extra: Query
-  /** With its "#", or empty. */
+  /** Query keys that navigation does not interpret but preserves. */
+  extra: UrlQuery
+  /** The URL fragment including its "#", or an empty string. */
   hash: string
 }
 
@@ -29,7 +29,7 @@ export type NavEvent =
   | { type: 'open-list' }
   | { type: 'open-settings'; section: SettingsSection }
   | { type: 'open-page'; page: NavPage }
-  | { type: 'open-join'; chat: string; invite: Query }
+  | { type: 'open-join'; chat: string; invite: UrlQuery }
   | { type: 'joined'; chat: string }
   | { type: 'open-search'; search: NavSearch }
   | { type: 'open-playlist'; playlist: string }
@@ -39,7 +39,7 @@ export type NavEvent =
 export interface NavTransition {
   located: NavLocation
   history: 'push' | 'replace' | 'back' | 'none'
-  /** The chat's timeline is to be read again. */
+  /** Whether the chat's timeline should be reloaded. */
   recheck: boolean
   openList: boolean
   exit: boolean
@@ -72,13 +72,13 @@ export const PAGE_PATHS = {
 } as const
 export type NavPage = keyof typeof PAGE_PATHS
 
-/** Whether the main screen shows it. */
+/** Whether this is a state of the main screen rather than a standalone page. */
 export const isShellScreen = ({ kind }: NavScreen): boolean => kind !== 'page'
 
-// ── Between a location and its address ──
+// ── Converting between locations and URLs ──
 
-/** An address as the router tells it: the path encoded, all else decoded. */
-export interface Address {
+/** A URL as provided by the router: the path is still encoded, everything else is decoded. */
+export interface RouterAddress {
   path: string
   query: Readonly<Record<string, string | null | readonly (string | null)[] | undefined>>
   hash: string
@@ -86,24 +86,24 @@ export interface Address {
 
 const OWN_KEYS = ['chatId', 'msg', 'settings', 'search', 'scope', 'sort', 'playlist']
 
-export function readLocation({ path, query, hash }: Address): NavLocation {
-  const texts = textsOf(query)
+export function readLocation({ path, query, hash }: RouterAddress): NavLocation {
+  const texts = flattenQuery(query)
   const extra = Object.fromEntries(Object.entries(texts).filter(([key]) => !OWN_KEYS.includes(key)))
   const bare = path.replace(/\/+$/, '')
   if (!bare) return { screen: mainScreenOf(texts), extra, hash }
 
   const page = (Object.keys(PAGE_PATHS) as NavPage[]).find((name) => PAGE_PATHS[name] === bare)
   if (page) return { screen: { kind: 'page', page, ...filled('chat', texts.chatId) }, extra, hash }
-  const [, room, rest] = /^\/(join|chat|profile)(?:\/(.+))?$/s.exec(bare) ?? []
-  if (room === 'profile') return { screen: settingsAt(rest), extra, hash }
+  const [, prefix, rest] = /^\/(join|chat|profile)(?:\/(.+))?$/s.exec(bare) ?? []
+  if (prefix === 'profile') return { screen: settingsAt(rest), extra, hash }
   if (!rest) return { screen: { kind: 'list' }, extra: {}, hash: '' }
   const chat = decoded(rest)
-  return room === 'join'
+  return prefix === 'join'
     ? { screen: { kind: 'join', chat, invite: texts }, extra: {}, hash }
     : { screen: mainScreenOf({ ...texts, chatId: chat }), extra, hash }
 }
 
-function mainScreenOf(query: Query): NavScreen {
+function mainScreenOf(query: UrlQuery): NavScreen {
   const { settings, search, playlist, msg } = query
   const chat = filled('chat', query.chatId)
   if (settings !== undefined) return { ...settingsAt(settings), ...chat }
@@ -118,8 +118,11 @@ function mainScreenOf(query: Query): NavScreen {
 const settingsAt = (section: string | undefined) =>
   ({ kind: 'settings', section: isSettingsSection(section) ? section : 'account' }) as const
 
-/** A key without a value counts as an empty text, and of several values the first. */
-const textsOf = (query: Address['query']): Query =>
+/**
+ * Flattens a router query: a key without a value becomes "", and a repeated key keeps its first
+ * value.
+ */
+const flattenQuery = (query: RouterAddress['query']): UrlQuery =>
   Object.fromEntries(
     Object.entries(query).map(([key, value]) => [
       key,
@@ -128,7 +131,7 @@ const textsOf = (query: Address['query']): Query =>
   )
 
 const filled = <Key extends string>(key: Key, text: string | undefined) =>
-  (text ? { [key]: text } : {}) as { [Each in Key]?: string } // a computed key loses its type
+  (text ? { [key]: text } : {}) as { [Each in Key]?: string } // TypeScript widens a computed key
 
 function decoded(text: string): string {
   try {
@@ -138,17 +141,17 @@ function decoded(text: string): string {
   }
 }
 
-/** The address that reads back as this location. */
+/** Converts a location to a route. The inverse of `readLocation`. */
 export function routeOf({ screen, extra, hash }: NavLocation): {
   path: string
-  query: Query
+  query: UrlQuery
   hash: string
 } {
   const { path, query } = addressOf(screen)
   return { path, query: screen.kind === 'join' ? query : { ...extra, ...query }, hash }
 }
 
-function addressOf(screen: NavScreen): { path: string; query: Query } {
+function addressOf(screen: NavScreen): { path: string; query: UrlQuery } {
   if (screen.kind === 'list') return { path: '/', query: {} }
   if (screen.kind === 'join')
     return { path: `/join/${encodeURIComponent(screen.chat)}`, query: screen.invite }
@@ -169,11 +172,11 @@ function addressOf(screen: NavScreen): { path: string; query: Query } {
   }
 }
 
-// ── From one location to the next ──
+// ── Transitions ──
 
 const RECHECKED_SOURCES = ['notification', 'share', 'link', 'call']
 
-/** Where an event leads, and what it does to the browser's history. */
+/** Computes the location an event leads to, and its effect on the browser history. */
 export function transition(from: NavLocation, event: NavEvent): NavTransition {
   const { screen } = from
   const chat = 'chat' in screen ? filled('chat', screen.chat) : {}
@@ -223,14 +226,14 @@ const carrying = (next: NavTransition, kept: Partial<NavLocation>): NavTransitio
   located: { ...next.located, ...kept },
 })
 
-/** The settings that a page was opened from. */
+/** The settings section that "back" returns to from each page. */
 const SETTINGS_OF_PAGES: Partial<Record<NavPage, SettingsSection>> = {
   network: 'network',
   memory: 'network',
   'downloads-queue': 'service',
 }
 
-/** Nothing when "back" leaves the app. */
+/** Returns where "back" leads, or undefined if it exits the app. */
 export function backTarget(
   screen: NavScreen,
 ): { screen: NavScreen; openList: boolean } | undefined {
@@ -245,9 +248,9 @@ export function backTarget(
   return { screen: { kind: 'chat', chat }, openList: screen.kind === 'settings' }
 }
 
-// ── For the log ──
+// ── Logging ──
 
-/** Never holds what an invite's address carries. */
+/** Describes a screen for the log. Never includes invite parameters, which contain chat keys. */
 export function describeScreen(screen: NavScreen): string {
   switch (screen.kind) {
     case 'list':

@@ -10,8 +10,8 @@ import {
 } from '../log/chunks'
 import { clearChatData, eraseChatBefore, retireChatData, reviveChat } from './erasure'
 import { saveRawEvent } from '../log/events'
-import { setStoragePorts } from '../ports'
-import { onChatsNeedRecount } from '../messages/read-marks'
+import { fillDatabasePorts } from '../ports'
+import { onChatsNeedRecount } from '../messages/read-cursors'
 import { applyChatRetention, retentionCutoff, runRetentionErase } from './retention'
 import type { ChatRow, ChunkRow, TableName } from '../schema'
 import { ChatTables } from '../db/tables'
@@ -29,7 +29,7 @@ const erased = vi.fn<(hashes: string[]) => Promise<void>>(async () => {})
 beforeEach(async () => {
   erased.mockClear()
   db = new ChatTables(`erasure-${Math.random()}`)
-  setStoragePorts({ fileChunks: () => ({ delete: erased }) }, db)
+  fillDatabasePorts(db, { fileChunks: () => ({ delete: erased }) })
   for (const chatId of [CHAT, OTHER]) await fillChat(chatId)
 })
 afterEach(async () => {
@@ -74,7 +74,7 @@ const chunk = (chatId: string, streamType: StreamType, number: number): ChunkRow
   status: 'sealed',
 })
 
-/** Something in every table that knows chats, on the days 0 to 2. */
+/** Fills every per-chat table with rows dated from day 0 to day 2. */
 async function fillChat(chatId: string): Promise<void> {
   await db.chats.put(chat(chatId))
   const days = [0, 1, 2]
@@ -132,7 +132,7 @@ const CONTENT_TABLES = [
 ] as const
 const PLAIN_TABLES = [...MEMBERSHIP_TABLES, ...CONTENT_TABLES]
 
-/** Tables with the ids of the chat's rows that are left. */
+/** Returns the ids of the chat's remaining rows by table, without the chat id prefix. */
 async function left(chatId: string) {
   const found: Partial<Record<TableName, string[]>> = {}
   for (const table of db.tables) {
@@ -143,7 +143,7 @@ async function left(chatId: string) {
   return found
 }
 
-test('retiring keeps the membership, clearing keeps nothing, and no other chat is touched', async () => {
+test('retiring a chat keeps its membership, clearing keeps nothing, and other chats are untouched', async () => {
   const before = await left(OTHER)
   const heard = vi.fn()
   const stop = onChatsNeedRecount(heard)
@@ -159,7 +159,7 @@ test('retiring keeps the membership, clearing keeps nothing, and no other chat i
   })
   expect((await db.chats.get(CHAT))?.lastMessage).toBeUndefined()
   expect(heard).toHaveBeenCalledWith([CHAT])
-  // The other chat has a file with the same chunk.
+  // The "shared" chunk survives because a file in the other chat uses it.
   expect(erased.mock.calls).toEqual([[[`only-${CHAT}`, `new-${CHAT}`]]])
 
   await clearChatData(db, CHAT, { keepMembership: false, keepChatRecord: false })
@@ -168,7 +168,7 @@ test('retiring keeps the membership, clearing keeps nothing, and no other chat i
   stop()
 })
 
-test('erasing old history goes by the day and keeps the membership', async () => {
+test('eraseChatBefore deletes content older than the cutoff and keeps the membership', async () => {
   const before = await left(OTHER)
   const heard = vi.fn()
   const stop = onChatsNeedRecount(heard)
@@ -197,7 +197,7 @@ test('erasing old history goes by the day and keeps the membership', async () =>
   stop()
 })
 
-test('a large chat is emptied while others can write', async () => {
+test('clearing a large chat does not block writes to other chats', async () => {
   const many = Array.from({ length: 900 }, (_, at) => ({
     message: { ...message(CHAT, 0), id: `many-${at}` },
   }))
@@ -210,7 +210,7 @@ test('a large chat is emptied while others can write', async () => {
   expect(await db.messagesView.where({ chatId: CHAT }).count()).toBe(0)
 })
 
-test('chunks come with their confirmations', async () => {
+test('loads history chunks together with their confirmations', async () => {
   await saveChunk(db, { ...chunk(CHAT, 'messages', 3), extra: 'x' } as ChunkRow)
   const chunks = await getChunksForChat(db, CHAT)
   expect(chunks.map(({ date, confirmations }) => `${date} ${confirmations.length}`)).toEqual([
@@ -229,7 +229,7 @@ test('chunks come with their confirmations', async () => {
   expect([await getChunk(db, 'none'), await getLatestChunk(db, 'none')]).toEqual([null, null])
 })
 
-test('a chat that was left comes back out of the trash', async () => {
+test('reviveChat unarchives a left chat and removes it from the trash folder', async () => {
   const includedChatIds = [OTHER, CHAT]
   const trash = { id: 'system-trash', name: 'Trash', order: 1, isSystem: true, includedChatIds }
   await db.chatFolders.put(trash)
@@ -239,7 +239,7 @@ test('a chat that was left comes back out of the trash', async () => {
   expect((await db.chatFolders.get('system-trash'))?.includedChatIds).toEqual([OTHER])
 })
 
-test('retention goes by the horizon and remembers how far it went', async () => {
+test('retention erases history past the horizon and records the cutoff', async () => {
   const now = 1000 * DAY
   expect(retentionCutoff({ days: 30 }, now)).toBe(0)
   expect(retentionCutoff({ horizonDays: 30, days: 365 }, now)).toBe(635 * DAY)

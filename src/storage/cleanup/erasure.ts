@@ -4,9 +4,9 @@ import { STREAM_TYPES } from '@/protocol/codes'
 import type { StreamType } from '@/protocol/types'
 import { previewTables, withNewestPreview, withoutPreview } from '../messages/chat-preview'
 import { deleteRawEventsTracked } from '../log/events'
-import { ownPeople, type OwnPeople } from '../user/own-people'
-import { storagePorts, type ChunkEraser } from '../ports'
-import { tellRecount } from '../messages/read-marks'
+import { localAvatars, type LocalAvatars } from '../user/local-avatars'
+import { databasePorts, type ChunkEraser } from '../ports'
+import { emitChatsNeedRecount } from '../messages/read-cursors'
 import type { FileMetadataRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
@@ -15,7 +15,7 @@ export interface EraseCounts {
   events: number
   chunks: number
   files: number
-  /** File chunks that no file names any more. */
+  /** Number of file chunks deleted because no remaining file uses them. */
   blobs: number
 }
 
@@ -27,12 +27,12 @@ export const NOTHING_ERASED: Readonly<EraseCounts> = {
   blobs: 0,
 }
 
-/** Rows that go in one transaction: a large chat must not hold up the writes of all others. */
-const ROUND = 200
+/** Rows deleted per transaction, so that erasing a large chat does not block other writes. */
+const BATCH_SIZE = 200
 
 const CONTENT_STREAMS = STREAM_TYPES.filter((stream) => stream !== 'membership')
 
-/** Brings a chat back that was left. */
+/** Restores a chat that the user had left: unarchives it and removes it from the trash folder. */
 export const reviveChat = (
   db: ChatTables,
   chatId: string,
@@ -45,10 +45,10 @@ export const reviveChat = (
       unreadCount: 0,
       lastActivity: new Date(),
     })
-    await takeOutOfTrash(db, chatId)
+    await removeFromTrash(db, chatId)
   })
 
-export const takeOutOfTrash = (db: ChatTables, chatId: string): Promise<void> =>
+export const removeFromTrash = (db: ChatTables, chatId: string): Promise<void> =>
   db.transaction('rw', db.chatFolders, async () => {
     const trash = await db.chatFolders.get('system-trash')
     if (!trash?.includedChatIds?.includes(chatId)) return
@@ -56,14 +56,14 @@ export const takeOutOfTrash = (db: ChatTables, chatId: string): Promise<void> =>
     await db.chatFolders.update(trash.id, { includedChatIds })
   })
 
-/** Removes all that a chat holds, its membership too. */
+/** Deletes all of a chat's data, including its membership. */
 export const deleteAllChatData = (
   db: ChatTables,
   chatId: string,
   keepChatRecord = true,
 ): Promise<void> => clearChatData(db, chatId, { keepMembership: false, keepChatRecord })
 
-/** Removes the content of a chat that was left; who was in it stays. */
+/** Deletes the content of a chat that the user has left, but keeps its membership records. */
 export const retireChatData = (db: ChatTables, chatId: string): Promise<void> =>
   clearChatData(db, chatId, { keepMembership: true, keepChatRecord: true })
 
@@ -79,11 +79,12 @@ export async function clearChatData(
           .anyOf(CONTENT_STREAMS.map((streamType) => [chatId, streamType]))
       : table.where({ chatId })
 
-  // Oldest first, so that the chat's row shows a message that exists if this is interrupted.
+  // Delete oldest first, so that the chat's preview still refers to an existing message if this is
+  // interrupted.
   const timeline = () =>
     db.messagesView.where('[chatId+pos]').between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
-  await inRounds(timeline, (ids) => db.messagesView.bulkDelete(ids))
-  await inRounds(
+  await deleteInBatches(timeline, (ids) => db.messagesView.bulkDelete(ids))
+  await deleteInBatches(
     () => streamRows(db.rawEvents),
     (ids) => deleteRawEventsTracked(db, ids),
   )
@@ -127,7 +128,7 @@ export async function clearChatData(
     for (const table of whole) await table.where({ chatId }).delete()
     if (keepMembership) await db.chatKeys.where({ chatId, keyType: 'content' }).delete()
     else for (const table of membership) await table.where({ chatId }).delete()
-    // Issued invites hold the chat's keys.
+    // Delete the chat's invites too, because they contain its keys.
     await db.invites.filter(({ data }) => data.chatId === chatId).delete()
 
     const chat = await db.chats.get(chatId)
@@ -135,12 +136,12 @@ export async function clearChatData(
     else if (chat) await db.chats.put({ ...withoutPreview(chat), unreadStaleAt: Date.now() })
     return unusedChunks(db, files)
   })
-  if (keepChatRecord) tellRecount([chatId])
+  if (keepChatRecord) emitChatsNeedRecount([chatId])
   if (unused.length) await chunkEraser(db).delete(unused)
   invalidateChatFacts(chatId)
 }
 
-/** Removes what is older than a time in milliseconds, except for membership. */
+/** Deletes a chat's content older than `cutoff` (ms since 1970). Membership events are kept. */
 export async function eraseChatBefore(
   db: ChatTables,
   chatId: string,
@@ -162,13 +163,13 @@ export async function eraseChatBefore(
       .where('[chatId+streamType+date]')
       .between([chatId, stream, Dexie.minKey], [chatId, stream, day])
 
-  counts.messages = await inRounds(
+  counts.messages = await deleteInBatches(
     () => old(db.messagesView),
     (ids) => db.messagesView.bulkDelete(ids),
   )
-  // Not through the day counts: the cutoff's own day goes on counting what is gone.
+  // This bypasses the per-day counts on purpose: the cutoff's day keeps counting the erased events.
   for (const stream of CONTENT_STREAMS)
-    counts.events += await inRounds(
+    counts.events += await deleteInBatches(
       () => oldEvents(stream),
       (ids) => db.rawEvents.bulkDelete(ids),
     )
@@ -181,7 +182,7 @@ export async function eraseChatBefore(
     db.reactionsView,
     db.readReceiptsView,
   ]
-  const people = await ownPeople(db)
+  const avatars = await localAvatars(db)
   const unused = await db.transaction('rw', tables, async () => {
     counts.messages += await old(db.messagesView).delete()
     for (const stream of CONTENT_STREAMS) {
@@ -200,10 +201,10 @@ export async function eraseChatBefore(
     const files = await old(db.fileMetadata).toArray()
     await db.fileMetadata.bulkDelete(files.map(({ id }) => id))
     counts.files = files.length
-    await updateErasedChat(db, people, chatId, counts.messages > 0)
+    await updateErasedChat(db, avatars, chatId, counts.messages > 0)
     return unusedChunks(db, files)
   })
-  if (counts.messages) tellRecount([chatId])
+  if (counts.messages) emitChatsNeedRecount([chatId])
   if (unused.length) await chunkEraser(db).delete(unused)
   return { ...counts, blobs: unused.length }
 }
@@ -212,14 +213,14 @@ type StreamRow = { chatId: string; streamType: StreamType }
 
 const FIRST_DATE = new Date(-8.64e15)
 
-/** Removes rows a few at a time and answers their number. */
-async function inRounds<Row>(
+/** Deletes the rows in small batches and returns how many there were. */
+async function deleteInBatches<Row>(
   rows: () => Collection<Row, string>,
   remove: (ids: string[]) => Promise<void>,
 ): Promise<number> {
   let removed = 0
   for (;;) {
-    const ids = await rows().limit(ROUND).primaryKeys()
+    const ids = await rows().limit(BATCH_SIZE).primaryKeys()
     if (!ids.length) return removed
     await remove(ids)
     removed += ids.length
@@ -228,19 +229,19 @@ async function inRounds<Row>(
 
 async function updateErasedChat(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   chatId: string,
   isStale: boolean,
 ): Promise<void> {
   const chat = await db.chats.get(chatId)
   if (!chat) return
   const isShown = !chat.lastMessageId || (await db.messagesView.get(chat.lastMessageId))
-  const next = isShown ? chat : await withNewestPreview(db, people, chat)
+  const next = isShown ? chat : await withNewestPreview(db, avatars, chat)
   if (isStale) await db.chats.put({ ...next, unreadStaleAt: Date.now() })
   else if (!isShown) await db.chats.put(next)
 }
 
-/** The chunks of deleted files that no other file names. */
+/** Returns the hashes of the deleted files' chunks that no remaining file uses. */
 async function unusedChunks(
   db: ChatTables,
   deleted: readonly FileMetadataRow[],
@@ -256,6 +257,9 @@ async function unusedChunks(
   return [...unused]
 }
 
-/** The chunk store of this database; until there is one, chunks rest in the database itself. */
+/**
+ * Returns the database's file chunk store, falling back to the `fileBlobs` table if none is
+ * configured.
+ */
 export const chunkEraser = (db: ChatTables): ChunkEraser =>
-  storagePorts(db).fileChunks?.(db) ?? { delete: (hashes) => db.fileBlobs.bulkDelete(hashes) }
+  databasePorts(db).fileChunks?.(db) ?? { delete: (hashes) => db.fileBlobs.bulkDelete(hashes) }

@@ -3,19 +3,19 @@ import { isRecord } from '@/protocol/encoding'
 
 export const STORAGE_FULL_CODE = 'storage-full'
 
-/** Where a write can find the device full. */
+/** The kinds of write that can report that storage is full. */
 export type StorageSite = 'own-persist' | 'own-log' | 'incoming-log'
 
 export interface StorageFull {
   code: typeof STORAGE_FULL_CODE
   site: StorageSite
-  /** Milliseconds. */
+  /** When the write failed, in milliseconds since 1970. */
   at: number
 }
 
 const full = shallowRef<StorageFull | null>(null)
 
-/** Raised while the device has no room for what is written. */
+/** Set while writes are failing because the device's storage is full; otherwise null. */
 export const storageFull = shallowReadonly(full)
 
 const INNER_ERRORS = 5
@@ -29,7 +29,7 @@ export function isQuotaError(error: unknown): boolean {
   return false
 }
 
-/** Raises the flag when the error says that the device is full, and tells whether it does. */
+/** Sets `storageFull` if the error is a quota error, and returns whether it was one. */
 export function noteStorageFull(site: StorageSite, error: unknown): boolean {
   if (!isQuotaError(error)) return false
   if (!full.value) console.error(`[Хранилище] место кончилось: запись не легла (${site})`)
@@ -37,7 +37,7 @@ export function noteStorageFull(site: StorageSite, error: unknown): boolean {
   return true
 }
 
-/** A good write lowers only the flag that its own site raised. */
+/** Clears `storageFull` after a successful write, but only if the same kind of write set it. */
 export function clearStorageFull(site: StorageSite): void {
   if (full.value?.site === site) full.value = null
 }

@@ -12,7 +12,7 @@ export interface RetentionRun {
   nowMs?: number
 }
 
-/** History older than this many milliseconds since 1970 goes; 0 keeps everything. */
+/** Returns the time (ms since 1970) before which history is erased, or 0 to keep everything. */
 export function retentionCutoff(rule: Rule, now: number): number {
   const horizon = rule?.horizonDays ?? 0
   if (!rule || rule.forever || !(horizon > 0)) return 0
@@ -29,7 +29,7 @@ export async function runRetentionErase(run: RetentionRun, chatId: string): Prom
   return counts
 }
 
-/** Remembers how far history is gone. The mark only moves forward. */
+/** Records on the chat the time up to which its history was erased. That time never moves back. */
 export async function markRetentionErased(
   db: ChatTables,
   chatId: string,
@@ -50,7 +50,7 @@ export async function markRetentionErased(
   }
 }
 
-/** Runs without anybody waiting; how it went stands in the log. */
+/** Runs a retention erase in the background and logs the outcome. */
 export function scheduleRetentionErase(run: RetentionRun, chatId: string): void {
   const end = chatId.slice(-12)
   runRetentionErase(run, chatId).then(

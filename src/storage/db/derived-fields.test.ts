@@ -1,6 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { MessageView } from '@/protocol/types'
-import { dropFeedChanges, pendingFeedChanges, subscribeFeedChanges, takeFeedChanges } from './feed'
+import {
+  dropFeedChanges,
+  pendingFeedChanges,
+  subscribeFeedChanges,
+  takeFeedChanges,
+} from './search-feed'
 import type { FileMetadataRow, RawEventRow } from '../schema'
 import { ChatTables } from './tables'
 
@@ -23,7 +28,7 @@ const message = (id: string, rest: Partial<MessageView> = {}): MessageView => ({
   ...rest,
 })
 
-test('an event is pending until it is applied, however it is written', async () => {
+test("keeps an event's pending flag in sync with materialized on every kind of write", async () => {
   const event = { id: 'e', chatId: CHAT, materialized: false } as RawEventRow
   await db.rawEvents.add(event)
   const pending = () => db.rawEvents.where('pending').equals(1).count()
@@ -36,7 +41,7 @@ test('an event is pending until it is applied, however it is written', async () 
   expect(await pending()).toBe(1)
 })
 
-test('an update leaves alone what it does not touch', async () => {
+test('recomputes derived fields only when an update changes their inputs', async () => {
   await db.messagesView.put(message('m', { clockOffset: 500, status: 'pending' }))
   expect(await db.messagesView.get('m')).toMatchObject({
     pos: 1_999_500,
@@ -55,7 +60,7 @@ test('an update leaves alone what it does not touch', async () => {
   expect(await db.messagesView.get('m')).toMatchObject({ pos: 2_999_500 })
 })
 
-test('a row without a usable time keeps its place, or gets the present one', async () => {
+test('a row with no valid time keeps its position, or falls back to the current time', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   const lost = { ts: NaN, createdAt: 'yesterday' as unknown as Date }
   await db.messagesView.put(message('m', { ...lost, pos: 7 }))
@@ -71,7 +76,7 @@ test('a row without a usable time keeps its place, or gets the present one', asy
   expect(await db.messagesView.get('o')).toMatchObject({ pos: 1_000_000 })
 })
 
-test('a file is found by its name, title and artist', async () => {
+test("derives a file's search terms from its name, title and artist", async () => {
   const file = { id: 'f', chatId: CHAT, createdAt: new Date(0) } satisfies FileMetadataRow
   const info = [{ t: 'id3', v: { TIT2: 'Moon River', TPE1: 'Anna' } }]
   await db.fileMetadata.put({ ...file, name: 'track 01.mp3', info })
@@ -80,7 +85,7 @@ test('a file is found by its name, title and artist', async () => {
   expect(await db.fileMetadata.get('f')).toMatchObject({ terms: [] })
 })
 
-test('the search index hears of committed changes only', async () => {
+test('reports only committed timeline changes to the search feed', async () => {
   const heard = vi.fn()
   await db.messagesView.put(message('unheard'))
   expect(pendingFeedChanges(db.name)).toBe(0)

@@ -6,7 +6,7 @@ import type {
   Middleware,
 } from 'dexie'
 import type { MessageView } from '@/protocol/types'
-import { noteFeedChange } from './feed'
+import { noteFeedChange } from './search-feed'
 import {
   fileSearchTerms,
   messageSearchTerms,
@@ -16,17 +16,17 @@ import {
 } from './row-rules'
 import type { FileMetadataRow, RawEventRow } from '../schema'
 
-/** Fields that an update names; undefined when any field may be new. */
+/** The fields that an update changes, or undefined if the whole row is written. */
 type Changed = ReadonlySet<string> | undefined
 
-const MESSAGE_WORDS = ['content', 'isDeleted', 'type']
-const FILE_WORDS = ['name', 'info', 'isDeleted']
+const MESSAGE_TERM_FIELDS = ['content', 'isDeleted', 'type']
+const FILE_TERM_FIELDS = ['name', 'info', 'isDeleted']
 const ORDER_FIELDS = ['ts', 'clockOffset', 'orderKey', 'createdAt', 'type']
 
 /**
- * Keeps flags, search terms and order keys right, whoever writes a row, and tells the search index
- * of timeline rows that were written. It must see writes first, so that live queries hear of the
- * fields that it adds.
+ * Dexie middleware that maintains derived flags, search terms and order keys on every write, and
+ * reports timeline writes to the search index. It must run before Dexie's change tracking, so that
+ * live queries see the added fields.
  */
 export const KivDerivedFields = (databaseName: () => string): Middleware<DBCore> => ({
   stack: 'dbcore',
@@ -37,13 +37,20 @@ export const KivDerivedFields = (databaseName: () => string): Middleware<DBCore>
       const table = core.table(name)
       switch (name) {
         case 'rawEvents':
-          return { ...table, mutate: (request) => table.mutate(deriving(request, deriveEvent)) }
+          return {
+            ...table,
+            mutate: (request) => table.mutate(withDerivedFields(request, deriveEvent)),
+          }
         case 'fileMetadata':
-          return { ...table, mutate: (request) => table.mutate(deriving(request, deriveFile)) }
+          return {
+            ...table,
+            mutate: (request) => table.mutate(withDerivedFields(request, deriveFile)),
+          }
         case 'messagesView':
           return {
             ...table,
-            mutate: (request) => reporting(table, deriving(request, deriveMessage), databaseName),
+            mutate: (request) =>
+              mutateAndReport(table, withDerivedFields(request, deriveMessage), databaseName),
           }
         default:
           return table
@@ -52,7 +59,7 @@ export const KivDerivedFields = (databaseName: () => string): Middleware<DBCore>
   }),
 })
 
-function deriving<Row extends { id: string }>(
+function withDerivedFields<Row extends { id: string }>(
   request: DBCoreMutateRequest,
   derive: (row: Row, changed: Changed, now: number) => Row,
 ): DBCoreMutateRequest {
@@ -85,12 +92,12 @@ function deriveEvent(row: RawEventRow): RawEventRow {
 }
 
 const deriveFile = (row: FileMetadataRow, changed: Changed): FileMetadataRow =>
-  needsTerms(row, changed, FILE_WORDS) ? { ...row, terms: fileSearchTerms(row) } : row
+  needsTerms(row, changed, FILE_TERM_FIELDS) ? { ...row, terms: fileSearchTerms(row) } : row
 
 function deriveMessage(row: MessageView, changed: Changed, now: number): MessageView {
   const { sending: _, ...derived } = row
   if (row.status === 'pending') Object.assign(derived, { sending: 1 })
-  if (needsTerms(row, changed, MESSAGE_WORDS)) derived.terms = messageSearchTerms(row)
+  if (needsTerms(row, changed, MESSAGE_TERM_FIELDS)) derived.terms = messageSearchTerms(row)
 
   const placed = Number.isFinite(row.pos)
   if (placed && changed && !ORDER_FIELDS.some((field) => changed.has(field))) return derived
@@ -100,14 +107,14 @@ function deriveMessage(row: MessageView, changed: Changed, now: number): Message
   return derived
 }
 
-function needsTerms(row: { terms?: string[] }, changed: Changed, words: string[]): boolean {
+function needsTerms(row: { terms?: string[] }, changed: Changed, termFields: string[]): boolean {
   if (!changed) return true
-  // An update that brings its own terms knows better.
-  return !changed.has('terms') && (!row.terms || words.some((field) => changed.has(field)))
+  // An update that sets `terms` explicitly takes precedence.
+  return !changed.has('terms') && (!row.terms || termFields.some((field) => changed.has(field)))
 }
 
-/** Writes timeline rows and, once they are committed, hands their changes to the search index. */
-function reporting(
+/** Writes timeline rows and reports the changes to the search index once they are committed. */
+function mutateAndReport(
   table: DBCoreTable,
   request: DBCoreMutateRequest,
   databaseName: () => string,
@@ -118,7 +125,8 @@ function reporting(
         at in response.failures ? [] : [{ id, entry: rows ? searchEntryOf(rows[at]!) : null }],
       )
       if (changes.length) {
-        // Capturing: whoever awaits the write goes on after the report.
+        // Listen in the capture phase, so that the report runs before code awaiting the write
+        // resumes.
         ;(request.trans as IDBTransaction).addEventListener(
           'complete',
           () => changes.forEach(({ id, entry }) => noteFeedChange(databaseName(), id, entry)),

@@ -1,10 +1,11 @@
 import type { DBCore, Middleware } from 'dexie'
 
 /**
- * Makes every update read its rows anew. Within a transaction the library remembers rows by their id
- * alone and may write a row of one table into another: a message has the id of its event.
+ * Dexie middleware that makes every update re-read its rows. Within a transaction Dexie caches rows
+ * by id regardless of table, so it could write an event's row over the message that has the same
+ * id.
  */
-export const freshRows: Middleware<DBCore> = {
+export const freshRowsMiddleware: Middleware<DBCore> = {
   stack: 'dbcore',
   name: 'freshRows',
   level: 50,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { liveQuery, type LiveQuery } from './live-query'
 import { ChatTables } from './tables'
 import { until } from '@test/support/until'
@@ -15,7 +16,10 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** Follows a query; `next` waits for the next result or failure. */
+/**
+ * Subscribes to a query and records its results and errors. `until` waits for the latest one to
+ * equal a value.
+ */
 function follow<T>(query: LiveQuery<T>) {
   const heard: unknown[] = []
   const record = (kind: string) => (value: unknown) => void heard.push([kind, value])
@@ -34,9 +38,8 @@ function follow<T>(query: LiveQuery<T>) {
 
 const put = (key: string, value: unknown) => db.searchMeta.put({ key, value })
 const value = async (key: string) => (await db.searchMeta.get(key))?.value ?? null
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-test('reads again when a row changes that it read, also one read last', async () => {
+test('re-runs when any row it read changes, and not for other rows or after unsubscribing', async () => {
   const live = follow(
     liveQuery(async () => {
       await Promise.resolve()
@@ -52,61 +55,59 @@ test('reads again when a row changes that it read, also one read last', async ()
   await live.until([2, 1])
   const runs = live.heard.length
   await put('c', 3)
-  await pause(30)
+  await sleep(30)
   expect(live.heard.length).toBe(runs)
   live.unsubscribe()
   await put('a', 4)
-  await pause(30)
+  await sleep(30)
   expect(live.heard.length).toBe(runs)
 })
 
-test('a change during a read is not lost, and a waiting run reads what it would have read alone', async () => {
-  let hold = Promise.resolve<unknown>(null)
+test('picks up changes made during a run, and tracks the reads of a run that had to wait', async () => {
+  let release: (() => void) | undefined
   const live = follow(
     liveQuery(async () => {
       const a = await value('a')
-      const held = hold
       await db.transaction('r', db.searchMeta, () => db.searchMeta.count())
-      if (a === 'slow') await held
+      if (a === 'slow') await new Promise<void>((resolve) => (release = resolve))
       return [a, await value('b')]
     }),
   )
   await live.until([null, null])
-  hold = pause(60)
   await put('a', 'slow')
-  await pause(20)
+  await until(() => expect(release).toBeDefined())
   await put('a', 'fast')
   await put('b', 1)
+  release!()
   await live.until(['fast', 1])
   await put('b', 2)
   await live.until(['fast', 2])
 })
 
-test('a run that hangs lets the next one go after a while, and its late result is dropped', async () => {
+test('starts the next run after a timeout if one hangs, and drops the late result', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
-  let release!: () => void
-  const hanging = new Promise<void>((resolve) => (release = resolve))
+  let release: (() => void) | undefined
   const live = follow(
     liveQuery(async () => {
       const a = await value('a')
-      if (a === 'hangs') await hanging
+      if (a === 'hangs') await new Promise<void>((resolve) => (release = resolve))
       return a
     }, 50),
   )
   await live.until(null)
   await put('a', 'hangs')
-  await pause(20)
+  await until(() => expect(release).toBeDefined())
   await put('a', 'new')
   await live.until('new')
   expect(warned).toHaveBeenCalledWith(
     '[liveQuery] прогон не кончился за 50 мс, следующий его не ждёт',
   )
-  release()
-  await pause(30)
+  release!()
+  await sleep(30)
   expect(live.heard).not.toContain('hangs')
 })
 
-test('a failing query goes on watching what it read well', async () => {
+test('after an error, keeps watching the rows of its last successful run', async () => {
   let failing = false
   const live = follow(
     liveQuery(async () => {
@@ -123,7 +124,7 @@ test('a failing query goes on watching what it read well', async () => {
   await live.until(2)
 })
 
-test('a closed database is no error', async () => {
+test('reports a closed database to silent() rather than error()', async () => {
   const live = follow(liveQuery(() => value('a')))
   await live.until(null)
   db.close()

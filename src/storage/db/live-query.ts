@@ -1,16 +1,16 @@
 import { Dexie, liveQuery as libraryQuery, rangesOverlap, type ObservabilitySet } from 'dexie'
 
-/** How long a run waits for the one before it. */
+/** How long a live query run waits for the previous run to finish. */
 export const LIVE_QUERY_RUN_WAIT_MS = 10_000
 
-/** The database is closing: no failure of the query. */
+/** Errors that mean the database is closing, not that the query is at fault. */
 const SILENT_QUERY_ERRORS: readonly unknown[] = ['DatabaseClosedError', 'AbortError']
 
 export interface LiveObserver<T> {
   next?: (result: T) => void
-  /** The query failed; it runs again when what it last read well changes. */
+  /** Called when the query throws. It runs again when data from its last successful run changes. */
   error?: (error: unknown) => void
-  /** It failed because the database is closing. */
+  /** Called instead of `error` when the query failed because the database is closing. */
   silent?: (error: unknown) => void
 }
 
@@ -19,8 +19,8 @@ export interface LiveQuery<T> {
 }
 
 /**
- * Reads now, and again after every commit, of any tab, that touches what was read. Results never go
- * backwards.
+ * Runs a query now and again after every commit, in any tab, that affects what it read. An older
+ * result is never delivered after a newer one.
  */
 export const liveQuery = <T>(
   query: () => T | Promise<T>,
@@ -37,18 +37,18 @@ export const liveQuery = <T>(
   },
 })
 
-/** What a run read, or what a commit changed: ranges of keys by table and index. */
+/** Key ranges by table and index, describing what a run read or a commit changed. */
 type Ranges = ObservabilitySet
 
 class LiveSubscription<T> {
   private closed = false
   private newest = 0
   private delivered = 0
-  /** The run that reads now, and since when (ms). */
+  /** The run in progress and its start time (ms). */
   private current: { since: number; done: Promise<void> } | undefined
-  /** What the last good result depends on. */
+  /** The last successful run and the ranges it read. */
   private good: { run: number; reads: Ranges } | undefined
-  /** Commits that came while a run was reading. */
+  /** For each run in progress, the commits that have happened since it started reading. */
   private readonly collected = new Set<Ranges[]>()
   private readonly deliveries: (() => void)[] = []
   private library: { unsubscribe(): void } | undefined
@@ -77,7 +77,7 @@ class LiveSubscription<T> {
   }
 
   private async run(): Promise<void> {
-    // The library fills this object while the run reads.
+    // Dexie records the ranges that the run reads in this object.
     const reads = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD.subscr
     if (!reads) {
       console.error('[liveQuery] The library does not tell what a run reads')
@@ -96,7 +96,7 @@ class LiveSubscription<T> {
     if (!this.current) return
     const { since, done } = this.current
     const left = Math.max(0, since + this.lateLimitMs - Date.now())
-    // The library's promise: after any other one it would lose track of what is read.
+    // This must be a Dexie promise: after awaiting any other kind, Dexie stops tracking reads.
     await Dexie.Promise.resolve(done)
       .timeout(left)
       .catch(() => {
@@ -107,7 +107,7 @@ class LiveSubscription<T> {
       })
   }
 
-  /** Reads until no commit has touched what was being read. */
+  /** Runs the query, and repeats it as long as a concurrent commit has changed what it read. */
   private async read(run: number, reads: Ranges): Promise<void> {
     let commits: Ranges[]
     do {

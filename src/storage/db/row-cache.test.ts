@@ -9,7 +9,7 @@ let plain: Dexie
 beforeEach(async () => {
   db = new ChatTables(`cache-${Math.random()}`)
   await db.open()
-  // Writes past the cache, as another tab does.
+  // A second connection that bypasses the cache, like another tab.
   plain = await new Dexie(db.name, { cache: 'disabled' }).open()
   globalThis.__kivWork = {}
 })
@@ -26,7 +26,7 @@ const chat = (id: string, name = id): ChatRow => ({
 
 const work = (name: string) => globalThis.__kivWork![`idcache.${name}@chats`] ?? 0
 
-test('a row is read once, and handed out as a copy', async () => {
+test('reads a row from the database once and returns copies of it', async () => {
   await db.chats.bulkPut([chat('a'), chat('b')])
   const first = await db.chats.get('a')
   first!.name = 'changed by its reader'
@@ -35,7 +35,7 @@ test('a row is read once, and handed out as a copy', async () => {
   expect([work('hit'), work('miss.cold')]).toEqual([2, 3])
 })
 
-test('nobody reads the old row after a write', async () => {
+test('never returns a stale row after a write', async () => {
   await db.chats.put(chat('a'))
   await db.chats.get('a')
   await db.chats.update('a', { name: 'new' })
@@ -60,7 +60,7 @@ test('nobody reads the old row after a write', async () => {
   expect(await db.chats.get('a')).toBeUndefined()
 })
 
-test('a change of one row, made elsewhere, drops only that row; a range drops all inside', async () => {
+test('invalidates only the rows or key range that another tab changed', async () => {
   const rows = ['a', 'b', 'c'].map((id) => chat(id))
   await db.chats.bulkPut(rows)
   const read = () => db.chats.bulkGet(['a', 'b', 'c'])
@@ -73,7 +73,7 @@ test('a change of one row, made elsewhere, drops only that row; a range drops al
   expect(await read()).toEqual([undefined, undefined, chat('c')])
 })
 
-test('the row that was not read for the longest time goes first', async () => {
+test('evicts the least recently used row first', async () => {
   await db.chats.bulkPut(Array.from({ length: 2001 }, (_, at) => chat(`c${at}`)))
   await db.chats.bulkGet(Array.from({ length: 2000 }, (_, at) => `c${at}`))
   await db.chats.get('c0')

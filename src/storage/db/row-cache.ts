@@ -11,16 +11,19 @@ import { countWork } from '@/base/counters'
 import { hasBroadcastChannel, onPageReturn } from './watch-table'
 
 export const ID_CACHE_TABLES: readonly string[] = ['chats', 'hotKeys']
-/** Rows for each table of each database. */
+/** Maximum number of cached rows per table and database. */
 export const ID_CACHE_LIMIT = 2000
 
-/** When a read began: its row may be kept unless the row was touched since. */
+/**
+ * The cache's state at the start of a read. The result is cached only if this is unchanged at the
+ * end.
+ */
 interface Token {
   gen: number
   version: number
 }
 
-/** The rows of one table that were read lately, the oldest first. */
+/** An LRU cache of one table's rows. */
 class IdCacheState {
   private readonly rows = new Map<unknown, unknown>()
   private gen = 0
@@ -30,7 +33,7 @@ class IdCacheState {
 
   constructor(private readonly table: string) {}
 
-  /** A copy of the row, unless it is unknown or being written. */
+  /** Returns a copy of the cached row, or undefined if it is not cached or is being written. */
   take(key: unknown): unknown {
     const row = this.rows.get(key)
     if (row === undefined || this.busy(key)) return undefined
@@ -66,7 +69,7 @@ class IdCacheState {
     this.rows.clear()
   }
 
-  /** Another tab may have changed everything from one key to another, ends included. */
+  /** Invalidates an inclusive range of keys, which another tab may have changed. */
   dropRange(from: unknown, to: unknown): void {
     if (from === to) return this.drop(from, 'mutated')
     this.gen++
@@ -74,7 +77,7 @@ class IdCacheState {
       if (cmp(from, key) <= 0 && cmp(key, to) <= 0) this.drop(key, 'mutated')
   }
 
-  /** Rows that are being written are neither served nor kept until the answer is called. */
+  /** Bypasses the cache for these keys until the returned function is called. */
   writing(keys: readonly string[]): () => void {
     for (const key of keys) {
       this.drop(key, 'write')
@@ -102,20 +105,21 @@ class IdCacheState {
   }
 }
 
-// By the name under which the library announces changes of a table's rows.
+// Keyed by the name that Dexie uses for the table in its "storagemutated" event.
 const states = new Map<string, IdCacheState>()
 let listening = false
 
 /**
- * Spares repeated reads of single chats and keys the way to the store. It lies next to the store, so
- * that every write passes it.
+ * Dexie middleware that caches chats and hot keys by id. It sits directly above IndexedDB, so that
+ * it sees every write.
  */
 export const KivIdCache = (databaseName: () => string): Middleware<DBCore> => ({
   stack: 'dbcore',
   name: 'KivIdCache',
   level: -100,
   create(core) {
-    // Without announcements, a row changed in another tab would stay as it was.
+    // Without BroadcastChannel, changes from other tabs would leave the cache stale, so do not
+    // cache.
     if (!hasBroadcastChannel()) return {}
     listen()
     const cached = new Map(
@@ -157,7 +161,7 @@ function listen(): void {
 function cachedTable(table: DBCoreTable, state: IdCacheState): DBCoreTable {
   const getMany: DBCoreTable['getMany'] = (request) => {
     const keys = request.keys as unknown[]
-    // What a transaction has written itself, only the store knows.
+    // Bypass the cache in write transactions, which must see their own uncommitted writes.
     const writing = (request.trans as IDBTransaction).mode !== 'readonly'
     const rows = keys.map((key) => (writing ? undefined : state.take(key)))
     const missing = keys.flatMap((key, at) => {
@@ -187,7 +191,8 @@ function cachedTable(table: DBCoreTable, state: IdCacheState): DBCoreTable {
     mutate(request) {
       const written =
         request.type === 'deleteRange' ? state.writingAll() : state.writing(keysOf(request))
-      // Capturing: whoever awaits the write finds its rows free.
+      // Listen in the capture phase, so that the rows are cacheable again before code awaiting the
+      // write resumes.
       const once = { capture: true, once: true }
       const trans = request.trans as IDBTransaction
       for (const end of ['complete', 'abort']) trans.addEventListener(end, written, once)

@@ -1,10 +1,10 @@
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { MessageView } from '@/protocol/types'
 import { indexTerms } from '@/text/terms'
-import { orderKeyOf, type Ordered } from '../messages/order'
+import { orderKeyOf, type OrderFields } from '../messages/order'
 import type { FileMetadataRow, MessageSearchRow } from '../schema'
 
-/** Kinds of timeline rows whose text can be searched. */
+/** The message types whose text is searchable. */
 export const SEARCHABLE_TYPES: ReadonlySet<string> = new Set([
   'text',
   'forward',
@@ -14,23 +14,23 @@ export const SEARCHABLE_TYPES: ReadonlySet<string> = new Set([
   'support_request',
 ])
 
-type Words = Pick<MessageView, 'type' | 'content' | 'isDeleted'>
+type MessageText = Pick<MessageView, 'type' | 'content' | 'isDeleted'>
 type File = Pick<FileMetadataRow, 'name' | 'info' | 'isDeleted'>
 
-export const isSearchable = (row: Words): boolean =>
+export const isSearchable = (row: MessageText): boolean =>
   !row.isDeleted &&
   SEARCHABLE_TYPES.has(row.type) &&
   typeof row.content === 'string' &&
   row.content.trim() !== ''
 
-export const messageSearchTerms = (row: Words): string[] =>
+export const messageSearchTerms = (row: MessageText): string[] =>
   isSearchable(row) ? indexTerms(row.content) : []
 
 export const fileSearchTerms = (file: File | undefined): string[] =>
   indexTerms(fileNames(file).join('\n'))
 
-/** All that a search may find of a message, a line each: its text, then the names of its files. */
-export function searchableTextOf(row: Words, files: readonly (File | undefined)[]): string {
+/** Returns a message's searchable text: its content, then its files' names, one per line. */
+export function searchableTextOf(row: MessageText, files: readonly (File | undefined)[]): string {
   if (row.isDeleted || !SEARCHABLE_TYPES.has(row.type)) return ''
   return distinct([row.content, ...files.flatMap(fileNames)]).join('\n')
 }
@@ -45,19 +45,21 @@ const distinct = (texts: readonly (string | undefined)[]): string[] => [
   ...new Set(texts.map((text) => text?.trim() ?? '').filter(Boolean)),
 ]
 
-/** What the search index keeps of a timeline row: its place, in microseconds. */
+/** Returns the search index row for a message: its id, chat and order key (µs). */
 export function searchEntryOf(row: MessageView): MessageSearchRow {
   const timed = orderFieldsOf(row)
   const places = [row.pos, orderKeyOf(timed), Number(timed.createdAt) * 1000, 0]
   return { id: row.id, chatId: row.chatId, ts: places.find(Number.isFinite)! }
 }
 
-type Timed = Omit<Ordered, 'id'>
+type Timed = Omit<OrderFields, 'id'>
 
 export const rowOrderKey = (row: Timed & { pos?: number }): number =>
   typeof row.pos === 'number' ? row.pos : orderKeyOf(row)
 
-/** The order key, past fields that hold no time; NaN when none does. */
+/**
+ * Returns the row's order key, ignoring fields with invalid times. Returns NaN if none is valid.
+ */
 export function sanitizedOrderKey(row: Timed): number {
   const timed = orderFieldsOf(row)
   const key = orderKeyOf(timed)
@@ -66,7 +68,9 @@ export function sanitizedOrderKey(row: Timed): number {
   return orderKeyOf({ ...timed, ts, orderKey: undefined })
 }
 
-/** Rows of older versions may hold anything as their date. */
+/**
+ * Picks the fields used for ordering. In rows from older versions, `createdAt` may not be a Date.
+ */
 const orderFieldsOf = ({ type, ts, clockOffset, createdAt, orderKey }: Timed): Timed => ({
   type,
   ts,
@@ -75,11 +79,11 @@ const orderFieldsOf = ({ type, ts, clockOffset, createdAt, orderKey }: Timed): T
   orderKey,
 })
 
-/** The order key, or the time of receipt for a row that has none. */
+/** Returns the row's order key, or `receivedMicros` if it has no valid time. */
 export function orderKeyOrReceived(row: MessageView, receivedMicros: number): number {
   const key = sanitizedOrderKey(row)
   if (Number.isFinite(key)) return key
-  const { id, chatId, type, ts, createdAt, orderKey } = row as MessageView & Ordered
+  const { id, chatId, type, ts, createdAt, orderKey } = row as MessageView & OrderFields
   console.warn('[ChatDB] ключ порядка не считается, ставлю время приёма:', {
     id,
     chatId,

@@ -1,5 +1,6 @@
 import { forceCloseDatabase } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '../schema'
 import {
@@ -30,10 +31,13 @@ const deleteFromOutside = () =>
     request.onsuccess = resolve
     request.onerror = reject
   })
-/** The types do not tell that it takes what the browser's interface gives. */
+/**
+ * Simulates the browser closing the connection. The cast is needed because fake-indexeddb's types
+ * omit `IDBDatabase`.
+ */
 const lose = () => forceCloseDatabase(db.backendDB() as never)
 
-test('rows of two tables with one id are not confused within a transaction', async () => {
+test('does not confuse rows that share an id across tables within a transaction', async () => {
   const event = { id: 'one', chatId: 'c', envelope: '{}' } as RawEventRow
   const message = { id: 'one', chatId: 'c', content: 'Hello', pos: 1 } as MessageView
   await db.rawEvents.put(event)
@@ -45,14 +49,14 @@ test('rows of two tables with one id are not confused within a transaction', asy
   expect(await db.messagesView.get('one')).toMatchObject({ content: 'Hello', status: 'sent' })
 })
 
-test('a connection that is lost opens again by itself', async () => {
+test('reopens automatically after the connection is lost', async () => {
   lose()
   await until(() => expect(db.isOpen()).toBe(true))
   expect(db.reopening).toBe(false)
   expect(await read()).toBe(0)
 })
 
-test('a store that cannot be opened again is tried five times, and again on the next request', async () => {
+test('tries to reopen five times, then again on the next request', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const logged = vi.spyOn(console, 'error').mockReturnValue()
   const opened = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
@@ -71,15 +75,15 @@ test('a store that cannot be opened again is tried five times, and again on the 
   expect(await read()).toBe(0)
 })
 
-test('what the app closes stays closed, also when it was just opening', async () => {
+test('stays closed after an intentional close, even if it was opening at the time', async () => {
   db.intentionalClose = true
   lose()
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await sleep(20)
   expect(db.isOpen()).toBe(false)
 
   db.open().catch(() => {})
   releaseAllDatabases()
-  await new Promise((resolve) => setTimeout(resolve, 80))
+  await sleep(80)
   expect([db.isOpen(), db.intentionalClose]).toEqual([false, true])
   await expect(read()).rejects.toMatchObject({ name: 'DatabaseClosedError' })
 
@@ -90,7 +94,7 @@ test('what the app closes stays closed, also when it was just opening', async ()
   expect(await read()).toBe(0)
 })
 
-test('only a deletion by others is told, once for each instance', async () => {
+test('notifies listeners once per instance, and only when another window deletes the database', async () => {
   const heard = vi.fn()
   const stop = onDatabaseDeleted(heard)
   const second = new ChatTables(db.name)

@@ -1,51 +1,60 @@
 import { Dexie, type PromiseExtended, type Table } from 'dexie'
+import { Listeners } from '@/base/listeners'
+import { sleep } from '@/base/sleep'
 import { KivDerivedFields } from './derived-fields'
-import { freshRows } from './fresh-rows'
+import { freshRowsMiddleware } from './fresh-rows'
 import { KivIdCache } from './row-cache'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from '../schema'
-import { StoreFactory } from './store-factory'
+import { UpgradingIdbFactory } from './upgrading-idb-factory'
 
-/** Rows in one page of the event log. */
+/** Number of rows per page when reading the event log. */
 export const EVENT_PAGE = 2000
 
 type TablesByName = {
   readonly [Name in keyof TableRows]: Table<TableRows[Name][0], TableRows[Name][1]>
 }
 
-// The library makes a property of each declared table.
-const Library = Dexie as unknown as new (
+// Dexie creates a property for each declared table, which its types do not show.
+const TypedDexie = Dexie as unknown as new (
   ...how: ConstructorParameters<typeof Dexie>
 ) => Dexie & TablesByName
 
 const REOPEN_DELAYS_MS = [0, 50, 200, 600, 1500]
 
-/** The 47 tables of the local database, open and closed as one. */
-export class ChatTables extends Library {
+/** The local database's tables and the lifecycle of its connection. */
+export class ChatTables extends TypedDexie {
   readonly eventPageSize = EVENT_PAGE
 
-  /** Up to when (ms) a chat's history is no longer kept; null or 0 keeps all. */
+  /**
+   * Returns the time (ms) before which a chat's history is not kept. Null or 0 keeps everything.
+   */
   horizonMsOfChat: ((chatId: string) => number | null) | undefined
 
-  /** The app closed it: it stays closed until the app opens it again. */
+  /**
+   * True if the app closed the database on purpose, in which case it is not reopened automatically.
+   */
   intentionalClose = false
   reopening = false
-  private readonly stores: StoreFactory
+  private readonly stores: UpgradingIdbFactory
 
   constructor(name = DATABASE_NAME) {
-    const stores = new StoreFactory()
-    // The library's own cache would show results ahead of the commit.
+    const stores = new UpgradingIdbFactory()
+    // Dexie's query cache is disabled because it would show results before they are committed.
     super(name, { cache: 'disabled', indexedDB: stores })
     this.stores = stores
     liveDatabases.add(this)
     this.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
-    this.use(freshRows)
+    this.use(freshRowsMiddleware)
     this.use(KivDerivedFields(() => this.name))
     this.use(KivIdCache(() => this.name))
     this.on('ready', () => this.connected(), true)
     this.on('versionchange', (event) => this.deletedElsewhere(event))
   }
 
-  /** Whether the browser has none of this name yet. Where it does not tell, there may be one. */
+  /**
+   * Whether the browser has no database of this name yet. Returns false if it cannot list its
+   * databases.
+   */
   async isNew(): Promise<boolean> {
     try {
       return !(await this.stores.databases()).some(({ name }) => name === this.name)
@@ -55,14 +64,17 @@ export class ChatTables extends Library {
   }
 
   override open(): PromiseExtended<Dexie> {
-    this.stores.wanted = true
+    this.stores.shouldBeOpen = true
     return super.open()
   }
 
-  /** Without "disableAutoOpen", the next request opens it again. */
+  /**
+   * Closes without triggering the automatic reopen. If `disableAutoOpen` is false, the next request
+   * reopens it.
+   */
   closeIntentionally(options = { disableAutoOpen: true }): void {
     this.intentionalClose = true
-    this.stores.wanted = !options.disableAutoOpen
+    this.stores.shouldBeOpen = !options.disableAutoOpen
     this.close(options)
   }
 
@@ -77,7 +89,7 @@ export class ChatTables extends Library {
 
   private connected(): void {
     this.intentionalClose = false
-    // The library's own "close" event also comes when nothing was lost.
+    // Use IndexedDB's "close" event, because Dexie's also fires when the connection was not lost.
     this.backendDB().addEventListener('close', () => {
       if (this.intentionalClose) return
       console.warn('[ChatDatabase] Connection lost, opening it again')
@@ -91,7 +103,7 @@ export class ChatTables extends Library {
     try {
       let failure: unknown
       for (const delay of REOPEN_DELAYS_MS) {
-        await new Promise((resolve) => setTimeout(resolve, delay))
+        await sleep(delay)
         if (this.intentionalClose || this.isOpen()) return
         this.close({ disableAutoOpen: false })
         try {
@@ -108,29 +120,28 @@ export class ChatTables extends Library {
     }
   }
 
-  /** False keeps the library from closing in its own way, after which any request would open anew. */
+  /**
+   * Handles deletion by another window. Returns false to skip Dexie's default close, which would
+   * let the next request recreate the database.
+   */
   private deletedElsewhere({ newVersion }: IDBVersionChangeEvent): false | undefined {
     if (newVersion || deletingHere || ownDeletions) return undefined
     this.closeIntentionally()
-    for (const listener of deletionListeners) {
-      try {
-        listener(this.name)
-      } catch (error) {
-        console.error('[ChatDatabase] A deletion listener failed:', error)
-      }
-    }
+    deletionListeners.emit(this.name)
     return false
   }
 }
 
-// A device reset takes hold of every database of the page
+// Every database instance in the page, so that a device reset can close them all.
 
 const liveDatabases = new Set<ChatTables>()
-const deletionListeners = new Set<(name: string) => void>()
+const deletionListeners = new Listeners<[name: string]>(
+  '[ChatDatabase] A deletion listener failed:',
+)
 let deletingHere = false
 let ownDeletions = 0
 
-/** Closes every database until it is opened again. */
+/** Closes every database in the page until `reacquireAllDatabases` is called. */
 export function releaseAllDatabases(): void {
   for (const db of liveDatabases) db.closeIntentionally()
 }
@@ -139,13 +150,17 @@ export async function reacquireAllDatabases(): Promise<void> {
   for (const db of liveDatabases) if (!db.isOpen()) await db.open()
 }
 
-/** While it is set, a deletion that reaches this window counts as its own. */
+/**
+ * While set, database deletions count as started by this window and do not fire
+ * `onDatabaseDeleted`.
+ */
 export function setDeletingHere(flag: boolean): void {
   deletingHere = flag
 }
 
-/** Hears the name of a database that another window deletes, once for each instance here. */
+/**
+ * Calls the listener when another window deletes a database, once per open instance in this page.
+ */
 export function onDatabaseDeleted(listener: (name: string) => void): () => void {
-  deletionListeners.add(listener)
-  return () => void deletionListeners.delete(listener)
+  return deletionListeners.add(listener)
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { ChatTables } from './tables'
 import { watchTable } from './watch-table'
 
-test('a listener hears which rows changed, in any database, until it stops', async () => {
+test('reports the changed keys from any database until unsubscribed', async () => {
   const dbs = [new ChatTables('watched'), new ChatTables('watched/too')]
   await Promise.all(dbs.map((db) => db.open()))
   const broken = watchTable('searchMeta', () => {

@@ -1,30 +1,29 @@
 import { Dexie, RangeSet, type ObservabilitySet } from 'dexie'
+import { KeyedListeners } from '@/base/listeners'
 
-/** Hears the keys that changed, or nothing when any row may have changed. */
+/** Receives the changed primary keys, or undefined if any row may have changed. */
 export type TableListener = (keys?: string[]) => void
 
-const listeners = new Map<string, Set<TableListener>>()
+const listeners = new KeyedListeners<[keys?: string[]]>('[watchTable] A listener failed:')
 let listening = false
 
-/** Tells of committed changes in a table of this name, made in this tab or another one. */
+/** Calls the listener after each commit to a table of this name, in this tab or another one. */
 export function watchTable(table: string, listener: TableListener): () => void {
   listen()
-  const heard = listeners.get(table) ?? new Set()
-  listeners.set(table, heard.add(listener))
-  return () => void heard.delete(listener)
+  return listeners.add(table, listener)
 }
 
 /**
- * Reads the same thing again only after one of the tables has changed. Whoever awaited a write gets
- * what it wrote.
+ * Caches the results of `read` by key until one of the tables changes. A caller that has awaited a
+ * write always sees it.
  */
-export function untilTablesChange<Key, Answer>(
+export function cacheUntilTablesChange<Key, Result>(
   tables: readonly string[],
-  read: (key: Key) => Promise<Answer>,
-): (key: Key) => Promise<Answer> {
-  // Without announcements, changes of other tabs would stay unknown.
+  read: (key: Key) => Promise<Result>,
+): (key: Key) => Promise<Result> {
+  // Without BroadcastChannel, changes from other tabs would go unnoticed, so do not cache.
   if (!hasBroadcastChannel()) return read
-  const known = new Map<Key, Promise<Answer>>()
+  const known = new Map<Key, Promise<Result>>()
   for (const table of tables) watchTable(table, () => known.clear())
   return (key) => {
     let answer = known.get(key)
@@ -40,46 +39,40 @@ export function untilTablesChange<Key, Answer>(
 function listen(): void {
   if (listening) return
   listening = true
-  // Later, since the row cache hears of the same commit and must drop its rows before anybody reads.
-  Dexie.on('storagemutated', (changes) => queueMicrotask(() => tell(changes)))
-  onPageReturn(tellAll)
+  // Deferred, because the row cache gets the same event and must invalidate its rows before
+  // listeners read.
+  Dexie.on('storagemutated', (changes) => queueMicrotask(() => emitChanges(changes)))
+  onPageReturn(emitAllChanged)
 }
 
-function tell(changes: ObservabilitySet): void {
-  if (changes.all) return tellAll()
+function emitChanges(changes: ObservabilitySet): void {
+  if (changes.all) return emitAllChanged()
   for (const [part, ranges] of Object.entries(changes)) {
-    // idb://DATABASE/TABLE/ names the primary keys; the table's indexes follow it.
+    // "idb://DATABASE/TABLE/" is the entry for primary keys; entries for indexes have a name after
+    // the last slash.
     const table = /^idb:\/\/.*\/([^/]+)\/$/.exec(part)?.[1]
-    const heard = table && listeners.get(table)
-    if (!heard) continue
+    if (!table || !listeners.has(table)) continue
     const changed = Array.from(RangeSet(ranges) as Iterable<{ from: unknown; to: unknown }>)
     const keys = changed.flatMap(({ from, to }) =>
       typeof from === 'string' && from === to ? from : [],
     )
-    call(heard, keys.length === changed.length ? keys : undefined)
+    listeners.emit(table, keys.length === changed.length ? keys : undefined)
   }
 }
 
-function tellAll(): void {
-  for (const heard of listeners.values()) call(heard)
+function emitAllChanged(): void {
+  listeners.emitToAll(undefined)
 }
 
-function call(heard: Set<TableListener>, keys?: string[]): void {
-  for (const listener of heard) {
-    try {
-      listener(keys)
-    } catch (error) {
-      console.error('[watchTable] A listener failed:', error)
-    }
-  }
-}
-
-/** Whether changes of other tabs are heard of at all. */
+/** Whether this environment can receive change notifications from other tabs. */
 export const hasBroadcastChannel = (): boolean => typeof BroadcastChannel !== 'undefined'
 
-/** Calls when the page comes back into view: it may have slept through changes of other tabs. */
+/**
+ * Calls the callback when the page becomes visible again, since it may have missed other tabs'
+ * changes while suspended.
+ */
 export function onPageReturn(returned: () => void): void {
-  // There is no page in Node.
+  // `window` and `document` are undefined in Node.
   globalThis.window?.addEventListener('pageshow', returned)
   globalThis.document?.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') returned()

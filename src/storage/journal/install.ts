@@ -1,4 +1,4 @@
-// Imported first by the page: what other modules log while they load is kept too.
+// The page imports this module first, so that anything other modules log while loading is recorded.
 import { installPageJournal } from './journal'
 import { APP_VERSION } from './version'
 
@@ -12,6 +12,6 @@ function nextPageLoad(): number {
     localStorage.setItem(PAGE_LOADS, String(load))
     return load
   } catch {
-    return 0 // local storage is closed to this page
+    return 0 // localStorage is blocked
   }
 }

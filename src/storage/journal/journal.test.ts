@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { currentPageJournal, installPageJournal, pageLogFileName } from './journal'
-import { journalMessage } from './message'
+import { journalMessage } from './journal-message'
 import { redactLogText } from './redact'
 import { readPageJournalSlice, writeJournalLines } from './ring'
 
@@ -16,11 +16,11 @@ test.each([
   ],
   ['https://a/?pkey=abc&it=seat&page=2#f', 'https://a/?pkey=…&it=…&page=2#…'],
   ['issue #5, /path?unit=3', 'issue #5, /path?unit=3'],
-])('%# hides what opens a chat', (text, shown) => {
+])('redacts private keys and link secrets (case %#)', (text, shown) => {
   expect(redactLogText(text)).toBe(shown)
 })
 
-test('values become short text', () => {
+test('formats logged values as short, bounded text', () => {
   const circle: Record<string, unknown> = { name: 'x' }
   circle['self'] = circle
   expect(journalMessage(['a\nb', 1, null, undefined, 5n, () => {}])).toBe(
@@ -39,13 +39,13 @@ test('values become short text', () => {
   expect(journalMessage([new TypeError('bad')])).toMatch(/^TypeError: bad @ at .* \| at /)
 })
 
-test('a key inside an object is hidden before the text is cut', () => {
+test('redacts a key inside an object before truncating it', () => {
   expect(journalMessage([{ row: { privateKey: KEY } }])).toBe(
     '{"row":{"privateKey":"[ключ PEM скрыт]"}}',
   )
 })
 
-test('the ring drops its oldest lines and stays below the limit', async () => {
+test('drops the oldest lines to stay within the size limit', async () => {
   const line = (ts: number) => ({ ts, text: `line ${ts}`, bytes: 100 })
   const upTo = (count: number, from = 0) => Array.from({ length: count }, (_, n) => line(from + n))
   await writeJournalLines(upTo(10), 1000)
@@ -82,7 +82,7 @@ function openPage(loadNumber = 1) {
   return { ...page, journal }
 }
 
-test('several loads of the page can be read as one text', async () => {
+test('combines the lines of several page loads into one log', async () => {
   const first = openPage(3)
   first.console.warn('[Chat] lost', { id: 7 })
   first.window.dispatchEvent(Object.assign(new Event('pagehide'), { persisted: false }))
@@ -109,7 +109,7 @@ test('several loads of the page can be read as one text', async () => {
   )
 })
 
-test('a value that logs while it is read, or fails, harms nobody', () => {
+test('tolerates values that log or throw while being formatted', () => {
   const { console, said } = openPage()
   const loud = {
     get value() {
@@ -124,7 +124,7 @@ test('a value that logs while it is read, or fails, harms nobody', () => {
   expect(said).toHaveLength(3)
 })
 
-test('lines that could not be written wait, and the console says so once', async () => {
+test('keeps lines queued while writing fails, and warns only once', async () => {
   const { console, journal, said, timers } = openPage()
   const open = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
     throw new Error('no room')
@@ -145,7 +145,7 @@ test('lines that could not be written wait, and the console says so once', async
   expect(text).toMatch(/загрузка №1.*\n.* one\n.* two\n.* three\n/)
 })
 
-test('the file name tells day and times', () => {
+test('names the log file after its date and time range', () => {
   const at = (hour: number) => new Date(2030, 0, 5, hour, 7).getTime()
   expect(pageLogFileName(at(9), at(18))).toBe('kiv-page-20300105-0907-1807.log')
 })

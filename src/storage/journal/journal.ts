@@ -1,5 +1,5 @@
-import { journalMessage } from './message'
-import { LineQueue } from './queue'
+import { journalMessage } from './journal-message'
+import { LineQueue } from './line-queue'
 import { readPageJournalSlice, writeJournalLines } from './ring'
 import type { JournalSlice } from './ring'
 
@@ -12,10 +12,10 @@ type ConsoleMethod = (...values: unknown[]) => void
 export interface PageJournalOptions {
   console: Record<ConsoleLevel, ConsoleMethod>
   window: EventTarget & Partial<Pick<Window, 'performance' | 'navigator'>>
-  /** `wasDiscarded`: the system had thrown the page away to save memory. */
+  /** `wasDiscarded` is true if the browser had discarded the page to save memory. */
   document: EventTarget & { visibilityState?: string; wasDiscarded?: boolean }
   version?: string
-  /** Numbers this load of the page among earlier ones and other tabs. */
+  /** Returns a number that distinguishes this page load from earlier ones and from other tabs. */
   loadNumber: () => number
   now?: () => number
   setTimer?: (run: () => void, ms: number) => unknown
@@ -26,13 +26,16 @@ let installed: PageJournal | null = null
 
 export const currentPageJournal = (): PageJournal | null => installed
 
-/** Starts to keep the page's log; once installed, the same journal comes back. */
+/** Starts recording the page's log. Later calls return the same journal. */
 export function installPageJournal(options: PageJournalOptions): PageJournal {
   installed ??= new PageJournal(options)
   return installed
 }
 
-/** The page's own log: console calls and the page's comings and goings, for a person to send. */
+/**
+ * Records console output and page lifecycle events, so that the user can send them with a bug
+ * report.
+ */
 export class PageJournal {
   readonly limit = JOURNAL_LIMIT_BYTES
   readonly startedAt: number
@@ -80,13 +83,13 @@ export class PageJournal {
     return this.lines.flush()
   }
 
-  /** Everything recorded since that time, the last lines included. */
+  /** Returns everything recorded since the given time, including lines that were still queued. */
   async slice(since: number): Promise<JournalSlice> {
     await this.flush()
     return readPageJournalSlice(since)
   }
 
-  /** Puts the console back and stops listening. */
+  /** Restores the original console methods and removes the event listeners. */
   uninstall(): void {
     Object.assign(this.options.console, this.methods)
     this.leaving.abort()
@@ -95,7 +98,7 @@ export class PageJournal {
   }
 
   private record(level: ConsoleLevel | 'note', values: readonly unknown[]): void {
-    // Reading a value can log by itself.
+    // Guard against recursion: a getter on a logged value may itself log.
     if (this.recording) return
     this.recording = true
     try {
@@ -104,7 +107,7 @@ export class PageJournal {
       const text = `${time} #${this.load} ${level} ${journalMessage(values)}`
       this.lines.add({ ts, text, bytes: new TextEncoder().encode(text).length + 1 })
     } catch {
-      // Logging must never fail for the one who logs.
+      // A failure to record must never break the code that logged.
     } finally {
       this.recording = false
     }
@@ -112,11 +115,11 @@ export class PageJournal {
 
   private followPage(): void {
     const { window, document } = this.options
-    const on = <Heard extends Event>(
+    const on = <TypedEvent extends Event>(
       target: EventTarget,
       type: string,
-      hear: (event: Heard) => void,
-    ) => target.addEventListener(type, hear as EventListener, { signal: this.leaving.signal })
+      listener: (event: TypedEvent) => void,
+    ) => target.addEventListener(type, listener as EventListener, { signal: this.leaving.signal })
     const info = (text: string) => this.record('info', [`[Страница] ${text}`])
 
     on<ErrorEvent>(window, 'error', ({ error, message, filename, lineno }) =>
@@ -158,7 +161,7 @@ function navigationOf({ window, document }: PageJournalOptions): string {
   return parts.join(', ')
 }
 
-/** A file name for the log between two times, in local time. */
+/** Returns the file name for a log that covers the given time range, in local time. */
 export function pageLogFileName(from: number, to: number): string {
   const start = new Date(from)
   const day = [start.getFullYear(), start.getMonth() + 1, start.getDate()].map(twoDigits).join('')

@@ -5,10 +5,10 @@ const TOTAL = 'total'
 const KEPT_AFTER_TRIM = 0.9
 
 export interface JournalLine {
-  /** Milliseconds. */
+  /** When the line was logged, in milliseconds since 1970. */
   ts: number
   text: string
-  /** UTF-8 length with the line break. */
+  /** Size in UTF-8 bytes, including the line break. */
   bytes: number
 }
 
@@ -16,14 +16,17 @@ export interface JournalSlice {
   text: string
   bytes: number
   lines: number
-  /** Time of the oldest line, 0 when there is none. */
+  /** Time of the oldest line, or 0 if there are no lines. */
   first: number
 }
 
-/** Appends lines; past the limit the oldest go, down to nine tenths of it. */
+/**
+ * Appends lines to the stored journal. If it exceeds `limit` bytes, the oldest lines are dropped
+ * down to 90% of that.
+ */
 export const writeJournalLines = (lines: readonly JournalLine[], limit: number): Promise<void> =>
   inRing('readwrite', async (rows, meta) => {
-    let total = (await answer<number | undefined>(meta.get(TOTAL))) ?? 0
+    let total = (await requestResult<number | undefined>(meta.get(TOTAL))) ?? 0
     for (const line of lines) {
       rows.add(line)
       total += line.bytes
@@ -32,11 +35,11 @@ export const writeJournalLines = (lines: readonly JournalLine[], limit: number):
     meta.put(total, TOTAL)
   })
 
-/** The kept lines from `since` on as one text; all of them from 0. */
+/** Returns the stored lines logged at or after `since` as one string. Pass 0 for all of them. */
 export const readPageJournalSlice = (since: number): Promise<JournalSlice> =>
   inRing('readonly', async (rows) => {
     const found = rows.index('ts').getAll(IDBKeyRange.lowerBound(since))
-    const lines = await answer<(JournalLine & { seq: number })[]>(found)
+    const lines = await requestResult<(JournalLine & { seq: number })[]>(found)
     const first = lines[0]?.ts ?? 0
     lines.sort((a, b) => a.seq - b.seq)
     return {
@@ -47,7 +50,10 @@ export const readPageJournalSlice = (since: number): Promise<JournalSlice> =>
     }
   })
 
-/** One transaction on a connection of its own, so that a reset of the device never has to wait. */
+/**
+ * Runs one transaction on a short-lived connection, so that an open journal never blocks a device
+ * reset.
+ */
 async function inRing<Result>(
   mode: IDBTransactionMode,
   work: (rows: IDBObjectStore, meta: IDBObjectStore) => Promise<Result>,
@@ -99,7 +105,7 @@ const completed = (transaction: IDBTransaction): Promise<void> =>
     }
   })
 
-const answer = <Result>(request: IDBRequest<Result>): Promise<Result> =>
+const requestResult = <Result>(request: IDBRequest<Result>): Promise<Result> =>
   new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error ?? new Error('запись журнала страницы не прошла'))

@@ -1,4 +1,4 @@
-// Both are written into the code when the app is built.
+// Both constants are substituted at build time.
 declare const __APP_VERSION__: string
 declare const __BUILD_TIME__: string
 

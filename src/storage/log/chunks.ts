@@ -3,7 +3,7 @@ import type { ChatTables } from '../db/tables'
 
 export type ConfirmedChunk = ChunkRow & { confirmations: ChunkConfirmation[] }
 
-/** Writes the fields that a chunk row has, whatever else the chunk carries. */
+/** Stores a history chunk, dropping any properties that are not part of `ChunkRow`. */
 export async function saveChunk(db: ChatTables, chunk: ChunkRow): Promise<void> {
   const { id, chatId, streamType, date, seq, eventIds, eventsCount, merkleRoot, hash } = chunk
   const { previousChunkHash, startTime, endTime, createdAt, status } = chunk
@@ -34,7 +34,7 @@ export async function getChunksForChat(db: ChatTables, chatId: string): Promise<
   return confirmed(db, await db.chunks.where({ chatId }).sortBy('date'))
 }
 
-/** The chunk whose id is last in text order. */
+/** Returns the chat's chunk whose id sorts last, or null if it has none. */
 export async function getLatestChunk(
   db: ChatTables,
   chatId: string,

@@ -3,8 +3,8 @@ import { parseChunkId } from '@/protocol/time'
 import type { ChunkCacheRow, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
-/** The stored days of these events, by id. */
-export async function daysOf(db: ChatTables, events: readonly RawEventRow[]): Promise<Days> {
+/** Loads the per-day count rows that these events belong to, by chunk id. */
+export async function loadDayCounts(db: ChatTables, events: readonly RawEventRow[]): Promise<Days> {
   const ids = [...byDay(events).keys()]
   const days = await db.chunkCache.bulkGet(ids)
   return new Map(ids.map((id, at) => [id, days[at]]))
@@ -13,8 +13,8 @@ export async function daysOf(db: ChatTables, events: readonly RawEventRow[]): Pr
 type Days = ReadonlyMap<string, ChunkCacheRow | undefined>
 
 /**
- * Adds events to the counts of their days and hours; hashes of these must be computed again.
- * `stored` spares reading the days once more within the same transaction.
+ * Adds events to their day and hour counts, and marks the affected hashes for recomputation. Pass
+ * `stored` to reuse rows already read in the same transaction.
  */
 export async function bulkUpdateChunkCache(
   db: ChatTables,
@@ -34,8 +34,8 @@ export async function bulkUpdateChunkCache(
   })
 }
 
-/** Takes deleted events out of the counts again. */
-export async function lowerChunkCache(
+/** Subtracts deleted events from their day and hour counts. */
+export async function decrementChunkCache(
   db: ChatTables,
   events: readonly RawEventRow[],
 ): Promise<void> {
@@ -64,12 +64,12 @@ async function changeDays(
   const days = byDay(events)
   if (!days.size) return
   const write = async () => {
-    const stored = known ?? (await daysOf(db, events))
+    const stored = known ?? (await loadDayCounts(db, events))
     const changed = Array.from(days, ([id, ofDay]) => change(stored.get(id), ofDay) ?? []).flat()
     const stale = { hash: '', dirty: true, updatedAt: new Date() }
     await db.chunkCache.bulkPut(changed.map((day) => ({ ...day, ...stale })))
   }
-  // A transaction within a transaction would hold up the work beside it.
+  // Reuse the current transaction: a nested one would block the caller's parallel operations.
   await (Dexie.currentTransaction ? write() : db.transaction('rw', db.chunkCache, write))
 }
 
@@ -77,7 +77,7 @@ function byDay(events: readonly RawEventRow[]): Map<string, RawEventRow[]> {
   const days = new Map<string, RawEventRow[]>()
   for (const event of events) {
     const { chunkId, streamType, wallClockTime } = event
-    // Rows of older versions may lack one of these.
+    // Rows from older versions may lack any of these fields.
     if (!chunkId || !streamType || !Number.isFinite(wallClockTime?.getTime())) continue
     const day = days.get(chunkId)
     if (day) day.push(event)

@@ -58,7 +58,7 @@ async function counts() {
   )
 }
 
-test('the log comes back in pages, each row once, also when a page ends at a deleted row', async () => {
+test("pages through the log without repeats, even if a page's last row is deleted", async () => {
   Object.assign(db, { eventPageSize: 3 })
   const rows = Array.from({ length: 8 }, (_, at) =>
     event(`e${at}`, 1000 * at, at % 2 ? { streamType: 'membership', envelopeType: 'J' } : {}),
@@ -77,7 +77,7 @@ test('the log comes back in pages, each row once, also when a page ends at a del
   expect(joins).toEqual([['e1', 'e5', 'e7']])
 })
 
-test('events are found by their type, also those of old rows without one', async () => {
+test('finds events by type, including old rows without a type', async () => {
   Object.assign(db, { eventPageSize: 2 })
   const member = { streamType: 'membership' } as const
   await saveRawEventsTracked(db, [
@@ -93,14 +93,14 @@ test('events are found by their type, also those of old rows without one', async
   expect(await firstEventOfType(db, CHAT, 'K')).toBeUndefined()
 })
 
-test('days and hours are counted in UTC, once for each event', async () => {
+test('counts each event once per UTC day and hour', async () => {
   const late = event('late', '2024-03-01T23:30:00Z')
   await saveRawEventsTracked(db, [late, late, event('next', '2024-03-02T00:05:00Z')])
   await saveRawEvent(db, event('next', '2024-03-02T00:05:00Z', { materialized: false }))
   await saveRawEventsTracked(db, [event('nine', '2024-03-02T09:10:00Z')])
   expect(await counts()).toEqual({ '2024-03-01': '1 23:1', '2024-03-02': '2 00:1 09:1' })
 
-  // The same event with a corrected time moves.
+  // Saving an event again with a corrected time moves it to the new day and hour.
   await saveRawEvent(db, event('late', '2024-03-02T09:50:00Z'))
   expect(await counts()).toEqual({ '2024-03-01': '0 23:0', '2024-03-02': '3 00:1 09:2' })
 
@@ -113,7 +113,7 @@ test('days and hours are counted in UTC, once for each event', async () => {
   ).toMatchObject({ chatId: CHAT, hash: '', dirty: true })
 })
 
-test('an id that another chat has taken is left out', async () => {
+test('skips an event whose id belongs to another chat', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   await saveRawEvent(
     db,
@@ -138,7 +138,7 @@ test('an id that another chat has taken is left out', async () => {
   })
 })
 
-test('an event is logged once, and tells whether it is still to be applied', async () => {
+test('logs an event once and reports whether it still needs to be applied', async () => {
   const row = event('one', 0)
   const both = await Promise.all([logRawEventIfAbsent(db, row), logRawEventIfAbsent(db, row)])
   expect(both).toEqual(['new', 'pending'])
@@ -147,7 +147,7 @@ test('an event is logged once, and tells whether it is still to be applied', asy
   expect(await db.rawEvents.count()).toBe(1)
 })
 
-test('events older than the chat keeps are dropped, membership is not', async () => {
+test('drops events older than the retention horizon, except membership events', async () => {
   const told = vi.spyOn(console, 'info').mockReturnValue()
   const horizon = vi.fn((chatId: string) => (chatId === CHAT ? 5000 : null))
   db.horizonMsOfChat = horizon
@@ -167,7 +167,7 @@ test('events older than the chat keeps are dropped, membership is not', async ()
   expect(await db.rawEvents.get('old')).toBeUndefined()
 })
 
-test('pending events are found by chat and time, the newest first', async () => {
+test('finds pending events by chat and time', async () => {
   const pending = { materialized: false }
   await saveRawEventsTracked(db, [
     ...Array.from({ length: 5 }, (_, at) => event(`p${at}`, at + 1, pending)),
@@ -187,7 +187,7 @@ test('pending events are found by chat and time, the newest first', async () => 
   )
 })
 
-test('the newest event that came from others tells when the chat was last heard', async () => {
+test('lastReceivedAt returns the time of the newest synced event that is not in the future', async () => {
   await saveRawEventsTracked(db, [
     ...Array.from({ length: 120 }, (_, at) => event(`own${at}`, 10_000 + at)),
     event('received', 7000, { syncedAt: new Date() }),

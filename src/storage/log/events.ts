@@ -1,7 +1,7 @@
 import { cmp, Dexie, type IndexableType } from 'dexie'
 import { EVENT_TYPE_TO_STREAM } from '@/protocol/codes'
 import type { StreamType } from '@/protocol/types'
-import { bulkUpdateChunkCache, daysOf, lowerChunkCache } from './day-counts'
+import { bulkUpdateChunkCache, loadDayCounts, decrementChunkCache } from './day-counts'
 import type { ChatRow, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
@@ -11,7 +11,7 @@ export const chatIsLeft = (chat: ChatRow | undefined): boolean =>
 export const saveRawEvent = (db: ChatTables, row: RawEventRow): Promise<void> =>
   saveRawEventsTracked(db, [row])
 
-/** Logs events and counts each of them once into its day. */
+/** Stores events in the log and updates the per-day counts, counting each event once. */
 export async function saveRawEventsTracked(
   db: ChatTables,
   rows: readonly RawEventRow[],
@@ -19,20 +19,23 @@ export async function saveRawEventsTracked(
   const kept = keptByRetention(db, rows)
   if (!kept.length) return
   await db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
-    const write = await prepareLog(db, kept)
+    const write = await prepareLogWrite(db, kept)
     await write()
   })
 }
 
-/** Reads what is stored of these events; the answer writes them, within the same transaction. */
-export async function prepareLog(
+/**
+ * Reads the stored state of these events and returns a function that writes them. Call both in one
+ * transaction.
+ */
+export async function prepareLogWrite(
   db: ChatTables,
   kept: readonly RawEventRow[],
 ): Promise<() => Promise<unknown>> {
   if (!kept.length) return async () => {}
   const [stored, days] = await Promise.all([
     db.rawEvents.bulkGet(kept.map((row) => row.id)),
-    daysOf(db, kept),
+    loadDayCounts(db, kept),
   ])
   const earlier = new Map(stored.flatMap((row) => (row ? [[row.id, row]] : [])))
   const written = new Map<string, RawEventRow>()
@@ -44,7 +47,7 @@ export async function prepareLog(
   const moved = [...written.values()].filter((row) => !sameTime(row, earlier.get(row.id)))
   const left = moved.flatMap((row) => earlier.get(row.id) ?? [])
   const countDays = async () => {
-    await lowerChunkCache(db, left)
+    await decrementChunkCache(db, left)
     await bulkUpdateChunkCache(db, moved, left.length ? undefined : days)
   }
   return () => Promise.all([db.rawEvents.bulkPut([...written.values()]), countDays()])
@@ -56,18 +59,20 @@ const sameTime = (row: RawEventRow, before: RawEventRow | undefined): boolean =>
 const warnOfTakenId = (row: RawEventRow): void =>
   console.warn('[Database] Event left out, its id belongs to another chat:', row.id, row.chatId)
 
-/** Logs an event unless one with its id is there, and answers that one. */
+/**
+ * Stores an event unless its id is already in the log, in which case it returns the existing row.
+ */
 export const addRawEvent = (db: ChatTables, row: RawEventRow): Promise<RawEventRow | undefined> =>
   db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
-    const [stored, days] = await Promise.all([db.rawEvents.get(row.id), daysOf(db, [row])])
+    const [stored, days] = await Promise.all([db.rawEvents.get(row.id), loadDayCounts(db, [row])])
     if (!stored && keptByRetention(db, [row]).length)
       await Promise.all([db.rawEvents.add(row), bulkUpdateChunkCache(db, [row], days)])
     return stored
   })
 
 /**
- * Logs an event that is still to be applied, unless it is there already. "terminal": there is
- * nothing left to do for it.
+ * Stores an event as unapplied unless it is already in the log. Returns "new", "pending" (stored
+ * but not yet applied) or "terminal" (nothing left to do).
  */
 export async function logRawEventIfAbsent(
   db: ChatTables,
@@ -81,8 +86,8 @@ export async function logRawEventIfAbsent(
 }
 
 /**
- * The same for many events at once. Answers those that are still to be applied: the new ones, and
- * those that have waited in their chat's log.
+ * Batch version of `logRawEventIfAbsent`. Returns the events that still need to be applied: the new
+ * ones and those already pending.
  */
 export async function logRawEventsIfAbsent(
   db: ChatTables,
@@ -117,7 +122,7 @@ export async function deleteRawEventsTracked(
     const stored = await db.rawEvents.bulkGet([...new Set(ids)])
     const deleted = stored.filter((row) => row !== undefined)
     await db.rawEvents.bulkDelete(deleted.map((row) => row.id))
-    await lowerChunkCache(db, deleted)
+    await decrementChunkCache(db, deleted)
   })
 }
 
@@ -129,7 +134,9 @@ export async function markEventsMaterialized(
   await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: true } })))
 }
 
-/** Without what is older than the chat keeps its history; membership is always kept. */
+/**
+ * Filters out events older than their chat's retention horizon. Membership events are always kept.
+ */
 export function keptByRetention<Row extends RawEventRow>(
   db: ChatTables,
   rows: readonly Row[],
@@ -151,7 +158,7 @@ export function keptByRetention<Row extends RawEventRow>(
   })
 }
 
-/** The rows that are not logged yet, each once. */
+/** Returns the rows that are not in the log yet, without duplicates. */
 export async function freshRawEvents<Row extends RawEventRow>(
   db: ChatTables,
   rows: readonly Row[],
@@ -161,7 +168,10 @@ export async function freshRawEvents<Row extends RawEventRow>(
   return rows.filter((row) => !known.has(row.id) && known.add(row.id))
 }
 
-/** The log of a chat, or one stream of it, in pages. Rows written meanwhile may be among them. */
+/**
+ * Iterates over a chat's log, or one stream of it, in pages. May include rows written during the
+ * iteration.
+ */
 export const eventPages = (
   db: ChatTables,
   chatId: string,
@@ -171,7 +181,10 @@ export const eventPages = (
     ? pagesOf(db, { index: ['chatId', 'streamType'], from: [chatId, streamType] })
     : pagesOf(db, { index: 'chatId', from: chatId })
 
-/** The code "none" asks for rows of older versions, which name no type. */
+/**
+ * Returns a chat's events of the given types. The code "none" matches rows from older versions that
+ * have no type.
+ */
 export async function eventsOfTypes(
   db: ChatTables,
   chatId: string,
@@ -196,20 +209,20 @@ export async function firstEventOfType(
   return undefined
 }
 
-/** The one stream that holds all these kinds of events. */
+/** Returns the stream that holds all these event types, or undefined if there is no single one. */
 function commonStream(codes: readonly string[]): StreamType | undefined {
   const streams = new Set(codes.map((code) => EVENT_TYPE_TO_STREAM.get(code)))
   return streams.size === 1 ? [...streams][0] : undefined
 }
 
-/** When the newest event came that others hold too (ms), or null. */
+/** Returns the time (ms) of the chat's newest synced event, or null if there is none. */
 export async function lastReceivedAt(db: ChatTables, chatId: string): Promise<number | null> {
   const pages = pagesOf(db, {
     index: ['chatId', 'wallClockTime'],
     from: [chatId, new Date(0)],
     to: [chatId, new Date()],
     newestFirst: true,
-    // Most often the very first row answers.
+    // Use small pages, because the first row usually matches.
     size: 50,
   })
   for await (const page of pages) {
@@ -222,7 +235,10 @@ export async function lastReceivedAt(db: ChatTables, chatId: string): Promise<nu
 export const pendingRawEvents = (db: ChatTables, chatId: string): Promise<RawEventRow[]> =>
   db.rawEvents.where('[chatId+pending]').equals([chatId, 1]).toArray()
 
-/** The newest unapplied events before a time in microseconds; 0 stands for no bound. */
+/**
+ * Returns the newest unapplied events before `before` (µs), newest first. Pass 0 for no limit on
+ * the time.
+ */
 export async function pendingRawEventsBefore(
   db: ChatTables,
   chatId: string,
@@ -253,15 +269,15 @@ export function getUnmaterializedEventCounts(db: ChatTables): Promise<Map<string
   })
 }
 
-/** The chats to follow at the relays. */
+/** Returns the chats to subscribe to on the relays: all that are not archived. */
 export const getRelayChats = async (db: ChatTables): Promise<ChatRow[]> =>
   (await db.chats.toArray()).filter((chat) => !chat.isArchived)
 
 interface Walk {
-  /** Field or fields of the index. */
+  /** Key path of the index to scan. */
   index: string | string[]
   from: IndexableType
-  /** The same as `from` when left out. */
+  /** Defaults to `from`. */
   to?: IndexableType
   newestFirst?: boolean
   size?: number
@@ -272,7 +288,7 @@ interface Place {
   id: string
 }
 
-/** Each page has a transaction of its own: a long walk must not hold up writers. */
+/** Reads each page in a separate transaction, so that a long scan does not block writers. */
 async function* pagesOf(db: ChatTables, walk: Walk): AsyncGenerator<RawEventRow[]> {
   let after: Place | undefined
   do {
@@ -294,7 +310,7 @@ function readPage(
       trans: idbtrans,
       values: true,
       reverse: newestFirst,
-      // 2: a range with both ends.
+      // Type 2 is Dexie's `DBCoreRangeType.Range`, a range with both bounds.
       query: { index: core.schema.getIndexByKeyPath(index)!, range: { type: 2, lower, upper } },
     })
     const rows: RawEventRow[] = []

@@ -1,15 +1,19 @@
+import { omitNullish } from '@/base/values'
 import { safeMessageFormat } from '@/protocol/codes'
-import { isRecord, omitNullish } from '@/protocol/encoding'
+import { isRecord } from '@/protocol/encoding'
 import { decodePayload, mergeEnvelope, readEvent } from '@/protocol/events/envelope'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { resolveDeleteRight } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
-import { ownPeople, type OwnPeople } from '../user/own-people'
-import { storagePorts } from '../ports'
+import { localAvatars, type LocalAvatars } from '../user/local-avatars'
+import { databasePorts } from '../ports'
 import type { ParkedChange, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
-/** What its author may edit and delete. These also count as unread. */
+/**
+ * The message types that hold user content. Their author can edit and delete them, and they count
+ * as unread.
+ */
 export const OWN_MESSAGE_TYPES: ReadonlySet<string> = new Set([
   'text',
   'image',
@@ -21,7 +25,7 @@ export const OWN_MESSAGE_TYPES: ReadonlySet<string> = new Set([
 
 /** An edit or deletion of one message. */
 export interface MessageChange {
-  /** The event that made it. */
+  /** Id of the edit or delete event. */
   id: string
   chatId: string
   targetId: string
@@ -29,10 +33,10 @@ export interface MessageChange {
 }
 
 /**
- * The edits, then the deletions among the messages. Asks others what a sender may do, so it must
- * not run in a transaction.
+ * Extracts the edits, then the deletions, from a batch of messages. Must not run inside a
+ * transaction, because it checks the senders' permissions asynchronously.
  */
-export async function changesAmong(
+export async function extractChanges(
   db: ChatTables,
   messages: readonly MessageView[],
 ): Promise<MessageChange[]> {
@@ -41,7 +45,7 @@ export async function changesAmong(
   const changes = [...edits, ...deletions].filter(({ targetMessageId }) => targetMessageId)
   if (!changes.length) return []
 
-  const didOf = didsOf(await ownPeople(db))
+  const didOf = createDidResolver(await localAvatars(db))
   return Promise.all(
     changes.map(async (message) => ({
       id: message.id,
@@ -63,7 +67,7 @@ async function changeOf(
   return { kind: 'delete', sender, at, any }
 }
 
-/** Whether a person could delete the messages of others at that time (µs). */
+/** Whether the member was allowed to delete other members' messages at that time (µs). */
 async function mayDeleteAny(
   db: ChatTables,
   chatId: string,
@@ -72,7 +76,7 @@ async function mayDeleteAny(
 ): Promise<boolean> {
   const chat = await db.chats.get(chatId)
   if (!chat) return false
-  const port = storagePorts(db).mayDeleteAny
+  const port = databasePorts(db).mayDeleteAny
   if (port) return port(chat, did, at)
   const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
   const seat = seats.find((each) => each.chatId === chatId)
@@ -80,34 +84,40 @@ async function mayDeleteAny(
   return resolveDeleteRight({ actorDid: did, actorRoles, authorDid: '' }).allowed
 }
 
-/** Gives anybody's DID: own rows name their sender by the identity's id. */
-export const didsOf =
-  (people: OwnPeople): DidOf =>
+/**
+ * Returns a function that maps a sender id to a DID. Messages written on this device store an
+ * avatar id rather than a DID.
+ */
+export const createDidResolver =
+  (avatars: LocalAvatars): DidResolver =>
   (person) =>
-    people.get(person)?.did ?? person
+    avatars.get(person)?.did ?? person
 
-export type DidOf = (person: string) => string
+export type DidResolver = (person: string) => string
 
-export const sameAuthor = (a: string | undefined, b: string, didOf: DidOf): boolean =>
+export const sameAuthor = (a: string | undefined, b: string, didOf: DidResolver): boolean =>
   Boolean(a && b) && didOf(a!) !== '' && didOf(a!) === didOf(b)
 
-/** The chat whose events are judged. */
-export interface Judge {
-  didOf: DidOf
+/** What is needed to decide who may edit or delete messages in a chat. */
+export interface ModificationContext {
+  didOf: DidResolver
   creatorDid: string | undefined
 }
 
 export function modificationAllowed(
   row: MessageView,
   { kind, sender, any }: ParkedChange,
-  { didOf, creatorDid }: Judge,
+  { didOf, creatorDid }: ModificationContext,
 ): boolean {
   if (!OWN_MESSAGE_TYPES.has(row.type)) return false
   if (sameAuthor(row.senderAvatarId, sender, didOf)) return true
   return kind === 'delete' && (any === true || sameAuthor(creatorDid, sender, didOf))
 }
 
-/** The row after an allowed change; the same object when the change is older than what it shows. */
+/**
+ * Returns the row with an already authorized edit or deletion applied. Returns the same object if
+ * the change is outdated.
+ */
 export function withChange(row: MessageView, change: ParkedChange): MessageView {
   const { at, sender, content = '', format, undecrypted } = change
   if (change.kind === 'delete')
@@ -121,16 +131,19 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
     content,
     ...omitNullish({ format, undecrypted }),
     isEdited: true,
-    // The same edit again, when the time is the same.
+    // An identical timestamp means the same edit was applied again, so it is not counted twice.
     editCount: (row.editCount ?? 0) + (distance === 0 ? 0 : 1),
     lastEditedAt: at,
   }
 }
 
-/** A message written again keeps its deletion, its edit, and text that could be read. */
+/**
+ * Merges a rewritten message with its stored row, preserving any deletion, edit and already
+ * decrypted text.
+ */
 export function withKeptChanges(written: MessageView, before: MessageView): MessageView {
   if (written.undecrypted && !before.undecrypted) return before
-  // Another tab may write what it knew of the message before it was sent.
+  // Never revert "sent": another tab may write a copy from before the message was sent.
   const row = before.status === 'sent' ? { ...written, status: before.status } : written
   const { isDeleted, deletedAt, deletedBy, content, format } = before
   const deletion = isDeleted ? omitNullish({ isDeleted, deletedAt, deletedBy }) : {}
@@ -142,28 +155,34 @@ export function withKeptChanges(written: MessageView, before: MessageView): Mess
   return { ...own, ...deletion, content, ...edit }
 }
 
-// Changes that came before their message
+// Edits and deletions that arrived before their message
 
-/** Logged edits and deletions of these messages. */
-export async function earlyChanges(db: ChatTables, ids: readonly string[]): Promise<RawEventRow[]> {
-  // One cursor over all ids would wait for the store at each event that it meets.
+/** Returns the logged edit and delete events that target these messages. */
+export async function loadEarlyChanges(
+  db: ChatTables,
+  ids: readonly string[],
+): Promise<RawEventRow[]> {
+  // Query the ids in parallel; a single cursor would need a round trip for every event it finds.
   const events = await Promise.all(
     ids.map((targetMessageId) => db.rawEvents.where({ targetMessageId }).toArray()),
   )
   return events.flat().filter(({ envelopeType: code }) => code === 'E' || code === 'D')
 }
 
-/** The row after the one early change that counts: a deletion, else the newest edit. */
+/**
+ * Applies the changes that arrived before a message: a deletion if there is one, otherwise the
+ * newest edit.
+ */
 export function withEarlyChange(
   row: MessageView,
   events: readonly RawEventRow[],
-  judge: Judge,
+  context: ModificationContext,
 ): MessageView {
   const allowed: ParkedChange[] = []
   for (const event of events) {
-    const change = event.parked ?? openChange(row, event)
+    const change = event.parked ?? readUnencryptedChange(row, event)
     if (!change) continue
-    if (modificationAllowed(row, change, judge)) allowed.push(change)
+    if (modificationAllowed(row, change, context)) allowed.push(change)
     else {
       const what = change.kind === 'edit' ? 'правка' : 'удаление'
       console.warn(`[Database] ${what} отклонено:`, row.id, 'от', change.sender)
@@ -174,8 +193,8 @@ export function withEarlyChange(
   return counting ? withChange(row, counting) : row
 }
 
-/** Reads a change from its envelope, which must be packed open. */
-function openChange(row: MessageView, { envelope, wallClockTime }: RawEventRow) {
+/** Reads an edit or deletion from an unencrypted envelope. Returns null if it cannot. */
+function readUnencryptedChange(row: MessageView, { envelope, wallClockTime }: RawEventRow) {
   try {
     const event = eventIn(JSON.parse(envelope))
     const sender = event?.S ?? ''
@@ -197,7 +216,7 @@ function eventIn(envelope: unknown) {
   return event && mergeEnvelope(event, isRecord(content) ? content : null)
 }
 
-/** Keeps opened changes on their log rows until their messages come. */
+/** Stores decrypted changes on their log rows until their target messages arrive. */
 export async function parkChanges(
   db: ChatTables,
   changes: readonly MessageChange[],
@@ -211,7 +230,7 @@ export async function parkChanges(
   await db.rawEvents.bulkPut(parked)
 }
 
-/** Takes the changes off their log rows: their messages are here. */
+/** Removes parked changes from their log rows once their target messages have arrived. */
 export async function unparkChanges(db: ChatTables, events: readonly RawEventRow[]): Promise<void> {
   const parked = events.filter((event) => event.parked)
   if (parked.length) await db.rawEvents.bulkPut(parked.map(withoutParked))

@@ -1,12 +1,12 @@
 import { callState, type CallRecord } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
-import { ownPeople, type OwnPeople } from '../user/own-people'
+import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
-import { newestRows } from './windows'
+import { findNewestMessages } from './message-queries'
 
-/** Rows of these kinds never stand for their chat. */
+/** Message types that are never shown as a chat's preview. */
 export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
   'message_edit',
   'message_delete',
@@ -24,7 +24,7 @@ export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
   'chat_key_rotation',
 ])
 
-/** What has to be in a transaction that brings previews up to date. */
+/** Returns the tables that a transaction needs in order to update chat previews. */
 export const previewTables = (db: ChatTables) => [
   db.chats,
   db.messagesView,
@@ -32,72 +32,76 @@ export const previewTables = (db: ChatTables) => [
   db.chatIntroductions,
 ]
 
-/** Shows the newest message that is left, or none. */
+/** Resets the chat's preview to its newest remaining message, or clears it if there is none. */
 export async function refreshChatPreview(db: ChatTables, chatId: string): Promise<void> {
-  const people = await ownPeople(db)
+  const avatars = await localAvatars(db)
   await db.transaction('rw', previewTables(db), async () => {
     const chat = await db.chats.get(chatId)
-    if (chat) await db.chats.put(await withNewestPreview(db, people, chat))
+    if (chat) await db.chats.put(await withNewestPreview(db, avatars, chat))
   })
 }
 
 export async function withNewestPreview(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   chat: ChatRow,
 ): Promise<ChatRow> {
   for (let below = Infinity; ;) {
-    const [newest] = await newestRows(db, chat.id, 1, mayStandForChat, below)
+    const [newest] = await findNewestMessages(db, chat.id, 1, canBePreview, below)
     if (!newest) return withoutPreview(chat)
     if (!(await isRevoked(db, newest)))
-      return { ...withoutPreview(chat), ...(await previewOf(db, people, newest)) }
+      return { ...withoutPreview(chat), ...(await previewOf(db, avatars, newest)) }
     below = rowOrderKey(newest)
   }
 }
 
-/** A row that came, ready to stand for its chat. */
+/** A newly arrived message together with the preview it would give its chat. */
 interface Candidate {
   row: MessageView
   preview: Partial<ChatRow>
 }
 
-export type Candidates = ReadonlyMap<string, Candidate>
+export type PreviewCandidates = ReadonlyMap<string, Candidate>
 
-/** Readies for each chat the newest of the rows that came. */
-export async function newestArrivals(
+/** Prepares a preview from the newest arrived message of each chat. */
+export async function preparePreviewCandidates(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   arrived: readonly MessageView[],
-): Promise<Candidates> {
+): Promise<PreviewCandidates> {
   const newest = new Map<string, MessageView>()
-  for (const row of newestFirst(arrived.filter(mayStandForChat)))
+  for (const row of newestFirst(arrived.filter(canBePreview)))
     if (!newest.has(row.chatId)) newest.set(row.chatId, row)
 
   const candidates = new Map<string, Candidate>()
   const add = async (row: MessageView) => {
-    const [revoked, preview] = await Promise.all([isRevoked(db, row), previewOf(db, people, row)])
+    const [revoked, preview] = await Promise.all([isRevoked(db, row), previewOf(db, avatars, row)])
     if (!revoked) candidates.set(row.chatId, { row, preview })
   }
   await Promise.all(Array.from(newest.values(), add))
   return candidates
 }
 
-/** Shows the newest of the rows that came, unless the chat shows a newer one. */
-export async function withArrivals(
+/**
+ * Returns the chat with the newest arrived message as its preview, unless it already shows a newer
+ * one.
+ */
+export async function withNewMessagePreview(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   chat: ChatRow,
   arrived: readonly MessageView[],
   candidate?: Candidate,
 ): Promise<ChatRow> {
   const shown = chat.lastMessagePos ?? (await orderKeyOfShown(db, chat))
-  const newer = arrived.filter((row) => mayStandForChat(row) && rowOrderKey(row) >= shown)
-  // An early edit or deletion may have made another row of it.
+  const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
+  // The prepared preview is valid only if no early edit or deletion has replaced the candidate's
+  // row.
   if (candidate && newer.includes(candidate.row))
     return { ...withoutPreview(chat), ...candidate.preview }
   for (const row of newestFirst(newer))
     if (!(await isRevoked(db, row)))
-      return { ...withoutPreview(chat), ...(await previewOf(db, people, row)) }
+      return { ...withoutPreview(chat), ...(await previewOf(db, avatars, row)) }
   return chat
 }
 
@@ -116,7 +120,7 @@ export function withoutPreview(chat: ChatRow): ChatRow {
   const bare = { ...chat }
   delete bare.lastMessageId
   delete bare.lastMessagePos
-  // Without it, history that arrives later may show again.
+  // Clearing this lets older history that arrives later become the preview.
   delete bare.lastMessageAt
   delete bare.lastMessage
   delete bare.lastMessageType
@@ -127,10 +131,10 @@ export function withoutPreview(chat: ChatRow): ChatRow {
 
 async function previewOf(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   row: MessageView,
 ): Promise<Partial<ChatRow>> {
-  const nameOf = (person: string | undefined) => nameInChat(db, people, row.chatId, person)
+  const nameOf = (person: string | undefined) => nameInChat(db, avatars, row.chatId, person)
   const senderName = await nameOf(row.senderAvatarId)
   return {
     lastMessageId: row.id,
@@ -176,7 +180,7 @@ function callOf(call: CallRecord | undefined): Pick<LastMessagePreview, 'call'> 
   return { call: { event, ...(missed && { missed }) } }
 }
 
-/** One entry for each file; only the first says what it is. */
+/** Returns one preview entry per file. Only the first carries details. */
 async function filesOf(
   db: ChatTables,
   ids: readonly string[],
@@ -194,28 +198,31 @@ const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetad
   ...(waveform?.length && { waveform: waveform.length }),
 })
 
-const mayStandForChat = (row: MessageView): boolean =>
+const canBePreview = (row: MessageView): boolean =>
   !row.isDeleted && !NO_PREVIEW_TYPES.has(row.type)
 
-/** Whether a message had files and all of them are gone. */
+/** Whether the message has attachments and all of them were deleted. */
 async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boolean> {
   if (!fileRefs?.length) return false
   const files = await db.fileMetadata.bulkGet(fileRefs)
   return files.every((file) => file?.isDeleted)
 }
 
-/** What a person is called in the chat; an own identity that has no seat there, by its own name. */
+/**
+ * Returns a sender's display name in the chat. A local avatar without a seat there uses its profile
+ * name.
+ */
 async function nameInChat(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   chatId: string,
   person: string | undefined,
 ): Promise<string | undefined> {
   if (!person) return undefined
   const seat = await db.chatIntroductions.where({ chatId, avatarId: person }).first()
   if (seat?.avatarName) return seat.avatarName
-  // No seat has the id of an own identity as its DID.
-  const own = people.get(person)
+  // A local avatar id is never a seat's DID, so the lookup by DID can be skipped.
+  const own = avatars.get(person)
   if (own) return own.name
   const seats = await db.chatIntroductions.where({ avatarDid: person }).toArray()
   const here = seats.filter((each) => each.chatId === chatId && each.avatarName)

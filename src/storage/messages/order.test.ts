@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { compareByOrderKey, orderKeyOf, placeRepliesAfterTargets, sortByOrderKey } from './order'
-import type { Ordered } from './order'
+import type { OrderFields } from './order'
 
-const ids = (rows: Ordered[]) => rows.map((row) => row.id).join(' ')
+const ids = (rows: OrderFields[]) => rows.map((row) => row.id).join(' ')
 
-test('the order key is the relay time that the sender estimated', () => {
+test("computes the order key as the sender's estimate of relay time", () => {
   const createdAt = new Date(5)
   expect(orderKeyOf({ ts: 2000, clockOffset: -4900 })).toBe(6900)
   expect(orderKeyOf({ ts: 2000, clockOffset: Number.NaN })).toBe(2000)
@@ -14,9 +14,9 @@ test('the order key is the relay time that the sender estimated', () => {
   expect(compareByOrderKey({ id: 'B', ts: 1 }, { id: 'a', ts: 1 })).toBeLessThan(0)
 })
 
-test.each<[string, Ordered[], string]>([
+test.each<[string, OrderFields[], string]>([
   [
-    'a reply behind its target stays',
+    'leaves a reply that already follows its target in place',
     [
       { id: 'a', ts: 1 },
       { id: 'b', ts: 2 },
@@ -25,7 +25,7 @@ test.each<[string, Ordered[], string]>([
     'a b c',
   ],
   [
-    'a reply moves right behind its target, with its own replies',
+    'moves an early reply and its replies to just after the target',
     [
       { id: 'answer', ts: 1, replyToId: 'target' },
       { id: 'deeper', ts: 2, replyToId: 'answer' },
@@ -36,7 +36,7 @@ test.each<[string, Ordered[], string]>([
     'target answer deeper second last',
   ],
   [
-    'a circle goes to the end',
+    'puts a cycle of replies at the end',
     [
       { id: 'y', ts: 2, replyToId: 'x' },
       { id: 'x', ts: 1, replyToId: 'y' },
@@ -45,7 +45,7 @@ test.each<[string, Ordered[], string]>([
     'z x y',
   ],
   [
-    'an unknown target changes nothing',
+    'does not move a reply whose target is missing',
     [
       { id: 'b', ts: 2 },
       { id: 'a', ts: 1, replyToId: 'gone' },
@@ -57,7 +57,7 @@ test.each<[string, Ordered[], string]>([
   expect(ids(rows)).toBe(order)
 })
 
-test('a long chain of replies in the wrong order is placed at once', () => {
+test('reorders a very long reversed chain of replies', () => {
   const chain = Array.from({ length: 100_000 }, (_, n) => ({ id: `${n}`, replyToId: `${n + 1}` }))
   expect(placeRepliesAfterTargets(chain)).toBe(true)
   expect(chain[0]?.id).toBe('99999')

@@ -1,8 +1,10 @@
-/** What the order of a chat's history reads from a message or an event. Times are microseconds. */
-export interface Ordered {
+/**
+ * The fields of a message or event that determine its position in a chat. Times are microseconds.
+ */
+export interface OrderFields {
   id: string
   type?: string | undefined
-  /** The sender's own clock. */
+  /** Send time according to the sender's clock. */
   ts?: number | undefined
   createdAt?: Date | undefined
   /** How far the sender's clock was ahead of the relay's. */
@@ -14,25 +16,31 @@ export interface Ordered {
 export const applyClockOffset = (ts: number, offset: number | undefined): number =>
   Number.isFinite(offset) ? ts - offset! : ts
 
-/** The relay's time at which the sender believed to send: the place in the history. */
-export function orderKeyOf(row: Omit<Ordered, 'id'>): number {
+/**
+ * Returns the key that chat history is sorted by: the send time (µs), corrected to the relay's
+ * clock.
+ */
+export function orderKeyOf(row: Omit<OrderFields, 'id'>): number {
   if (typeof row.orderKey === 'number') return row.orderKey
   if (row.type === 'genesis') return 0
   const sent = typeof row.ts === 'number' ? row.ts : Number(row.createdAt?.getTime()) * 1000
   return applyClockOffset(sent, row.clockOffset)
 }
 
-export function compareByOrderKey(a: Ordered, b: Ordered): number {
+export function compareByOrderKey(a: OrderFields, b: OrderFields): number {
   return orderKeyOf(a) - orderKeyOf(b) || (a.id < b.id ? -1 : Number(a.id > b.id))
 }
 
-/** Sorts in place; true when a reply had to move behind its target. */
-export function sortByOrderKey(list: Ordered[]): boolean {
+/** Sorts in place. Returns true if a reply had to be moved after the message it replies to. */
+export function sortByOrderKey(list: OrderFields[]): boolean {
   return placeRepliesAfterTargets(list.sort(compareByOrderKey))
 }
 
-/** Moves replies that stand before the message they answer to right after it. Takes a sorted list. */
-export function placeRepliesAfterTargets<T extends Ordered>(list: T[]): boolean {
+/**
+ * Moves each reply that precedes its target to just after it, in a list already sorted by order
+ * key. Returns whether anything moved.
+ */
+export function placeRepliesAfterTargets<T extends OrderFields>(list: T[]): boolean {
   const ahead = new Set(list.map((row) => row.id))
   const waiting = new Map<string, T[]>()
   const placed: T[] = []
@@ -55,7 +63,7 @@ export function placeRepliesAfterTargets<T extends Ordered>(list: T[]): boolean 
     }
   }
 
-  // What still waits answers itself in a circle.
+  // Any replies still waiting form a cycle; append them at the end.
   for (const row of [...waiting.values()].flat().sort(compareByOrderKey)) placed.push(row)
   if (placed.every((row, index) => row === list[index])) return false
   for (const [index, row] of placed.entries()) list[index] = row

@@ -33,10 +33,10 @@ const orders = <Item>(items: Item[]): Item[][] =>
     : items.flatMap((first, at) => orders(items.toSpliced(at, 1)).map((rest) => [first, ...rest]))
 
 test.each<[string, ReactionItem[], number | undefined]>([
-  ['set, taken back, set again', [item('RC', 1), item('RX', 2), item('RC', 3)], 3],
-  ['set, set again, taken back', [item('RC', 1), item('RC', 2), item('RX', 3)], undefined],
-  ['taken back and set', [item('RX', 1), item('RC', 2)], 2],
-])('%s, in every order and any grouping', async (_, items, since) => {
+  ['added, removed, added again', [item('RC', 1), item('RX', 2), item('RC', 3)], 3],
+  ['added twice, then removed', [item('RC', 1), item('RC', 2), item('RX', 3)], undefined],
+  ['removed, then added', [item('RX', 1), item('RC', 2)], 2],
+])('reaction %s: same result in any order and batching', async (_, items, since) => {
   for (const order of orders(items)) {
     for (const calls of [[order], order.map((each) => [each])]) {
       await Promise.all([db.rawEvents.clear(), db.chunkCache.clear(), db.reactionsView.clear()])
@@ -49,7 +49,7 @@ test.each<[string, ReactionItem[], number | undefined]>([
   }
 })
 
-test('a removal stays readable on the log row that history brought', async () => {
+test('records a removal on an already synced log row, so that a late reaction is ignored', async () => {
   const { eventId, chatId, timestamp, wallClockTime } = item('RX', 2)
   await db.rawEvents.put({
     id: eventId,
@@ -68,7 +68,7 @@ test('a removal stays readable on the log row that history brought', async () =>
   expect(await db.reactionsView.count()).toBe(0)
 })
 
-test('nobody takes back the reaction of another person, emoji or chat', async () => {
+test('a removal affects only the same sender, emoji and chat', async () => {
   await persistReactions(db, [
     item('RC', 1),
     item('RX', 2, { senderDid: 'did:boris' }),
@@ -80,7 +80,7 @@ test('nobody takes back the reaction of another person, emoji or chat', async ()
   ])
 })
 
-test('single reactions are added once and removed once', async () => {
+test('addReaction and removeReaction are idempotent', async () => {
   const row = { id: `m:👍:${ANNA}`, chatId: CHAT, messageId: 'm', emoji: '👍', senderDid: ANNA }
   await addReaction(db, { ...row, senderName: 'first', createdAt: new Date() })
   await addReaction(db, { ...row, senderName: 'second', createdAt: new Date() })
@@ -89,7 +89,7 @@ test('single reactions are added once and removed once', async () => {
   expect(await removeReaction(db, 'm', '👍', ANNA)).toBe(false)
 })
 
-test('the first receipt for a message stays', async () => {
+test('keeps the first read receipt for each message and sender', async () => {
   const receipt = (eventId: string, messageIds: string[]) => ({
     eventId,
     chatId: CHAT,

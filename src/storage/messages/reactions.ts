@@ -4,7 +4,7 @@ import { saveRawEventsTracked } from '../log/events'
 import type { RawEventRow, ReactionRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
-/** One reaction event: "RC" sets an emoji, "RX" takes it back. */
+/** A reaction event: "RC" adds an emoji and "RX" removes it. */
 export interface ReactionItem {
   eventId: string
   chatId: string
@@ -12,10 +12,10 @@ export interface ReactionItem {
   messageId: string
   emoji: string
   senderDid: string
-  /** Microseconds. */
+  /** Event time in microseconds. */
   timestamp: number
   wallClockTime: Date
-  /** Given when the event is to be logged. */
+  /** The envelope's JSON. If given, the event is also written to the log. */
   envelope?: string
 }
 
@@ -25,13 +25,13 @@ export const buildReactionId = (messageId: string, emoji: string, senderDid: str
 export const getReactionsForChat = (db: ChatTables, chatId: string): Promise<ReactionRow[]> =>
   db.reactionsView.where({ chatId }).toArray()
 
-/** Adds the row unless one with its id is there. */
+/** Stores the reaction unless it already exists. */
 export const addReaction = (db: ChatTables, row: ReactionRow): Promise<void> =>
   db.transaction('rw', db.reactionsView, async () => {
     if (!(await db.reactionsView.get(row.id))) await db.reactionsView.add(row)
   })
 
-/** Answers whether there was such a reaction. */
+/** Deletes a reaction and returns whether it existed. */
 export const removeReaction = (
   db: ChatTables,
   messageId: string,
@@ -46,8 +46,8 @@ export const removeReaction = (
   })
 
 /**
- * Logs and applies reaction events. They may come in any order and in several calls: the latest of
- * one sender, message and emoji decides.
+ * Logs and applies reaction events. They may arrive in any order and across calls: for each sender,
+ * message and emoji, the latest event wins.
  */
 export async function persistReactions(
   db: ChatTables,
@@ -74,7 +74,7 @@ export async function persistReactions(
 const idOf = ({ messageId, emoji, senderDid }: ReactionItem): string =>
   buildReactionId(messageId, emoji, senderDid)
 
-/** The row of one reaction after the event; nothing when the reaction is gone. */
+/** Returns the reaction's row after applying the event, or undefined if the reaction is removed. */
 function afterReaction(
   row: ReactionRow | undefined,
   item: ReactionItem,
@@ -98,14 +98,14 @@ function afterReaction(
   }
 }
 
-/** When reactions that come only now were already taken back (ms), by reaction id. */
+/** For reactions that arrive late, returns when they were already removed (ms), by reaction id. */
 async function laterRemovals(
   db: ChatTables,
   items: readonly ReactionItem[],
 ): Promise<Map<string, number>> {
   const late: ReactionItem[] = []
   for (const chatId of new Set(items.map((item) => item.chatId))) {
-    // Nothing can have overtaken a reaction that is newer than all logged ones.
+    // A reaction newer than every logged reaction event cannot have been removed already.
     const newest = await newestReactionAt(db, chatId)
     if (newest) late.push(...items.filter((i) => i.chatId === chatId && i.wallClockTime < newest))
   }
@@ -164,7 +164,7 @@ function logRowOf(item: ReactionItem): RawEventRow[] {
   return [row]
 }
 
-/** A removal stays readable in the log: the reaction that it takes back may come after it. */
+/** Records a removal on its log row, because the reaction it removes may arrive later. */
 const removalOf = (item: ReactionItem): Pick<RawEventRow, 'targetMessageId' | 'parked'> =>
   item.type === 'RC'
     ? {}

@@ -1,7 +1,7 @@
 import type { ReadReceiptRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
-/** One member's word that these messages were read. */
+/** One member's receipt for having read these messages. */
 export interface ReadReceiptItem {
   eventId: string
   chatId: string
@@ -17,7 +17,7 @@ export const buildReadReceiptId = (messageId: string, senderDid: string): string
 export const getReceiptsForChat = (db: ChatTables, chatId: string): Promise<ReadReceiptRow[]> =>
   db.readReceiptsView.where({ chatId }).toArray()
 
-/** Adds the receipts that are new; the first one for a message and sender stays. */
+/** Stores new read receipts. The first receipt for each message and sender is kept. */
 export async function persistReadReceipts(
   db: ChatTables,
   items: readonly ReadReceiptItem[],

@@ -14,7 +14,7 @@ const exchange = (delay: number, ahead = 0) => ({
   t4: 1000 + ahead + delay,
 })
 
-test('a clock behind the relay has a negative offset', () => {
+test("measures a negative offset when our clock is behind the relay's", () => {
   const sampler = new ClockSampler()
   expect(sampler.measured()).toBe(false)
   expect(sampler.accept({ t1: 1000, t2: 6000, t3: 6100, t4: 1300 }, 'relay')).toBe(true)
@@ -22,16 +22,24 @@ test('a clock behind the relay has a negative offset', () => {
 })
 
 test.each([
-  ['2 s is the longest delay', exchange(2_000_000), true],
-  ['longer ones are refused', exchange(2_000_001), false],
-  ['the relay answered before it received', { t1: 0, t2: 50, t3: 40, t4: 100 }, false],
-  ['the relay took longer than the whole trip', { t1: 0, t2: 0, t3: 200, t4: 100 }, false],
-  ['a time is no number', { t1: 0, t2: Number.NaN, t3: 0, t4: 100 }, false],
+  ['accepts a sample with a 2 s delay', exchange(2_000_000), true],
+  ['rejects a sample with a longer delay', exchange(2_000_001), false],
+  [
+    'rejects a sample where the relay replied before receiving',
+    { t1: 0, t2: 50, t3: 40, t4: 100 },
+    false,
+  ],
+  [
+    'rejects a sample where the relay took longer than the round trip',
+    { t1: 0, t2: 0, t3: 200, t4: 100 },
+    false,
+  ],
+  ['rejects a sample with a NaN timestamp', { t1: 0, t2: Number.NaN, t3: 0, t4: 100 }, false],
 ])('%s', (_, sample, kept) => {
   expect(new ClockSampler().accept(sample, 'relay')).toBe(kept)
 })
 
-test('the quickest of the last eight exchanges decides', () => {
+test('uses the fastest of the last eight samples', () => {
   const clock = new ClockOffsets()
   clock.noteRelaySample(exchange(10, 500))
   for (let n = 0; n < 7; n++) clock.noteRelaySample(exchange(100 - n * 2, n))
@@ -40,7 +48,7 @@ test('the quickest of the last eight exchanges decides', () => {
   expect([clock.offset(), clock.delay()]).toEqual([6, 88])
 })
 
-test('order keys of own events rise when a better measurement lowers the offset', () => {
+test('keeps our order keys increasing when the measured offset changes', () => {
   const keeper = new ClockOffsetKeeper()
   expect(keeper.offsetFor(100, 10)).toBe(10)
   expect(keeper.offsetFor(101, 50)).toBe(10)
@@ -48,7 +56,7 @@ test('order keys of own events rise when a better measurement lowers the offset'
   expect(keeper.offsetFor(201, undefined)).toBeUndefined()
 })
 
-test('asking for the time before the first measurement leaves the offsets of events alone', () => {
+test('orderKeyNow before the first sample does not affect the offset of later events', () => {
   orderKeyNow()
   clockOffsets.noteRelaySample(exchange(10, 60_000_000))
   expect(clockOffsets.offsetFor(Date.now() * 1000)).toBe(60_000_000)

@@ -4,7 +4,10 @@ import { applyClockOffset } from './order'
 export const CLOCK_SAMPLES_KEPT = 8
 export const CLOCK_MAX_DELAY_US = 2_000_000
 
-/** One exchange with a relay: sent and received here (1, 4), received and answered there (2, 3). */
+/**
+ * Timestamps (µs) of one round trip: we send at t1, the relay receives at t2 and replies at t3, we
+ * receive at t4.
+ */
 export interface ClockSample {
   t1: number
   t2: number
@@ -15,12 +18,15 @@ export interface ClockSample {
 export interface ClockReading {
   /** This device's clock minus the relay's. */
   offset: number
-  /** Round trip without the relay's own time. */
+  /** Round-trip time, excluding the relay's processing time. */
   delay: number
   source: string
 }
 
-/** Measures how far this clock is ahead of the relay's; the quickest of the last exchanges counts. */
+/**
+ * Estimates how far this device's clock is ahead of the relay's, using the fastest recent round
+ * trip.
+ */
 export class ClockSampler {
   private kept: ClockReading[] = []
 
@@ -50,7 +56,7 @@ export class ClockSampler {
   }
 }
 
-/** Chooses the offset of each own event so that order keys never run backwards. */
+/** Chooses the clock offset for each outgoing event so that our order keys never go backwards. */
 export class ClockOffsetKeeper {
   private lastKey: number | undefined
   private lastOffset: number | undefined
@@ -61,7 +67,7 @@ export class ClockOffsetKeeper {
     return this.lastOffset
   }
 
-  /** What an event of that time would get, were there one. */
+  /** Returns what `offsetFor` would, without recording an event. */
   peek(ts: number, offset: number | undefined): number | undefined {
     const isLater = this.lastKey === undefined || ts - (offset ?? 0) > this.lastKey
     return isLater ? offset : this.lastOffset
@@ -91,11 +97,17 @@ export class ClockOffsets {
 
 export const clockOffsets = new ClockOffsets()
 
-/** The order key that an event made now would get; read marks and invites use it as their time. */
+/**
+ * Returns the order key that an event created now would get. Read cursors and invites use it as
+ * their time.
+ */
 export function orderKeyNow(): number {
   const now = nowMicroseconds()
   return applyClockOffset(now, clockOffsets.peek(now))
 }
 
-/** Whatever lies beyond it is dated in the future: two measured clocks differ by less. */
+/**
+ * Returns the largest plausible order key. Anything later is future-dated by more than clock error
+ * can explain.
+ */
 export const latestOrderKey = (): number => orderKeyNow() + CLOCK_MAX_DELAY_US

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { encodePayload } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
-import { setStoragePorts } from '../ports'
+import { storagePorts, fillDatabasePorts } from '../ports'
 import { refreshChatPreview } from './chat-preview'
-import { onChatsNeedRecount } from './read-marks'
+import { onChatsNeedRecount } from './read-cursors'
 import type { ChatRow, SeatRow } from '../schema'
 import { ChatTables } from '../db/tables'
 import { persistMessage, persistMessages, saveMessage, type TimelineEntry } from './timeline'
@@ -23,7 +23,7 @@ beforeEach(async () => {
   await db.chats.bulkPut([chat(CHAT), chat('dev:tea:2', { creatorDid: BORIS })])
 })
 afterEach(async () => {
-  setStoragePorts({ mayDeleteAny: null })
+  storagePorts.fill({ mayDeleteAny: null })
   vi.restoreAllMocks()
   await db.delete()
 })
@@ -40,7 +40,7 @@ const chat = (id: string, rest: Partial<ChatRow> = {}): ChatRow => ({
   ...rest,
 })
 
-/** A message at a second of the day. */
+/** Builds a message sent `second` seconds after `START`. */
 const message = (id: string, second: number, rest: Partial<MessageView> = {}): MessageView => ({
   id,
   chatId: CHAT,
@@ -58,7 +58,10 @@ const edit = (id: string, second: number, content: string, rest: Partial<Message
 const deletion = (id: string, second: number, rest: Partial<MessageView> = {}) =>
   message(id, second, { type: 'message_delete', targetMessageId: 'm', content: '', ...rest })
 
-/** Logged, so that it can wait for its message; sealed, unless the event is given. */
+/**
+ * Adds an envelope, so that the message is logged and can be parked. It is opaque unless `event` is
+ * given.
+ */
 const logged = (each: MessageView, event?: object): TimelineEntry => ({
   message: each,
   envelope: JSON.stringify({ v: 3, c: CHAT, e: event ? encodePayload(event) : 'c2VhbGVk' }),
@@ -78,7 +81,7 @@ const seat = (did: string, rest: Partial<SeatRow> = {}): SeatRow => ({
 
 const row = async (id = 'm') => (await db.messagesView.get(id))!
 
-describe('changes and their message in any order', () => {
+describe('applying edits and deletions in any order', () => {
   const m = logged(message('m', 1, { content: 'first' }))
   const older = logged(edit('e1', 2, 'older'))
   const newer = logged(edit('e2', 3, 'newer'))
@@ -86,14 +89,34 @@ describe('changes and their message in any order', () => {
   const reaction = logged(message('z', 5, { targetMessageId: 'm' }))
 
   test.each<[string, TimelineEntry[], Partial<MessageView>]>([
-    ['in time', [m, older, newer], { content: 'newer', editCount: 2 }],
-    ['edits the other way round', [m, newer, older], { content: 'newer', editCount: 1 }],
-    ['edits before the message', [newer, older, m], { content: 'newer', isEdited: true }],
-    ['the same edit twice', [m, newer, newer], { content: 'newer', editCount: 1 }],
-    ['the message written again', [m, newer, m], { content: 'newer', editCount: 1 }],
-    ['deletion first', [gone, m], { isDeleted: true, deletedBy: ANNA }],
-    ['deletion, later events, message', [gone, newer, reaction, m], { isDeleted: true }],
-    ['a deleted message written again', [m, gone, m], { isDeleted: true }],
+    ['applies edits that arrive in order', [m, older, newer], { content: 'newer', editCount: 2 }],
+    [
+      'ignores an older edit that arrives after a newer one',
+      [m, newer, older],
+      { content: 'newer', editCount: 1 },
+    ],
+    [
+      'applies the newest edit that arrived before the message',
+      [newer, older, m],
+      { content: 'newer', isEdited: true },
+    ],
+    ['counts a repeated edit once', [m, newer, newer], { content: 'newer', editCount: 1 }],
+    [
+      'keeps an edit when the message is stored again',
+      [m, newer, m],
+      { content: 'newer', editCount: 1 },
+    ],
+    [
+      'applies a deletion that arrived before the message',
+      [gone, m],
+      { isDeleted: true, deletedBy: ANNA },
+    ],
+    [
+      'applies an early deletion despite later events',
+      [gone, newer, reaction, m],
+      { isDeleted: true },
+    ],
+    ['keeps a deletion when the message is stored again', [m, gone, m], { isDeleted: true }],
   ])('%s', async (_, entries, expected) => {
     for (const entry of entries) await persistMessages(db, [entry])
     expect(await row()).toMatchObject(expected)
@@ -105,7 +128,7 @@ describe('changes and their message in any order', () => {
     expect(await row()).toMatchObject(shown)
   })
 
-  test('a change waits on its log row only until it was applied', async () => {
+  test('parks a change on its log row only until it is applied', async () => {
     await persistMessages(db, [newer, gone])
     const parked = { kind: 'edit', sender: ANNA, content: 'newer', at: newer.message.createdAt }
     expect(await db.rawEvents.get('e2')).toMatchObject({ targetMessageId: 'm', parked })
@@ -119,7 +142,7 @@ describe('changes and their message in any order', () => {
     ])
   })
 
-  test('logged changes of older versions are read when they are packed open', async () => {
+  test('applies an unparked change from an older version if its envelope is unencrypted', async () => {
     const event = { S: ANNA, T: 'E', t: 'm', m: 'opened', mf: 'md' }
     const entry = logged(edit('e', 2, ''), event)
     await persistMessages(db, [entry])
@@ -130,13 +153,13 @@ describe('changes and their message in any order', () => {
     expect(await row()).toMatchObject({ content: 'opened', format: 'md', isEdited: true })
   })
 
-  test('what was sent stays so when another tab writes it as it was before', async () => {
+  test('keeps the "sent" status when another tab writes a stale pending copy', async () => {
     await persistMessages(db, [m])
     await saveMessage(db, message('m', 1, { status: 'pending' }))
     expect(await row()).toMatchObject({ status: 'sent' })
   })
 
-  test('text that could be read is not lost to a copy that cannot', async () => {
+  test('does not overwrite decrypted text with an undecrypted copy', async () => {
     await persistMessages(db, [m])
     await saveMessage(db, message('m', 1, { content: '', undecrypted: true }))
     expect(await row()).toMatchObject({ content: 'first' })
@@ -148,17 +171,25 @@ describe('changes and their message in any order', () => {
   })
 })
 
-describe('who may delete', () => {
+describe('who may delete a message', () => {
   test.each<[string, Partial<MessageView>, boolean]>([
-    ['the author', { senderAvatarId: ANNA }, true],
-    ["the chat's creator", { senderAvatarId: CREATOR }, true],
-    ['the creator on the own device', { senderAvatarId: 'avatar-creator' }, true],
-    ['a moderator', { senderAvatarId: 'did:mod' }, true],
-    ['a moderator who has left', { senderAvatarId: 'did:former' }, true],
-    ['another member', { senderAvatarId: BORIS }, false],
-    ['nobody', { senderAvatarId: '' }, false],
-    ['a creator in the own chat', { senderAvatarId: BORIS, chatId: 'dev:tea:2' }, false],
-    ['the author in another chat', { senderAvatarId: ANNA, chatId: 'dev:tea:2' }, false],
+    ['allows the author', { senderAvatarId: ANNA }, true],
+    ["allows the chat's creator", { senderAvatarId: CREATOR }, true],
+    ['allows the creator under a local avatar id', { senderAvatarId: 'avatar-creator' }, true],
+    ['allows a moderator', { senderAvatarId: 'did:mod' }, true],
+    ['allows a moderator who has left', { senderAvatarId: 'did:former' }, true],
+    ['refuses another member', { senderAvatarId: BORIS }, false],
+    ['refuses an empty sender', { senderAvatarId: '' }, false],
+    [
+      'refuses the creator of a different chat',
+      { senderAvatarId: BORIS, chatId: 'dev:tea:2' },
+      false,
+    ],
+    [
+      'refuses the author from a different chat',
+      { senderAvatarId: ANNA, chatId: 'dev:tea:2' },
+      false,
+    ],
   ])('%s', async (_, sender, allowed) => {
     await db.avatars.put({ ...avatar, id: 'avatar-creator', did: CREATOR })
     await db.chatIntroductions.bulkPut([
@@ -171,16 +202,16 @@ describe('who may delete', () => {
     expect((await row()).isDeleted).toBe(allowed)
     expect(warn).toHaveBeenCalledTimes(allowed ? 0 : 1)
 
-    // The same when the deletion came first.
+    // The result is the same when the deletion arrives before the message.
     await db.messagesView.clear()
     await db.rawEvents.clear()
     for (const entry of entries.reverse()) await persistMessages(db, [entry])
     expect((await row()).isDeleted).toBe(allowed)
   })
 
-  test('the roles of that time decide when somebody knows them', async () => {
+  test("asks the mayDeleteAny port about the sender's rights at the time of deletion", async () => {
     const mayDeleteAny = vi.fn(async () => true)
-    setStoragePorts({ mayDeleteAny }, db)
+    fillDatabasePorts(db, { mayDeleteAny })
     await persistMessages(db, [{ message: message('m', 1) }])
     await persistMessages(db, [{ message: deletion('d', 2, { senderAvatarId: BORIS }) }])
     expect((await row()).isDeleted).toBe(true)
@@ -192,7 +223,7 @@ describe('who may delete', () => {
     ])
   })
 
-  test('a call can be edited and deleted by nobody', async () => {
+  test('nobody can edit or delete a call record', async () => {
     await persistMessages(db, [{ message: message('m', 1, { type: 'call' }) }])
     await persistMessages(db, [{ message: edit('e', 2, 'x') }, { message: deletion('d', 3) }])
     expect(await row()).toMatchObject({ isEdited: false, isDeleted: false })
@@ -209,15 +240,15 @@ const avatar = {
   isDefault: true,
 }
 
-describe('writing', () => {
-  test('an id of another chat is not taken over', async () => {
+describe('persisting messages', () => {
+  test('does not overwrite a message whose id belongs to another chat', async () => {
     await persistMessages(db, [logged(message('m', 1, { content: 'mine' }))])
     await persistMessages(db, [logged(message('m', 2, { chatId: 'dev:tea:2', content: 'theirs' }))])
     expect(await row()).toMatchObject({ chatId: CHAT, content: 'mine' })
     expect((await db.rawEvents.get('m'))?.chatId).toBe(CHAT)
   })
 
-  test('a batch is kept whole or not at all, and the next one works', async () => {
+  test('writes a batch atomically, and keeps working after one fails', async () => {
     const heard = vi.fn()
     const stop = onChatsNeedRecount(heard)
     const good = logged(message('m', 1))
@@ -238,7 +269,7 @@ describe('writing', () => {
     stop()
   })
 
-  test('deletions call for a recount after the commit, whatever a listener does', async () => {
+  test('requests an unread recount after a deletion commits, even if a listener throws', async () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => {})
     const stopBad = onChatsNeedRecount(() => {
       throw new Error('no')
@@ -255,7 +286,7 @@ describe('writing', () => {
     stopBad()
   })
 
-  test('what never becomes a row, and what becomes another kind', async () => {
+  test('stores no row for control messages, and drops empty or unknown fields', async () => {
     const grant = JSON.stringify({ kind: 'buddy_grant' })
     for (const type of ['sync_request', 'sync_response', 'sync_ack', 'system', 'message_edit'])
       await persistMessage(db, message(type, 1, { type }))
@@ -268,7 +299,7 @@ describe('writing', () => {
   })
 })
 
-describe('the chat row', () => {
+describe('the chat preview', () => {
   const preview = async () => {
     const { lastMessageId, lastMessage, lastMessageSenderName } = (await db.chats.get(CHAT))!
     return [lastMessageId, lastMessage?.text, lastMessageSenderName]
@@ -297,17 +328,17 @@ describe('the chat row', () => {
     await persistMessages(db, [{ message: last }])
     expect(await preview()).toEqual([undefined, undefined, undefined])
 
-    // History from before all that was deleted.
+    // History older than all the deleted messages can still become the preview.
     await persistMessages(db, [{ message: message('first', 0) }])
     expect(await preview()).toEqual(['first', 'first', 'Anna'])
   })
 
-  test('stays as it is when asked to', async () => {
+  test('is left unchanged with skipChatUpdate', async () => {
     await persistMessages(db, [{ message: message('m', 3) }], { skipChatUpdate: true })
     expect(await preview()).toEqual([undefined, undefined, undefined])
   })
 
-  test('passes over messages whose files are all revoked', async () => {
+  test('skips messages whose attachments were all deleted', async () => {
     const file = { chatId: CHAT, createdAt: new Date(START) }
     await db.fileMetadata.bulkPut([
       { ...file, id: 'f1', isDeleted: true },
@@ -350,7 +381,7 @@ describe('the chat row', () => {
     ],
     ['invite', {}, undefined],
     ['join', {}, undefined],
-  ])('tells of a %s', async (type, rest, summary) => {
+  ])('summarizes a message of type %s', async (type, rest, summary) => {
     await db.chatIntroductions.bulkPut([
       seat(ANNA, { avatarName: 'Anna' }),
       seat(BORIS, { avatarName: 'Boris', avatarId: 'avatar-boris', isActive: false }),

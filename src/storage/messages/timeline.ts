@@ -1,50 +1,53 @@
-import { isBuddyGrantMessage } from '@/protocol/contact/asks'
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
+import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import { computeChunkId, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
 import {
-  changesAmong,
-  didsOf,
-  earlyChanges,
+  extractChanges,
+  createDidResolver,
+  loadEarlyChanges,
   modificationAllowed,
   parkChanges,
   unparkChanges,
   withChange,
   withEarlyChange,
   withKeptChanges,
-  type Judge,
+  type ModificationContext,
   type MessageChange,
 } from './changes'
 import {
-  newestArrivals,
+  preparePreviewCandidates,
   previewTables,
-  withArrivals,
+  withNewMessagePreview,
   withNewestPreview,
-  type Candidates,
+  type PreviewCandidates,
 } from './chat-preview'
-import { keptByRetention, prepareLog } from '../log/events'
-import { ownPeople, type OwnPeople } from '../user/own-people'
-import { tellRecount } from './read-marks'
+import { keptByRetention, prepareLogWrite } from '../log/events'
+import { localAvatars, type LocalAvatars } from '../user/local-avatars'
+import { emitChatsNeedRecount } from './read-cursors'
 import type { ChatRow, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
-import { rememberWritten } from './unread'
+import { updateUnreadCache } from './unread'
 
 export interface TimelineEntry {
   message: MessageView
-  /** The event's log row, to be written as applied. */
+  /** The event's ready-made log row. It is stored as applied. */
   logged?: RawEventRow
-  /** The envelope's text; given when the event is to be logged as well. */
+  /** The envelope's JSON. If given, the event is also written to the log. */
   envelope?: string
   /** The envelope's time in microseconds. */
   timestamp?: number
 }
 
 export interface PersistOptions {
-  /** After "sync", whatever of the history arrived, the chat counts its unread messages anew. */
+  /** With "sync", every chat that receives messages has its unread count recomputed. */
   source?: 'local' | 'remote' | 'sync'
-  /** New rows do not show in the chat list. */
+  /** If true, new messages do not update the chat's preview. */
   skipChatUpdate?: boolean
-  /** Own messages that never left this device: no change of them can wait in the log. */
+  /**
+   * Set for our messages that have never left this device, so no edit or deletion of them can be
+   * waiting in the log.
+   */
   isUnsent?: boolean
 }
 
@@ -89,8 +92,8 @@ export const saveMessage = (
 ): Promise<MessageView[]> => persistMessages(db, [{ ...extra, message }], { source: 'local' })
 
 /**
- * Writes messages to the timeline and applies the edits and deletions among them, all or nothing.
- * Answers the rows of all that these are about as they now stand.
+ * Writes messages to the timeline and applies any edits and deletions among them, in one
+ * transaction. Returns the resulting rows of all messages involved.
  */
 export async function persistMessages(
   db: ChatTables,
@@ -101,44 +104,47 @@ export async function persistMessages(
   const log = entries.flatMap(logRowOf)
   const messages = entries.map(({ message }) => message)
   const arrived = messages.filter(({ type }) => !NO_ROW_TYPES.has(type)).map(messageToView)
-  const [people, changes] = await Promise.all([ownPeople(db), changesAmong(db, messages)])
+  const [avatars, changes] = await Promise.all([localAvatars(db), extractChanges(db, messages)])
 
-  // What is sent meanwhile is logged, and need not wait for this.
+  // Leave the log tables out when possible, so that concurrent sends can write to them without
+  // waiting.
   const usesLog = !isUnsent || log.length + changes.length > 0
   const tables = [...(usesLog ? [db.rawEvents, db.chunkCache] : []), ...previewTables(db)]
   const { rows, written, recount } = await db.transaction('rw', tables, async () => {
-    // Asked all at once, since each turn to the store costs about as much as a write.
+    // Read in parallel, because each IndexedDB round trip costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
-      stateBefore(db, people, arrived, changes, usesLog),
-      prepareLog(db, keptByRetention(db, log)),
-      skipChatUpdate ? null : newestArrivals(db, people, arrived),
+      stateBefore(db, avatars, arrived, changes, usesLog),
+      prepareLogWrite(db, keptByRetention(db, log)),
+      skipChatUpdate ? null : preparePreviewCandidates(db, avatars, arrived),
     ])
     const timeline = new Map(before.rows)
-    const settled = takeArrivals(before, arrived, timeline)
+    const settled = addNewMessages(before, arrived, timeline)
     const early = applyChanges(before, changes, timeline)
 
     const written = [...timeline.values()].filter((row) => row !== before.rows.get(row.id))
     const deleted = written.filter((row) => row.isDeleted && !before.rows.get(row.id)?.isDeleted)
     const stale = new Set((source === 'sync' ? written : deleted).map(({ chatId }) => chatId))
-    // The store works in the order of asking, so the chats' rows already see the new timeline.
+    // IndexedDB runs requests in order, so the chat updates already see the new timeline rows.
     await Promise.all([
       putRows(db, written),
       ...Array.from(before.chats.values(), (chat) => {
         const here = written.filter(({ chatId }) => chatId === chat.id)
         const isStale = stale.has(chat.id)
-        return updateChat(db, people, chat, here, { candidates, isStale })
+        return updateChat(db, avatars, chat, here, { candidates, isStale })
       }),
       writeLog().then(() => parkChanges(db, early)),
       unparkChanges(db, settled),
     ])
     return { rows: [...timeline.values()], written, recount: [...stale] }
   })
-  rememberWritten(db, written)
-  tellRecount(recount)
+  updateUnreadCache(db, written)
+  emitChatsNeedRecount(recount)
   return rows
 }
 
-/** From 50 rows in one call on, the library tells its listeners that any row may have changed. */
+/**
+ * For 50 or more rows in one call, Dexie reports "any row changed" instead of the individual keys.
+ */
 const NAMED_ROWS = 49
 
 async function putRows(db: ChatTables, rows: readonly MessageView[]): Promise<void> {
@@ -148,18 +154,18 @@ async function putRows(db: ChatTables, rows: readonly MessageView[]): Promise<vo
   await Promise.all(writes)
 }
 
-/** What is stored of all that a batch may touch. */
+/** The stored state of everything that a batch may affect. */
 interface Before {
   chats: Map<string, ChatRow>
   rows: Map<string, MessageView>
-  /** Edits and deletions that came before their message. */
+  /** Logged edits and deletions that arrived before their message. */
   early: RawEventRow[]
-  judgeOf: (chatId: string) => Judge
+  contextFor: (chatId: string) => ModificationContext
 }
 
 async function stateBefore(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   arrived: readonly MessageView[],
   changes: readonly MessageChange[],
   usesLog: boolean,
@@ -170,22 +176,22 @@ async function stateBefore(
   const [chatRows, rows, early] = await Promise.all([
     db.chats.bulkGet([...chatIds]),
     db.messagesView.bulkGet([...new Set([...ids, ...targets])]),
-    usesLog ? earlyChanges(db, ids) : [],
+    usesLog ? loadEarlyChanges(db, ids) : [],
   ])
   const chats = byId(chatRows)
-  const judgeOf = (chatId: string) => ({
-    didOf: didsOf(people),
+  const contextFor = (chatId: string) => ({
+    didOf: createDidResolver(avatars),
     creatorDid: chats.get(chatId)?.creatorDid,
   })
-  return { chats, rows: byId(rows), early, judgeOf }
+  return { chats, rows: byId(rows), early, contextFor }
 }
 
 const byId = <Row extends { id: string }>(rows: readonly (Row | undefined)[]): Map<string, Row> =>
   new Map(rows.flatMap((row) => (row ? [[row.id, row]] : [])))
 
-/** Puts new messages into the timeline; answers the early changes that this settled. */
-function takeArrivals(
-  { early, judgeOf }: Before,
+/** Adds new messages to the timeline. Returns the early edits and deletions that this resolved. */
+function addNewMessages(
+  { early, contextFor }: Before,
   arrived: readonly MessageView[],
   timeline: Map<string, MessageView>,
 ): RawEventRow[] {
@@ -202,15 +208,15 @@ function takeArrivals(
       continue
     }
     const events = early.filter((event) => event.targetMessageId === id && event.chatId === chatId)
-    timeline.set(id, withEarlyChange(row, events, judgeOf(chatId)))
+    timeline.set(id, withEarlyChange(row, events, contextFor(chatId)))
     settled.push(...events)
   }
   return settled
 }
 
-/** Applies edits and deletions; answers those whose message is not here yet. */
+/** Applies edits and deletions. Returns those whose target message has not arrived yet. */
 function applyChanges(
-  { judgeOf }: Before,
+  { contextFor }: Before,
   changes: readonly MessageChange[],
   timeline: Map<string, MessageView>,
 ): MessageChange[] {
@@ -219,7 +225,7 @@ function applyChanges(
     const { chatId, targetId, change } = each
     const row = timeline.get(targetId)
     if (!row) early.push(each)
-    else if (row.chatId === chatId && modificationAllowed(row, change, judgeOf(chatId)))
+    else if (row.chatId === chatId && modificationAllowed(row, change, contextFor(chatId)))
       timeline.set(targetId, withChange(row, change))
     else {
       const what = change.kind === 'edit' ? 'правка отклонена' : 'удаление отклонено'
@@ -229,23 +235,27 @@ function applyChanges(
   return early
 }
 
-/** Lets the chat's row follow the timeline rows that were written; without candidates, only changes. */
+/**
+ * Updates the chat's preview and stale flag after a write. Without `candidates`, new messages do
+ * not change the preview.
+ */
 async function updateChat(
   db: ChatTables,
-  people: OwnPeople,
+  avatars: LocalAvatars,
   chat: ChatRow,
   written: readonly MessageView[],
-  { candidates, isStale }: { candidates: Candidates | null; isStale: boolean },
+  { candidates, isStale }: { candidates: PreviewCandidates | null; isStale: boolean },
 ): Promise<void> {
   let next = chat
   if (written.some(({ id }) => id === chat.lastMessageId))
-    next = await withNewestPreview(db, people, chat)
-  else if (candidates) next = await withArrivals(db, people, chat, written, candidates.get(chat.id))
+    next = await withNewestPreview(db, avatars, chat)
+  else if (candidates)
+    next = await withNewMessagePreview(db, avatars, chat, written, candidates.get(chat.id))
   if (isStale) next = { ...next, unreadStaleAt: Date.now() }
   if (next !== chat) await db.chats.put(next)
 }
 
-/** The timeline row of a message as it first stands there. */
+/** Builds the initial timeline row for a message, before any edit or deletion. */
 export function messageToView(message: MessageView): MessageView {
   const { id, chatId, senderAvatarId, content, createdAt, ts, status } = message
   const isGrant = message.type === 'text' && isBuddyGrantMessage(content)

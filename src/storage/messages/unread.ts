@@ -1,7 +1,7 @@
 import { Dexie } from 'dexie'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
-import { getReadCursor, readCursorId } from './read-marks'
+import { getReadCursor, readCursorId } from './read-cursors'
 import { latestOrderKey } from './relay-clock'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatTables } from '../db/tables'
@@ -10,11 +10,11 @@ import { watchTable } from '../db/watch-table'
 interface Reader {
   chatId: string
   avatarDid: string
-  /** Own messages made on this device name it as their sender. */
+  /** The sender id on messages that the reader wrote on this device. */
   ownAvatarId: string | undefined
 }
 
-/** Messages from others after the read mark, and calls of others, each call once. */
+/** Counts the messages and calls from others after the read cursor. Each call counts once. */
 export async function countUnread(
   db: ChatTables,
   chatId: string,
@@ -26,20 +26,23 @@ export async function countUnread(
   return { count: await counts.count({ chatId, avatarDid, ownAvatarId }) }
 }
 
-/** Spares the next count reading these rows. Call it right after their commit. */
-export const rememberWritten = (db: ChatTables, rows: readonly MessageView[]): void =>
+/**
+ * Passes newly written rows to the unread cache, so that it need not read them back. Call it right
+ * after the commit.
+ */
+export const updateUnreadCache = (db: ChatTables, rows: readonly MessageView[]): void =>
   countsOf.get(db)?.remember(rows)
 
-/** More changed rows than this are not looked at one by one. */
+/** With more changed rows than this, the cache is discarded rather than updated row by row. */
 const CHANGES_LIMIT = 2000
 
 /**
- * Remembers what is unread: a chat off screen is counted after each of its messages. Only what
- * changed is read again, whichever tab changed it.
+ * Caches unread messages, because a background chat is recounted after every message. Only rows
+ * that changed, in any tab, are read again.
  */
 class UnreadCounts {
   private readonly known = new Map<string, Unread>()
-  /** Messages to look at again. */
+  /** Ids of changed messages that must be read again. */
   private readonly changed = new Set<string>()
   private turn: Promise<unknown> = Promise.resolve()
   private running = 0
@@ -49,7 +52,7 @@ class UnreadCounts {
     watchTable('readCursors', (ids) => this.noteMarks(ids))
   }
 
-  /** One count at a time, since each takes the changes that it has read. */
+  /** Counts run one at a time, because each consumes the pending changes. */
   count(reader: Reader): Promise<number> {
     this.running++
     const counted = this.turn.then(() => this.countNow(reader))
@@ -58,7 +61,7 @@ class UnreadCounts {
   }
 
   remember(rows: readonly MessageView[]): void {
-    // A count that runs may have read an older state, and would put it over this one.
+    // A count in progress may have read older rows and would overwrite these.
     if (this.running) return
     for (const row of rows) {
       if (!Number.isFinite(rowOrderKey(row)) || !this.changed.delete(row.id)) continue
@@ -88,14 +91,14 @@ class UnreadCounts {
     const known = this.known.get(key)
     if (known?.isMarkKnown) return known.count()
 
-    // Set before reading: the mark may move again meanwhile.
+    // Set before reading, so that a cursor move during the read resets it.
     if (known) known.isMarkKnown = true
     const mark = (await getReadCursor(this.db, reader.chatId, reader.avatarDid))?.lastReadTs ?? 0
     if (known?.moveTo(mark)) return known.count()
     this.known.delete(key)
     if (!(mark > 0)) return 0
 
-    // Kept before it is filled, so that it hears of rows that change meanwhile.
+    // Register before filling, so that changes made during the fill are not missed.
     const unread = new Unread(reader, mark)
     this.known.set(key, unread)
     await unread.fill(this.db)
@@ -111,12 +114,12 @@ class UnreadCounts {
   }
 }
 
-// At the instance: another one of the same database hears the same changes.
+// Cached per instance. Other instances of the same database are notified of the same changes.
 const countsOf = new WeakMap<ChatTables, UnreadCounts>()
 
-/** What one reader has not read in one chat. */
+/** One reader's unread messages and calls in one chat. */
 class Unread {
-  /** Order keys of the messages after the mark. */
+  /** Order keys of the messages after the read cursor, by message id. */
   private readonly messages = new Map<string, number>()
   private readonly calls = new Map<string, MessageView>()
   readonly markId: string
@@ -143,7 +146,7 @@ class Unread {
     for (const row of found.flat()) this.take(row.id, row)
   }
 
-  /** Looks at a row anew; without one it was deleted. */
+  /** Re-evaluates a message. `row` is undefined if it was deleted. */
   take(id: string, row: MessageView | undefined): void {
     this.messages.delete(id)
     this.calls.delete(id)
@@ -153,7 +156,10 @@ class Unread {
       this.messages.set(id, rowOrderKey(row))
   }
 
-  /** False when the mark went back, so that rows are missing. */
+  /**
+   * Advances to a new read cursor. Returns false if it moved backwards, since the cache then lacks
+   * rows.
+   */
   moveTo(mark: number): boolean {
     if (mark < this.mark) return false
     if (mark > this.mark)
@@ -162,7 +168,10 @@ class Unread {
     return true
   }
 
-  /** The read mark cannot reach what is dated in the future, so that does not count yet. */
+  /**
+   * Returns the unread count. Future-dated messages are excluded, because the read cursor cannot
+   * reach them yet.
+   */
   count(): number {
     const latest = latestOrderKey()
     let count = this.unreadCalls(latest)
@@ -170,7 +179,10 @@ class Unread {
     return count
   }
 
-  /** Records of one call form a group. Taking part makes it ours, but gives it no time. */
+  /**
+   * Counts unread calls, grouping rows by call id. Participation rows mark a call as ours but do
+   * not affect its time.
+   */
   private unreadCalls(latest: number): number {
     const times = new Map<string, number>()
     const ours = new Set<string>()

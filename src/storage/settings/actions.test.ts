@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { db, DEFAULT_AUTO_DOWNLOAD } from '../database'
-import { type NodeAnswer, setStoragePorts } from '../ports'
+import { type NodeAnswer, storagePorts } from '../ports'
 import {
   applyIncomingSettings,
   applySettings,
@@ -13,7 +13,7 @@ import {
 import { SETTINGS_REGISTRY } from './registry'
 import type { Settings } from './stamps'
 
-/** Everything that the settings caused, in order. */
+/** The side effects that settings changes have triggered, in order. */
 let seen: unknown[][]
 let user: { id: string; settings: Settings }
 let themeFiles: Set<unknown>
@@ -29,10 +29,12 @@ beforeEach(async () => {
     (name: string) =>
     (value: unknown): boolean =>
       !!seen.push([name, value])
-  setStoragePorts({
+  storagePorts.fill({
     account: {
       localUser: () => user,
       adoptSettings: (settings) => void (user = { ...user, settings }),
+    },
+    settingsSync: {
       publishSettingsChange: see('published'),
       saveVaultSoon: async () => {
         seen.push(['vault'])
@@ -57,7 +59,7 @@ beforeEach(async () => {
   })
 })
 
-it('stores, applies and publishes a change of this device', async () => {
+it('stores, applies and publishes a local change', async () => {
   await changeSettings({ language: 'ru', sidebarWidth: 300, theme: undefined })
   expect(seen).toEqual([
     ['locale', 'ru'],
@@ -71,24 +73,24 @@ it('stores, applies and publishes a change of this device', async () => {
   expect(Object.keys(stored.settingsStamps!).toSorted()).toEqual(['language', 'theme'])
 })
 
-it('publishes no settings of the device, and applies none that are in effect', async () => {
+it('does not publish device settings or reapply settings that are already in effect', async () => {
   await changeSettings({ sidebarWidth: 300 })
   await recordAppliedSettings({ language: 'ru' })
   expect(seen).toEqual([['vault'], ['published', { language: 'ru' }], ['vault']])
 })
 
-it('does nothing without a change or an owner', async () => {
+it('does nothing for an empty change or without an account', async () => {
   await changeSettings({})
   await applyStoredSettings(null)
-  setStoragePorts({ account: null })
+  storagePorts.fill({ account: null })
   await changeSettings({ language: 'ru' })
   await applyIncomingSettings({ language: 'ru' })
   expect(seen).toEqual([])
   expect((await db.localUsers.get(user.id))!.settings['language']).toBe('en')
 })
 
-describe('taking effect', () => {
-  it('happens once for settings that share it, whatever fails before', async () => {
+describe('applying settings', () => {
+  it('runs a shared effect once, and continues after an effect throws', async () => {
     const all = { ringtone: {}, messageAnimations: 'off', pauseAnimationsOnBlur: true }
     await applySettings({ ...all, constructor: 1, playerDuringCall: 'loud' }, all)
     expect(seen).toEqual([
@@ -97,7 +99,7 @@ describe('taking effect', () => {
     ])
   })
 
-  it('waits for a theme file until it is there', async () => {
+  it('keeps a theme pending until its file is available', async () => {
     await changeSettings({ themeKey: 'file:abc' })
     expect(waitingFor('themeKey')).toBe('theme-file')
     await retryPending('theme-file', user.settings)
@@ -121,7 +123,7 @@ describe('taking effect', () => {
     expect(style.fontSize).toBe(size)
   })
 
-  it('hands the auto-download to the node, which may refuse', async () => {
+  it('passes auto-download settings to the node, and warns only on unexpected errors', async () => {
     const warn = vi.spyOn(console, 'warn')
     for (const [code, warnings] of Object.entries({ sealed: 0, unsupported: 0, broken: 1 })) {
       nodeAnswer = { ok: false, code, message: 'No' }
@@ -133,7 +135,7 @@ describe('taking effect', () => {
   })
 })
 
-it('takes settings of other devices, and sends them to nobody', async () => {
+it('applies settings from other devices without publishing them again', async () => {
   await changeSettings({ theme: 'light' })
   const { theme = 0 } = (await db.localUsers.get(user.id))!.settingsStamps!
   seen = []
@@ -154,7 +156,7 @@ it('takes settings of other devices, and sends them to nobody', async () => {
   expect(user.settings).toBe(adopted)
 })
 
-it('knows every setting with its effect', () => {
+it('registers every setting with its scope and effect', () => {
   expect(Object.keys(SETTINGS_REGISTRY)).toHaveLength(49)
   expect(SETTINGS_REGISTRY.themeKey).toMatchObject({ scope: 'account', needs: 'theme-file' })
   expect(SETTINGS_REGISTRY.sidebarWidth).toEqual({ scope: 'device' })

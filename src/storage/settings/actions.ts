@@ -6,41 +6,47 @@ import { isAccountSetting, type Settings, type SettingStamps } from './stamps'
 
 const REGISTRY: ReadonlyMap<string, SettingEntry> = new Map(Object.entries(SETTINGS_REGISTRY))
 
-/** Settings whose value could not take effect yet, with what they wait for. */
+/** Settings that could not be applied yet, mapped to what they are waiting for. */
 const pendingSettingNeeds = shallowReactive(new Map<string, string>())
 
-/** What a setting waits for, such as "theme-file". */
+/** Returns what a setting is waiting for before it can be applied, such as "theme-file". */
 export const waitingFor = (key: string): string | undefined => pendingSettingNeeds.get(key)
 
-/** Stores a change made on this device, lets it take effect and sends it to the others. */
+/** Stores a local settings change, applies it and publishes it to the user's other devices. */
 export const changeSettings = (patch: Settings): Promise<void> => storeLocalSettings(patch, true)
 
-/** The same for values that are in effect already. */
+/**
+ * Like `changeSettings`, for values that are already in effect: stores and publishes without
+ * applying.
+ */
 export const recordAppliedSettings = (patch: Settings): Promise<void> =>
   storeLocalSettings(patch, false)
 
 async function storeLocalSettings(patch: Settings, apply: boolean): Promise<void> {
-  const { account } = storagePorts()
+  const { account, settingsSync } = storagePorts.get()
   const user = account?.localUser()
   if (!account || !user || isEmpty(patch)) return
   const settings = await db.updateLocalUserSettings(user.id, patch)
   account.adoptSettings(settings)
   if (apply) await applySettings(patch, settings)
   const published = pick(patch, isAccountSetting)
-  if (!isEmpty(published)) account.publishSettingsChange(published)
-  account.saveVaultSoon().catch(() => {})
+  if (!isEmpty(published)) settingsSync?.publishSettingsChange(published)
+  settingsSync?.saveVaultSoon().catch(() => {})
 }
 
 export async function applyStoredSettings(settings: Settings | null | undefined): Promise<void> {
   if (settings) await applySettings(settings, settings)
 }
 
-/** Takes settings of the account's other devices; a key without a value was removed there. */
+/**
+ * Merges and applies settings from the user's other devices. An undefined value means the setting
+ * was removed.
+ */
 export async function applyIncomingSettings(
   incoming: Settings,
   stamps: SettingStamps = {},
 ): Promise<void> {
-  const { account } = storagePorts()
+  const { account } = storagePorts.get()
   const user = account?.localUser()
   if (!account || !user || isEmpty(incoming)) return
 
@@ -63,7 +69,7 @@ export async function applyIncomingSettings(
   await applySettings(changed, settings)
 }
 
-/** Lets changed values take effect. Settings with one effect in common cause it once. */
+/** Runs the effects of the changed settings. An effect shared by several settings runs once. */
 export async function applySettings(changed: Settings, all: Settings): Promise<void> {
   const applied = new Set<SettingApplier>()
   for (const [key, value] of Object.entries(changed)) {
@@ -82,7 +88,7 @@ export async function applySettings(changed: Settings, all: Settings): Promise<v
   }
 }
 
-/** Tries the settings again that waited for what has arrived now. */
+/** Retries the settings that were waiting for `need`, now that it is available. */
 export async function retryPending(need: string, settings: Settings): Promise<void> {
   const keys = [...pendingSettingNeeds].flatMap(([key, needs]) => (needs === need ? key : []))
   await applySettings(Object.fromEntries(keys.map((key) => [key, settings[key]])), settings)

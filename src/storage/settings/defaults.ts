@@ -1,6 +1,6 @@
 const MIB = 1024 * 1024
 
-/** What the device fetches by itself; `maxSize` in bytes, 0 for any size. */
+/** Default rules for downloading media automatically. `maxSize` is in bytes; 0 means no limit. */
 export const DEFAULT_AUTO_DOWNLOAD = {
   enabled: true,
   photos: { enabled: true, maxSize: 0, onWifi: true, onCellular: true },
@@ -17,7 +17,7 @@ export const DEFAULT_STORAGE_LIMITS = {
   keepDays: 30,
 }
 
-/** The settings that have a default, with the values they take. */
+/** The types of the settings that have a default value. */
 export interface DefaultedSettings {
   fontSize: 'small' | 'medium' | 'large'
   chatLayout: 'bubbles' | 'column'
@@ -42,7 +42,7 @@ export interface DefaultedSettings {
   presenceMode: 'full' | 'hidden' | 'economy'
   messageAnimations: 'off' | 'once' | 'always'
   pauseAnimationsOnBlur: boolean
-  /** A built-in shape or one of the person's own. */
+  /** A built-in shape or one that the user added. */
   videoNoteShape: string
   recordMode: 'voice' | 'note'
 }
@@ -75,11 +75,11 @@ export const DEFAULT_SETTINGS: Readonly<DefaultedSettings> = {
   recordMode: 'voice',
 }
 
-/** The stored value, or the default when none is stored. */
+/** Returns a setting's stored value, or its default if none is stored. */
 export function settingOrDefault<Key extends keyof DefaultedSettings>(
   settings: Readonly<Record<string, unknown>> | null | undefined,
   key: Key,
 ): DefaultedSettings[Key] {
-  // Settings are written by this app only, here or on another device of the account.
+  // The cast is safe: only this app writes settings, on this device or another one of the account.
   return (settings?.[key] as DefaultedSettings[Key] | null | undefined) ?? DEFAULT_SETTINGS[key]
 }

@@ -2,12 +2,12 @@ import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS } from './def
 import { type SettingEffects, storagePorts } from '../ports'
 import { SETTING_SCOPES, type SettingKey, type Settings, type SettingScope } from './stamps'
 
-/** Makes a new value take effect. False: it cannot yet. */
+/** Applies a setting's new value. Resolves to false if it cannot be applied yet. */
 export type SettingApplier = (value: unknown, all: Settings) => Promise<boolean>
 
 interface SettingEffect {
   apply: SettingApplier
-  /** What a value that was refused waits for. */
+  /** What the setting waits for when `apply` resolves to false. */
   needs?: string
 }
 
@@ -15,14 +15,14 @@ export interface SettingEntry extends Partial<SettingEffect> {
   scope: SettingScope
 }
 
-const through =
+const effectApplier =
   (effect: keyof SettingEffects): SettingApplier =>
   async (value, all) =>
-    (await storagePorts().effects[effect]?.(value, all)) ?? true
+    (await storagePorts.get().effects?.[effect]?.(value, all)) ?? true
 
-/** An empty value changes nothing and has nothing to wait for. */
-const namedThrough = (effect: keyof SettingEffects): SettingApplier => {
-  const apply = through(effect)
+/** Like `effectApplier`, but treats an empty or non-string value as already applied. */
+const nonEmptyEffectApplier = (effect: keyof SettingEffects): SettingApplier => {
+  const apply = effectApplier(effect)
   return async (value, all) => typeof value !== 'string' || !value || apply(value, all)
 }
 
@@ -38,31 +38,32 @@ const applyFontSize: SettingApplier = async (value) => {
 }
 
 const applyPlayerDuringCall: SettingApplier = (value, all) =>
-  through('playerDuringCall')(value === 'duck' ? 'duck' : 'pause', all)
+  effectApplier('playerDuringCall')(value === 'duck' ? 'duck' : 'pause', all)
 
 const applyAutoDownload: SettingApplier = async (value, all) => {
-  await through('mediaPreloader')(value, all)
-  const answer = await storagePorts()
-    .node()
+  await effectApplier('mediaPreloader')(value, all)
+  const answer = await storagePorts
+    .get()
+    .node?.()
     ?.tellAutoDownload({
       ...(all['mediaAutoDownload'] ?? DEFAULT_AUTO_DOWNLOAD),
       maxAgeDays: all['autoDownloadMaxAgeDays'] ?? DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
     })
   if (!answer || answer.ok || answer.code === 'unsupported') return true
   const refusal = `[Настройки] узел не принял автозагрузку (${answer.code}): ${answer.message}`
-  // A locked node gets the setting when it is opened.
+  // A locked node receives the setting once it is unlocked, so this is not worth a warning.
   if (answer.code === 'sealed') console.info(refusal)
   else console.warn(refusal)
   return true
 }
 
-const animations: SettingEffect = { apply: through('animations') }
-const ringtones: SettingEffect = { apply: through('ringtones') }
+const animations: SettingEffect = { apply: effectApplier('animations') }
+const ringtones: SettingEffect = { apply: effectApplier('ringtones') }
 const autoDownload: SettingEffect = { apply: applyAutoDownload }
 
 const EFFECTS: Partial<Record<SettingKey, SettingEffect>> = {
-  language: { apply: namedThrough('locale') },
-  themeKey: { apply: namedThrough('theme'), needs: 'theme-file' },
+  language: { apply: nonEmptyEffectApplier('locale') },
+  themeKey: { apply: nonEmptyEffectApplier('theme'), needs: 'theme-file' },
   fontSize: { apply: applyFontSize },
   messageAnimations: animations,
   pauseAnimationsOnBlur: animations,
@@ -73,7 +74,9 @@ const EFFECTS: Partial<Record<SettingKey, SettingEffect>> = {
   autoDownloadMaxAgeDays: autoDownload,
 }
 
-/** Every known setting: whether it travels, and what makes a new value take effect. */
+/**
+ * Every known setting, with its scope (account or device) and the effect that applies a new value.
+ */
 export const SETTINGS_REGISTRY = Object.fromEntries(
   Object.entries(SETTING_SCOPES).map(([key, scope]) => [
     key,

@@ -13,13 +13,13 @@ import {
 } from './stamps'
 import type { SettingStamps, Settings } from './stamps'
 
-test('a setting is its stored value, else its default', () => {
+test('settingOrDefault returns the stored value, or else the default', () => {
   expect(settingOrDefault({ enterToSend: false }, 'enterToSend')).toBe(false)
   expect(settingOrDefault({ presenceMode: null }, 'presenceMode')).toBe('full')
   expect(settingOrDefault(undefined, 'fontSize')).toBe('medium')
 })
 
-test('only account settings leave the device', () => {
+test('syncs only account settings, never device settings', () => {
   const settings = { fontSize: 'large', theme: 'dark', unknown: 1, language: undefined }
   expect(syncableSettings(settings)).toEqual({ theme: 'dark' })
   expect(syncableStamps({ fontSize: 4, theme: 5 })).toEqual({ theme: 5 })
@@ -37,11 +37,11 @@ test.each([
   [500, 501],
   [99, 100],
   [100, 101],
-])('the stamp after %s at 100 is %s', (previous, stamp) => {
+])('nextStamp after %s at time 100 is %s', (previous, stamp) => {
   expect(nextStamp(previous, 100)).toBe(stamp)
 })
 
-test('changed and removed account settings get a new stamp', () => {
+test('gives changed and removed account settings a new stamp', () => {
   const before = { theme: 'dark', language: 'en', fontSize: 'small', ringtone: { kind: 'own' } }
   const after = { theme: 'dark', fontSize: 'large', ringtone: { kind: 'none' }, recordMode: 'note' }
   const stamps = { theme: 1, language: 200 }
@@ -53,19 +53,19 @@ test('changed and removed account settings get a new stamp', () => {
 })
 
 test.each<[string, [unknown, number], [unknown, number], boolean, boolean]>([
-  ['the newer stamp wins', ['a', 1], ['b', 2], true, true],
-  ['the older loses', ['a', 2], ['b', 1], true, false],
-  ['at equal stamps the greater text wins', ['a', 1], ['b', 1], true, true],
-  ['and the smaller loses', ['b', 1], ['a', 1], true, false],
-  ['without a stamp it loses to a stamped one', ['a', 1], ['b', 0], true, false],
-  ['without any stamps it wins when allowed', ['b', 0], ['a', 0], true, true],
-  ['and loses when not', ['b', 0], ['a', 0], false, false],
+  ['an incoming value with a newer stamp wins', ['a', 1], ['b', 2], true, true],
+  ['an incoming value with an older stamp loses', ['a', 2], ['b', 1], true, false],
+  ['with equal stamps, a greater incoming value wins', ['a', 1], ['b', 1], true, true],
+  ['with equal stamps, a smaller incoming value loses', ['b', 1], ['a', 1], true, false],
+  ['an unstamped value loses to a stamped one', ['a', 1], ['b', 0], true, false],
+  ['with no stamps, the incoming value wins if allowZero is set', ['b', 0], ['a', 0], true, true],
+  ['with no stamps, the incoming value loses without allowZero', ['b', 0], ['a', 0], false, false],
 ])('%s', (_, [value, stamp], [newValue, newStamp], allowZero, wins) => {
   const incoming = { value: newValue, stamp: newStamp }
   expect(incomingWins({ value, stamp }, incoming, allowZero)).toBe(wins)
 })
 
-test('devices that exchange their settings in any order end up equal', () => {
+test('devices converge on the same settings in any merge order', () => {
   const states: { settings: Settings; stamps: SettingStamps }[] = [
     { settings: { theme: 'a', language: 'ru' }, stamps: { theme: 5, language: 900 } },
     {
@@ -93,7 +93,7 @@ test('devices that exchange their settings in any order end up equal', () => {
   }
 })
 
-test('settings without stamps overlay all but those of the device', () => {
+test('unstamped settings override local account settings but not device settings', () => {
   const local = { fontSize: 'small', theme: 'dark', enterToSend: true }
   const synced = { fontSize: 'large', splitView: true, theme: 'light' }
   expect(mergeSyncedSettings(local, synced)).toEqual({

@@ -1,12 +1,18 @@
 /** Setting values by key, as JSON. */
 export type Settings = Record<string, unknown>
 
-/** When each key of the account was last set: milliseconds, or one more than the stamp before. */
+/**
+ * When each account setting was last changed: the time in ms, or the previous stamp plus one if
+ * that is greater.
+ */
 export type SettingStamps = Record<string, number>
 
 export type SettingScope = 'account' | 'device'
 
-/** Whether a setting travels to the person's other devices. */
+/**
+ * The scope of each setting: "account" settings sync to the user's other devices, "device" settings
+ * do not.
+ */
 export const SETTING_SCOPES = {
   language: 'account',
   themeKey: 'account',
@@ -63,7 +69,7 @@ export type SettingKey = keyof typeof SETTING_SCOPES
 
 const SCOPES: ReadonlyMap<string, SettingScope> = new Map(Object.entries(SETTING_SCOPES))
 
-/** Unknown keys stay on the device. */
+/** Returns a setting's scope. Unknown keys are device-only. */
 export const settingScope = (key: string): SettingScope => SCOPES.get(key) ?? 'device'
 export const isAccountSetting = (key: string): boolean => settingScope(key) === 'account'
 
@@ -71,14 +77,17 @@ export const DEVICE_LOCAL_SETTINGS: readonly string[] = [...SCOPES.keys()].filte
   (key) => !isAccountSetting(key),
 )
 
-/** The settings that other devices may get; null when there are none. */
+/** Returns only the settings that sync to other devices, or null if there are none. */
 export const syncableSettings = (settings: Settings | null | undefined): Settings | null =>
   accountPart(settings, (value) => value !== undefined)
 
 export const syncableStamps = (stamps: SettingStamps | null | undefined): SettingStamps | null =>
   accountPart(stamps, () => true)
 
-/** Lays settings that came without stamps over the local ones; those of the device stay. */
+/**
+ * Overlays unstamped settings from another device on the local ones, keeping device-only settings
+ * unchanged.
+ */
 export function mergeSyncedSettings(
   local: Settings,
   synced: Settings | null | undefined,
@@ -92,11 +101,14 @@ export function mergeSyncedSettings(
   return merged
 }
 
-/** Rises even when the clock went back, or when another device's clock runs ahead. */
+/**
+ * Returns a stamp greater than `previous`, even if our clock went back or another device's clock is
+ * ahead.
+ */
 export const nextStamp = (previous: number | undefined, now: number): number =>
   Math.max(now, (previous ?? 0) + 1)
 
-/** Stamps the account settings that differ, removed ones too. */
+/** Returns the stamps with a new one for each account setting that was changed or removed. */
 export function stampSettingChanges(
   before: Settings,
   after: Settings,
@@ -118,8 +130,8 @@ export interface StampedValue {
 }
 
 /**
- * Whether a value from elsewhere replaces the local one; all devices come to the same answer.
- * `allowZero` lets a value without a stamp replace one that has none either.
+ * Whether an incoming value should replace the local one. Deterministic, so all devices agree. With
+ * `allowZero`, an unstamped value replaces an unstamped local one.
  */
 export function incomingWins(
   local: StampedValue,

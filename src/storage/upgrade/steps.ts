@@ -1,17 +1,17 @@
 import type { Transaction } from 'dexie'
-import { isBuddyGrantMessage } from '@/protocol/contact/asks'
+import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import { computeChunkId, MUTE_FOREVER } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
 import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../settings/defaults'
 import { storagePorts } from '../ports'
 import { orderKeyOrReceived, sanitizedOrderKey } from '../db/row-rules'
 
-/** A row as some older version left it. */
+/** A row in the shape of some older schema version. */
 type OldRow = Record<string, unknown>
 
 /**
- * What each version does to the rows it finds. A step writes only rows that it changes, so that the
- * upgrade of a large store ends, and all steps together succeed or leave the store as it was.
+ * The data migration for each schema version. Steps write only the rows they change, to keep large
+ * upgrades fast. They all run in one transaction, so a failure leaves the database untouched.
  */
 export const UPGRADE_STEPS: ReadonlyMap<number, (upgrade: Transaction) => Promise<unknown>> =
   new Map([
@@ -35,7 +35,10 @@ export const UPGRADE_STEPS: ReadonlyMap<number, (upgrade: Transaction) => Promis
     [64, placeRemainingMessages],
   ])
 
-/** Lets `change` alter every row; where it answers false, nothing is written. Counts the others. */
+/**
+ * Calls `change` on every row and saves it, unless `change` returns false. Returns the number of
+ * rows saved.
+ */
 async function changeRows(
   upgrade: Transaction,
   table: string,
@@ -231,10 +234,11 @@ async function markKeeperGrants(upgrade: Transaction): Promise<void> {
     .equals('text')
     .modify((row) => {
       if (!isGrant(row.content)) return false
-      // Nobody searches for the words of a grant.
+      // Grants are not searchable, so clear their terms.
       Object.assign(row, { type: 'buddy_grant', terms: [] })
     })
-  const text = storagePorts().text('message.preview.buddy_grant') ?? 'Access given to the keeper'
+  const text =
+    storagePorts.get().text?.('message.preview.buddy_grant') ?? 'Access given to the keeper'
   await changeRows(upgrade, 'chats', (row) => {
     if (!isGrant(row.lastMessagePreview)) return false
     row.lastMessagePreview = text
@@ -244,7 +248,8 @@ async function markKeeperGrants(upgrade: Transaction): Promise<void> {
 async function placeMessages(upgrade: Transaction): Promise<void> {
   await changeRows(upgrade, 'messagesView', (row) => {
     const key = sanitizedOrderKey(row)
-    // A row without a usable time waits for the last step, which asks its logged event.
+    // Rows without a valid time are left for the version 64 step, which uses their logged event's
+    // time.
     if (typeof row.pos === 'number' || !Number.isFinite(key)) return false
     row.pos = key
   })

@@ -1,22 +1,23 @@
 import { Dexie } from 'dexie'
-import { freshRows } from '../db/fresh-rows'
+import { freshRowsMiddleware } from '../db/fresh-rows'
 import { UPGRADE_STEPS } from './steps'
 import versions from './versions.json'
 
-/** Layouts of the tables that a version changes; null for one that it removes. */
+/** Dexie schemas of the tables that a version changes; null for a table that it removes. */
 type Layouts = Record<string, string | null>
 
 /**
- * Takes a store from an older version through all that came after it, in one transaction. No
- * derived field is filled in: each step says itself what becomes of a row.
+ * Upgrades a database from an older version to the newest in one transaction. The derived-fields
+ * middleware is not installed here, so each step sets those fields itself.
  */
 export async function upgradeOldDatabase(name: string, from: number): Promise<void> {
   const db = new Dexie(name, { cache: 'disabled' })
-  db.use(freshRows)
+  db.use(freshRowsMiddleware)
   const known: Layouts = {}
   for (const [number, layouts] of versions as [number, Layouts][]) {
     Object.assign(known, layouts)
-    // The library takes long over many versions, so those before the store's own are one.
+    // Dexie is slow with many declared versions, so all those before the database's current one are
+    // merged.
     if (number < Math.floor(from)) continue
     const version = db.version(number).stores({ ...known })
     const step = UPGRADE_STEPS.get(number)

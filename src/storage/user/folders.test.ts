@@ -14,7 +14,7 @@ beforeEach(async () => {
 
 const stamp = async () => (await db.chatFolders.get('work'))?.stamp
 
-it('stamps own changes above every version that was seen', async () => {
+it('stamps a local change higher than every version seen so far', async () => {
   await db.putUserFolder(work)
   expect(await stamp()).toBeGreaterThan(AHEAD - 2e9)
   expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD })).toBe(true)
@@ -26,7 +26,7 @@ it('stamps own changes above every version that was seen', async () => {
   expect(await db.chatFolders.count()).toBe(1)
 })
 
-it('takes a folder of another device only when it is newer, also than its deletion', async () => {
+it('accepts a remote folder only if it is newer than the stored folder or its tombstone', async () => {
   expect(await db.applyRemoteFolder(work)).toBe(false)
   expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD })).toBe(true)
   expect(await db.applyRemoteFolder({ ...work, name: 'Old', stamp: AHEAD })).toBe(false)
@@ -36,7 +36,7 @@ it('takes a folder of another device only when it is newer, also than its deleti
   expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD + 2 })).toBe(true)
 })
 
-it('keeps no mark of a deleted system folder', async () => {
+it('leaves no tombstone when a system folder is deleted', async () => {
   await db.chatFolders.add({ ...work, isSystem: true, stamp: 5 })
   await db.deleteUserFolder('work')
   expect(await db.chatFolders.count()).toBe(0)

@@ -3,7 +3,9 @@ import type { FolderRow } from '../schema'
 import { nextStamp } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
 
-/** Stores a folder made or replaced on this device; it wins over all versions known here. */
+/**
+ * Stores a folder created or replaced on this device, stamped to win over every version known here.
+ */
 export const putUserFolder = (db: ChatTables, folder: FolderRow): Promise<void> =>
   changeFolders(db, async () => {
     const stamp = nextStamp(await newestStamp(db, folder.id), Date.now())
@@ -21,7 +23,10 @@ export const updateUserFolder = (
     await db.chatFolders.update(id, { ...patch, stamp: nextStamp(folder.stamp, Date.now()) })
   })
 
-/** Takes a folder of another device when it is newer than what was stored or deleted here. */
+/**
+ * Stores a folder from another device if it is newer than the local copy or its deletion. Returns
+ * whether it was stored.
+ */
 export const applyRemoteFolder = (db: ChatTables, folder: FolderRow): Promise<boolean> =>
   changeFolders(db, async () => {
     if ((folder.stamp ?? 0) <= (await newestStamp(db, folder.id))) return false
@@ -29,7 +34,10 @@ export const applyRemoteFolder = (db: ChatTables, folder: FolderRow): Promise<bo
     return true
   })
 
-/** Deletes a folder; a user's own leaves a mark, so that older copies do not bring it back. */
+/**
+ * Deletes a folder. A user-created folder leaves a tombstone, so that older copies cannot bring it
+ * back.
+ */
 export const deleteUserFolder = (db: ChatTables, id: string): Promise<void> =>
   changeFolders(db, async () => {
     const folder = await db.chatFolders.get(id)
@@ -42,10 +50,10 @@ export const deleteUserFolder = (db: ChatTables, id: string): Promise<void> =>
     await db.localUsers.update(user.id, { folderTombstones })
   })
 
-const changeFolders = <Answer>(db: ChatTables, change: () => Promise<Answer>): Promise<Answer> =>
+const changeFolders = <Result>(db: ChatTables, change: () => Promise<Result>): Promise<Result> =>
   db.transaction('rw', db.chatFolders, db.localUsers, change)
 
-/** The stamp of the stored folder or of its deletion, whichever is newer; 0 without either. */
+/** Returns the newer of the folder's stamp and its tombstone's, or 0 if it has neither. */
 async function newestStamp(db: ChatTables, id: string): Promise<number> {
   const [folder, user] = [await db.chatFolders.get(id), await firstLocalUser(db)]
   return Math.max(folder?.stamp ?? 0, user?.folderTombstones?.[id] ?? 0)

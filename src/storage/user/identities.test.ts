@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { newKeyTexts } from '@test/support/identity'
+import { newBase64KeyPair } from '@test/support/identity'
 import { getKeyStore, KeyStore } from '@/keys/sealed/key-store'
 import { ChatDatabase } from '../database'
 import type { AvatarRow, ColdKeyRow, HotKeyRow, PoolConfig, SeatRow } from '../schema'
@@ -24,7 +24,7 @@ const avatar = (id: string, more: Partial<AvatarRow> = {}): AvatarRow => ({
   ...more,
 })
 
-it('gives the identities of an owner, oldest first', async () => {
+it("lists a user's avatars oldest first", async () => {
   await db.avatars.bulkAdd([
     avatar('b', { createdAt: at(2) }),
     avatar('c', { createdAt: at(1) }),
@@ -33,7 +33,7 @@ it('gives the identities of an owner, oldest first', async () => {
   expect((await db.getAvatarsForUser('local-1')).map(({ id }) => id)).toEqual(['c', 'b'])
 })
 
-it('stamps a picture only when it changes, above the stamp of any other clock', async () => {
+it('bumps the image stamp only when the image changes, even past a future stamp', async () => {
   const ahead = Date.now() + 1e9
   await db.avatars.add(avatar('a', { image: 'old', imageStamp: ahead }))
   await db.updateAvatarDetails('a', { image: 'old', name: 'Anna' })
@@ -44,7 +44,7 @@ it('stamps a picture only when it changes, above the stamp of any other clock', 
   expect(await db.avatars.count()).toBe(1)
 })
 
-it('binds a chat to one identity, also when two tabs write', async () => {
+it('binds a chat to a single avatar, even with two tabs writing', async () => {
   await db.avatars.bulkAdd([avatar('a'), avatar('b')])
   const other = new ChatDatabase(db.name)
   await Promise.all([
@@ -58,7 +58,7 @@ it('binds a chat to one identity, also when two tabs write', async () => {
   expect((await db.avatars.get('a'))!.lastUsedAt).toBeInstanceOf(Date)
 })
 
-it('finds seats by avatar id first, then by DID, and only active ones of the chat', async () => {
+it("finds the chat's active seats by avatar id first, then by DID", async () => {
   const seat = (id: string, more: Partial<SeatRow>): SeatRow => ({
     id,
     chatId: 'chat',
@@ -91,7 +91,7 @@ describe('private keys', () => {
   afterEach(() => getKeyStore().lock())
 
   async function makeRows() {
-    const keys = await newKeyTexts()
+    const keys = await newBase64KeyPair()
     const cold: ColdKeyRow = { id: 'cold-a', ...keys, source: 'local', label: '', createdAt: at(1) }
     const hot: HotKeyRow = {
       id: 'hot-a',
@@ -115,7 +115,7 @@ describe('private keys', () => {
   const allRows = () =>
     Promise.all([db.coldKeys, db.hotKeys, db.pools].map((table) => table.toArray()))
 
-  it('rest sealed in every table, and open again', async () => {
+  it('are stored sealed in every table and can be unsealed', async () => {
     const { keys, cold, hot, pool } = await makeRows()
     await db.saveColdKey(cold)
     await db.saveHotKey(hot)
@@ -129,7 +129,7 @@ describe('private keys', () => {
     await expect(db.saveHotKey(hot)).rejects.toThrow('exists')
   })
 
-  it('are not stored at all while sealing is impossible', async () => {
+  it('are not stored while the key store is locked', async () => {
     const { keys, cold, hot, pool } = await makeRows()
     const store = new KeyStore()
     await store.unlock('tulip')
@@ -147,7 +147,7 @@ describe('private keys', () => {
   })
 })
 
-it('gives the hot key that the identity names, not the newest', async () => {
+it("returns the avatar's current hot key rather than the newest one", async () => {
   await db.avatars.add(avatar('a'))
   const key = { avatarId: 'a', publicKey: '', validFrom: at(1) }
   await db.hotKeys.bulkAdd([

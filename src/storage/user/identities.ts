@@ -3,7 +3,7 @@ import type { AvatarRow, ColdKeyRow, HotKeyRow, SeatRow } from '../schema'
 import { nextStamp } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
 
-/** The identities of the device's owner, oldest first. */
+/** Returns the local user's avatars, oldest first. */
 export const getAvatarsForUser = (db: ChatTables, localUserId: string): Promise<AvatarRow[]> =>
   db.avatars.where({ localUserId }).sortBy('createdAt')
 
@@ -11,7 +11,9 @@ export async function updateAvatarLastUsed(db: ChatTables, id: string): Promise<
   await db.avatars.update(id, { lastUsedAt: new Date() })
 }
 
-/** Changes an identity; a new picture is stamped, so that it wins on the other devices. */
+/**
+ * Updates an avatar. A changed image gets a new stamp, so that it wins on the user's other devices.
+ */
 export async function updateAvatarDetails(
   db: ChatTables,
   id: string,
@@ -26,7 +28,7 @@ export async function updateAvatarDetails(
   })
 }
 
-/** Remembers with which identity the owner speaks in a chat. */
+/** Records which avatar the user writes as in a chat. */
 export async function saveAvatarBinding(
   db: ChatTables,
   chatId: string,
@@ -58,11 +60,14 @@ export const getLastUsedAvatarForChat = async (
 const bindingOf = (db: ChatTables, chatId: string, localUserId: string) =>
   db.chatAvatarBindings.where('[chatId+localUserId]').equals([chatId, localUserId]).first()
 
-/** A filter in the query would fetch the rows one by one. */
+/**
+ * Returns the chat's active seats. Filters in memory, because a query filter would fetch rows one
+ * by one.
+ */
 export const getActiveIntroductions = async (db: ChatTables, chatId: string): Promise<SeatRow[]> =>
   (await db.chatIntroductions.where({ chatId }).toArray()).filter((seat) => seat.isActive)
 
-/** The seat with this avatar id, else the one of this DID. */
+/** Returns the chat's active seat with this avatar id, falling back to the one with this DID. */
 export async function getIntroductionByAvatarId(
   db: ChatTables,
   chatId: string,
@@ -83,7 +88,10 @@ async function seatOfDid(
   return seats.find((seat) => seat.chatId === chatId && seat.isActive)
 }
 
-/** The seat of somebody whose keys are known in the chat. */
+/**
+ * Returns the member's active seat, but only if it has a hot public key, meaning that they have
+ * joined.
+ */
 export const getJoinedIntroduction = async (
   db: ChatTables,
   chatId: string,
@@ -94,7 +102,9 @@ export const getJoinedIntroduction = async (
     .filter((seat) => !!seat.hotPublicKey)
     .find((seat) => seat.avatarId === avatarId || (!!did && seat.avatarDid === did))
 
-/** Stores a new key, its private part sealed. Fails when the id is taken or sealing fails. */
+/**
+ * Stores a new cold key with its private part sealed. Rejects if the id exists or sealing fails.
+ */
 export async function saveColdKey(db: ChatTables, key: ColdKeyRow): Promise<void> {
   await db.coldKeys.add(await sealedRecord(db, key))
 }

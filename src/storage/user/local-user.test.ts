@@ -14,7 +14,7 @@ beforeEach(async () => {
 
 const stored = async (from = db) => (await from.localUsers.toArray())[0]!
 
-it('makes one owner for a device, also when two tabs ask at once', async () => {
+it('creates one local user per device, even if two tabs ask at once', async () => {
   const name = `local-user-${++count}`
   const tabs = [new ChatDatabase(name), new ChatDatabase(name)]
   const [one, other] = await Promise.all(tabs.map((tab) => tab.ensureLocalUser()))
@@ -25,8 +25,8 @@ it('makes one owner for a device, also when two tabs ask at once', async () => {
   expect(one!.settings).toMatchObject({ language: 'en', mediaAutoDownload: DEFAULT_AUTO_DOWNLOAD })
 })
 
-describe('own changes', () => {
-  it('stamp account settings, removed ones too, and no others', async () => {
+describe('local settings changes', () => {
+  it('stamp only account settings, including removed ones', async () => {
     const before = Date.now()
     const settings = await db.updateLocalUserSettings(id, { theme: undefined, sidebarWidth: 300 })
     expect(settings).not.toHaveProperty('theme')
@@ -36,7 +36,7 @@ describe('own changes', () => {
     expect(user.settingsStamps!['theme']).toBeGreaterThanOrEqual(before)
   })
 
-  it('from two tabs at once are both kept', async () => {
+  it('are both kept when two tabs write at once', async () => {
     const other = new ChatDatabase(db.name)
     await Promise.all([
       db.updateLocalUserSettings(id, { theme: 'light' }),
@@ -46,8 +46,8 @@ describe('own changes', () => {
   })
 })
 
-describe('settings of another device', () => {
-  it('leave an equal value with its newer stamp, so that an older one loses later', async () => {
+describe('merging settings from another device', () => {
+  it('records the newer stamp of an unchanged value, so that an older value loses later', async () => {
     await db.mergeLocalUserSettings(id, { theme: 'light' }, { theme: 10 })
     const repeated = await db.mergeLocalUserSettings(id, { theme: 'light' }, { theme: 30 })
     expect(repeated).toMatchObject({ settings: { theme: 'light' }, changed: {} })
@@ -55,7 +55,7 @@ describe('settings of another device', () => {
     expect(late).toMatchObject({ settings: { theme: 'light' }, changed: {} })
   })
 
-  it('write nothing when value and stamp are known', async () => {
+  it('writes nothing when neither value nor stamp changes', async () => {
     await db.mergeLocalUserSettings(id, { theme: 'light' }, { theme: 10 })
     const write = vi.spyOn(db.localUsers, 'update')
     await db.mergeLocalUserSettings(id, { theme: 'light' }, { theme: 10 })
@@ -63,7 +63,7 @@ describe('settings of another device', () => {
     expect(write).not.toHaveBeenCalled()
   })
 
-  it('remove a key and leave its stamp, so that its next value is taken', async () => {
+  it('removes a key but keeps its stamp, so that a newer value is accepted', async () => {
     await db.mergeLocalUserSettings(id, { theme: 'light' }, { theme: 10 })
     const removed = await db.mergeLocalUserSettings(id, { theme: undefined }, {})
     expect(Object.keys(removed.changed)).toEqual(['theme'])
@@ -73,7 +73,7 @@ describe('settings of another device', () => {
     expect(next.changed).toEqual({ theme: 'blue' })
   })
 
-  it('end up equal everywhere, whatever the order and the clocks', async () => {
+  it('converges on both devices regardless of order and clock skew', async () => {
     const [laptop, phone] = [db, makeDatabase()]
     const phoneId = (await phone.ensureLocalUser()).id
     vi.useFakeTimers({ toFake: ['Date'], now: 5_000_000 })
@@ -91,7 +91,7 @@ describe('settings of another device', () => {
   })
 })
 
-it('refuses settings of a user that is not there', async () => {
+it('rejects settings for an unknown user', async () => {
   const error = 'Настройки некуда записать: пользователь nobody в базе не найден'
   await expect(db.updateLocalUserSettings('nobody', { theme: 'light' })).rejects.toThrow(error)
   await expect(db.mergeLocalUserSettings('nobody', {}, {})).rejects.toThrow(error)

@@ -1,5 +1,5 @@
 import type { LocalUserRow } from '../schema'
-import { storagePorts } from '../ports'
+import { databasePorts } from '../ports'
 import {
   DEFAULT_AUTO_DOWNLOAD,
   DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
@@ -45,7 +45,7 @@ export async function createDefaultLocalUser(db: ChatTables): Promise<LocalUserR
     deviceId,
     createdAt: now,
     lastActiveAt: now,
-    settings: initialSettings(storagePorts(db).locale()),
+    settings: initialSettings(databasePorts(db).locale?.() ?? 'en'),
   }
   await db.localUsers.add(user)
   return user
@@ -54,7 +54,7 @@ export async function createDefaultLocalUser(db: ChatTables): Promise<LocalUserR
 export const firstLocalUser = (db: ChatTables): Promise<LocalUserRow | undefined> =>
   db.localUsers.toCollection().first()
 
-/** The device's owner, made on the first call, also when two tabs ask at once. */
+/** Returns the local user, creating it on first use. Safe when two tabs call it at once. */
 export const ensureLocalUser = async (db: ChatTables): Promise<LocalUserRow> =>
   (await firstLocalUser(db)) ??
   db.transaction(
@@ -69,13 +69,13 @@ export async function updateLocalUserActivity(db: ChatTables, id: string): Promi
 
 export interface MergedSettings {
   settings: Settings
-  /** The keys whose value is another one now; a removed key is there without a value. */
+  /** The settings whose value changed. A removed setting is present with the value undefined. */
   changed: Settings
 }
 
 /**
- * Merges settings of the account's other devices by their stamps. A key without a value was removed
- * there: it goes here too, and the next value for it is judged by the stamp as it stood.
+ * Merges settings from the user's other devices by comparing stamps. An undefined value removes the
+ * setting but keeps its stamp, which later values are compared against.
  */
 export async function mergeLocalUserSettings(
   db: ChatTables,
@@ -103,14 +103,18 @@ export async function mergeLocalUserSettings(
       if (stamp) stamps[key] = stamp
     }
     const changed = Object.keys(incoming).filter((key) => !sameJson(before[key], settings[key]))
-    // A newer stamp counts alone: an older value that comes later must not win.
+    // Store a newer stamp even if the value is unchanged, so that an older value arriving later
+    // cannot win.
     if (changed.length || !sameJson(stamps, settingsStamps))
       await storeSettings(db, userId, settings, stamps)
     return { settings, changed: Object.fromEntries(changed.map((key) => [key, settings[key]])) }
   })
 }
 
-/** Records the owner's own changes; a key without a value is removed. Gives all settings. */
+/**
+ * Stores and stamps a local settings change; an undefined value removes the setting. Returns all
+ * settings.
+ */
 export async function updateLocalUserSettings(
   db: ChatTables,
   userId: string,

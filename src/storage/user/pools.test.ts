@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { ChatDatabase } from '../database'
-import type { SealedKeyRecord } from '@/keys/ports'
+import type { SealedKeyRecord } from '@/keys/rows'
 import type { PoolConfig } from '../schema'
 
 const home: PoolConfig = {
@@ -20,7 +20,7 @@ beforeEach(async () => {
   await db.poolSettings.add({ id: 'home', localUserId: 'local-1', muted: true })
 })
 
-it('moves a pool with its settings, and deletes both', async () => {
+it('moves and deletes a pool together with its settings', async () => {
   await db.rekeyPool('home', { ...home, id: 'moved' })
   expect(await db.getAllPools()).toEqual([{ ...home, id: 'moved' }])
   expect(await db.getPoolBySlug('home')).toEqual(await db.getPool('moved'))
@@ -33,7 +33,7 @@ it('moves a pool with its settings, and deletes both', async () => {
   expect([await db.pools.count(), await db.poolSettings.count()]).toEqual([0, 0])
 })
 
-it('keeps the key as a change of password sealed it, whatever the caller still holds', async () => {
+it('keeps a key resealed by a password change when a stale copy of the pool is saved', async () => {
   const sealed = (data: string) => ({ data }) as SealedKeyRecord
   await db.pools.update('home', { sealed: sealed('new') })
   await db.savePool({ ...home, name: 'Hut', sealed: sealed('old') })
@@ -42,7 +42,7 @@ it('keeps the key as a change of password sealed it, whatever the caller still h
   expect(await db.getPool('moved')).toMatchObject({ sealed: { data: 'new' } })
 })
 
-it('forgets relay peers that were learned long ago', async () => {
+it('deletes cached peers older than the maximum age', async () => {
   const now = Date.now()
   const peer = (serverId: string, age: number) => ({ serverId, cachedAt: now - age })
   await db.saveCachedPeers([peer('a', 50_000), peer('b', 5000), peer('c', 50_000)])

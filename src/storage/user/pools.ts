@@ -1,8 +1,8 @@
-import { sealedPool } from '@/keys/sealed/sealed-keys'
+import { sealPoolKey } from '@/keys/sealed/sealed-keys'
 import type { CachedPeerRow, PoolConfig } from '../schema'
 import type { ChatTables } from '../db/tables'
 
-/** Stores a pool; the private key of a vault pool rests sealed. */
+/** Stores a pool. A vault pool's private key is stored sealed. */
 export const savePool = (db: ChatTables, pool: PoolConfig): Promise<void> =>
   rekeyPool(db, pool.id, pool)
 
@@ -15,12 +15,12 @@ export const deletePool = (db: ChatTables, id: string): Promise<void> =>
     await db.poolSettings.delete(id)
   })
 
-/** Stores a pool whose id changed with its key or slug, and moves its settings along. */
+/** Stores a pool in place of the one under `oldId`, moving its settings if the id has changed. */
 export async function rekeyPool(db: ChatTables, oldId: string, pool: PoolConfig): Promise<void> {
-  const row = await sealedPool(pool, db)
+  const row = await sealPoolKey(pool, db)
   await db.transaction('rw', db.pools, db.poolSettings, async () => {
     const stored = await db.pools.get(oldId)
-    // A change of password may have sealed the stored key anew since `pool` was read.
+    // Prefer the stored sealed key: a password change may have resealed it since `pool` was read.
     const sealed = pool.vaultPrivateKey ? row.sealed : (stored?.sealed ?? row.sealed)
     await db.pools.put({ ...row, ...(sealed && { sealed }) })
     if (pool.id === oldId) return
@@ -34,7 +34,7 @@ export async function saveCachedPeers(db: ChatTables, peers: CachedPeerRow[]): P
   await db.cachedPeers.bulkPut(peers)
 }
 
-/** Forgets the relay peers learned longer ago than this; gives their number. */
+/** Deletes cached peers older than `maxAgeMs` and returns how many there were. */
 export function clearStalePeers(db: ChatTables, maxAgeMs: number): Promise<number> {
   const oldest = Date.now() - maxAgeMs
   return db.cachedPeers.filter((peer) => peer.cachedAt < oldest).delete()

@@ -1,38 +1,38 @@
 import { defineStore } from 'pinia'
 import { computed, markRaw, onScopeDispose, shallowRef } from 'vue'
-import { currentIdentity } from '@/account/current'
-import type { MessageRow } from '@/chat/lists/list'
-import { chatState } from '@/chat/state'
+import { currentIdentity } from '@/account/current-user'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 import { useParticipantsStore } from '../participants'
-import type { ChatStore, ChatStoreParts, CurrentUser } from './context'
-import { chatContract } from './contract'
-import { createChat, createInvite, describeInvite, joinByInvite } from './joining'
-import { setUpChatList } from './list'
-import { setUpOpening } from './opening'
+import type { ChatStore, ChatStoreDeps, CurrentUser } from './types'
+import { chatContract } from './chat-contract'
+import { createChat, createInvite, describeInvite, joinByInvite } from './invite-commands'
+import { setUpChatList } from './chat-list'
+import { setUpChatOpening } from './chat-opening'
 import { chatStorePorts } from './ports'
-import { ReadMarks } from './reading'
-import { ReceiptQueue } from './receipts'
+import { ReadMarks } from './read-marks'
+import { ReceiptQueue } from './receipt-queue'
 import { setUpSending } from './sending'
 import { setUpTimeline } from './timeline'
-import { watchView } from './views'
-import { Visits } from './visits'
+import { watchView } from './watch-view'
+import { ChatVisits } from './chat-visits'
 
-export type * from './context'
+export type * from './types'
 
-/** All that screens do with chats. */
+/** The store through which screens list, open, read and write chats. */
 export const useChatStore = defineStore('chat', () =>
   setUpChatStore({
     contract: chatContract(),
     state: chatState(),
-    engine: async () => (await import('./engine')).pageEngine,
+    engine: async () => (await chatStorePorts.get().loadEngine()).pageEngine,
     loadParticipants: (chatId) => useParticipantsStore().loadParticipants(chatId),
   }),
 )
 
 const NO_MESSAGES: readonly MessageRow[] = []
 
-export function setUpChatStore(parts: ChatStoreParts): ChatStore {
+export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   const { contract, state, engine, loadParticipants } = parts
   const { messageListRegistry: lists, readCursors, chatViewLanes } = state
 
@@ -48,7 +48,7 @@ export function setUpChatStore(parts: ChatStoreParts): ChatStore {
   })
   const { rowOf } = list
 
-  const visits = new Visits(readCursors)
+  const visits = new ChatVisits(readCursors)
   const marks = new ReadMarks({
     lanes: chatViewLanes,
     cursors: readCursors,
@@ -65,7 +65,15 @@ export function setUpChatStore(parts: ChatStoreParts): ChatStore {
     readMarkFor: (chatId) => marks.markFor(chatId),
     unreadIn: rowOf,
   })
-  const opening = setUpOpening({ engine, state, visits, marks, timeline, rowOf, loadParticipants })
+  const opening = setUpChatOpening({
+    engine,
+    state,
+    visits,
+    marks,
+    timeline,
+    rowOf,
+    loadParticipants,
+  })
   const { currentChat, connectToChat, selectChat, reopenChat } = opening
   const openChatId = () => currentChat.value?.id
 
@@ -86,12 +94,14 @@ export function setUpChatStore(parts: ChatStoreParts): ChatStore {
   watchView(contract, 'connection', {}, undefined, (value) => (connection.value = value))
   watchView(contract, 'pools', {}, undefined, (value) => (pools.value = value))
   state.renderedChats.onExpire((chatId) => void releaseChatView(chatId))
-  onScopeDispose(chatStorePorts().onChatRecheck(timeline.recheck))
-  const tellWhenHidden = () => document.visibilityState === 'hidden' && opening.tellPosition()
-  globalThis.document?.addEventListener('visibilitychange', tellWhenHidden)
+  const stopRechecks = chatStorePorts.get().onChatRecheck?.(timeline.recheck)
+  if (stopRechecks) onScopeDispose(stopRechecks)
+  const sendPositionWhenHidden = () =>
+    document.visibilityState === 'hidden' && opening.sendReadPosition()
+  globalThis.document?.addEventListener('visibilitychange', sendPositionWhenHidden)
 
   return {
-    // Private fields and unchanged rows do not bear proxies.
+    // A reactive proxy would break the client's private fields and the identity of unchanged rows.
     facade: markRaw(contract),
     connectionSnapshot: computed(() => connection.value),
     isConnected: computed(() => connection.value.online),
@@ -149,7 +159,7 @@ export function setUpChatStore(parts: ChatStoreParts): ChatStore {
   }
 }
 
-/** Read at each call: the id and the DID are always of the same identity. */
+/** Reads the identity on every call, so that the id and the DID always belong together. */
 function currentUser(): CurrentUser | null {
   const identity = currentIdentity()
   if (!identity) return null

@@ -1,18 +1,19 @@
-/** What the chat store asks of the screens' frame. */
+import { definePorts, REQUIRED } from '@/base/ports'
+import type { ContractClient } from '@/client/contract/types'
+import type { ChatEngine } from './types'
+
+/** The calls that the chat store makes to higher layers. */
 export interface ChatStorePorts {
-  /** The opening of a chat has come this far. */
-  noteOpeningStep(chatId: string, step: 'store' | 'done'): void
-  /** Hears of a chat that was entered again from outside: its timeline may be out of date. */
-  onChatRecheck(listener: (chatId: string) => void): () => void
+  /** Downloads the page's messaging engine on the first call, and resolves once it is wired. */
+  loadEngine(): Promise<{ pageEngine: ChatEngine; createPageClient(): ContractClient }>
+  /** Records how far the opening of a chat has got. */
+  noteOpeningStep: ((chatId: string, step: 'store' | 'done') => void) | null
+  /** Subscribes to navigations into the chat that is already open, whose timeline may be stale. */
+  onChatRecheck: ((listener: (chatId: string) => void) => () => void) | null
 }
 
-const unfilled: ChatStorePorts = { noteOpeningStep() {}, onChatRecheck: () => () => {} }
-
-let ports = unfilled
-
-export const chatStorePorts = (): ChatStorePorts => ports
-
-/** Those left out keep their harmless answers. */
-export function setChatStorePorts(filled: Partial<ChatStorePorts>): void {
-  ports = { ...unfilled, ...filled }
-}
+export const chatStorePorts = definePorts<ChatStorePorts>('chat store', {
+  loadEngine: REQUIRED,
+  noteOpeningStep: null,
+  onChatRecheck: null,
+})

@@ -1,24 +1,25 @@
-import type { ChatState } from '@/chat/state'
+import { sleep } from '@/base/sleep'
+import { omitNullish } from '@/base/values'
+import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
-import { omitNullish } from '@/protocol/encoding'
 import type { MessageFormat } from '@/protocol/types'
-import type { SendingMembers } from './context'
+import type { SendingMembers } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
 export const SEND_RETRY_PAUSE_MS = 700
 
-export interface SendingOptions {
+export interface SendingDeps {
   contract: ContractClient
   lists: ChatState['messageListRegistry']
   openChatId: () => string | undefined
 }
 
-/** What a person writes. */
-export function setUpSending({ contract, lists, openChatId }: SendingOptions): SendingMembers {
-  /** The last send of each chat: the next one waits for it. */
+/** Implements sending, editing and deleting messages. */
+export function setUpSending({ contract, lists, openChatId }: SendingDeps): SendingMembers {
+  /** The most recent send in each chat, which the next send waits for. */
   const tails = new Map<string, Promise<unknown>>()
 
-  function inTurn<Answer>(chat: string, send: () => Promise<Answer>): Promise<Answer> {
+  function inTurn<Result>(chat: string, send: () => Promise<Result>): Promise<Result> {
     const sent = (tails.get(chat) ?? Promise.resolve()).then(send)
     const tail = sent
       .catch(() => {})
@@ -29,7 +30,7 @@ export function setUpSending({ contract, lists, openChatId }: SendingOptions): S
     return sent
   }
 
-  /** A chat that was just opened may need a moment. */
+  /** Sends a message, retrying while the chat is "not-ready", as it may be just after opening. */
   async function send(
     params: CommandParams['send'],
   ): Promise<CommandAnswer<{ messageId: string }>> {
@@ -40,7 +41,7 @@ export function setUpSending({ contract, lists, openChatId }: SendingOptions): S
       const { code, message } = answer
       const hasLeft = ![undefined, params.chat].includes(openChatId())
       if (code === 'not-ready' && Date.now() < deadline && !hasLeft) {
-        await new Promise((resolve) => setTimeout(resolve, SEND_RETRY_PAUSE_MS))
+        await sleep(SEND_RETRY_PAUSE_MS)
         continue
       }
       if (code !== 'bad-params') console.warn(`[ChatStore] send: ${code} ${message}`)

@@ -3,8 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { makeIdentity } from '@test/support/identity'
-import { setCurrentIdentity } from '@/account/current'
-import { chatState } from '@/chat/state'
+import { setCurrentIdentity } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { db } from '@/storage/database'
 
@@ -53,8 +53,8 @@ function openStore(rows: ChatRow[] = CHATS.map((id) => chatRow(id))) {
 const commandsOf = ({ asked }: ReturnType<typeof fakeContract>, name: string) =>
   asked.filter((each) => each.name === name).map(({ params }) => params)
 
-describe('the list of chats', () => {
-  it('is awaited, and decides who has to join', async () => {
+describe('chat list', () => {
+  it('decides whether to wait, open or join, and subscribes to new chats once', async () => {
     const { store, contract, engine } = openStore([])
     const follow = vi.spyOn(engine, 'follow')
     expect([store.joinDecisionFor(TEA), store.joinDecisionFor('')]).toEqual(['wait', 'join'])
@@ -66,7 +66,7 @@ describe('the list of chats', () => {
     expect(follow.mock.calls).toEqual([[[TEA]]])
   })
 
-  it('renews the open chat, and closes it only when it was there before', async () => {
+  it('updates the open chat from the list, and closes it only if it was listed before', async () => {
     const { store, contract, open } = openStore()
     await open(TEA)
     const opened = store.currentChat
@@ -75,7 +75,7 @@ describe('the list of chats', () => {
     contract.push('chats', [chatRow(TEA, { title: 'Green tea' })])
     expect(store.currentChat?.name).toBe('Green tea')
 
-    // Just joined: a list that was read before does not know it.
+    // A chat that was just joined is missing from a list read earlier.
     await db.chats.put({ ...(await storedChat(WORK)), name: 'Work' })
     await open(WORK)
     contract.push('chats', [chatRow(TEA)])
@@ -97,7 +97,7 @@ const storedChat = async (id: string) => ({
 })
 
 describe('opening a chat', () => {
-  it('shows its newest rows, and knows how far it is read', async () => {
+  it('shows the newest messages and snapshots the read position', async () => {
     const { store, contract, participants, open } = openStore()
     contract.push('timeline', ({ chat, win }) => ({
       chatId: chat,
@@ -115,7 +115,7 @@ describe('opening a chat', () => {
     expect(store.visitSnapshotReady(TEA)).toBe(true)
   })
 
-  it('is shared by all who ask for the chat, unless it starts anew', async () => {
+  it('shares one attempt between concurrent callers, unless restart is set', async () => {
     const engine = fakeEngine()
     const opened = vi.spyOn(engine, 'open')
     const closed = vi.spyOn(engine, 'close')
@@ -130,7 +130,7 @@ describe('opening a chat', () => {
     expect(opened).toHaveBeenCalledTimes(2)
   })
 
-  it('that is overtaken changes nothing more, not even by its failure', async () => {
+  it('ignores a superseded attempt, even when it fails', async () => {
     const engine = fakeEngine()
     let fail: (error: Error) => void = () => {}
     vi.spyOn(engine, 'ready').mockReturnValueOnce(new Promise((_, reject) => (fail = reject)))
@@ -149,7 +149,7 @@ describe('opening a chat', () => {
     expect(chatState().openingStatus.getChatOpenStatus().status).toBe('idle')
   })
 
-  it('that fails says why, and a chat that is not here is refused in words', async () => {
+  it('reports a failure in the opening status, and rejects for an unknown chat', async () => {
     const { engine, open } = openStore()
     vi.spyOn(engine, 'open').mockRejectedValueOnce(new Error('no relay'))
     await open(TEA)
@@ -171,7 +171,7 @@ const message = (chatId: string, id: string) => ({
 })
 
 describe('sending', () => {
-  it('goes in order within a chat, and not at all once the person has left a chat that is not ready', async () => {
+  it('sends in order, and retries "not-ready" until the time is up or the user switches chats', async () => {
     const { store, contract, open } = openStore()
     await open(TEA)
     vi.useFakeTimers()
@@ -197,7 +197,7 @@ describe('sending', () => {
     await expect(left).resolves.toMatchObject({ ok: false })
   })
 
-  it('edits and deletes in the chat of the message, and throws the words of a refusal', async () => {
+  it("edits and deletes in the message's own chat, and throws when refused", async () => {
     const { store, contract, open } = openStore()
     await open(TEA)
     chatState().messageListRegistry.insertMessage(message(WORK, 'm1'))
@@ -211,7 +211,7 @@ describe('sending', () => {
   })
 })
 
-it('bears a contract without some views', () => {
+it('starts even when the client does not support some views', () => {
   const contract = fakeContract()
   for (const view of ['receipts', 'connection', 'pools'] as const) contract.leaveUnsupported(view)
   expect(fakeStores(contract).store.isConnected).toBe(false)

@@ -1,10 +1,10 @@
 import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
-import { createChatState } from '@/chat/state'
+import { createChatState } from '@/chat/chat-state'
 import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
 import { setUpTimeline } from './timeline'
-import { Visits } from './visits'
+import { ChatVisits } from './chat-visits'
 
 const CHAT = 'chat'
 const idOf = (key: number) => `m${key}`
@@ -21,7 +21,7 @@ const rowOf = (key: number): TimelineRow => ({
   status: 'sent',
 })
 
-/** The part of a history that the contract's view gives. */
+/** Returns the slice of a history that the "timeline" view would deliver for these parameters. */
 function partOf(
   history: readonly number[],
   { limit, around, aroundTs, win, chat }: ViewParams['timeline'],
@@ -44,13 +44,13 @@ function partOf(
   }
 }
 
-/** A chat's history, and the timeline that a page shows of it. */
+/** Sets up a timeline over a fake chat history. */
 function openChat(history: number[]) {
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const { client, push, watched } = fakeContract()
   const state = createChatState()
-  const visits = new Visits(state.readCursors)
+  const visits = new ChatVisits(state.readCursors)
   const chat = { history, mark: 0, unread: undefined as number | undefined }
   const timeline = scope.run(() =>
     setUpTimeline({
@@ -75,8 +75,8 @@ function openChat(history: number[]) {
     settle,
     watched: () => watched('timeline')[0],
     keys: () => list.items.map(keyOf),
-    /** The contract tells of the history as it is now. */
-    async tell() {
+    /** Delivers the current history through the fake contract. */
+    async pushHistory() {
       push('timeline', (params) => partOf(chat.history, params))
       await settle()
     },
@@ -86,7 +86,7 @@ function openChat(history: number[]) {
 async function shownChat(history: number[]) {
   const page = openChat(history)
   page.timeline.showChat(CHAT)
-  await page.tell()
+  await page.pushHistory()
   return page
 }
 
@@ -101,7 +101,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** The same numbers for the same seed. */
+/** A seeded pseudo-random number generator. */
 function dice(seed: number): (sides: number) => number {
   let state = seed
   return (sides) => {
@@ -110,93 +110,99 @@ function dice(seed: number): (sides: number) => number {
   }
 }
 
-it.each(numbers(1, 8))('shows every message once to whoever reads on: history %i', async (seed) => {
-  const roll = dice(seed * 7919)
-  // Somebody who has just joined gets the middle of the history last.
-  const late = numbers(501, 501 + roll(2) * roll(900))
-  const page = await shownChat([...numbers(1, 1 + roll(500)), ...numbers(2000, 2000 + roll(400))])
-  const { chat, list, state } = page
-  chat.mark = chat.history.at(-1)!
-  /** The row that the reader looks at. */
-  let at = chat.mark
+it.each(numbers(1, 8))(
+  'shows every message exactly once during random scrolling and arrivals: seed %i',
+  async (seed) => {
+    const roll = dice(seed * 7919)
+    // A member who has just joined receives the middle of the history last.
+    const late = numbers(501, 501 + roll(2) * roll(900))
+    const page = await shownChat([...numbers(1, 1 + roll(500)), ...numbers(2000, 2000 + roll(400))])
+    const { chat, list, state } = page
+    chat.mark = chat.history.at(-1)!
+    /** The row the user is looking at. */
+    let at = chat.mark
 
-  state.chatViewLanes.setPlace(`sole:${CHAT}`, () => idOf(at))
+    state.chatViewLanes.setFirstVisibleGetter(`sole:${CHAT}`, () => idOf(at))
 
-  const bounds = () => list.bounds!
-  const look = (place: number) => {
-    at = page.keys()[Math.min(Math.max(place, 0), list.length - 1)]!
-    chat.mark = Math.max(chat.mark, at)
-    const isLast = at === page.keys().at(-1)
-    state.chatViewLanes.setNearBottom(CHAT, isLast && !bounds().newerBeyond)
-  }
-  const place = () => page.keys().indexOf(at)
-  const readOn = async () => {
-    const before = at
-    if (place() === list.length - 1 && bounds().newerBeyond) {
-      if (page.timelineWindowAtMax.value) page.shiftTimelineWindowNewer(idOf(at))
-      else page.growTimelineWindow()
+    const bounds = () => list.bounds!
+    const look = (place: number) => {
+      at = page.keys()[Math.min(Math.max(place, 0), list.length - 1)]!
+      chat.mark = Math.max(chat.mark, at)
+      const isLast = at === page.keys().at(-1)
+      state.chatViewLanes.setNearBottom(CHAT, isLast && !bounds().newerBeyond)
+    }
+    const place = () => page.keys().indexOf(at)
+    const readOn = async () => {
+      const before = at
+      if (place() === list.length - 1 && bounds().newerBeyond) {
+        if (page.timelineWindowAtMax.value) page.shiftTimelineWindowNewer(idOf(at))
+        else page.growTimelineWindow()
+        await page.settle()
+      }
+      look(place() + 1)
+      if (at !== before) expect(at).toBe(chat.history[chat.history.indexOf(before) + 1])
+    }
+    const readUp = async () => {
+      look(place() - roll(60))
+      if (place() > 3 || !bounds().olderBeyond) return
+      if (!page.shiftTimelineWindowOlder(idOf(page.keys()[0]!))) page.growTimelineWindow()
       await page.settle()
     }
-    look(place() + 1)
-    if (at !== before) expect(at).toBe(chat.history[chat.history.indexOf(before) + 1])
-  }
-  const readUp = async () => {
-    look(place() - roll(60))
-    if (place() > 3 || !bounds().olderBeyond) return
-    if (!page.shiftTimelineWindowOlder(idOf(page.keys()[0]!))) page.growTimelineWindow()
-    await page.settle()
-  }
-  const receive = async () => {
-    const newest = chat.history.at(-1)!
-    chat.history = [...chat.history, ...numbers(newest + 1, newest + 1 + roll(roll(4) ? 5 : 900))]
-    await page.tell()
-  }
+    const receive = async () => {
+      const newest = chat.history.at(-1)!
+      chat.history = [...chat.history, ...numbers(newest + 1, newest + 1 + roll(roll(4) ? 5 : 900))]
+      await page.pushHistory()
+    }
 
-  const fill = async () => {
-    chat.history = [...chat.history, ...late.splice(-100)].sort((a, b) => a - b)
-    await page.tell()
-  }
+    const fill = async () => {
+      chat.history = [...chat.history, ...late.splice(-100)].sort((a, b) => a - b)
+      await page.pushHistory()
+    }
 
-  for (let step = 0; step < 60; step++) {
-    await [receive, fill, readUp, readOn, readOn][roll(5)]!()
-    const keys = page.keys()
-    const from = chat.history.indexOf(keys[0]!)
-    expect(keys).toEqual(chat.history.slice(from, from + keys.length))
-    expect(keys).toContain(at)
-  }
-  while (at !== chat.history.at(-1)) await readOn()
-  expect(bounds().newerBeyond).toBe(false)
-})
+    for (let step = 0; step < 60; step++) {
+      await [receive, fill, readUp, readOn, readOn][roll(5)]!()
+      const keys = page.keys()
+      const from = chat.history.indexOf(keys[0]!)
+      expect(keys).toEqual(chat.history.slice(from, from + keys.length))
+      expect(keys).toContain(at)
+    }
+    while (at !== chat.history.at(-1)) await readOn()
+    expect(bounds().newerBeyond).toBe(false)
+  },
+)
 
-it('keeps what is in view while history arrives below and above it', async () => {
+it('keeps the visible row in the window while history is filled in', async () => {
   const page = await shownChat([...numbers(1, 300), ...numbers(1000, 1100)])
   page.state.chatViewLanes.setNearBottom(CHAT, false)
-  page.state.chatViewLanes.setPlace(`sole:${CHAT}`, () => idOf(1050))
+  page.state.chatViewLanes.setFirstVisibleGetter(`sole:${CHAT}`, () => idOf(1050))
   page.requestWindow({ limit: 420 })
   await page.settle()
   page.chat.history = numbers(1, 1100)
-  await page.tell()
+  await page.pushHistory()
   expect(page.keys()).toContain(1050)
 })
 
-describe('a chat that is opened', () => {
+describe('opening a chat', () => {
   it.each([
     { unread: 0, mark: 1000, window: { limit: 20 } },
     { unread: 3, mark: 997, window: { limit: 23 } },
     { unread: 480, mark: 520, window: { limit: 500 } },
     { unread: 700, mark: 300, window: { limit: 20, aroundTs: 300 } },
-    // More came since they were counted.
+    // More messages arrived after the unread count was computed.
     { unread: 3, mark: 900, window: { limit: 123 } },
-  ])('shows its first unread row: $unread after $mark', async ({ unread, mark, window }) => {
-    const page = await shownChat(numbers(1, 1000))
-    Object.assign(page.chat, { unread, mark })
-    page.timeline.aimAtUnread(CHAT)
-    await page.settle()
-    expect(page.timelineWindow.value).toEqual(window)
-    expect(page.keys()).toContain(mark)
-  })
+  ])(
+    'shows the first unread row with $unread unread and the mark at $mark',
+    async ({ unread, mark, window }) => {
+      const page = await shownChat(numbers(1, 1000))
+      Object.assign(page.chat, { unread, mark })
+      page.timeline.aimAtUnread(CHAT)
+      await page.settle()
+      expect(page.timelineWindow.value).toEqual(window)
+      expect(page.keys()).toContain(mark)
+    },
+  )
 
-  it('waits for the count of unread rows, unless the person has moved it', async () => {
+  it('waits for the unread count, and does not move a window that the user has moved', async () => {
     const page = await shownChat(numbers(1, 100))
     page.chat.mark = 70
     page.timeline.aimAtUnread(CHAT)
@@ -211,8 +217,8 @@ describe('a chat that is opened', () => {
   })
 })
 
-describe('a jump', () => {
-  it('to a message that is not there leaves the reader where they are', async () => {
+describe('jumping to a message', () => {
+  it('stays in place when the message does not exist', async () => {
     const page = await shownChat(numbers(1, 1000))
     const before = page.keys()
     const win = page.anchorTimelineWindow('m5000')
@@ -222,28 +228,28 @@ describe('a jump', () => {
     expect(page.timelineWindow.value).toEqual({ limit: 20 })
   })
 
-  it('near the end lets new messages in', async () => {
+  it('keeps receiving new messages after a jump near the end', async () => {
     const page = await shownChat(numbers(1, 1000))
     const win = page.anchorTimelineWindow(idOf(997))
     await expect(page.waitForWindowAnswer(win, 1000)).resolves.toBe('answered')
     await page.settle()
     page.chat.history = numbers(1, 1002)
-    await page.tell()
+    await page.pushHistory()
     expect(page.keys()).toEqual(expect.arrayContaining([997, 1002]))
   })
 
-  it('keeps its place when its message is erased', async () => {
+  it('keeps the position when the target message is erased', async () => {
     const page = await shownChat(numbers(1, 1000))
     page.anchorTimelineWindow(idOf(500))
     await page.settle()
     page.chat.history = page.chat.history.filter((key) => key !== 500)
-    await page.tell()
+    await page.pushHistory()
     expect(page.keys()).toEqual(expect.arrayContaining([495, 505]))
   })
 })
 
 describe('waiting for a window', () => {
-  it('ends with its answer, a newer window or the time', async () => {
+  it('resolves as answered, superseded or timed out', async () => {
     const page = await shownChat(numbers(1, 1000))
     vi.useFakeTimers()
     const [first] = [page.anchorTimelineWindow(idOf(500))]
@@ -263,7 +269,7 @@ describe('waiting for a window', () => {
     await expect(never).resolves.toBe('timeout')
   })
 
-  it('asks nothing anew for the same window', async () => {
+  it('makes no new request for an unchanged window', async () => {
     const page = await shownChat(numbers(1, 1000))
     const { win } = page.timelineAnswer.value!
     expect(page.requestWindow({ limit: 20 })).toBe(win)
@@ -273,7 +279,7 @@ describe('waiting for a window', () => {
   })
 })
 
-it('never shows the rows of another chat, and reads a chat anew that was entered again', async () => {
+it("keeps chats' rows apart when switching, and reloads a chat on recheck", async () => {
   const page = await shownChat(numbers(1, 10))
   page.timeline.showChat('other')
   await page.settle()

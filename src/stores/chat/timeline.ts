@@ -1,44 +1,47 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { watchFeedSnapshot } from '@/chat/lists/feed'
+import { watchFeedSnapshot } from '@/chat/lists/feed-watch'
 import type { TimelineRow, TimelineValue } from '@/client/contract/types'
 import { orderKeyOf } from '@/storage/messages/order'
-import { type FeedIntent, logFeedIntent } from '../intent'
+import { type FeedIntent, logFeedIntent } from '../feed-intent'
 import type {
-  ChatStoreParts,
-  Placer,
+  ChatStoreDeps,
+  WindowMover,
   TimelineAnswer,
   TimelineWindow,
   WindowOutcome,
-} from './context'
-import { TimelineEdges } from './edges'
-import { watchView } from './views'
-import type { Visits } from './visits'
+} from './types'
+import { TimelineEdges } from './timeline-edges'
+import { watchView } from './watch-view'
+import type { ChatVisits } from './chat-visits'
 import {
   DEFAULT_WINDOW,
-  grown,
+  growWindow,
   isSameWindow,
-  judgeValue,
+  evaluateWindow,
   openingWindow,
   WINDOW_MAX,
   type WindowVerdict,
-} from './window'
+} from './timeline-window'
 
-export interface TimelineOptions extends Pick<ChatStoreParts, 'contract' | 'state'> {
-  visits: Visits
+export interface TimelineDeps extends Pick<ChatStoreDeps, 'contract' | 'state'> {
+  visits: ChatVisits
   readMarkFor: (chatId: string) => number
-  /** How much of a chat is unread, and up to where it is read, as the chat list tells. */
+  /** Returns a chat's unread count and read position from the chat list. */
   unreadIn: (chatId: string) => { unreadCount?: number; readAt?: number } | undefined
 }
 
-/** One question for a part of the open chat's history. */
+/** One request for a range of the open chat's history. */
 interface WindowRequest {
   readonly chatId: string
   readonly win: number
   readonly window: TimelineWindow
   readonly intent: FeedIntent
-  /** "follow": nobody asked for just this window, so a value may skip nothing. */
+  /**
+   * "wanted" is shown as delivered. "opening" must reach the first unread row. "follow" must not
+   * drop rows that the user is viewing or has not read.
+   */
   readonly kind: 'wanted' | 'opening' | 'follow'
-  /** Milliseconds. */
+  /** When the request was made, in milliseconds. */
   readonly askedAt: number
 }
 
@@ -57,20 +60,22 @@ const NOWHERE: WindowRequest = {
   askedAt: 0,
 }
 
-/** The part of the open chat's history that the page holds, and how it moves. */
-export function setUpTimeline(options: TimelineOptions) {
+/** Manages the window of the open chat's history that is loaded, and moves it on request. */
+export function setUpTimeline(options: TimelineDeps) {
   const { contract, state, visits, readMarkFor, unreadIn } = options
   const { messageListRegistry: lists, chatViewLanes, receiptCache } = state
   const edges = new TimelineEdges()
   const request = shallowRef(NOWHERE)
   const answer = shallowRef<TimelineAnswer | null>(null)
   const waiters = new Set<Waiter>()
-  /** Chats whose unread count is not known yet: their opening waits for it. */
+  /**
+   * Chats that wait for their unread count before they can be positioned at the first unread row.
+   */
   const unaimed = new Set<string>()
-  /** What the list was last made of. */
+  /** The window and rows last applied to the message list. */
   let shown: { window: TimelineWindow; rows: readonly TimelineRow[] } | undefined
 
-  // ── Asking ──
+  // ── Requesting windows ──
 
   function ask(next: Partial<WindowRequest> & Pick<WindowRequest, 'window'>): number {
     const before = request.value
@@ -90,7 +95,7 @@ export function setUpTimeline(options: TimelineOptions) {
     if (intent.kind === 'none' && isSameWindow(window, present)) return win
     if (intent.kind !== 'none' && chatId) visits.notePlaced(chatId, 'человек', intent.kind)
     answer.value = null
-    // Without a wish for the view, what it shows has to stay.
+    // Without a scroll intent, the rows currently in view must stay in the window.
     const next = ask({ window, intent, kind: intent.kind === 'none' ? 'follow' : 'wanted' })
     for (const waiter of waiters) {
       if (waiter.keep?.(window)) waiter.win = next
@@ -99,7 +104,7 @@ export function setUpTimeline(options: TimelineOptions) {
     return next
   }
 
-  /** The page's own next question. Whoever waits for the last one waits for this one. */
+  /** Replaces the current request with an automatic follow-up, and carries its waiters over. */
   function askOn(window: TimelineWindow, kind: WindowRequest['kind']): void {
     const { win, intent } = request.value
     const next = ask({ window, kind, intent })
@@ -139,7 +144,7 @@ export function setUpTimeline(options: TimelineOptions) {
 
   // ── Opening ──
 
-  /** Shows another chat, or none. */
+  /** Switches to another chat, or to none if `chatId` is empty. */
   function showChat(chatId: string): void {
     if (chatId === request.value.chatId) return
     answer.value = null
@@ -148,7 +153,9 @@ export function setUpTimeline(options: TimelineOptions) {
     for (const waiter of waiters) supersede(waiter)
   }
 
-  /** Once it is known how far the chat is read, it opens there. */
+  /**
+   * Positions the window at the first unread row, or defers that until the unread count is known.
+   */
   function aimAtUnread(chatId: string): void {
     unaimed.delete(chatId)
     if (chatId !== request.value.chatId || visits.personPlaced(chatId)) return
@@ -160,7 +167,7 @@ export function setUpTimeline(options: TimelineOptions) {
     askOn(window, 'opening')
   }
 
-  // ── Answers ──
+  // ── Handling results ──
 
   const stopFollowing = watch(request, (next, _, onCleanup) => {
     const { chatId, win, window } = next
@@ -168,9 +175,9 @@ export function setUpTimeline(options: TimelineOptions) {
     if (!lists.get(chatId)?.length) lists.setLoading(chatId, true)
     const feed = watchFeedSnapshot(chatId)
     const place = { chat: chatId, ...window }
-    // Its name ends the watch of the window before.
+    // The watch is named, so starting it stops the previous window's watch.
     const stop = watchView(contract, 'timeline', { ...place, win }, 'chat.timeline', (value) => {
-      // It may come before the stop function does.
+      // A newer request may exist before the cleanup below has stopped this watch.
       if (request.value !== next) return
       if (value.win !== undefined && value.win < win)
         return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win })
@@ -208,19 +215,20 @@ export function setUpTimeline(options: TimelineOptions) {
 
   function judge(value: TimelineValue, kind: WindowRequest['kind'] | false): WindowVerdict {
     const { chatId, window } = request.value
-    if (kind === 'wanted') return judgeValue(value, window, 'as it is')
+    if (kind === 'wanted') return evaluateWindow(value, window, 'as it is')
     const mark = readMarkFor(chatId)
-    // A chat that opens stands at its first unread row, wherever the view is by now.
+    // A chat being opened must include its first unread row, regardless of the scroll position.
     if (kind === 'opening')
-      return judgeValue(value, window, { shown: [], view: { nearBottom: true, mark } })
-    const place = () => chatViewLanes.placeIn(chatId)
+      return evaluateWindow(value, window, { shown: [], view: { nearBottom: true, mark } })
+    const place = () => chatViewLanes.firstVisibleMessageId(chatId)
     const view = { nearBottom: chatViewLanes.isNearBottom(chatId), mark, place }
-    return judgeValue(value, window, { shown: shown?.rows ?? [], view })
+    return evaluateWindow(value, window, { shown: shown?.rows ?? [], view })
   }
 
   /**
-   * A window around a message that is not there holds the newest rows. Somebody jumped: back to where
-   * they were. It was erased: its place still is one.
+   * Handles a window whose anchor message is missing, in which case the view returns the newest
+   * rows. If the message was erased, anchors at its time instead. If it was a jump target, goes
+   * back to the previous window.
    */
   function lostAnchor(
     { messages }: TimelineValue,
@@ -247,15 +255,15 @@ export function setUpTimeline(options: TimelineOptions) {
     if (lists.isLoading(chatId) !== filling) lists.setLoading(chatId, filling)
   }
 
-  // ── Moving ──
+  // ── Moving the window ──
 
-  function notePlacer(placer: Placer, why: string): void {
+  function notePlacer(placer: WindowMover, why: string): void {
     const { chatId } = request.value
     if (placer === 'человек' && chatId) visits.notePlaced(chatId, placer, why)
   }
 
-  /** Centres a full window on a row at its end. */
-  function shift(messageId: string, placer: Placer): boolean {
+  /** Re-centres a window of maximum size on a row at one of its ends. */
+  function shift(messageId: string, placer: WindowMover): boolean {
     const { limit, around } = request.value.window
     if (!messageId || limit < WINDOW_MAX || around === messageId) return false
     notePlacer(placer, 'сдвиг')
@@ -266,12 +274,15 @@ export function setUpTimeline(options: TimelineOptions) {
   return {
     showChat,
     aimAtUnread,
-    /** The chat list tells more now. */
+    /**
+     * Retries positioning the chats that waited for an unread count. Call it when the chat list
+     * changes.
+     */
     aimLate: () => {
       const late = [...unaimed]
       for (const chatId of late) aimAtUnread(chatId)
     },
-    /** Reads the window anew. */
+    /** Reloads the current window if it belongs to this chat. */
     recheck: (chatId: string): void => {
       if (chatId === request.value.chatId) askOn(request.value.window, 'follow')
     },
@@ -286,12 +297,14 @@ export function setUpTimeline(options: TimelineOptions) {
 
       requestWindow,
       waitForWindowAnswer,
-      growTimelineWindow(step?: number, placer: Placer = 'автоматика'): number {
+      growTimelineWindow(step?: number, placer: WindowMover = 'автоматика'): number {
         notePlacer(placer, 'рост')
-        return requestWindow(grown(request.value.window, step))
+        return requestWindow(growWindow(request.value.window, step))
       },
-      shiftTimelineWindowOlder: (id: string, placer: Placer = 'автоматика') => shift(id, placer),
-      shiftTimelineWindowNewer: (id: string, placer: Placer = 'автоматика') => shift(id, placer),
+      shiftTimelineWindowOlder: (id: string, placer: WindowMover = 'автоматика') =>
+        shift(id, placer),
+      shiftTimelineWindowNewer: (id: string, placer: WindowMover = 'автоматика') =>
+        shift(id, placer),
       anchorTimelineWindow: (
         messageId: string,
         intent: FeedIntent = { kind: 'at', messageId, offset: 0 },

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { setOwnIdentities } from '@/account/current'
+import { setOwnIdentities } from '@/account/current-user'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
 import { createInviteFlow } from './invite-flow'
@@ -38,8 +38,8 @@ beforeEach(() => {
   flow = createInviteFlow(() => calls)
 })
 
-describe('reading a link', () => {
-  it('tells what the link says, and is ready once somebody is chosen to join', async () => {
+describe('reading an invite link', () => {
+  it("exposes the link's details and becomes ready once an identity is selected", async () => {
     await flow.startFlow(LINK)
     expect(flow.state.value).toMatchObject({
       step: 'avatar_selection',
@@ -57,13 +57,13 @@ describe('reading a link', () => {
     ['invite-expired', 'This invite has expired — ask for a new link'],
     ['invite-foreign', 'This invite was issued to someone else'],
     ['internal', 'This link could not be read'],
-  ] as const)('ends a link refused with %s in words', async (code, words) => {
+  ] as const)('shows an error message when the link is rejected with %s', async (code, message) => {
     calls.describeInvite.mockResolvedValue(refused(code))
     await flow.startFlow(LINK)
-    expect(flow.state.value).toMatchObject({ step: 'error', error: words })
+    expect(flow.state.value).toMatchObject({ step: 'error', error: message })
   })
 
-  it('asks nobody about a link that opens nothing, and logs no value of any link', async () => {
+  it('rejects malformed links without calling describeInvite, and never logs link values', async () => {
     const log = vi.spyOn(console, 'log')
     for (const link of ['/join/tea?name=Tea', 'https://%', 'no link', `${LINK}#secret`])
       await flow.startFlow(link)
@@ -77,7 +77,7 @@ describe('reading a link', () => {
     })
   })
 
-  it('reads a personal invite anew for each identity, and takes only the newest answer', async () => {
+  it('re-reads a personal invite for each selected identity and uses only the latest result', async () => {
     calls.describeInvite.mockResolvedValueOnce(answered({ ...invite, personal: true }))
     await flow.startFlow(LINK)
     let refuseLate: (refusal: Refusal) => void
@@ -90,7 +90,7 @@ describe('reading a link', () => {
     expect(flow.canJoin.value).toBe(true)
   })
 
-  it('comes back neither after it was left nor for another link', async () => {
+  it('clears the previous invite for a new link, and ignores a result that arrives after cancelling', async () => {
     await flow.selectAvatar(boris)
     await flow.startFlow(LINK)
     calls.describeInvite.mockResolvedValue(answered(sealed))
@@ -106,7 +106,7 @@ describe('reading a link', () => {
   })
 })
 
-it('opens a sealed invite with its password, and keeps the field after a wrong one', async () => {
+it('opens a password-protected invite, and allows another try after a wrong password', async () => {
   calls.describeInvite.mockResolvedValueOnce(answered(sealed))
   await flow.selectAvatar(boris)
   await flow.startFlow(SEALED)
@@ -128,7 +128,7 @@ it('opens a sealed invite with its password, and keeps the field after a wrong o
   expect(flow.state.value).toMatchObject({ step: 'completed', password: '' })
 })
 
-describe('joining', () => {
+describe('completeJoin', () => {
   const joined = vi.fn()
 
   beforeEach(async () => {
@@ -137,7 +137,7 @@ describe('joining', () => {
     await flow.startFlow(LINK)
   })
 
-  it('goes on when the chat does not open yet and nobody can be told yet', async () => {
+  it('completes even if opening the chat and sending the join event fail', async () => {
     calls.connectToChat.mockRejectedValue(new Error('no relay'))
     calls.ensureIntroduced.mockRejectedValue(new Error('locked'))
     await flow.completeJoin()
@@ -148,13 +148,13 @@ describe('joining', () => {
   it.each([
     ['the join', () => calls.joinByInvite.mockResolvedValue(refused('denied'))],
     [
-      'the seat, for good',
+      'the seat',
       () =>
         calls.ensureIntroduced.mockRejectedValue(
           Object.assign(new Error('отвергнуто'), { name: 'JoinRightDeniedError' }),
         ),
     ],
-  ])('tells why %s was refused, and can be tried again', async (_, refuse) => {
+  ])('shows an error and allows a retry when %s is denied', async (_, refuse) => {
     refuse()
     await expect(flow.completeJoin()).rejects.toThrow()
     const told = { step: 'error', error: 'The chat rules do not allow this' }
@@ -164,7 +164,7 @@ describe('joining', () => {
     expect(flow.canJoin.value).toBe(true)
   })
 
-  it('leaves whoever has opened another invite meanwhile where they are', async () => {
+  it('does not call onJoinCompleted if another invite was opened in the meantime', async () => {
     const joining = flow.completeJoin()
     await flow.selectAvatar({ ...boris, name: 'Other' })
     expect(flow.state.value.selectedAvatar).toBe(boris)

@@ -1,10 +1,10 @@
 import { computed, shallowRef } from 'vue'
 import { createAvatar as makeIdentity } from '@/account/identities'
-import { bindAvatarToChat, switchToAvatar } from '@/account/speakers'
+import { bindAvatarToChat, switchToAvatar } from '@/account/chat-avatars'
+import { omitNullish } from '@/base/values'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
 import { translate } from '@/locales'
 import { caughtWords, RefusedError } from '@/locales/refusal-words'
-import { omitNullish } from '@/protocol/encoding'
 import type { AvatarRow } from '@/storage/schema'
 import { type ChatStore, useChatStore } from '@/stores/chat'
 
@@ -20,17 +20,17 @@ export type InviteStep =
 export interface InviteFlowState {
   step: InviteStep
   inviteUrl: string | null
-  /** What messaging last said of the invite. */
+  /** The latest result of `describeInvite`. */
   inviteData: InviteDescription | null
-  /** What the link itself says; nobody has checked it. */
+  /** The chat name and inviter from the link's query string. They are not verified. */
   linkChatName: string | null
   linkInviter: string | null
-  /** Who is going to join. */
+  /** The identity that will join. */
   selectedAvatar: AvatarRow | null
-  /** Words for the person. */
+  /** Translated error message to show. */
   error: string | null
   needsPassword: boolean
-  /** As typed so far. */
+  /** The current content of the password field. */
   password: string
 }
 
@@ -40,7 +40,7 @@ export interface InviteFlowHooks {
   onJoinCompleted?: (chatId: string) => unknown
 }
 
-type InviteCalls = Pick<
+type InviteFlowDeps = Pick<
   ChatStore,
   'describeInvite' | 'joinByInvite' | 'connectToChat' | 'ensureIntroduced'
 >
@@ -57,11 +57,11 @@ const INITIAL: InviteFlowState = {
   password: '',
 }
 
-/** The way from an invite link into its chat. */
-export function createInviteFlow(calls: () => InviteCalls) {
+/** Creates the state machine that leads from an invite link to a joined chat. */
+export function createInviteFlow(deps: () => InviteFlowDeps) {
   const state = shallowRef(INITIAL)
   const hooks: InviteFlowHooks = {}
-  /** Raised by whatever makes an answer that is still on its way pointless. */
+  /** Incremented to invalidate requests that are still in flight. */
   let turn = 0
 
   const change = (fields: Partial<InviteFlowState>): void =>
@@ -70,9 +70,9 @@ export function createInviteFlow(calls: () => InviteCalls) {
   // ── Reading the link ──
 
   async function startFlow(link: string): Promise<void> {
-    console.log('[InviteContext] An invite:', withoutValues(link))
+    console.log('[InviteContext] An invite:', redactLink(link))
     const { inviteUrl, selectedAvatar } = state.value
-    // Nothing of another invite may show on this one's card.
+    // Clear the previous invite's details so that they don't show on this one's card.
     if (link !== inviteUrl) state.value = { ...INITIAL, selectedAvatar, inviteUrl: link }
     const read = queryOf(link)
     change({ linkChatName: read('name'), linkInviter: read('by'), error: null })
@@ -87,7 +87,7 @@ export function createInviteFlow(calls: () => InviteCalls) {
   async function describe(link: string, password?: string): Promise<void> {
     const own = ++turn
     const asAvatarDid = state.value.selectedAvatar?.did
-    const answer = await calls().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
+    const answer = await deps().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
     if (own !== turn) return
     if (!answer.ok) return showRefusal(answer, password !== undefined)
     if (answer.value.needsPassword)
@@ -97,13 +97,16 @@ export function createInviteFlow(calls: () => InviteCalls) {
     console.log('[InviteContext] The invite is read:', step)
   }
 
-  /** After a password, its field stays for the next try. */
+  /**
+   * Shows why the invite could not be read. After a password attempt, the password field stays for
+   * a retry.
+   */
   function showRefusal(refusal: Refusal, wasUnsealing: boolean): void {
     const { code, message } = refusal
     if (code === 'no-profile' || code === 'sealed')
       return change({ step: 'avatar_selection', error: null })
     console.error('[InviteContext] The invite was refused:', code, message)
-    change({ step: wasUnsealing ? 'avatar_selection' : 'error', error: wordsFor(refusal) })
+    change({ step: wasUnsealing ? 'avatar_selection' : 'error', error: refusalMessage(refusal) })
   }
 
   async function decryptWithPassword(): Promise<void> {
@@ -113,7 +116,7 @@ export function createInviteFlow(calls: () => InviteCalls) {
     await describe(inviteUrl, password)
   }
 
-  // ── Who joins ──
+  // ── Choosing the identity ──
 
   async function selectAvatar(avatar: AvatarRow): Promise<void> {
     const { step, inviteUrl, inviteData, needsPassword } = state.value
@@ -121,7 +124,7 @@ export function createInviteFlow(calls: () => InviteCalls) {
     console.log('[InviteContext] To join:', avatar.name)
     const isReady = inviteData && !needsPassword
     change({ selectedAvatar: avatar, ...(isReady && { step: 'ready', error: null }) })
-    // A personal invite opens for one identity only.
+    // A personal invite is valid for one identity only, so read it again.
     const isUnread = inviteData ? inviteData.personal : !needsPassword
     if (inviteUrl && isUnread) await startFlow(inviteUrl)
   }
@@ -151,14 +154,14 @@ export function createInviteFlow(calls: () => InviteCalls) {
     try {
       const chatId = await join(inviteUrl, inviteData, avatar, password)
       console.log('[InviteContext] Joined', chatId)
-      // Somebody who has opened another invite meanwhile stays there.
+      // The user has opened another invite in the meantime. Don't navigate away from it.
       if (own !== turn) return
       change({ step: 'completed', password: '' })
       void hooks.onJoinCompleted?.(chatId)
     } catch (error) {
       console.error('[InviteContext] The join failed:', error)
-      const words = caughtWords(error, translate, 'chat_view.join_failed')
-      if (own === turn) change({ step: 'error', error: words })
+      const message = caughtWords(error, translate, 'chat_view.join_failed')
+      if (own === turn) change({ step: 'error', error: message })
       throw error
     }
   }
@@ -169,7 +172,7 @@ export function createInviteFlow(calls: () => InviteCalls) {
     avatar: AvatarRow,
     password: string,
   ): Promise<string> {
-    const { joinByInvite, connectToChat } = calls()
+    const { joinByInvite, connectToChat } = deps()
     await switchToAvatar(avatar.id)
     const params = { link, avatarId: avatar.id, ...(password && { password }) }
     const answer = await joinByInvite(params)
@@ -189,16 +192,16 @@ export function createInviteFlow(calls: () => InviteCalls) {
 
   async function introduce(avatar: AvatarRow, chatId: string, inviterDid?: string): Promise<void> {
     try {
-      await calls().ensureIntroduced(avatar, chatId, omitNullish({ inviterDid }))
+      await deps().ensureIntroduced(avatar, chatId, omitNullish({ inviterDid }))
     } catch (error) {
-      // By name: with its class comes all that sends.
+      // Compared by name, because importing the class would pull the sending code into this bundle.
       if (error instanceof Error && error.name === 'JoinRightDeniedError')
         throw new RefusedError({ code: 'denied', message: error.message })
       console.warn('[InviteContext] Joined; the members are told at a later opening:', error)
     }
   }
 
-  // ── Leaving ──
+  // ── Cancelling ──
 
   function reset(): void {
     turn++
@@ -230,17 +233,17 @@ export function createInviteFlow(calls: () => InviteCalls) {
     cancelFlow,
     reset,
 
-    /** A hook that is left out stays. */
+    /** Sets the given hooks and keeps the others. */
     setHooks: (given: InviteFlowHooks): void => void Object.assign(hooks, given),
   }
 }
 
-/** The page's own. */
+/** The page's invite flow. */
 export const InviteContext = createInviteFlow(useChatStore)
 
 export const setInviteFlowHooks = InviteContext.setHooks
 
-function wordsFor({ code, message }: Refusal): string {
+function refusalMessage({ code, message }: Refusal): string {
   if (code === 'bad-password' || message === 'Invalid password')
     return translate('welcome.password_invalid')
   const refused = { 'invite-foreign': 'foreign', 'invite-expired': 'expired' }[code as string]
@@ -252,6 +255,6 @@ function queryOf(link: string): (key: string) => string | null {
   return (key) => query?.searchParams.get(key) || null
 }
 
-/** For the log: what a link carries opens its chat. */
-const withoutValues = (link: string): string =>
+/** Redacts a link's query values and fragment for logging, because they hold the chat's keys. */
+const redactLink = (link: string): string =>
   link.replace(/#.*/s, '#…').replace(/([?&][^=&#]*=)[^&#]*/g, '$1…')

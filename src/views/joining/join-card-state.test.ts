@@ -13,8 +13,11 @@ it.each<
   [false, 'joining', true, true, true],
   [false, 'completed', true, true, true],
   [false, 'completed', false, false, true],
-])('on a join route: %s, at "%s", joining: %s', (onJoinRoute, step, joiningFromHere, ...shown) => {
-  const inviteActive = step !== 'idle' && step !== 'completed'
-  const { show, loading } = joinCardState({ onJoinRoute, step, inviteActive, joiningFromHere })
-  expect([show, loading]).toEqual(shown)
-})
+])(
+  'computes show and loading (join route: %s, step: "%s", joining: %s)',
+  (onJoinRoute, step, joiningFromHere, ...shown) => {
+    const inviteActive = step !== 'idle' && step !== 'completed'
+    const { show, loading } = joinCardState({ onJoinRoute, step, inviteActive, joiningFromHere })
+    expect([show, loading]).toEqual(shown)
+  },
+)

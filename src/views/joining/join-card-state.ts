@@ -1,6 +1,6 @@
 import type { InviteStep } from './invite-flow'
 
-/** Whether the join card is on screen, and whether it is still finding something out. */
+/** Returns whether the join card is shown, and whether it is in its loading state. */
 export function joinCardState({
   onJoinRoute,
   step,
@@ -10,7 +10,7 @@ export function joinCardState({
   onJoinRoute: boolean
   step: InviteStep
   inviteActive: boolean
-  /** This page's own join runs, and what follows it. */
+  /** True from the start of a join on this page until its chat is on screen. */
   joiningFromHere: boolean
 }): { show: boolean; loading: boolean } {
   const isAwaited = onJoinRoute && step === 'idle'

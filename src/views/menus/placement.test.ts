@@ -9,10 +9,10 @@ it.each([
   ['near the right edge', { x: 340, y: 100 }, { left: 202, top: 100 }],
   ['near the bottom', { x: 100, y: 800 }, { left: 100, top: 636 }],
   ['in the corner', { x: 0, y: 0 }, { left: 8, top: 8 }],
-])('keeps a menu opened %s inside the window', (_, point, expected) => {
+])('keeps a menu opened %s inside the viewport', (_, point, expected) => {
   expect(placeMenu(point, menu, phone)).toEqual(expected)
 })
 
-it('shows the top of a menu that is higher than the window', () => {
+it('keeps the top of a menu visible when it is taller than the viewport', () => {
   expect(placeMenu({ x: 10, y: 50 }, menu, { width: 390, height: 150 }).top).toBe(8)
 })

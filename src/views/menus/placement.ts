@@ -10,10 +10,14 @@ export interface Size {
 
 const MARGIN = 8
 
-/** Where a menu opened at a point lies: beside it, and inside the window. */
-export function placeMenu({ x, y }: Point, menu: Size, room: Size): { left: number; top: number } {
+/** Returns the position of a menu opened at a point, clamped to the viewport. */
+export function placeMenu(
+  { x, y }: Point,
+  menu: Size,
+  viewport: Size,
+): { left: number; top: number } {
   return {
-    left: Math.max(MARGIN, Math.min(x, room.width - menu.width - MARGIN)),
-    top: Math.max(MARGIN, Math.min(y, room.height - menu.height - MARGIN)),
+    left: Math.max(MARGIN, Math.min(x, viewport.width - menu.width - MARGIN)),
+    top: Math.max(MARGIN, Math.min(y, viewport.height - menu.height - MARGIN)),
   }
 }

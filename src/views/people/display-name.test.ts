@@ -1,8 +1,8 @@
 import { beforeEach, expect, it } from 'vitest'
-import { setOwnIdentities } from '@/account/current'
-import { chatState } from '@/chat/state'
+import { setOwnIdentities } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
 import type { AvatarRow } from '@/storage/schema'
-import { nameAnywhere, useDisplayName } from './display-name'
+import { nameFromAnyChat, useDisplayName } from './display-name'
 import { colorForName } from './name-colour'
 
 const OWN = 'did:key:z6MkpTHR8VNsBxYAAWHut2Geadd9jSwuBV8xRo'
@@ -26,7 +26,7 @@ it.each<[...Parameters<typeof displayName>, shown: string]>([
   [OTHER, undefined, '', ''],
   [OTHER, undefined, undefined, '…iendfrie'],
   ['short-id-1', 'chat', undefined, 'short-id-1'],
-])('calls %s in %s, with the fallback %s, "%s"', (id, chatId, fallback, shown) =>
+])('displayName(%s, %s, %s) returns "%s"', (id, chatId, fallback, shown) =>
   expect(displayName(id, chatId, fallback)).toBe(shown),
 )
 
@@ -34,11 +34,11 @@ it.each([
   [OWN, 'Anna'],
   [OTHER, 'Boris'],
   ['did:key:z6Mknobody', 'User body'],
-])('calls %s outside of chats "%s"', (did, shown) => expect(nameAnywhere(did)).toBe(shown))
+])('nameAnywhere(%s) returns "%s"', (did, shown) => expect(nameFromAnyChat(did)).toBe(shown))
 
 it.each([
   ['', '#FF6B6B'],
   ['a', '#5F27CD'],
   ['did:key:z6Mkfriend', '#FF6B6B'],
   ['Анна 🙂', '#5F27CD'],
-])('draws "%s" in %s on every device', (text, colour) => expect(colorForName(text)).toBe(colour))
+])('colorForName("%s") is always %s', (text, colour) => expect(colorForName(text)).toBe(colour))

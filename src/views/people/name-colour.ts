@@ -12,10 +12,10 @@ const COLOURS = [
   '#FF9F43',
 ]
 
-/** For letters on such a colour: all but one are light. */
-export const inkOn = (colour: string): string => (colour === PURPLE ? '#fff' : '#16161d')
+/** Returns a readable text colour for a palette colour. All of them are light except purple. */
+export const textColourOn = (colour: string): string => (colour === PURPLE ? '#fff' : '#16161d')
 
-/** The same colour for the same text, on every device. */
+/** Picks a palette colour by hashing the text, so it is the same on every device. */
 export function colorForName(text: string): string {
   let hash = 0
   for (let at = 0; at < text.length; at++) hash = (hash * 31 + text.charCodeAt(at)) | 0

@@ -1,7 +1,7 @@
 import { ReadCursorManager } from '@/chat/signals/cursors'
 import { ChatDatabase } from '@/storage/database'
 
-/** What one tab has of its own: a connection to the database, and its cursors. */
+/** Creates one tab's state: a database connection and a read cursor manager. */
 export function openReader(database: string, did: string) {
   const db = new ChatDatabase(database)
   const cursors = new ReadCursorManager()

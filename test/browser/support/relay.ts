@@ -13,26 +13,26 @@ import type {
 declare module 'vitest/browser' {
   interface BrowserCommands {
     startRelay(options: RelayOptions): Promise<string>
-    turnRelay(url: string, verb: string, ...args: unknown[]): Promise<unknown>
+    callRelay(url: string, method: string, ...args: unknown[]): Promise<unknown>
     relayFrames(url: string): Promise<RecordedFrame[]>
     addRelayRule(url: string, match: RuleMatch, action: RuleAction): Promise<string>
     removeRelayRule(id: string): Promise<void>
-    turnRelayClient(url: string, name: string, verb: string, ...args: unknown[]): Promise<void>
-    visitRelay(url: string): Promise<number>
-    turnVisitor(id: number, verb: string, ...args: unknown[]): Promise<unknown>
+    callRelayClient(url: string, name: string, method: string, ...args: unknown[]): Promise<void>
+    connectRawClient(url: string): Promise<number>
+    callRawClient(id: number, method: string, ...args: unknown[]): Promise<unknown>
   }
 }
 
-/** Starts a relay in Node. Its handle is the same as there, but every answer is a promise. */
+/** Starts a relay in Node and returns a proxy for it, whose methods all return promises. */
 export async function startRelay(options: RelayOptions = {}) {
   const url = await commands.startRelay(options)
   return {
     url,
-    stop: () => commands.turnRelay(url, 'stop'),
-    start: () => commands.turnRelay(url, 'start'),
-    set: (switches: Partial<Switches>) => commands.turnRelay(url, 'set', switches),
+    stop: () => commands.callRelay(url, 'stop'),
+    start: () => commands.callRelay(url, 'start'),
+    set: (switches: Partial<Switches>) => commands.callRelay(url, 'set', switches),
     seen: (...wanted: [match: FrameMatch, withinMs?: number]) =>
-      commands.turnRelay(url, 'seen', ...wanted) as Promise<RecordedFrame>,
+      commands.callRelay(url, 'seen', ...wanted) as Promise<RecordedFrame>,
     frames: () => commands.relayFrames(url),
     async rule(match: RuleMatch, action: RuleAction) {
       const id = await commands.addRelayRule(url, match, action)
@@ -42,28 +42,28 @@ export async function startRelay(options: RelayOptions = {}) {
   }
 }
 
-/** A visitor whose socket is in Node. */
-export async function visitFromNode(url: string) {
-  const id = await commands.visitRelay(url)
+/** Connects a test client from Node and returns a proxy for it. */
+export async function connectFromNode(url: string) {
+  const id = await commands.connectRawClient(url)
   return {
-    enter: (chatId: string) => commands.turnVisitor(id, 'enter', chatId),
-    say: (text: string) => commands.turnVisitor(id, 'say', text),
-    next: (type: string) => commands.turnVisitor(id, 'next', type) as Promise<Message>,
-    close: () => commands.turnVisitor(id, 'close'),
+    enter: (chatId: string) => commands.callRawClient(id, 'enter', chatId),
+    sendText: (text: string) => commands.callRawClient(id, 'sendText', text),
+    next: (type: string) => commands.callRawClient(id, 'next', type) as Promise<Message>,
+    close: () => commands.callRawClient(id, 'close'),
   }
 }
 
 function clientSwitches(url: string, name: string) {
-  const turn =
-    <Verb extends keyof ClientSwitches>(verb: Verb) =>
-    (...args: Parameters<ClientSwitches[Verb]>) =>
-      commands.turnRelayClient(url, name, verb, ...args)
+  const call =
+    <Method extends keyof ClientSwitches>(method: Method) =>
+    (...args: Parameters<ClientSwitches[Method]>) =>
+      commands.callRelayClient(url, name, method, ...args)
   return {
-    cut: turn('cut'),
-    pause: turn('pause'),
-    resume: turn('resume'),
-    withdraw: turn('withdraw'),
-    send: turn('send'),
-    tellEvicted: turn('tellEvicted'),
+    cut: call('cut'),
+    pause: call('pause'),
+    resume: call('resume'),
+    withdraw: call('withdraw'),
+    send: call('send'),
+    tellEvicted: call('tellEvicted'),
   }
 }

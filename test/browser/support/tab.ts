@@ -1,6 +1,8 @@
 import { onTestFinished } from 'vitest'
 
-/** Loads a module of the app once more, in a second tab of the same browser profile. */
+/**
+ * Loads a second instance of a module in an iframe, to simulate another tab of the same profile.
+ */
 export async function inSecondTab<Module>(path: string): Promise<Module> {
   const frame = document.createElement('iframe')
   document.body.append(frame)

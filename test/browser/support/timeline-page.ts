@@ -2,7 +2,7 @@ import { onTestFinished, vi } from 'vitest'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { orderKeyOf } from '@/storage/messages/order'
-import type { MessageListInputs } from '@/views/messages/contracts'
+import type { MessageListProps } from '@/views/messages/component-types'
 import { makeIdentity } from '../../support/identity'
 import { openTimelines, type TimelinesOptions } from '../../support/chat/timelines'
 
@@ -11,10 +11,13 @@ const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const OTHER = 'dev:walk:2NEpo7TZRRrL'
 const WORDS = 'Would you like some more tea this morning, or shall we go for a walk first? '
 
-/** A chat in a browser, from the database to the rows. Its messages are numbered from 1. */
+/**
+ * Renders a chat's timeline on a real database and returns helpers to drive it. Messages are
+ * numbered from 1.
+ */
 export async function openTimelinePage(options: {
   messages: number
-  /** The last one that is read; without it, all are. */
+  /** The number of the last read message. By default, all are read. */
   read?: number
   height?: number
   materialize?: TimelinesOptions['materialize']
@@ -25,7 +28,9 @@ export async function openTimelinePage(options: {
   const start = Date.now() - messages * MINUTE - MINUTE
   let last = 0
 
-  /** Every seventh is the person's own. Heights differ, and are no whole pixels. */
+  /**
+   * Builds message number `number`. Every seventh is our own. Row heights vary and are fractional.
+   */
   const message = (number: number, more: Partial<MessageView> = {}): MessageView => {
     const createdAt = new Date(Math.min(start + number * MINUTE, Date.now()))
     return {
@@ -74,25 +79,25 @@ export async function openTimelinePage(options: {
     db,
     me,
     slot,
-    open: (more?: Partial<MessageListInputs>) => page.open(CHAT, more),
+    open: (more?: Partial<MessageListProps>) => page.open(CHAT, more),
     leave: () => page.open(OTHER),
     message,
-    /** More messages arrive. */
+    /** Stores `count` new messages, as if they had just been received. */
     async arrive(count: number, more?: Partial<MessageView>): Promise<void> {
       await write(count, more)
       state.readCursors.queueRecount(CHAT)
     },
 
     unread: () => store.ownerUnread(CHAT),
-    /** How far the chat is read. */
+    /** Returns the chat's read position. */
     position: () => state.readCursors.position(CHAT),
     keyOf: (number: number) => orderKeyOf(message(number)),
-    /** Whose authors were told that they were seen. */
+    /** Returns the numbers of the messages for which a read receipt was sent. */
     seen: () => seen.mock.calls.flat(2).map((id) => Number(id.slice(1))),
 
-    /** The numbers of all rows, as they stand. */
+    /** Returns the numbers of all rendered rows, in order. */
     numbers: () => slots().map(numberOf),
-    /** The numbers of the rows in view, if only in part. */
+    /** Returns the numbers of the rows that are at least partly visible. */
     touched() {
       const { top, bottom } = scroller().getBoundingClientRect()
       const isIn = (each: HTMLElement) => {
@@ -101,7 +106,7 @@ export async function openTimelinePage(options: {
       }
       return slots().filter(isIn).map(numberOf)
     },
-    /** Those in view as a whole. */
+    /** Returns the numbers of the rows that are fully visible. */
     inView() {
       const { top, bottom } = scroller().getBoundingClientRect()
       const isIn = (each: HTMLElement) => {
@@ -110,12 +115,14 @@ export async function openTimelinePage(options: {
       }
       return slots().filter(isIn).map(numberOf)
     },
-    /** Where the text of a row stands on the screen. */
+    /** Returns the vertical position of a row's text. */
     topOf: (number: number) =>
       slot(number).querySelector('[data-testid="msg-text"]')!.getBoundingClientRect().top,
     textOf: (number: number) => slot(number).textContent,
 
-    /** Scrolls as a person does. Answers how far that went; whatever else moves rows is not in it. */
+    /**
+     * Scrolls like a user. Returns the distance scrolled, excluding later anchoring corrections.
+     */
     async wheel(distance: number): Promise<number> {
       scroller().dispatchEvent(new WheelEvent('wheel', { deltaY: distance }))
       const before = scroller().scrollTop

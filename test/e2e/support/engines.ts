@@ -7,12 +7,12 @@ import { test as people } from './people'
 type Engine = typeof globalThis.engine
 type Creation = Parameters<Engine['create']>[0]
 
-/** One person's engine, in a browser context of its own. The relay knows it by the name. */
-export class Client {
+/** One user's engine in a separate browser context. The relay identifies it by `name`. */
+export class EngineClient {
   did = ''
-  /** What others may learn, and the relay may not. */
+  /** The user's display name, which other members may see but the relay must not. */
   readonly person: string
-  /** Errors that the page told of, but for a relay that is away. */
+  /** Errors that the page threw or logged, except those about an unreachable relay. */
   readonly complaints: string[] = []
 
   constructor(
@@ -27,7 +27,7 @@ export class Client {
     })
   }
 
-  /** Opens the page, or opens it again. */
+  /** Loads or reloads the engine page and starts the engine. */
   async open(): Promise<this> {
     await this.page.goto(inject('engine'))
     await this.page.waitForFunction(() => 'engine' in globalThis)
@@ -36,17 +36,17 @@ export class Client {
     return this
   }
 
-  /** Runs a function in the page, where `engine` is. */
-  do<Answer, Input>(work: (input: Input) => Answer, input?: Input) {
-    return this.page.evaluate(work as never, input) as Promise<Awaited<Answer>>
+  /** Runs a function in the page, where the `engine` global is available. */
+  do<Result, Input>(work: (input: Input) => Result, input?: Input) {
+    return this.page.evaluate(work as never, input) as Promise<Awaited<Result>>
   }
 
   create = (creation: Creation) => this.page.evaluate((each) => engine.create(each), creation)
   members = (chatId: string) => this.page.evaluate((chat) => engine.members(chat), chatId)
   messages = (chatId: string) => this.page.evaluate((chat) => engine.messages(chat), chatId)
 
-  /** Lets somebody else into a chat. */
-  async admit(guest: Client, chatId: string): Promise<void> {
+  /** Invites another client to a chat and has it join. */
+  async admit(guest: EngineClient, chatId: string): Promise<void> {
     const invitation = await this.page.evaluate(([chat, did]) => engine.invite(chat, did), [
       chatId,
       guest.did,
@@ -64,21 +64,23 @@ export class Client {
 }
 
 interface Engines {
-  /** A relay of this test alone, with all its switches. */
+  /** A relay used only by this test. */
   relay: Relay
-  client: (name: string) => Promise<Client>
+  client: (name: string) => Promise<EngineClient>
 }
 
-/** A test in which engines without screens talk over a relay of their own. */
+/** `test` with fixtures for UI-less engines that talk over a dedicated relay. */
 export const test = people.extend<Engines>({
-  // oxlint-disable-next-line no-empty-pattern -- the runner reads here which fixtures are asked for
+  // oxlint-disable-next-line no-empty-pattern -- Vitest requires a destructuring pattern
   relay: async ({}, use) => {
     const relay = await startRelay()
     await use(relay)
     await relay.stop()
   },
   client: async ({ person, relay }, use) => {
-    await use(async (name) => new Client(name, await person(name, devConfig(relay.url))).open())
+    await use(async (name) =>
+      new EngineClient(name, await person(name, devConfig(relay.url))).open(),
+    )
   },
 })
 

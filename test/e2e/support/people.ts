@@ -2,21 +2,22 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { inject, test as base } from 'vitest'
 import { configScript } from '../../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../../scripts/setup.mjs'
+import { WAIT_LIMIT_MS } from '../../support/wait-limit'
 
 interface People {
   browser: Browser
   /**
-   * A blank page in a browser context of this person's own; `goto('/')` opens the app.
-   * Relays know the connections made there by the person's name.
-   * A configuration takes the place of the one that names the common relay.
+   * Opens a blank page in a new browser context; `goto('/')` loads the app. Relays identify its
+   * connections by `name`. `config` replaces the default configuration, which points to the shared
+   * relay.
    */
   person: (name: string, config?: object) => Promise<Page>
 }
 
-/** A test in which people use the app, each with storage of their own. */
+/** `test` with a fixture that gives each user a separate browser context. */
 export const test = base.extend<People>({
   browser: [
-    // oxlint-disable-next-line no-empty-pattern -- the runner reads here which fixtures are asked for
+    // oxlint-disable-next-line no-empty-pattern -- Vitest requires a destructuring pattern
     async ({}, use) => {
       const browser = await chromium.launch(chromiumOptions())
       await use(browser)
@@ -29,6 +30,7 @@ export const test = base.extend<People>({
     await use(async (name, config) => {
       const context = await browser.newContext({ baseURL: inject('page'), userAgent: name })
       contexts.push(context)
+      context.setDefaultTimeout(WAIT_LIMIT_MS)
       if (config)
         await context.route('/config.js', (route) =>
           route.fulfill({ contentType: 'text/javascript', body: configScript(config) }),
@@ -39,8 +41,8 @@ export const test = base.extend<People>({
   },
 })
 
-/** The rows of a table, as the page's own database has them. */
-export const rowsOf = (page: Page, table: string) =>
+/** Reads all rows of a table directly from the page's IndexedDB. */
+export const readTable = (page: Page, table: string) =>
   page.evaluate(
     (name) =>
       new Promise<unknown[]>((done, failed) => {

@@ -7,6 +7,7 @@ import { type Relay, startRelay } from '@dev/relay/relay'
 import { configScript, devConfig } from '../../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../../scripts/setup.mjs'
 import { until } from '../../support/until'
+import { WAIT_LIMIT_MS } from '../../support/wait-limit'
 
 export const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
@@ -15,9 +16,9 @@ export const PHONE: BrowserContextOptions = {
 }
 export const DESKTOP: BrowserContextOptions = { viewport: { width: 1280, height: 800 } }
 
-/** Somebody who does what the screens offer, in a browser profile of their own. */
+/** A user who drives the app's UI in a separate browser profile. */
 export class Visitor {
-  /** Errors that their pages told of, but for a relay that is away. */
+  /** Errors that the user's pages threw or logged, except those about an unreachable relay. */
   readonly complaints: string[] = []
 
   constructor(
@@ -36,19 +37,19 @@ export class Visitor {
     })
   }
 
-  /** Turns to this window, or to another program. */
+  /** Simulates the window gaining or losing the focus. */
   focus = (hasFocus: boolean): Promise<void> =>
     this.page.evaluate((has) => {
-      // A browser without a screen never loses the focus.
+      // A headless browser never loses the focus, so fake it.
       document.hasFocus = () => has
       dispatchEvent(new Event(has ? 'focus' : 'blur'))
     }, hasFocus)
 
   see = (testId: string) => this.page.getByTestId(testId)
 
-  // ── Into a chat ──
+  // ── Creating and opening chats ──
 
-  async introduceThemselves(): Promise<void> {
+  async createIdentity(): Promise<void> {
     await this.see('avatar-name-input').fill(this.name)
     await this.see('join-chat-button').click()
   }
@@ -75,7 +76,7 @@ export class Visitor {
     return link
   }
 
-  /** Chooses a chat in the list, which a phone has to open first. */
+  /** Selects a chat in the list, opening the list first on a phone. */
   async choose(title: string): Promise<void> {
     const row = this.page.locator('[data-testid^=chat-row-]').filter({ hasText: title })
     if (!(await row.isVisible())) await this.see('chat-back').click()
@@ -85,25 +86,39 @@ export class Visitor {
 
   // ── Messages ──
 
-  /** The row of a message with just this text. */
+  /** Locates the row of the message with exactly this text. */
   message = (text: string) =>
     this.page
       .locator('[data-testid^=message-]')
       .filter({ has: this.page.getByTestId('msg-text').getByText(text, { exact: true }) })
 
-  /** What the timeline shows, from the oldest row. */
+  /** Returns the texts in the timeline, oldest first. */
   texts = () => this.see('msg-text').allInnerTexts()
+
+  /** Turns the mouse wheel over the timeline and waits until scrolling has stopped. */
+  async scroll(distance: number): Promise<void> {
+    const timeline = this.see('messages-scroll-wrapper')
+    await timeline.hover()
+    await this.page.mouse.wheel(0, distance)
+    await timeline.evaluate(async (scroller) => {
+      for (let stillFrames = 0; stillFrames < 12;) {
+        const { scrollTop } = scroller
+        await new Promise(requestAnimationFrame)
+        stillFrames = scroller.scrollTop === scrollTop ? stillFrames + 1 : 0
+      }
+    })
+  }
 
   async say(text: string): Promise<void> {
     await this.see('message-input').fill(text)
     await this.see('send-button').click()
   }
 
-  /** Does something as this person in a tab that has `engine` in place of screens. */
-  async withoutScreens<Answer, Input>(
-    work: (input: Input & { chat: string }) => Promise<Answer>,
+  /** Runs a function as this user in a temporary tab that has the `engine` global and no UI. */
+  async withEngine<Result, Input>(
+    work: (input: Input & { chat: string }) => Promise<Result>,
     input: Input,
-  ): Promise<Answer> {
+  ): Promise<Result> {
     const chat = new URL(this.page.url()).searchParams.get('chatId')!
     const tab = await this.context.newPage()
     await tab.goto(inject('engine'))
@@ -111,18 +126,18 @@ export class Visitor {
     await tab.evaluate((name) => engine.start(name), this.name)
     const answer = await tab.evaluate(work as never, { ...input, chat })
     await tab.close()
-    return answer as Answer
+    return answer as Result
   }
 
-  /** Writes numbered messages faster than any hand. */
-  count = (from: number, to: number): Promise<void> =>
-    this.withoutScreens(
+  /** Sends the numbers `from` to `to` as messages, all at once. */
+  sendNumbers = (from: number, to: number): Promise<void> =>
+    this.withEngine(
       async ({ chat, first, last }) => {
         const sending: Promise<unknown>[] = []
         for (let number = first; number <= last; number++)
           sending.push(engine.service.sendMessage(`${number}`, chat))
         await Promise.all(sending)
-        // The relay's answers come to this tab alone.
+        // Only this tab receives the acks, so wait for them before it closes.
         const isWaiting = ({ status }: { status: string }) => status === 'pending'
         while (await engine.db.messagesView.filter(isWaiting).count())
           await new Promise((resolve) => setTimeout(resolve, 50))
@@ -130,8 +145,8 @@ export class Visitor {
       { first: from, last: to },
     )
 
-  /** Chooses in the menu of a message. */
-  async act(text: string, action: 'reply' | 'copy' | 'edit' | 'delete'): Promise<void> {
+  /** Picks an action from a message's context menu. */
+  async useMessageMenu(text: string, action: 'reply' | 'copy' | 'edit' | 'delete'): Promise<void> {
     const bubble = this.message(text).getByTestId('msg-text')
     if (this.page.viewportSize()!.width > 500) await bubble.click({ button: 'right' })
     else await this.press(bubble)
@@ -140,27 +155,27 @@ export class Visitor {
       await this.see('message-delete-confirm').getByRole('button', { name: 'Delete' }).click()
   }
 
-  /** Holds a finger on something until its menu opens. */
+  /** Long-presses an element to open its context menu. */
   private async press(target: ReturnType<Page['locator']>): Promise<void> {
     const box = (await target.boundingBox())!
     const point = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
     const session = await this.context.newCDPSession(this.page)
     await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [point] })
-    await this.page.waitForTimeout(600)
+    await this.page.locator('[data-testid^=context-menu-]:visible').first().waitFor()
     await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
     await session.detach()
   }
 }
 
 interface Screens {
-  /** A relay of this test alone, with all its switches. */
+  /** A relay used only by this test. */
   relay: Relay
   visitor: (name: string, device: BrowserContextOptions) => Promise<Visitor>
 }
 
-/** A test in which people use the screens on devices of their own, over a relay of their own. */
+/** `test` with fixtures for users who drive the UI on separate devices, over a dedicated relay. */
 export const test = base.extend<Screens>({
-  // oxlint-disable-next-line no-empty-pattern -- the runner reads here which fixtures are asked for
+  // oxlint-disable-next-line no-empty-pattern -- Vitest requires a destructuring pattern
   relay: async ({}, use) => {
     const relay = await startRelay()
     await use(relay)
@@ -186,10 +201,10 @@ export const test = base.extend<Screens>({
       await context.route('/config.js', (route) =>
         route.fulfill({ contentType: 'text/javascript', body: config }),
       )
-      // Below the runner's own limit, whose message would not tell what was missing.
-      context.setDefaultTimeout(60_000)
+      // Shorter than the test timeout, so that a failure names what it was waiting for.
+      context.setDefaultTimeout(WAIT_LIMIT_MS)
       const [page = await context.newPage()] = context.pages()
-      // Two windows cannot both have the focus of one screen, and without it nothing is seen.
+      // Only one window can have the real focus, and messages are not marked as read without it.
       const session = await context.newCDPSession(page)
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
       return new Visitor(name, page, context)
@@ -198,26 +213,26 @@ export const test = base.extend<Screens>({
   },
 })
 
-/** Waits until all of them see the same texts. */
-export const agree = (people: readonly Visitor[], texts: readonly string[], withinMs?: number) =>
+/** Waits until every user's timeline shows exactly these texts. */
+export const waitForTexts = (people: readonly Visitor[], texts: readonly string[]) =>
   until(async () => {
     for (const person of people) expect(await person.texts()).toEqual(texts)
-  }, withinMs)
+  })
 
-/** Two people in one chat: Anna with a phone, Boris at a desk. They do only what the screens offer. */
-export async function inOneChat(visitor: Screens['visitor'], title = 'Tea') {
+/** Sets up two users in one chat through the UI: Anna on a phone and Boris on a desktop. */
+export async function setUpTwoUserChat(visitor: Screens['visitor'], title = 'Tea') {
   const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
   await anna.page.goto('/')
-  await anna.introduceThemselves()
+  await anna.createIdentity()
   await anna.createChat(title)
   await boris.page.goto(await anna.copyLink())
-  await boris.introduceThemselves()
+  await boris.createIdentity()
   await boris.isIn(title)
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
   return { anna, boris, both: [anna, boris] as const }
 }
 
-/** Where the rows stand that are in view, in whole pixels, and how far each has got. */
+/** Returns the first line, delivery status and pixel position of each visible message. */
 export const rowsInView = ({ page }: Visitor) =>
   page.evaluate(() =>
     [

@@ -10,12 +10,14 @@ import { devConfig } from '../../../scripts/config-script.mjs'
 declare module 'vitest' {
   interface ProvidedContext {
     page: string
-    /** Address of the page that offers the engine without screens. */
+    /** URL of the test page that runs the engine without a UI. */
     engine: string
   }
 }
 
-/** Builds the app once and serves it with a relay for all end-to-end tests. */
+/**
+ * Global setup: builds the app once and serves it, with a shared relay, for all end-to-end tests.
+ */
 export default async function setup(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'kiv-page-'))
   build('vite.config.ts', folder)
@@ -31,7 +33,9 @@ export default async function setup(project: TestProject) {
   }
 }
 
-/** A process of its own: here NODE_ENV is 'test', which would build the development variant. */
+/**
+ * Builds in a child process, because NODE_ENV is 'test' here and would produce a development build.
+ */
 function build(config: string, folder: string): void {
   const options = ['build', '--logLevel=warn', `--config=${config}`, `--outDir=${folder}`]
   execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...options, '--emptyOutDir'], {

@@ -1,32 +1,33 @@
 import { onTestFinished } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
-import type { ClientKeys } from '@/chat/context'
-import { mayDeleteAny } from '@/chat/membership/sources'
+import type { ClientKeys } from '@/chat/chat-context'
+import { mayDeleteAny } from '@/chat/membership/membership-sources'
 import type { ChatPorts } from '@/chat/ports'
-import { ChatService } from '@/chat/service'
-import { createChatState } from '@/chat/state'
+import { ChatService } from '@/chat/chat-service'
+import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { ChatDatabase } from '@/storage/database'
 import { createDefaultLocalUser } from '@/storage/user/local-user'
 import { Outbox } from '@/storage/outbox'
-import { setStoragePorts } from '@/storage/ports'
-import { keysOf } from '../client-keys'
+import { fillDatabasePorts } from '@/storage/ports'
+import { createClientKeys } from '../client-keys'
+import { testPorts } from '../fakes/chat-ports'
 import { makeIdentity } from '../identity'
-import { invite, join, membersOf, messagesIn } from './joining'
+import { invite, join, membersOf, readMessages } from './joining'
 import { connectedClient, testClient, type TestClient } from '../relay/relay-client'
 
 type Creation = Omit<Parameters<ChatService['createChatWithGenesis']>[0], 'creatorAvatarId'>
 
-/** Somebody whose chat service runs beside others in one process. */
+/** A test user with a running chat service. Several can run in one process. */
 export class ChatClient {
   private constructor(
     readonly service: ChatService,
     readonly avatar: AvatarRow,
   ) {}
 
-  /** Without a relay the client stays alone. */
+  /** Creates a client with a new identity. Without a relay, it stays offline. */
   static async named(
     name: string,
     relay?: Relay,
@@ -37,7 +38,7 @@ export class ChatClient {
     return ChatClient.#start(client, store, await makeIdentity(client.db, name, store), ports)
   }
 
-  /** A new device of the same person. It has the identity's keys, and nothing else. */
+  /** Creates another device of the same user, with only the identity and its keys. */
   async device(name: string, relay: Relay, ports: Partial<ChatPorts> = {}): Promise<ChatClient> {
     const client = await connectedClient(relay, name)
     for (const table of ['avatars', 'coldKeys', 'hotKeys'] as const)
@@ -46,7 +47,7 @@ export class ChatClient {
     return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, ports)
   }
 
-  /** The app in one more tab of the same browser. */
+  /** Creates another tab of the same browser, sharing this client's database. */
   async tab(name: string, relay: Relay): Promise<ChatClient> {
     const client = await connectedClient(relay, name, {}, new ChatDatabase(this.db.name))
     return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, {})
@@ -58,7 +59,7 @@ export class ChatClient {
     avatar: AvatarRow,
     ports: Partial<ChatPorts>,
   ): Promise<ChatClient> {
-    const service = serviceOf(client, keysOf(client.db, store), {
+    const service = serviceOf(client, createClientKeys(client.db, store), {
       identity: { current: () => avatar, settings: () => ({}) },
       ...ports,
     })
@@ -87,7 +88,7 @@ export class ChatClient {
     return chatId
   }
 
-  /** Lets somebody else into a chat. */
+  /** Invites a guest to a chat and makes the guest join it. */
   async admit(guest: ChatClient, chatId: string): Promise<void> {
     await join(
       guest.service,
@@ -98,7 +99,7 @@ export class ChatClient {
 
   say = (chatId: string, text: string): Promise<string> => this.service.sendMessage(text, chatId)
   members = (chatId: string) => membersOf(this.service, chatId)
-  messages = (chatId: string) => messagesIn(this.service, chatId)
+  messages = (chatId: string) => readMessages(this.service, chatId)
 }
 
 function serviceOf(
@@ -108,13 +109,13 @@ function serviceOf(
 ): ChatService {
   const outbox = new Outbox()
   onTestFinished(() => outbox.stop())
-  setStoragePorts({ mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) }, db)
+  fillDatabasePorts(db, { mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) })
   return new ChatService({
     db,
     adapter: new WebSocketAdapter(router),
     state: createChatState(),
     keys,
-    ports,
+    ports: testPorts(ports),
     outbox,
   })
 }

@@ -1,7 +1,7 @@
-import { createChatState, type ChatState } from '@/chat/state'
-import type { MembershipResult } from '@/chat/membership/context'
+import { createChatState, type ChatState } from '@/chat/chat-state'
+import type { MembershipResult } from '@/chat/membership/membership-context'
 import { getMembershipProcessor, type MembershipProcessor } from '@/chat/membership/processor'
-import { getSignatureVerifier } from '@/chat/membership/sources'
+import { getSignatureVerifier } from '@/chat/membership/membership-sources'
 import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import * as build from '@/protocol/events/builders'
@@ -19,39 +19,39 @@ import {
 } from '@/protocol/events/envelope'
 import { genesisBuilder, type GenesisParameters } from '@/protocol/events/genesis'
 import { createInviteToken } from '@/protocol/contact/invites'
-import { messageOfEvent } from '@/protocol/events/message-views'
+import { eventToMessage } from '@/protocol/events/event-to-message'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { computeChunkId } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
-import { type KeyTexts, newIdentity, newKeyTexts, type TestIdentity } from '../identity'
+import { type Base64KeyPair, newIdentity, newBase64KeyPair, type TestIdentity } from '../identity'
 
-/** Seconds after the first event of a test chat. */
-export type Moment = number
+/** A time in a test chat, in seconds after its first event. */
+export type ChatSeconds = number
 
 const START_MS = Date.UTC(2024, 0, 1)
-export const dateAt = (moment: Moment): Date => new Date(START_MS + moment * 1000)
+export const dateAt = (moment: ChatSeconds): Date => new Date(START_MS + moment * 1000)
 
 interface WritingOptions {
-  /** Older events name neither the chat nor the time that they were signed for. */
+  /** False creates a legacy event whose signature does not cover the chat and the time. */
   bound?: boolean
   id?: string
-  /** Signs with another key than the present one. */
-  key?: KeyTexts
+  /** Signs with this key instead of the current hot key. */
+  key?: Base64KeyPair
 }
 
 interface JoiningOptions extends WritingOptions, build.JoinOptions {
-  /** Leaves out the cold key's word for the hot key. */
+  /** False omits the DID proof, in which the cold key vouches for the hot key. */
   proof?: boolean
 }
 
-/** Somebody who writes signed chat events. Nothing is sealed. */
+/** A test identity that creates signed, unencrypted chat events. */
 export class Author {
   private constructor(
     readonly name: string,
     readonly identity: TestIdentity,
-    public hot: KeyTexts = identity.hot,
+    public hot: Base64KeyPair = identity.hot,
   ) {}
 
   static async named(name: string): Promise<Author> {
@@ -62,7 +62,7 @@ export class Author {
     return this.identity.did
   }
 
-  /** Founds a chat. */
+  /** Creates a chat and returns its id and genesis event. */
   async found(
     parameters: Partial<GenesisParameters> = {},
   ): Promise<{ chatId: string; genesis: TransportEnvelope }> {
@@ -83,7 +83,7 @@ export class Author {
 
   async write(
     chatId: string,
-    at: Moment,
+    at: ChatSeconds,
     event: ProtocolEvent,
     { bound = true, id = opaqueId(), key = this.hot }: WritingOptions = {},
   ): Promise<TransportEnvelope> {
@@ -94,7 +94,11 @@ export class Author {
     return envelopeOf(chatId, at, id, await envelopeSigner.sign(placed, key.privateKey), content)
   }
 
-  async join(chatId: string, at: Moment, options: JoiningOptions = {}): Promise<TransportEnvelope> {
+  async join(
+    chatId: string,
+    at: ChatSeconds,
+    options: JoiningOptions = {},
+  ): Promise<TransportEnvelope> {
     const { proof = true, bound, id, key = this.hot, ...claims } = options
     const didProof = proof ? await this.vouchFor(key) : undefined
     const join = build.buildJoinEnvelope(this.did, key.publicKey, this.name, {
@@ -110,7 +114,7 @@ export class Author {
 
   invite(
     chatId: string,
-    at: Moment,
+    at: ChatSeconds,
     invitee: { did: string },
     claims: Parameters<typeof build.buildInviteEnvelope>[2] = {},
     options?: WritingOptions,
@@ -118,13 +122,13 @@ export class Author {
     return this.write(chatId, at, build.buildInviteEnvelope(this.did, invitee.did, claims), options)
   }
 
-  leave(chatId: string, at: Moment, options?: WritingOptions): Promise<TransportEnvelope> {
+  leave(chatId: string, at: ChatSeconds, options?: WritingOptions): Promise<TransportEnvelope> {
     return this.write(chatId, at, build.buildLeaveEnvelope(this.did), options)
   }
 
   remove(
     chatId: string,
-    at: Moment,
+    at: ChatSeconds,
     member: { did: string },
     options?: WritingOptions,
   ): Promise<TransportEnvelope> {
@@ -133,17 +137,17 @@ export class Author {
 
   say(
     chatId: string,
-    at: Moment,
+    at: ChatSeconds,
     text: string,
     options?: WritingOptions,
   ): Promise<TransportEnvelope> {
     return this.write(chatId, at, build.buildMessageEnvelope(this.did, text), options)
   }
 
-  /** Announces a new hot key, signed with the one before, and uses it from then on. */
-  async changeKey(chatId: string, at: Moment): Promise<TransportEnvelope> {
+  /** Creates a key rotation event signed with the old hot key, and switches to the new key. */
+  async changeKey(chatId: string, at: ChatSeconds): Promise<TransportEnvelope> {
     const before = this.hot
-    const next = await newKeyTexts()
+    const next = await newBase64KeyPair()
     const { signature, coldPublicKey } = await this.vouchFor(next)
     const change = build.buildKeyRotationEnvelope(
       this.did,
@@ -161,7 +165,7 @@ export class Author {
     return envelopeSigner.sign(event, this.hot.privateKey)
   }
 
-  vouchFor({ publicKey }: KeyTexts) {
+  vouchFor({ publicKey }: Base64KeyPair) {
     const { cold } = this.identity
     return proveDidOwnership(this.did, publicKey, cold.privateKey, cold.publicKey)
   }
@@ -173,7 +177,7 @@ export class Author {
 
 export const envelopeOf = (
   chatId: string,
-  at: Moment,
+  at: ChatSeconds,
   id: string,
   metadata: ProtocolEvent,
   content?: EventContent | null,
@@ -186,18 +190,18 @@ export const envelopeOf = (
   ...(content && { p: encodePayload(content) }),
 })
 
-export const eventIn = ({ e }: TransportEnvelope): ProtocolEvent => readEvent(decodePayload(e))!
+export const decodeEvent = ({ e }: TransportEnvelope): ProtocolEvent => readEvent(decodePayload(e))!
 
-export const messageIn = (envelope: TransportEnvelope): MessageView =>
-  messageOfEvent(
-    eventIn(envelope),
+export const decodeMessage = (envelope: TransportEnvelope): MessageView =>
+  eventToMessage(
+    decodeEvent(envelope),
     envelope.p ? (decodePayload(envelope.p) as EventContent) : null,
     envelope,
   )!
 
 export function rawEventOf(envelope: TransportEnvelope): RawEventRow {
   const { id, c: chatId, ts: timestamp } = envelope
-  const { T: envelopeType } = eventIn(envelope)
+  const { T: envelopeType } = decodeEvent(envelope)
   const streamType = classifyStream(envelopeType)
   const wallClockTime = new Date(timestamp / 1000)
   return {
@@ -213,7 +217,7 @@ export function rawEventOf(envelope: TransportEnvelope): RawEventRow {
   }
 }
 
-/** A device that takes in the events of a chat, as it does when they arrive. */
+/** A test device that processes a chat's membership events as if they had just been received. */
 export class ChatDevice {
   readonly db = new ChatDatabase(`device-${opaqueId()}`)
   readonly chatKeys = new ChatKeyManager(this.db)
@@ -227,7 +231,7 @@ export class ChatDevice {
     this.processor = getMembershipProcessor(this.db, { eventStore, chatKeys, pending })
   }
 
-  /** Makes the row of a chat, which is there before its first event. */
+  /** Creates the chat's row, which must exist before its first event is processed. */
   async open(chatId: string): Promise<void> {
     await this.db.chats.put({
       id: chatId,
@@ -244,10 +248,10 @@ export class ChatDevice {
     await this.db.saveRawEventsTracked(envelopes.map(rawEventOf))
   }
 
-  /** Logs and applies one event. What is accepted also gets its line in the timeline. */
+  /** Logs and applies one event. An accepted event is also added to the timeline. */
   async take(envelope: TransportEnvelope): Promise<MembershipResult> {
     await this.log(envelope)
-    const message = messageIn(envelope)
+    const message = decodeMessage(envelope)
     const result = await this.processor.processMessage(message)
     if (!result.accepted) return result
     await this.db.saveMessage(message)
@@ -255,7 +259,7 @@ export class ChatDevice {
     return result
   }
 
-  /** Applies events in the given order, and again those that wait, until nothing more comes of it. */
+  /** Applies events in order, retrying the deferred ones until no more progress is made. */
   async takeAll(envelopes: readonly TransportEnvelope[]): Promise<void> {
     let waiting = envelopes
     for (let before = Infinity; waiting.length && waiting.length < before;) {
@@ -268,7 +272,7 @@ export class ChatDevice {
   }
 
   judge(envelope: TransportEnvelope): Promise<TrustVerdict> {
-    return getSignatureVerifier(this.db).verify(eventIn(envelope), envelope)
+    return getSignatureVerifier(this.db).verify(decodeEvent(envelope), envelope)
   }
 
   async seat(chatId: string, { did }: { did: string }) {

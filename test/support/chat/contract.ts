@@ -1,12 +1,12 @@
-import type { ChatService } from '@/chat/service'
+import type { ChatService } from '@/chat/chat-service'
 import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
 import { poolBackends } from '@/client/local/backends/pools'
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import { chatCommands } from '@/client/local/backends/chats'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources } from '@/client/local/backends/sources'
 
-/** Binds the client contract to one engine, as far as a first conversation needs it. */
+/** Builds client dependencies for one engine, covering what a basic conversation needs. */
 export function contractDeps(service: ChatService, me: () => AvatarRow | null): LocalClientDeps {
   const { db, reactionService, wsAdapter } = service
   const commands: Partial<CommandBackends> = {
@@ -20,7 +20,6 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
   return {
     ...engineSources(service, { current: me, onChanged: () => () => {} }),
     files: { db },
-    // Whoever asks for the others is told that something broke.
-    commands: commands as CommandBackends,
+    commands,
   }
 }

@@ -1,5 +1,5 @@
-import { defer } from '@/chat/membership/context'
-import { logUnappliedEnvelope } from '@/chat/receive/log'
+import { defer } from '@/chat/membership/membership-context'
+import { logUnappliedEnvelope } from '@/chat/receive/event-log'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
@@ -8,7 +8,7 @@ import type { Writer } from './writer'
 
 type Creation = Parameters<Writer['service']['createChatWithGenesis']>[0]
 
-export async function found(host: Writer, creation: Partial<Creation> = {}): Promise<string> {
+export async function createChat(host: Writer, creation: Partial<Creation> = {}): Promise<string> {
   const { chatId } = await host.service.createChatWithGenesis({
     chatName: 'Tea',
     chatType: 'group',
@@ -21,8 +21,8 @@ export async function found(host: Writer, creation: Partial<Creation> = {}): Pro
   return chatId
 }
 
-/** Gives a guest the keys of a chat and its first events, which then wait in the guest's log. */
-export async function letIn(host: Writer, guest: Writer, chatId: string): Promise<string> {
+/** Gives a guest a chat's keys and logs its first events unapplied. Returns the invite token. */
+export async function bootstrapGuest(host: Writer, guest: Writer, chatId: string): Promise<string> {
   const { keys, bootstrap, inviteToken } = await invite(host.service, host.avatar, chatId)
   const { db, service, avatar } = guest
   if (keys) await service.keys.chatKeys.importDualKeys(chatId, keys.metaKey, keys.contentKey)
@@ -45,7 +45,7 @@ export async function letIn(host: Writer, guest: Writer, chatId: string): Promis
   return inviteToken
 }
 
-/** Sends the guest's own join, which waits in the guest's log as well. */
+/** Sends the guest's join event, leaving it unapplied in the guest's own log. */
 export async function join(guest: Writer, chatId: string, inviteToken: string): Promise<void> {
   const { service, avatar } = guest
   const { hotKeys, coldKeys } = service.keys
@@ -55,7 +55,7 @@ export async function join(guest: Writer, chatId: string, inviteToken: string): 
   await service.publishOwnEnvelope(event, chatId, opaqueId(), async () => defer('not yet'))
 }
 
-/** Hands over all that the others sent since the last time, in whatever order. */
+/** Delivers everything `from` has sent since the last call to `to`. `arrange` may reorder it. */
 export async function deliver(
   to: Writer,
   from: Writer,

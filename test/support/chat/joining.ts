@@ -1,19 +1,19 @@
-import type { ChatService } from '@/chat/service'
-import type { AvatarRow } from '@/keys/ports'
+import type { ChatService } from '@/chat/chat-service'
+import type { AvatarRow } from '@/keys/rows'
 import type { ClassHint } from '@/storage/schema'
 
-/** All that somebody needs to join a chat, as an invite will carry it. */
+/** Everything needed to join a chat, as carried by an invite. */
 export interface Invitation {
   chatId: string
   classHint: ClassHint
   inviterDid: string
   inviteToken: string
   keys: { metaKey: string; contentKey: string } | null
-  /** Genesis and the creator's join. */
+  /** The genesis and the creator's join event. */
   bootstrap: { type: 'G' | 'J'; envelope: string }[]
 }
 
-/** A guest who is named gets a seat first, if the chat is closed. */
+/** Creates an invitation. In a closed chat, first grants a seat to `guestDid` if given. */
 export async function invite(
   service: ChatService,
   inviter: AvatarRow,
@@ -68,7 +68,7 @@ export async function join(
   await service.ensureIntroduced(me, chatId)
 }
 
-/** The active members, as the chat's roster lists them. */
+/** Returns the active members in the chat's roster, sorted by DID. */
 export async function membersOf({ db, state }: ChatService, chatId: string) {
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
   return roster
@@ -77,8 +77,8 @@ export async function membersOf({ db, state }: ChatService, chatId: string) {
     .sort((a, b) => (a.did < b.did ? -1 : 1))
 }
 
-/** What the chat shows of what people wrote, the same for all who read it. */
-export async function messagesIn({ db }: ChatService, chatId: string) {
+/** Returns the chat's text and forwarded messages in a form that is comparable across clients. */
+export async function readMessages({ db }: ChatService, chatId: string) {
   const stored = await db.getChatMessages(chatId, { limit: 10_000 })
   const own = new Map((await db.avatars.toArray()).map(({ id, did }) => [id, did]))
   return stored

@@ -4,29 +4,29 @@ import '@/styles/base.css'
 import { IonicVue } from '@ionic/vue'
 import { disposePinia } from 'pinia'
 import { createApp, h, nextTick, shallowReactive, shallowRef } from 'vue'
-import { setCurrentIdentity } from '@/account/current'
-import { chatState } from '@/chat/state'
-import { LocalClient } from '@/client/local/client'
+import { setCurrentIdentity } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
+import { LocalClient } from '@/client/local/local-client'
 import type { CommandBackends } from '@/client/local/deps'
-import type { AvatarRow } from '@/keys/ports'
+import type { AvatarRow } from '@/keys/rows'
 import type { ChatDatabase } from '@/storage/database'
-import type { MessageListHandle, MessageListInputs } from '@/views/messages/contracts'
+import type { MessageListHandle, MessageListProps } from '@/views/messages/component-types'
 import MessageList from '@/views/messages/MessageList.vue'
-import { fakeEngine, storesOver } from '../fakes/stores'
+import { fakeEngine, createStores } from '../fakes/stores'
 
 export interface TimelinesOptions {
   db: ChatDatabase
   me: AvatarRow
-  /** Pixels. */
+  /** Size of the timeline, in pixels. */
   width: number
   height: number
-  /** Hears of each message whose author is to be told that it was seen. */
+  /** Called with the ids of messages for which read receipts are sent. */
   onSeen?: (messageIds: readonly string[]) => void
-  /** Makes rows of the stored history before a message; answers how many. */
+  /** Turns stored history before a message into rows, and returns how many were added. */
   materialize?: (before: string) => Promise<number>
 }
 
-/** A page that shows the timelines of a database, without the network. */
+/** Mounts a message list that shows the chats of a database, without any network. */
 export async function openTimelines(options: TimelinesOptions) {
   const { db, me, onSeen, materialize, ...size } = options
   setCurrentIdentity(me)
@@ -49,10 +49,9 @@ export async function openTimelines(options: TimelinesOptions) {
     },
     timeline: { db },
     receipts: { db },
-    // Whoever asks for the others is told that something broke.
-    commands: commands as CommandBackends,
+    commands,
   })
-  const { pinia, store } = storesOver(client, {
+  const { pinia, store } = createStores(client, {
     ...fakeEngine(),
     async loadCursor(chat) {
       await state.readCursors.loadCursor(chat)
@@ -61,7 +60,7 @@ export async function openTimelines(options: TimelinesOptions) {
   await store.chatsReady
 
   const list = shallowRef<MessageListHandle>()
-  const inputs = shallowRef<Partial<MessageListInputs>>({})
+  const inputs = shallowRef<Partial<MessageListProps>>({})
   const room = shallowReactive(size)
   const app = createApp(() => {
     const chatId = store.currentChat?.id
@@ -90,8 +89,8 @@ export async function openTimelines(options: TimelinesOptions) {
     room,
     list: () => list.value!,
     scroller: () => document.querySelector<HTMLElement>('.virtual-scroll-container')!,
-    /** Shows a chat in place of the one before. */
-    async open(chatId: string, more: Partial<MessageListInputs> = {}): Promise<void> {
+    /** Switches to another chat. */
+    async open(chatId: string, more: Partial<MessageListProps> = {}): Promise<void> {
       inputs.value = more
       await store.connectToChat(me.id, chatId, me.name)
       await nextTick()

@@ -1,20 +1,21 @@
 import { onTestFinished } from 'vitest'
 import type { ChatPorts } from '@/chat/ports'
-import { ChatService } from '@/chat/service'
-import { createChatState } from '@/chat/state'
+import { ChatService } from '@/chat/chat-service'
+import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
-import type { AvatarRow, SeatRow } from '@/keys/ports'
+import type { AvatarRow, SeatRow } from '@/keys/rows'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { WebSocketAdapter } from '@/relay/adapter'
 import type { ChatRow } from '@/storage/schema'
 import { Outbox } from '@/storage/outbox'
-import { keysOf } from '../client-keys'
+import { createClientKeys } from '../client-keys'
+import { testPorts } from '../fakes/chat-ports'
 import { makeIdentity } from '../identity'
 import { testClient } from '../relay/relay-client'
 
-/** A relay connection that only takes notes. */
-class NotingAdapter extends WebSocketAdapter {
+/** A relay adapter that records envelopes instead of sending them. */
+class RecordingAdapter extends WebSocketAdapter {
   readonly sent: TransportEnvelope[] = []
   online = true
 
@@ -33,11 +34,14 @@ class NotingAdapter extends WebSocketAdapter {
 
 type Reader = Pick<Writer, 'avatar' | 'service'>
 
-/** Somebody who writes. The chat service was not started: a test sets what it needs of a chat. */
+/**
+ * A test user for the sending code. The chat service is not started; tests set up the chat state
+ * they need.
+ */
 export class Writer {
   private constructor(
     readonly service: ChatService,
-    readonly relay: NotingAdapter,
+    readonly relay: RecordingAdapter,
     public avatar: AvatarRow,
   ) {}
 
@@ -48,10 +52,17 @@ export class Writer {
     const avatar = await makeIdentity(db, name, store)
     const outbox = new Outbox()
     onTestFinished(() => outbox.stop())
-    const relay = new NotingAdapter(router)
+    const relay = new RecordingAdapter(router)
     const state = createChatState()
-    const keys = keysOf(db, store)
-    const service = new ChatService({ db, adapter: relay, state, keys, ports, outbox })
+    const keys = createClientKeys(db, store)
+    const service = new ChatService({
+      db,
+      adapter: relay,
+      state,
+      keys,
+      ports: testPorts(ports),
+      outbox,
+    })
     service.currentAvatarId = avatar.id
     state.eventStore.setActorId(avatar.id)
     return new Writer(service, relay, avatar)
@@ -61,11 +72,11 @@ export class Writer {
     return this.service.db
   }
 
-  /** Another identity of the same person. */
-  also = (name: string): Promise<AvatarRow> =>
+  /** Creates another identity for the same user. */
+  addIdentity = (name: string): Promise<AvatarRow> =>
     makeIdentity(this.db, name, this.service.keys.keyStore)
 
-  /** A chat with its keys, in which this person sits. */
+  /** Creates a chat with its keys and a seat for this user. */
   async chat(encryptionMode: EncryptionMode, facts: Partial<ChatRow> = {}): Promise<string> {
     const id = `dev:tea:${encryptionMode}`
     const now = new Date()
@@ -101,7 +112,7 @@ export class Writer {
     await this.db.chatIntroductions.put(seat)
   }
 
-  /** What a reader makes of an envelope that this person sent. */
+  /** Decrypts an envelope sent by this user, as the given reader. */
   async opened(transport: TransportEnvelope, { avatar, service }: Reader = this) {
     const { id, did } = avatar
     const { hotKeys } = service.keys
@@ -113,7 +124,7 @@ export class Writer {
     return { ...metadata, ...content } as ProtocolEvent
   }
 
-  /** Whether one of the own identities has signed an envelope. */
+  /** Whether the envelope was signed by the given identity of this user. */
   async isSignedBy({ id, did }: AvatarRow, transport: TransportEnvelope): Promise<boolean> {
     const { envelopes, hotKeys } = this.service.keys
     const { metadata } = await envelopes.decryptEnvelope(transport, transport.c)
@@ -121,7 +132,7 @@ export class Writer {
     return valid && metadata.S === did
   }
 
-  /** The kinds and texts of all that has left, in order. */
+  /** Returns the event type and text of every sent envelope, in order. */
   sent = () =>
     Promise.all(
       this.relay.sent.map(async (envelope) => {

@@ -2,9 +2,12 @@ import type { AccountPlace, AccountPort, AccountValue } from '@/chat/ports'
 
 type Listener = Parameters<AccountPort['onValue']>[0]
 
-/** The storage of an account, as its devices share it. What one writes, all hear at once. */
+/**
+ * Fake account storage shared by several devices. All of them are notified of a write
+ * synchronously.
+ */
 export class SharedAccount {
-  /** By place and key. */
+  /** Keyed by place and key. */
   readonly values = new Map<string, AccountValue & { place: AccountPlace }>()
   readonly #listeners = new Set<Listener>()
 
@@ -17,8 +20,8 @@ export class SharedAccount {
     for (const listener of this.#listeners) listener(place, { key, state })
   }
 
-  /** One device, with a switch of its own. */
-  device(): AccountPort & { turn(on: boolean): void } {
+  /** Returns the port of one more device, which has its own sync switch. */
+  device(): AccountPort & { setSyncEnabled(on: boolean): void } {
     let isOn = true
     const switches = new Set<() => void>()
     const valuesIn = ({ chat, owner, name }: AccountPlace) =>
@@ -26,9 +29,9 @@ export class SharedAccount {
         ({ place }) => place.chat === chat && place.owner === owner && place.name === name,
       )
     return {
-      turn(on) {
+      setSyncEnabled(on) {
         isOn = on
-        for (const tell of switches) tell()
+        for (const listener of switches) listener()
       },
       syncEnabled: () => isOn,
       onSyncSwitch(listener) {

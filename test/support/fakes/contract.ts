@@ -1,3 +1,4 @@
+import { sleep } from '@/base/sleep'
 import type {
   CommandAnswer,
   CommandName,
@@ -18,31 +19,32 @@ interface Watch {
   deliver: (value: unknown) => void
 }
 
-/** A messaging service whose answers a test decides. */
+/** A fake messaging client whose results are controlled by the test. */
 export interface FakeContract {
   client: ContractClient
-  /** What was asked for, in order. */
+  /** The commands received, in order. */
   asked: { name: CommandName; params: CommandParams[CommandName]; origin: string | undefined }[]
-  /** The parameters of the live watches. */
+  /** Returns the parameters of the view's active watches. */
   watched: <Name extends ViewName>(view: Name) => ViewParams[Name][]
 
-  /** From now on a command is answered so. Without this, the answer is an empty value. */
+  /** Sets the function that computes a command's result. The default result is an empty object. */
   answer: <Name extends CommandName>(name: Name, answer: Answer<Name>) => void
-  /** From now on, or the next few times, a command is refused. */
+  /** Refuses a command the next `times` times, or always. */
   refuse: (name: CommandName, code: RefusalCode, times?: number) => void
-  /** From now on a command takes this long (ms). */
+  /** Delays a command's result by `ms` milliseconds. */
   delay: (name: CommandName, ms: number) => void
-  /** New watches of the view say nothing until a value is pushed. */
+  /** Makes new watches of the view deliver nothing until a value is pushed. */
   hold: (view: ViewName) => void
   /**
-   * A value for all watches of the view, and the first one of later watches. A function makes it from
-   * the parameters of each; for those that it answers with nothing, there is no news.
+   * Delivers a value to all watches of the view, and makes it the initial value of later ones. A
+   * function computes the value from each watch's parameters, and returns undefined to skip that
+   * watch.
    */
   push: <Name extends ViewName>(
     view: Name,
     value: ViewValues[Name] | ((params: ViewParams[Name]) => ViewValues[Name] | undefined),
   ) => void
-  /** The view has no source: watching it throws. */
+  /** Makes watching the view throw, as if it had no source. */
   leaveUnsupported: (view: ViewName) => void
 }
 
@@ -59,7 +61,7 @@ export function fakeContract(): FakeContract {
 
   const liveOf = (view: ViewName): Watch[] => [...watches].filter((each) => each.view === view)
 
-  function tell({ view, params, deliver }: Watch): void {
+  function deliverCurrent({ view, params, deliver }: Watch): void {
     const value = values.get(view)?.(params as never)
     if (value !== undefined) deliver(value)
   }
@@ -84,7 +86,7 @@ export function fakeContract(): FakeContract {
     ) {
       asked.push({ name, params, origin })
       const ms = delays.get(name)
-      if (ms) await new Promise((resolve) => setTimeout(resolve, ms))
+      if (ms) await sleep(ms)
       return answerTo(name, params) as CommandAnswer<CommandValues[Name]>
     },
 
@@ -95,7 +97,7 @@ export function fakeContract(): FakeContract {
       watches.add(watch)
       const stop = () => void watches.delete(watch)
       if (as) named.set(as, stop)
-      if (!held.has(view)) tell(watch)
+      if (!held.has(view)) deliverCurrent(watch)
       return stop
     },
   }
@@ -114,7 +116,7 @@ export function fakeContract(): FakeContract {
         view,
         typeof value === 'function' ? (value as (params: never) => unknown) : () => value,
       )
-      for (const watch of liveOf(view)) tell(watch)
+      for (const watch of liveOf(view)) deliverCurrent(watch)
     },
     leaveUnsupported: (view) => void unsupported.add(view),
   }

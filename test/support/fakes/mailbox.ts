@@ -1,7 +1,6 @@
-import type { AcceptedKnock, KnocksPort, MailboxRules } from '@/chat/ports'
-import { separatePorts } from '@/chat/ports'
+import type { AcceptedKnock, ChatPorts, MailboxRules } from '@/chat/ports'
 import type { KeyStore } from '@/keys/sealed/key-store'
-import { sealedPool } from '@/keys/sealed/sealed-keys'
+import { sealPoolKey } from '@/keys/sealed/sealed-keys'
 import {
   computeMailboxChatId,
   computeVaultPoolId,
@@ -10,8 +9,9 @@ import {
   type VaultKeyPair,
 } from '@/protocol/crypto/vault-keys'
 import type { ChatDatabase } from '@/storage/database'
+import { fakeKnocks } from './chat-ports'
 
-/** A mailbox that takes every knock at its door, opened or not. */
+/** A fake mailbox that accepts every knock addressed to it without decrypting it. */
 export class TestMailbox {
   rules: MailboxRules | null = null
   readonly answered: string[] = []
@@ -27,7 +27,7 @@ export class TestMailbox {
     return new TestMailbox(await generateVaultKeyPair())
   }
 
-  /** Stores the pool, as an earlier run of the page would have. */
+  /** Stores the mailbox pool, as an earlier run of the page would have. */
   async store(db: ChatDatabase, keyStore: KeyStore, serverUrl = ''): Promise<void> {
     const { publicKey, privateKey } = this.keys
     const pool = {
@@ -41,20 +41,21 @@ export class TestMailbox {
       vaultPrivateKey: privateKey,
       createdAt: new Date(),
     } as const
-    await db.pools.put(await sealedPool(pool, db, keyStore))
+    await db.pools.put(await sealPoolKey(pool, db, keyStore))
   }
 
-  port(db: () => ChatDatabase): KnocksPort {
+  ports(db: () => ChatDatabase): Pick<ChatPorts, 'mailbox' | 'knocks'> {
     return {
-      ...separatePorts({}).knocks,
-      ensureMailboxPool: async () => (await db().pools.get(this.poolId)) ?? null,
-      configure: (rules) => {
-        this.rules = rules
-        return rules ? this.chatId : ''
+      mailbox: {
+        ensureMailboxPool: async () => (await db().pools.get(this.poolId)) ?? null,
+        mailboxKey: async () => undefined,
       },
-      take: async ({ id, c }): Promise<AcceptedKnock | null> =>
-        this.rules && c === this.chatId ? { id, senderDid: 'did:stranger', kind: 'hello' } : null,
-      answer: async (knockId) => void this.answered.push(knockId),
+      knocks: fakeKnocks({
+        configure: (rules) => void (this.rules = rules),
+        take: async ({ id, c }): Promise<AcceptedKnock | null> =>
+          this.rules && c === this.chatId ? { id, senderDid: 'did:stranger', kind: 'hello' } : null,
+        answer: async (knockId) => void this.answered.push(knockId),
+      }),
     }
   }
 }

@@ -1,11 +1,11 @@
 import { createPinia, defineStore, type Pinia, setActivePinia } from 'pinia'
-import { chatState } from '@/chat/state'
+import { chatState } from '@/chat/chat-state'
 import type { ContractClient } from '@/client/contract/types'
 import { type ChatEngine, setUpChatStore } from '@/stores/chat'
 import { setUpParticipants } from '@/stores/participants'
 import { type FakeContract, fakeContract } from './contract'
 
-/** An engine that opens every chat at once. */
+/** A fake engine whose operations succeed immediately and do nothing. */
 export const fakeEngine = (): ChatEngine => ({
   ready: async () => {},
   open: async () => {},
@@ -14,23 +14,23 @@ export const fakeEngine = (): ChatEngine => ({
   loadCursor: async () => {},
   follow() {},
   introduce: async () => {},
-  tidy: async () => {},
+  runHousekeeping: async () => {},
 })
 
 /**
- * Gives the page's stores a fake contract. What asks for them from now on, components included, gets
- * these.
+ * Creates the page's stores over a fake contract. Later `use…Store()` calls, including those in
+ * components, get these stores.
  */
 export const fakeStores = (contract: FakeContract = fakeContract(), engine = fakeEngine()) => ({
-  ...storesOver(contract.client, engine),
+  ...createStores(contract.client, engine),
   contract,
 })
 
-/** The same with any contract. */
-export function storesOver(contract: ContractClient, engine = fakeEngine()) {
+/** Like `fakeStores`, for any contract client. */
+export function createStores(contract: ContractClient, engine = fakeEngine()) {
   const pinia: Pinia = createPinia()
   setActivePinia(pinia)
-  // A store is made once for each name, and this comes first.
+  // Pinia creates one store per id, so defining these first overrides the real ones.
   const participants = defineStore('participants', () => setUpParticipants(contract))(pinia)
   const store = defineStore('chat', () =>
     setUpChatStore({

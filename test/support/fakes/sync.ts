@@ -1,15 +1,15 @@
 import type { HistorySync } from '@/chat/start/sync-requests'
-import type { SyncProgress } from '@/sync/context'
+import type { SyncProgress } from '@/sync/sync-context'
 
-/** A history sync that only takes notes and answers. */
-export class AnsweringSync implements HistorySync {
+/** A fake history sync that records its calls and reports success. */
+export class FakeHistorySync implements HistorySync {
   readonly asked: Parameters<HistorySync['initiateSync']>[] = []
   readonly lost: Parameters<HistorySync['noteLost']>[] = []
   mostAtOnce = 0
   report: (progress: SyncProgress) => void = () => {}
   #running = 0
 
-  /** `work` stands for a cycle of the sync. */
+  /** `work` simulates one sync cycle. */
   constructor(private readonly work: (chatId: string) => Promise<unknown> = async () => {}) {}
 
   async initiateSync(...sync: Parameters<HistorySync['initiateSync']>): Promise<void> {

@@ -2,21 +2,24 @@ import { onTestFinished, vi } from 'vitest'
 import { PoolRouter } from '@/relay/router'
 import { silenceLog } from './relay-client'
 
-/** A relay without a network, in a time that the test moves. It takes every call and answers every text. */
-class QuietLine {
+/**
+ * An in-memory relay for tests with fake timers. By default it accepts every connection and replies
+ * to every frame with a pong.
+ */
+class FakeRelay {
   isUp = true
   answers = true
-  /** When sockets were opened, in milliseconds. */
+  /** The time at which each socket was opened, in milliseconds. */
   readonly openings: number[] = []
-  /** Says something to the client. */
-  say = (): void => {}
-  /** Ends the newest socket. */
+  /** Sends a pong to the client. */
+  sendPong = (): void => {}
+  /** Closes the newest socket. */
   cut = (): void => {}
 }
 
-/** A router whose every socket leads to one quiet line. */
-export function routerOnQuietLine() {
-  const line = new QuietLine()
+/** Creates a router whose sockets all connect to one fake relay, and enables fake timers. */
+export function routerWithFakeRelay() {
+  const line = new FakeRelay()
   vi.useFakeTimers()
   vi.stubGlobal('WebSocket', socketTo(line))
   silenceLog()
@@ -30,7 +33,7 @@ export function routerOnQuietLine() {
   return { line, router }
 }
 
-const socketTo = (line: QuietLine) =>
+const socketTo = (line: FakeRelay) =>
   class {
     readyState = 0
     bufferedAmount = 0
@@ -41,7 +44,7 @@ const socketTo = (line: QuietLine) =>
 
     constructor() {
       line.openings.push(Date.now())
-      line.say = () => this.onmessage?.({ data: '{"type":"pong"}' })
+      line.sendPong = () => this.onmessage?.({ data: '{"type":"pong"}' })
       line.cut = () => this.onclose?.({})
       queueMicrotask(() => {
         if (line.isUp) {
@@ -54,7 +57,7 @@ const socketTo = (line: QuietLine) =>
     }
 
     send(): void {
-      if (line.answers) queueMicrotask(line.say)
+      if (line.answers) queueMicrotask(line.sendPong)
     }
 
     close(): void {

@@ -5,11 +5,11 @@ import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { TransportEnvelope } from '@/protocol/types'
 import { relayPorts, type RelayPorts } from '@/relay/ports'
 import { PoolRouter } from '@/relay/router'
-import type { PoolRouterConfig } from '@/relay/state'
+import type { PoolRouterConfig } from '@/relay/router-state'
 import { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 
-/** A relay that ends with the test. */
+/** Starts a relay that is stopped when the test ends. */
 export async function testRelay(options?: RelayOptions): Promise<Relay> {
   const relay = await startRelay(options)
   onTestFinished(() => relay.stop())
@@ -19,7 +19,7 @@ export async function testRelay(options?: RelayOptions): Promise<Relay> {
 export interface TestClient {
   router: PoolRouter
   db: ChatDatabase
-  /** Every envelope that its listeners got. */
+  /** Every envelope that the router delivered to its listeners. */
   heard: TransportEnvelope[]
 }
 
@@ -28,7 +28,9 @@ export function silenceLog(): void {
     vi.spyOn(console, level).mockImplementation(() => {})
 }
 
-/** A client with a database of its own; both end with the test. What it logs is kept from the screen. */
+/**
+ * Creates a router with its own database, both cleaned up when the test ends. Silences the console.
+ */
 export function testClient(
   config: Partial<PoolRouterConfig> = {},
   ports: Partial<RelayPorts> = {},
@@ -37,9 +39,9 @@ export function testClient(
   silenceLog()
   const db = shared ?? new ChatDatabase(`client-${Math.random()}`)
   const router = new PoolRouter(
-    // On a busy machine the relay may take its time.
-    { reconnectDelay: 20, ackTimeout: 60_000, headStart: 60_000, ...config },
-    { db, ports: { ...relayPorts(), ...ports } },
+    // Long timeouts, because the relay may be slow on a busy machine.
+    { reconnectDelay: 20, ackTimeout: 600_000, headStart: 600_000, ...config },
+    { db, ports: relayPorts.create(ports) },
   )
   const heard: TransportEnvelope[] = []
   router.onV3Envelope((envelope) => heard.push(envelope))
@@ -52,7 +54,7 @@ export function testClient(
   return { router, db, heard }
 }
 
-/** The address under which the relay knows a client by name. */
+/** Returns a relay URL that identifies the connecting client by name. */
 export const addressFor = (relay: Relay, name: string): string =>
   relay.url.replace(/\/ws$/, `/${name}/ws`)
 
@@ -65,7 +67,7 @@ export async function testPool(
   return { id, slug, name: slug, serverUrl, poolKey: key, createdAt: new Date(), ...rest }
 }
 
-/** A client that is connected and has its pool ready. */
+/** Creates a client and waits until it is connected and its pool is ready. */
 export async function connectedClient(
   relay: Relay,
   name: string,

@@ -2,11 +2,17 @@ import { pinnedAccessState } from '@/protocol/events/genesis'
 import { buildChunkId } from '@/protocol/time'
 import type { StreamType } from '@/protocol/types'
 import type { ChatRow, ChunkCacheRow, RawEventRow, SeatRow } from '@/storage/schema'
-import { getUTCDateString, hourOf } from '@/sync/chunks'
+import { getUTCDateString, getUTCHourString } from '@/sync/chunks/chunks'
 import { participationOf } from '@/sync/participation'
-import type { ChunkView, LoggedSpan, StreamSpan, SyncStorage, TimeSpan } from '@/sync/storage'
+import type {
+  ChunkView,
+  SpanEventIds,
+  StreamSpan,
+  SyncStorage,
+  TimeSpan,
+} from '@/sync/storage/sync-storage'
 
-/** What a member's device stores, in memory: it waits for no timer, so that a test can move them. */
+/** In-memory sync storage. It uses no timers, so it works in tests with fake timers. */
 export class MemorySyncStorage implements SyncStorage {
   readonly events = new Map<string, RawEventRow>()
   readonly chunks = new Map<string, ChunkView>()
@@ -14,7 +20,7 @@ export class MemorySyncStorage implements SyncStorage {
   readonly chats = new Map<string, Partial<ChatRow>>()
   readonly seats: SeatRow[] = []
 
-  async readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<LoggedSpan[]> {
+  async readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<SpanEventIds[]> {
     return spans.map((span) => {
       const events = this.#log(chatId, span)
       const newest = events.at(-1)?.wallClockTime.getTime() ?? 0
@@ -103,7 +109,7 @@ export class MemorySyncStorage implements SyncStorage {
     return seats.find(({ isActive }) => isActive) ?? seats.at(-1)
   }
 
-  /** In the order of time, then of ids. */
+  /** Returns the chat's events, sorted by time and then by id. */
   #log(chatId: string, span?: TimeSpan & Partial<StreamSpan>): RawEventRow[] {
     return [...this.events.values()]
       .filter(
@@ -119,7 +125,7 @@ export class MemorySyncStorage implements SyncStorage {
     const date = getUTCDateString(wallClockTime)
     const id = buildChunkId(chatId, streamType, date, 0)
     const day = this.days.get(id)
-    const hour = hourOf(wallClockTime.getTime())
+    const hour = getUTCHourString(wallClockTime.getTime())
     const hours = { ...day?.hours, [hour]: { n: (day?.hours[hour]?.n ?? 0) + 1, h: '' } }
     const stale = { hash: '', hours, dirty: true, updatedAt: new Date() }
     const count = (day?.count ?? 0) + 1

@@ -2,8 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import { LocalClient } from '../client'
-import type { CommandBackends } from '../deps'
+import { LocalClient } from '../local-client'
 import { chatCommands } from './chats'
 
 beforeEach(() => {
@@ -11,10 +10,9 @@ beforeEach(() => {
   return () => void vi.unstubAllGlobals()
 })
 
-const contractOf = ({ service }: ChatClient) =>
-  new LocalClient({ commands: chatCommands(service) as CommandBackends })
+const contractOf = ({ service }: ChatClient) => new LocalClient({ commands: chatCommands(service) })
 
-it('brings somebody into a chat whose relay they never heard of', async () => {
+it('joins by invite link, with and without a password, on a relay the guest does not know yet', async () => {
   const relay = await testRelay()
   const anna = await ChatClient.named('anna', relay)
   const boris = await ChatClient.named('boris')
@@ -57,7 +55,7 @@ it('brings somebody into a chat whose relay they never heard of', async () => {
   })
 })
 
-it('gives nobody an open link in place of a personal one', async () => {
+it('refuses a personal invite instead of creating an open link', async () => {
   const anna = await ChatClient.named('anna')
   const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
   const params = { chat, personalFor: 'did:kiv:boris', confirmed: true }

@@ -1,12 +1,12 @@
-import type { ChatService } from '@/chat/service'
+import { omitNullish } from '@/base/values'
+import type { ChatService } from '@/chat/chat-service'
 import type { InviteDescription } from '../../contract/types'
-import { RefusedWork } from '../deadline'
+import { CommandError } from '../refusals'
 import type { CommandBackends } from '../deps'
 import { inviteCarriesChatKeys } from '@/invites/link'
-import { InviteService } from '@/invites/service'
-import { omitNullish } from '@/protocol/encoding'
+import { InviteService } from '@/invites/invite-service'
 
-/** What the contract's commands on chats and invites do with the engine of a page. */
+/** Implements the chat and invite commands on top of the in-page engine. */
 export function chatCommands(
   chats: ChatService,
 ): Pick<CommandBackends, 'createChat' | 'createInvite' | 'describeInvite' | 'joinChat'> {
@@ -29,9 +29,9 @@ export function chatCommands(
     },
 
     async createInvite({ chat, personalFor, password, expiresInHours: expiresIn, confirmed }) {
-      // An open link in its place would let everybody in.
+      // Falling back to an open link would let anyone join.
       if (personalFor)
-        throw new RefusedWork('unsupported', 'Личных приглашений это окно не выпускает')
+        throw new CommandError('unsupported', 'Личных приглашений это окно не выпускает')
       const options = omitNullish({ password, expiresIn, confirmed })
       return (await invites.generateInviteLink(chat, options)).url
     },

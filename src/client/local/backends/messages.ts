@@ -1,7 +1,7 @@
-import type { ChatService } from '@/chat/service'
+import type { ChatService } from '@/chat/chat-service'
 import type { CommandBackends } from '../deps'
 
-/** What the contract's commands on messages do with the engine of a page. */
+/** Implements the message commands on top of the in-page engine. */
 export function messageCommands(
   chats: ChatService,
 ): Pick<
@@ -17,7 +17,8 @@ export function messageCommands(
     materialize: ({ chat, before = '', limit }) =>
       chats.materializeChunkBefore(chat, before, limit),
 
-    // Before the services are up, nobody knows who reads: what was seen would be lost.
+    // Wait for the services: until they are up there is no identity, and the read position would be
+    // lost.
     async markRead({ chat, until }) {
       await chats.whenServicesUp()
       await readCursors.advanceCursor(chat, until, `viewport-${until}`)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { pinnedChats, setChatPinned } from './pins'
+import { pinTimesByChat, setChatPinned } from './pins'
 
-test('a chat is pinned and unpinned once', async () => {
+test('pins and unpins a chat, skipping writes that would change nothing', async () => {
   interface Body {
     t?: object
     s?: { t: number }
@@ -26,7 +26,7 @@ test('a chat is pinned and unpinned once', async () => {
 
   const stored = Array.from(values, ([key, { s }]) => ({ key, state: s }))
   expect(
-    pinnedChats([...stored, { key: 'chat:2', state: {} }, { key: 'chat:', state: {} }]),
+    pinTimesByChat([...stored, { key: 'chat:2', state: {} }, { key: 'chat:', state: {} }]),
   ).toEqual(
     new Map([
       ['dev:1', 9],

@@ -1,12 +1,12 @@
 import type { BlockAccess } from '@/chat/devices/blocks'
 import { isRecord } from '@/protocol/encoding'
 
-/** The collection that names pinned chats. */
+/** Name of the collection that lists the pinned chats. */
 export const PINNED_COLLECTION = 'pinned'
 
 const CHAT = 'chat:'
 
-/** Pins a chat for all devices of the account, or unpins it. */
+/** Pins or unpins a chat on all devices of the account. */
 export async function setChatPinned(
   access: BlockAccess,
   chatId: string,
@@ -20,8 +20,10 @@ export async function setChatPinned(
   await access.write(chat, { owner, name: PINNED_COLLECTION, key, body })
 }
 
-/** The pinned chats, and when each was pinned (µs), as far as that is known. */
-export const pinnedChats = (
+/**
+ * Maps the id of each pinned chat to the time it was pinned (µs), or undefined if that is unknown.
+ */
+export const pinTimesByChat = (
   values: readonly { key: string; state: unknown }[],
 ): Map<string, number | undefined> =>
   new Map(

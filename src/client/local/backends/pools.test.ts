@@ -3,8 +3,7 @@ import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
 import type { PoolConfig } from '@/storage/schema'
 import { testClient } from '@test/support/relay/relay-client'
-import { LocalClient } from '../client'
-import type { CommandBackends } from '../deps'
+import { LocalClient } from '../local-client'
 import { editedPoolRecord, poolBackends } from './pools'
 import { until } from '@test/support/until'
 
@@ -20,7 +19,7 @@ const pool: PoolConfig = {
 }
 const idOf = async (slug: string, key: string) => `${slug}/${key}`
 
-test('a changed pool keeps its id and origin as long as it can', async () => {
+test('editing a pool changes its id only for a new key or slug, and its origin only for a new key or URL', async () => {
   const cases: [Parameters<typeof editedPoolRecord>[1], object][] = [
     [{ name: ' New ' }, { record: { ...pool, name: 'New' } }],
     [{ name: ' ', slug: '', serverUrl: ' ', key: '' }, { record: pool }],
@@ -37,13 +36,13 @@ test('a changed pool keeps its id and origin as long as it can', async () => {
   expect((await editedPoolRecord(pool, { icon: '' }, idOf)).record).not.toHaveProperty('icon')
 })
 
-test('pools are added while their relay is down, and refused in words', async () => {
+test('adds a pool while its relay is down, and refuses invalid pool commands with a message', async () => {
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { db, router } = testClient()
   await router.initialize()
-  // Nobody answers there, and the attempt takes its time.
+  // Simulate an unreachable relay: the connection attempt never settles.
   const connect = vi.spyOn(router, 'connectToServer').mockReturnValueOnce(new Promise(() => {}))
-  const commands = poolBackends({ db, router }) as CommandBackends
+  const commands = poolBackends({ db, router })
   const client = new LocalClient({ commands })
   const fields = { name: ' Lab ', slug: 'lab', serverUrl: 'ws://127.0.0.1:9', key: 'secret' }
   const id = await computePoolId('lab', 'secret')
@@ -60,7 +59,7 @@ test('pools are added while their relay is down, and refused in words', async ()
   const vault = { ...pool, id: 'box', slug: 'box', type: 'vault' } as const
   await db.savePool(vault)
   const before = await db.getAllPools()
-  for (const [answer, words] of [
+  for (const [answer, text] of [
     [
       client.command('pool.update', { pool: 'box', name: 'Mine' }),
       'Личный ящик не настраивают: право в нём доказывается подписью',
@@ -72,7 +71,7 @@ test('pools are added while their relay is down, and refused in words', async ()
     [client.command('pool.key', { pool: 'none' }), 'Пула с таким идентификатором нет'],
     [client.command('pool.update', { pool: 'none' }), 'Пула с таким идентификатором нет'],
   ] as const)
-    expect(await answer).toEqual(refused(words))
+    expect(await answer).toEqual(refused(text))
   expect(await db.getAllPools()).toEqual(before)
 
   await client.command('pool.add', { ...fields, slug: 'far' })

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatDatabase } from '@/storage/database'
@@ -5,14 +6,14 @@ import type { PoolConfig } from '@/storage/schema'
 import type { CommandParams } from '../../contract/types'
 import type { CommandBackends } from '../deps'
 
-export interface PoolPlaces {
+export interface PoolBackendDeps {
   db: Pick<ChatDatabase, 'getPool'>
   router: Pick<PoolRouter, 'addPool' | 'updatePool' | 'removePool' | 'connectToServer'>
 }
 
-/** What the pool commands do in the page. */
+/** Implements the pool commands in the page. */
 export const poolBackends = (
-  places: PoolPlaces,
+  places: PoolBackendDeps,
 ): Pick<CommandBackends, 'addPool' | 'updatePool' | 'removePool' | 'poolKey'> => ({
   addPool: (params) => poolAddBackend(places, params),
   updatePool: (params) => poolUpdateBackend(places, params),
@@ -20,9 +21,11 @@ export const poolBackends = (
   poolKey: (params) => poolKeyBackend(places, params),
 })
 
-/** Answers the id as soon as the pool is stored: its relay may be away. */
+/**
+ * Returns the pool id once the pool is stored, without waiting for its relay, which may be down.
+ */
 async function poolAddBackend(
-  { router }: PoolPlaces,
+  { router }: PoolBackendDeps,
   { name, slug, serverUrl, key, icon, color }: CommandParams['pool.add'],
 ): Promise<string> {
   const id = await computePoolId(slug, key)
@@ -37,14 +40,12 @@ async function poolAddBackend(
     origin: 'user',
     createdAt: new Date(),
   })
-  router.connectToServer(serverUrl, [id]).catch((error: unknown) => {
-    console.error('[pools] Новый пул не подключился:', error)
-  })
+  router.connectToServer(serverUrl, [id]).catch(logError('[pools] Новый пул не подключился:'))
   return id
 }
 
 async function poolUpdateBackend(
-  { db, router }: PoolPlaces,
+  { db, router }: PoolBackendDeps,
   params: CommandParams['pool.update'],
 ): Promise<string> {
   const current = await storedPool(db, params.pool)
@@ -55,14 +56,17 @@ async function poolUpdateBackend(
   return record.id
 }
 
-/** The record after a change; `oldId` when a new key or slug gave the pool another id. */
+/**
+ * Applies an edit to a pool record. Also returns `oldId` if a new key or slug changed the pool's
+ * id.
+ */
 export async function editedPoolRecord(
   current: PoolConfig,
   params: Omit<CommandParams['pool.update'], 'pool'>,
   idOf = computePoolId,
 ): Promise<{ record: PoolConfig; oldId?: string }> {
   const { icon: oldIcon, color: oldColor, ...kept } = current
-  // A form that could not fetch the key sends an empty one.
+  // The edit form sends an empty key if it could not load the current one.
   const poolKey = params.key || current.poolKey
   const slug = params.slug?.trim() || current.slug
   const serverUrl = params.serverUrl?.trim() || current.serverUrl
@@ -85,7 +89,7 @@ export async function editedPoolRecord(
 }
 
 async function poolRemoveBackend(
-  { db, router }: PoolPlaces,
+  { db, router }: PoolBackendDeps,
   { pool }: CommandParams['pool.remove'],
 ): Promise<void> {
   if ((await db.getPool(pool))?.type === 'vault')
@@ -94,11 +98,11 @@ async function poolRemoveBackend(
 }
 
 const poolKeyBackend = async (
-  { db }: PoolPlaces,
+  { db }: PoolBackendDeps,
   { pool }: CommandParams['pool.key'],
 ): Promise<string> => (await storedPool(db, pool)).poolKey
 
-async function storedPool(db: PoolPlaces['db'], id: string): Promise<PoolConfig> {
+async function storedPool(db: PoolBackendDeps['db'], id: string): Promise<PoolConfig> {
   const pool = await db.getPool(id)
   if (!pool) throw new Error('Пула с таким идентификатором нет')
   return pool

@@ -3,11 +3,11 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { until } from '@test/support/until'
 import type { PeriodEntry } from '../../contract/types'
-import { LocalClient } from '../client'
+import { LocalClient } from '../local-client'
 import type { AvatarRow } from '@/storage/schema'
 import { engineSources } from './sources'
 
-it('tells who was a member once that is worked out, though nobody comes or goes', async () => {
+it('delivers membership periods once they are computed, even without a membership change', async () => {
   const anna = await ChatClient.named('anna')
   const chat = await anna.create()
   const contract = new LocalClient(contractDeps(anna.service, () => anna.avatar))
@@ -16,14 +16,14 @@ it('tells who was a member once that is worked out, though nobody comes or goes'
   await until(() => expect(periods).toMatchObject([{ did: anna.did, isCreator: true }]))
 })
 
-it('reads the chats anew for another person, not for a new name', async () => {
+it('signals an identity change when the user switches, but not when they are renamed', async () => {
   const anna = await ChatClient.named('anna')
   let reader: AvatarRow | null = null
-  let tell = () => {}
+  let emitChange = () => {}
   const { chats } = engineSources(anna.service, {
     current: () => reader,
     onChanged(listener) {
-      tell = listener
+      emitChange = listener
       return () => {}
     },
   })
@@ -31,7 +31,7 @@ it('reads the chats anew for another person, not for a new name', async () => {
   chats?.onIdentityChanged?.(changed)
   const become = (next: AvatarRow | null) => {
     reader = next
-    tell()
+    emitChange()
     return changed.mock.calls.length
   }
   expect(become(anna.avatar)).toBe(1)

@@ -1,29 +1,29 @@
 import { watch } from 'vue'
-import { currentIdentity } from '@/account/current'
+import { currentIdentity } from '@/account/current-user'
 import { createAvatar } from '@/account/identities'
-import type { ChatService } from '@/chat/service'
+import { omitNullish } from '@/base/values'
+import type { ChatService } from '@/chat/chat-service'
 import { Listeners } from '@/base/listeners'
 import type { ProfileSelf } from '../../contract/types'
-import { RefusedWork } from '../deadline'
-import type { Changing, LocalClientDeps, ProfileSource } from '../deps'
+import { CommandError } from '../refusals'
+import type { ChangeSource, LocalClientDeps, ProfileSource } from '../deps'
 import { rosterSource } from '../watches/members'
-import { omitNullish } from '@/protocol/encoding'
 import { liveQuery } from '@/storage/db/live-query'
 import type { AvatarRow } from '@/storage/schema'
 
-/** Whose chats these are. Also tells when something about them changed. */
-export interface Reader extends Changing {
+/** Provides the current identity, and notifies listeners when it or its profile changes. */
+export interface IdentitySource extends ChangeSource {
   current(): AvatarRow | null
 }
 
-/** The identity on screen. */
-export const readerOfPage: Reader = {
+/** The identity that is currently active in the page. */
+export const pageIdentitySource: IdentitySource = {
   current: currentIdentity,
   onChanged: (listener) => watch(currentIdentity, listener),
 }
 
-/** Calls only when the reader is somebody else. */
-function onOtherReader(reader: Reader, listener: () => void): () => void {
+/** Calls the listener when the user switches to another identity, but not on profile edits. */
+function onIdentitySwitch(reader: IdentitySource, listener: () => void): () => void {
   let known = reader.current()
   return reader.onChanged(() => {
     const before = known
@@ -32,11 +32,11 @@ function onOtherReader(reader: Reader, listener: () => void): () => void {
   })
 }
 
-/** Where the contract's views read what they show, for one engine. */
-export function engineSources(chats: ChatService, reader: Reader): LocalClientDeps {
+/** Builds the data sources of the contract's views from one chat engine. */
+export function engineSources(chats: ChatService, reader: IdentitySource): LocalClientDeps {
   const { db, state, wsAdapter } = chats
   const { membershipCache: rosters, membershipPeriods: periods, presence } = state
-  // Views may ask for members before the services are up.
+  // Views may request members before the services have started.
   rosters.setDatabase(db)
   const router = wsAdapter.getPoolRouter()
   const database = { db }
@@ -48,9 +48,9 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       db,
       localUserId: () => reader.current()?.id,
       myDid,
-      onIdentityChanged: (listener) => onOtherReader(reader, listener),
+      onIdentityChanged: (listener) => onIdentitySwitch(reader, listener),
       onPoolsChanged: (listener) =>
-        both(router.onPoolsChanged(listener), router.onPoolReady(listener)),
+        combineStops(router.onPoolsChanged(listener), router.onPoolReady(listener)),
       pools() {
         const [home] = router.getUserPools()
         const slugs = router.getPools().map(({ slug }) => slug)
@@ -67,7 +67,7 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       lastSeen: presence.lastSeenAt,
       self: myDid,
       onChanged: (listener) =>
-        both(
+        combineStops(
           onRoster(listener),
           watch(() => presence.version, listener),
         ),
@@ -80,12 +80,13 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
           .getPeriods(chat, db)
           .then(() => periodsBuilt.emit())
           .catch((error: unknown) => console.warn('[ChatStore] Periods of a chat:', error)),
-      onChanged: (listener) => both(onRoster(listener), periodsBuilt.add(listener)),
+      onChanged: (listener) => combineStops(onRoster(listener), periodsBuilt.add(listener)),
     },
     connection: { relays: router.getConnections, onChanged: router.onConnection },
     pools: {
       pools: () => db.getAllPools(),
-      // The first pool is stored before there is a router, and others by other tabs.
+      // Watch the table, not the router: the first pool is stored before the router exists, and
+      // other tabs can add pools too.
       onChanged(listener) {
         const error = (failure: unknown) => console.error('[ChatStore] Pools:', failure)
         return liveQuery(() => db.pools.toArray()).subscribe({ next: listener, error }).unsubscribe
@@ -96,7 +97,7 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
       pending: router.pendingForChat,
       poolOf: router.getPoolIdForChat,
       onChanged: (listener) =>
-        both(router.onSubscriptionsChanged(listener), router.onPoolsChanged(listener)),
+        combineStops(router.onSubscriptionsChanged(listener), router.onPoolsChanged(listener)),
     },
     profile: profileSource(chats, reader),
     sending: { rows: () => [], onChanged: () => () => {} },
@@ -112,14 +113,15 @@ export function engineSources(chats: ChatService, reader: Reader): LocalClientDe
 }
 
 const notHere = async (): Promise<never> => {
-  throw new RefusedWork('unsupported', 'Это окно такого не умеет')
+  throw new CommandError('unsupported', 'Это окно такого не умеет')
 }
 
-function profileSource(chats: ChatService, reader: Reader): ProfileSource {
+function profileSource(chats: ChatService, reader: IdentitySource): ProfileSource {
   const account = () => chats.ports.account
   return {
     self: () => selfOf(chats, reader.current()),
-    onChanged: (listener) => both(reader.onChanged(listener), account().onSyncSwitch(listener)),
+    onChanged: (listener) =>
+      combineStops(reader.onChanged(listener), account()?.onSyncSwitch(listener)),
     async create(name, lang) {
       const avatar = await createAvatar(name, undefined, undefined, lang)
       return { id: avatar.did, name: avatar.name }
@@ -127,11 +129,11 @@ function profileSource(chats: ChatService, reader: Reader): ProfileSource {
     setImage: notHere,
     setLang: notHere,
     setName: notHere,
-    syncEnabled: () => account().syncEnabled(),
+    syncEnabled: () => account()?.syncEnabled() ?? false,
     setSyncEnabled: notHere,
     async storageChat() {
       const identity = reader.current()
-      return (identity && (await account().storageChat(identity))) ?? ''
+      return (identity && (await account()?.storageChat(identity))) ?? ''
     },
   }
 }
@@ -143,8 +145,8 @@ function selfOf({ keys }: ChatService, identity: AvatarRow | null): ProfileSelf 
   return { id: did, name, ...omitNullish({ image, lang, coldPublicKey }) }
 }
 
-const both =
-  (...stops: (() => void)[]) =>
+const combineStops =
+  (...stops: ((() => void) | undefined)[]) =>
   (): void => {
-    for (const stop of stops) stop()
+    for (const stop of stops) stop?.()
   }

@@ -1,11 +1,11 @@
 import type { ProfileValue } from '../../contract/types'
 import type { ProfileSource } from '../deps'
-import { followWith, logFailure, parallelBuilds } from './builds'
-import { follow, requireChat, sourceOf, type View } from './start'
+import { rebuildOnChange, logViewFailure, parallelBuilds } from './view-builder'
+import { deliverOnChange, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
-export const watchProfile: View<'profile'> = ({ profile }, _, deliver) => {
-  const source = sourceOf(profile, 'profile')
-  return followWith(
+export const watchProfile: ViewWatcher<'profile'> = ({ profile }, _, deliver) => {
+  const source = requireSource(profile, 'profile')
+  return rebuildOnChange(
     parallelBuilds('profile', () => profileViewOf(source), deliver),
     source,
   )
@@ -32,16 +32,16 @@ async function cardOf(source: ProfileSource): Promise<ProfileValue['card'] | nul
   }
 }
 
-export const watchKnocks: View<'knocks'> = ({ knocks }, _, deliver) => {
-  const source = sourceOf(knocks, 'knocks')
-  const stop = follow(source, () => deliver({ knocks: source.peek() }))
-  // What is known stays on screen when nothing newer can be had.
-  void (async () => source.refresh())().catch((error: unknown) => logFailure('knocks', error))
+export const watchKnocks: ViewWatcher<'knocks'> = ({ knocks }, _, deliver) => {
+  const source = requireSource(knocks, 'knocks')
+  const stop = deliverOnChange(source, () => deliver({ knocks: source.peek() }))
+  // If the refresh fails, the knocks already delivered stay on screen.
+  void (async () => source.refresh())().catch((error: unknown) => logViewFailure('knocks', error))
   return stop
 }
 
-/** One value, counted when it is asked for. */
-export const watchSpace: View<'space'> = ({ space }, _, deliver) => {
+/** Delivers a single value: storage usage is measured once, when the watch starts. */
+export const watchSpace: ViewWatcher<'space'> = ({ space }, _, deliver) => {
   const unknown = () => deliver({ usedBytes: 0, unknown: true })
   if (space)
     space.usage().then(deliver, (error: unknown) => {
@@ -52,8 +52,8 @@ export const watchSpace: View<'space'> = ({ space }, _, deliver) => {
   return () => {}
 }
 
-export const watchSending: View<'sending'> = ({ sending }, params, deliver) => {
-  const source = sourceOf(sending, 'sending')
+export const watchSending: ViewWatcher<'sending'> = ({ sending }, params, deliver) => {
+  const source = requireSource(sending, 'sending')
   const chat = requireChat('sending', params)
-  return follow(source, () => deliver({ chatId: chat, sending: source.rows(chat) }))
+  return deliverOnChange(source, () => deliver({ chatId: chat, sending: source.rows(chat) }))
 }

@@ -1,13 +1,13 @@
 import type { CallPhase, CallValue } from '../../contract/types'
-import { follow, requireChat, sourceOf, type View } from './start'
+import { deliverOnChange, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
-export const watchCall: View<'call'> = ({ calls }, params, deliver) => {
-  const source = sourceOf(calls, 'call', 'без источника: звонки не подняты')
+export const watchCall: ViewWatcher<'call'> = ({ calls }, params, deliver) => {
+  const source = requireSource(calls, 'call', 'без источника: звонки не подняты')
   const chat = requireChat('call', params)
-  return follow(source, () => deliver(source.view(chat)))
+  return deliverOnChange(source, () => deliver(source.view(chat)))
 }
 
-/** A call as the page's call service shows it. */
+/** The state of a call as reported by the page's call service. */
 export interface PageCall {
   chatId: string
   phase: string
@@ -31,7 +31,9 @@ const CALL_PHASE_NAMES: ReadonlyMap<string, CallPhase> = new Map([
   ['reconnecting', 'ringing-out'],
 ])
 
-/** @param ownSpot this device, as participants name it */
+/**
+ * Converts a call to its contract form. `ownSpot` identifies this device among the participants.
+ */
 export const callViewOf = (call: PageCall, ownSpot: string): CallValue => ({
   chatId: call.chatId,
   phase: CALL_PHASE_NAMES.get(call.phase) ?? 'idle',

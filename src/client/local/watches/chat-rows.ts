@@ -1,37 +1,38 @@
+import { omitNullish } from '@/base/values'
 import { abbreviateDid } from '@/protocol/crypto/did'
-import { isRecord, omitNullish } from '@/protocol/encoding'
+import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow as ChatRecord } from '@/storage/schema'
 import { isPackChatTitle } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
 import type { ChatsSource } from '../deps'
-import { compareTexts } from './collections'
+import { compareStrings } from './collections'
 
-/** How long a left chat stays on the device. */
+/** How long a chat stays on the device after the user leaves it. */
 const PURGE_AFTER_LEAVE_MS = 7 * 24 * 60 * 60 * 1000
 
-/** What the chat list shows beside the chats' own records. */
+/** Data that chat list rows need in addition to the chat records. */
 export interface ChatFacts {
   myDid: string | undefined
   /** Nicknames from the address book, by DID. */
   nicknames: ReadonlyMap<string, string>
-  /** Until when the own seats are muted (ms), by chat. */
+  /** When the user's mute of each chat ends (ms), by chat id. */
   mutes: ReadonlyMap<string, number>
-  /** When chats were pinned (µs). */
+  /** When each pinned chat was pinned (µs), by chat id. */
   pins: ReadonlyMap<string, number | undefined>
   pools: PoolFacts | undefined
-  /** The other persons of direct chats, by chat. */
-  peers: ReadonlyMap<string, Peer>
+  /** The other participant of each direct chat, by chat id. */
+  peers: ReadonlyMap<string, DirectChatPeer>
 }
 
 type PoolFacts = ReturnType<NonNullable<ChatsSource['pools']>>
 
-export interface Peer {
-  /** Whom the chat's record names. */
+export interface DirectChatPeer {
+  /** The peer's DID according to the chat record. */
   expected: string | undefined
   did: string | undefined
-  /** As they call themselves; empty when that is not known. */
+  /** The peer's self-chosen name, or an empty string if unknown. */
   name: string
 }
 
@@ -86,13 +87,15 @@ function titleOf(record: ChatRecord, { nicknames, peers, myDid }: ChatFacts): st
   return nicknames.get(did) || name || abbreviateDid(peerDidOf(record, myDid) ?? '') || record.name
 }
 
-/** The other person of a direct chat. */
+/** Returns the DID of the other participant in a direct chat. */
 export const peerDidOf = (
   { targetDid, creatorDid }: ChatRecord,
   myDid: string | undefined,
 ): string | undefined => [targetDid, creatorDid].find((did) => did && did !== myDid)
 
-/** Whether nothing can be exchanged, since the chat's pool is not set up here. */
+/**
+ * Whether the chat's pool is not configured on this device, so that no messages can be exchanged.
+ */
 function isPoolMissing(chatId: string, pools: PoolFacts | undefined): boolean {
   const slug = chatId.includes(':') && chatId.slice(0, chatId.indexOf(':'))
   if (!slug || !pools?.slugs.length || pools.slugs.includes(slug)) return false
@@ -100,15 +103,15 @@ function isPoolMissing(chatId: string, pools: PoolFacts | undefined): boolean {
   return !isHomeless
 }
 
-/** Looks in the seats who the other persons of direct chats are. */
+/** Looks up the other participant of each direct chat in the chat's seats. */
 export const findPeers = (
   db: ChatDatabase,
   chats: readonly ChatRecord[],
   myDid: string | undefined,
-): PromiseLike<[chatId: string, peer: Peer][]> =>
+): PromiseLike<[chatId: string, peer: DirectChatPeer][]> =>
   db.transaction('r', db.chatIntroductions, () =>
     Promise.all(
-      chats.map(async (chat): Promise<[string, Peer]> => {
+      chats.map(async (chat): Promise<[string, DirectChatPeer]> => {
         const expected = peerDidOf(chat, myDid)
         const seats = await db.chatIntroductions.where({ chatId: chat.id }).toArray()
         const others = seats.filter(({ isActive, avatarDid }) => isActive && avatarDid !== myDid)
@@ -122,7 +125,7 @@ export const findPeers = (
     ),
   )
 
-/** What a person is called in any chat. */
+/** Returns the person's name from any chat they are active in, or an empty string. */
 async function nameAnywhere(db: ChatDatabase, avatarDid: string | undefined): Promise<string> {
   if (!avatarDid) return ''
   const seat = await db.chatIntroductions
@@ -132,13 +135,13 @@ async function nameAnywhere(db: ChatDatabase, avatarDid: string | undefined): Pr
   return seat?.avatarName ?? ''
 }
 
-/** Pinned chats first, the latest pin before the others; then by the latest activity. */
+/** Sorts pinned chats first (most recently pinned on top), then the rest by latest activity. */
 export const sortChatRows = (rows: readonly ChatRow[], pins: ChatFacts['pins']): ChatRow[] =>
   [...rows].sort(
     (a, b) =>
       Number(b.isPinned) - Number(a.isPinned) ||
       (pins.get(b.id) ?? 0) - (pins.get(a.id) ?? 0) ||
       Number(b.lastActivity ?? 0) - Number(a.lastActivity ?? 0) ||
-      compareTexts(a.title, b.title) ||
-      compareTexts(a.id, b.id),
+      compareStrings(a.title, b.title) ||
+      compareStrings(a.id, b.id),
   )

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import { ChatDatabase } from '@/storage/database'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import type { ChatRow } from '../../contract/types'
-import { LocalClient } from '../client'
+import { LocalClient } from '../local-client'
 import type { ChatsSource } from '../deps'
 
 const ME = 'did:kiv:avatar-me'
@@ -73,9 +74,7 @@ function watch(more: Partial<ChatsSource> = {}) {
   return { lists, stop, row, expectSoon }
 }
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-
-test('pinned chats lead, the latest pin first; the others follow by activity and title', async () => {
+test('sorts pinned chats first by pin time, then the others by activity and title', async () => {
   const at = (ms: number) => ({ lastActivity: new Date(ms) })
   await db.localUsers.put({ id: 'u', syncChatId: 'storage' } as never)
   await db.chats.bulkPut([
@@ -84,7 +83,7 @@ test('pinned chats lead, the latest pin first; the others follow by activity and
     chat('newest', at(9)),
     chat('pinned at 5', at(2)),
     chat('pinned at 9'),
-    // Nothing to show yet, so it has no time.
+    // A chat without its genesis has no messages yet, so its activity time is ignored.
     chat('unfounded', { ...at(99), assemblyMissing: 'genesis' }),
   ])
   await db.collectionValues.bulkPut([pin('pinned at 5', 5), pin('pinned at 9', 9)])
@@ -102,7 +101,7 @@ test('pinned chats lead, the latest pin first; the others follow by activity and
   )
 })
 
-test('a row tells of its chat what the screens ask', async () => {
+test('builds the rows of group, direct, sticker pack and left chats', async () => {
   const direct = { type: 'direct', creatorDid: ME, targetDid: BORIS }
   const departed = { participation: { state: 'departed', since: 1000 }, assemblyMissing: 'genesis' }
   await db.chats.bulkPut([
@@ -148,7 +147,7 @@ test('a row tells of its chat what the screens ask', async () => {
   expect(row('left')).toBe(left)
 })
 
-test('mutes, names and pools show without any other change, and leave the other rows alone', async () => {
+test('updates rows when mutes, names or pools change, and reuses the unaffected rows', async () => {
   await db.chats.bulkPut([
     chat('tea:1', { lastMessageSenderId: BORIS, lastMessageSenderName: 'B.' }),
     chat('tea:2', { type: 'direct', creatorDid: BORIS, targetDid: ME }),
@@ -187,20 +186,20 @@ test('mutes, names and pools show without any other change, and leave the other 
   await expectSoon(() => expect(row('tea:1')).not.toHaveProperty('exchange'))
 })
 
-test('a chat written again and again is delivered to its last state, also while a question waits', async () => {
+test('delivers the final state of a rapidly changing chat while a slow returnable check is pending', async () => {
   await db.chats.bulkPut([
     ...Array.from({ length: 50 }, (_, at) => chat(`chat ${at}`)),
     chat('left', { participation: { state: 'departed', since: 1 } }),
   ])
   const returnable = vi.fn(async () => {
-    await pause(150)
+    await sleep(150)
     return true
   })
   const { lists, stop, row, expectSoon } = watch({ returnable })
   let unreadCount = 0
   while (lists.length < 3) {
     await db.chats.update('chat 7', { unreadCount: ++unreadCount })
-    await pause(10)
+    await sleep(10)
   }
   await expectSoon(() => expect(row('chat 7')).toMatchObject({ unreadCount }))
   expect(row('left')).toMatchObject({ returnable: true })
@@ -212,11 +211,11 @@ test('a chat written again and again is delivered to its last state, also while 
   const { length } = lists
   stop()
   answer?.()
-  await pause(50)
+  await sleep(50)
   expect(lists).toHaveLength(length)
 })
 
-test('another identity has a list of its own; after a failure the list is read anew', async () => {
+test('rebuilds the list after an identity switch and after a failed read', async () => {
   await db.chats.put(chat('tea:1'))
   await db.chatIntroductions.bulkPut([
     seat('tea:1', ME, { mutedUntil: 1 }),

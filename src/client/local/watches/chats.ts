@@ -1,28 +1,28 @@
-import { isSame } from '@/chat/lists/list'
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
+import { isDeepEqual } from '@/chat/lists/chat-message-cache'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
-import { PINNED_COLLECTION, pinnedChats } from '../backends/pins'
-import { gatheredBuilds } from './builds'
+import { PINNED_COLLECTION, pinTimesByChat } from '../backends/pins'
+import { batchedBuilds } from './view-builder'
 import {
   type ChatFacts,
   chatListRow,
   findPeers,
-  type Peer,
+  type DirectChatPeer,
   peerDidOf,
   sortChatRows,
 } from './chat-rows'
-import { sourceOf, type View } from './start'
-import { renew, TableNews } from './stored'
+import { requireSource, type ViewWatcher } from './view-watcher'
+import { setIfChanged, ChangedRowTracker } from './database-changes'
 
 export const CHAT_LIST_GAP_MS = 80
 
-export const watchChats: View<'chats'> = ({ chats }, _, deliver) => {
-  const source = sourceOf(chats, 'chats')
+export const watchChats: ViewWatcher<'chats'> = ({ chats }, _, deliver) => {
+  const source = requireSource(chats, 'chats')
   let stop = watchChatList(source, deliver)
-  // Another person has other names, pins and mutes for the same chats.
+  // Nicknames, pins and mutes depend on the identity, so start over when it changes.
   const stopIdentity = source.onIdentityChanged?.(() => {
     stop()
     stop = watchChatList(source, deliver)
@@ -35,10 +35,10 @@ export const watchChats: View<'chats'> = ({ chats }, _, deliver) => {
 
 function watchChatList(source: ChatsSource, deliver: (rows: ChatRow[]) => void): StopWatch {
   const list = new ChatList(source)
-  const builds = gatheredBuilds('chats', CHAT_LIST_GAP_MS, list.build, deliver)
-  const stops = list.tables.map(([table, news]) =>
+  const builds = batchedBuilds('chats', CHAT_LIST_GAP_MS, list.build, deliver)
+  const stops = list.tables.map(([table, tracker]) =>
     watchTable(table, (ids) => {
-      news.note(ids)
+      tracker.note(ids)
       builds.start()
     }),
   )
@@ -50,14 +50,14 @@ function watchChatList(source: ChatsSource, deliver: (rows: ChatRow[]) => void):
   }
 }
 
-/** The chat list of one identity. A build reads and makes anew only what changed. */
+/** The chat list of one identity. Each build re-reads and recreates only the rows that changed. */
 class ChatList {
-  readonly #chats = new TableNews()
-  readonly #seats = new TableNews()
-  readonly #contacts = new TableNews()
-  readonly #pins = new TableNews()
-  /** What the list follows. */
-  readonly tables: readonly [TableName, TableNews][] = [
+  readonly #chats = new ChangedRowTracker()
+  readonly #seats = new ChangedRowTracker()
+  readonly #contacts = new ChangedRowTracker()
+  readonly #pins = new ChangedRowTracker()
+  /** The tables the list depends on, each with the tracker of its changed rows. */
+  readonly tables: readonly [TableName, ChangedRowTracker][] = [
     ['chats', this.#chats],
     ['chatIntroductions', this.#seats],
     ['contacts', this.#contacts],
@@ -68,7 +68,7 @@ class ChatList {
   readonly #records = new Map<string, ChatRecord>()
   readonly #rows = new Map<string, ChatRow>()
   readonly #mutes = new Map<string, number>()
-  readonly #peers = new Map<string, Peer>()
+  readonly #peers = new Map<string, DirectChatPeer>()
   #nicknames: ChatFacts['nicknames'] = new Map()
   #pinned: ChatFacts['pins'] = new Map()
   #pools: ChatFacts['pools']
@@ -76,7 +76,7 @@ class ChatList {
 
   constructor(private readonly source: ChatsSource) {}
 
-  /** All rows in their order, or nothing when they are as before. */
+  /** Returns all rows in display order, or undefined if nothing changed. */
   readonly build = async (): Promise<ChatRow[] | undefined> => {
     try {
       await this.#update()
@@ -87,7 +87,7 @@ class ChatList {
         before?.length === sorted.length && sorted.every((row, at) => row === before[at])
       return isSameList ? undefined : (this.#shown = sorted)
     } catch (error) {
-      for (const [, news] of this.tables) news.note()
+      for (const [, tracker] of this.tables) tracker.note()
       throw error
     }
   }
@@ -119,13 +119,13 @@ class ChatList {
     }
     for (const record of areFactsNew ? records : changed) {
       const row = chatListRow(record, facts)
-      // The last answer stands until the question is asked again.
+      // Keep the previous `returnable` value until it has been recomputed.
       const returnable = row.leftAt && this.#rows.get(record.id)?.returnable
-      renew(this.#rows, record.id, { ...row, ...omitNullish({ returnable }) })
+      setIfChanged(this.#rows, record.id, { ...row, ...omitNullish({ returnable }) })
     }
   }
 
-  /** Answers the chats that changed. */
+  /** Re-reads the changed chats and returns their ids. */
   async #readChats(): Promise<ReadonlySet<string>> {
     const { chats } = this.source.db
     const ids = this.#chats.take()
@@ -141,7 +141,7 @@ class ChatList {
     return new Set(found.keys())
   }
 
-  /** Answers the chats and the people whose seats changed, or nothing when that may be any. */
+  /** Returns the chat ids and DIDs whose seats changed, or undefined if any of them may have. */
   async #readSeats(): Promise<ReadonlySet<string> | undefined> {
     const { chatIntroductions } = this.source.db
     const myDid = this.source.myDid()
@@ -149,7 +149,7 @@ class ChatList {
     if (ids?.length === 0) return new Set()
     const changed = ids && (await chatIntroductions.bulkGet(ids))
     const seats = changed?.flatMap((seat) => seat ?? [])
-    // A seat that is gone does not tell whose it was.
+    // A deleted seat cannot be traced to its chat or person, so reload everything.
     if (!seats || seats.length < ids!.length) {
       const own = myDid ? await chatIntroductions.where({ avatarDid: myDid }).toArray() : []
       this.#mutes.clear()
@@ -164,7 +164,7 @@ class ChatList {
     for (const { chatId, mutedUntil = 0 } of own) this.#mutes.set(chatId, mutedUntil)
   }
 
-  /** Reads what all rows may show; answers whether any of it is new. */
+  /** Reads the data shared by all rows (nicknames, pins, pools) and returns whether it changed. */
   async #readFacts(): Promise<boolean> {
     const { source } = this
     const [nicknames, pinned] = await Promise.all([
@@ -173,7 +173,7 @@ class ChatList {
     ])
     const pools = source.pools?.()
     const isSameAsBefore =
-      nicknames === this.#nicknames && pinned === this.#pinned && isSame(pools, this.#pools)
+      nicknames === this.#nicknames && pinned === this.#pinned && isDeepEqual(pools, this.#pools)
     this.#nicknames = nicknames
     this.#pinned = pinned
     this.#pools = pools
@@ -217,5 +217,5 @@ async function readPins(source: ChatsSource): Promise<ChatFacts['pins']> {
     .where('[chatId+owner+name]')
     .equals([user.syncChatId, owner, PINNED_COLLECTION])
     .toArray()
-  return pinnedChats(values.map(({ key, state }) => ({ key: String(key), state })))
+  return pinTimesByChat(values.map(({ key, state }) => ({ key: String(key), state })))
 }

@@ -1,27 +1,33 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { ChatDatabase } from '@/storage/database'
-import { LocalClient } from '../client'
-import type { CollectionChange, CollectionFacts, CollectionsSource, StoredValue } from '../deps'
+import { LocalClient } from '../local-client'
+import type {
+  CollectionChange,
+  CollectionInfo,
+  CollectionsSource,
+  StoredCollectionValue,
+} from '../deps'
 import { until } from '@test/support/until'
 
 const db = new ChatDatabase()
 const DESCRIPTION = { r: 'l', h: 0, p: 30, w: 'm', ot: ['file'], sk: 'order' }
 
-/** Collections that lie in memory. */
+/** An in-memory fake of the collection service. */
 class Collections {
-  /** By chat, owner and name, joined by blanks. */
-  readonly all = new Map<string, CollectionFacts & { values: StoredValue[] }>()
+  /** Keyed by chat, owner and name, joined with spaces. */
+  readonly all = new Map<string, CollectionInfo & { values: StoredCollectionValue[] }>()
   readonly listeners = new Set<(change?: CollectionChange) => void>()
   isReady = true
 
-  put(place: string, values: Partial<StoredValue>[] = [], title = 'Songs'): void {
+  put(place: string, values: Partial<StoredCollectionValue>[] = [], title = 'Songs'): void {
     const whole = values.map((value) => ({ key: 'k', state: {}, ts: 1, author: 'anna', ...value }))
     this.all.set(place, { exists: true, title, description: DESCRIPTION, values: whole })
     const [chatId, owner, name] = place.split(' ') as [string, string, string]
-    this.tell({ chatId, owner, name })
+    this.emit({ chatId, owner, name })
   }
 
-  tell(change?: CollectionChange): void {
+  emit(change?: CollectionChange): void {
     for (const listener of this.listeners) listener(change)
   }
 
@@ -65,7 +71,7 @@ beforeEach(async () => {
 
 const last = (heard: ReturnType<typeof vi.fn>): unknown => heard.mock.lastCall?.[0]
 
-test('collections of a chat and the values of one', async () => {
+test("watches a chat's collections and one collection's values, ignoring unrelated changes", async () => {
   collections.put('c boris x.pl.1')
   collections.put('c anna pins', [{ key: 'b' }, { key: 'a', pointer: { y: 'file', i: 'f' } }])
   collections.isReady = false
@@ -73,11 +79,11 @@ test('collections of a chat and the values of one', async () => {
   const [all, one] = [vi.fn(), vi.fn()]
   const stopAll = client.watch('collections', { chat: 'c' }, all)
   client.watch('collection', { chat: 'c', owner: 'anna', name: 'pins' }, one)
-  await new Promise((done) => setTimeout(done, 20))
+  await sleep(20)
   expect(all).not.toHaveBeenCalled()
 
   collections.isReady = true
-  collections.tell()
+  collections.emit()
   const facts = { exists: true, title: 'Songs', description: DESCRIPTION }
   await until(() =>
     expect(last(all)).toEqual({
@@ -109,7 +115,7 @@ test('collections of a chat and the values of one', async () => {
   expect(last(all)).toMatchObject({ collections: { length: 3 } })
 })
 
-test('playlists of all chats follow the lists, the names of chats and who leaves', async () => {
+test('updates the playlists view when a chat is renamed or left, but not on unrelated changes', async () => {
   await db.localUsers.put({ id: 'u', syncChatId: 'd' } as never)
   await db.fileMetadata.put({ id: 'f1', chatId: 'c', coverFileId: 'cover' } as never)
   const place = { chatId: 'c', owner: 'anna', name: 'x.pl.1' }
@@ -141,7 +147,7 @@ test('playlists of all chats follow the lists, the names of chats and who leaves
   expect(last(heard)).toMatchObject({ playlists: [first, second] })
   expect(last(heard)).toHaveProperty('playlists.0', first)
 
-  // Of every message that changes a chat's row, the playlists learn nothing.
+  // A new message changes the chat row, but must not rebuild the playlists.
   const calls = heard.mock.calls.length
   collections.put('c anna x.sel.1')
   await db.chats.update('c', { lastMessageId: 'm' })
@@ -154,7 +160,7 @@ test('playlists of all chats follow the lists, the names of chats and who leaves
   expect(collections.listeners.size).toBe(0)
 })
 
-test('playlists that were read earlier, but end late, do not replace newer ones', async () => {
+test('a slow, older playlists build does not overwrite a newer result', async () => {
   collections.put('c anna x.pl.1')
   const { source } = collections
   const { service } = collections.source
@@ -171,7 +177,7 @@ test('playlists that were read earlier, but end late, do not replace newer ones'
   collections.put('c anna x.pl.2')
   await until(() => expect(last(heard)).toMatchObject({ playlists: { length: 2 } }))
   finish()
-  await new Promise((done) => setTimeout(done, 50))
+  await sleep(50)
   expect(last(heard)).toMatchObject({ playlists: { length: 2 } })
   stop()
 })

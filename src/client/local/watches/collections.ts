@@ -3,13 +3,13 @@ import type { ChatDatabase } from '@/storage/database'
 import type { StopWatch } from '../../contract/types'
 import type { BlockedEntry, CollectionEntry, CollectionRecord } from '../../contract/types'
 import type { CollectionChange, CollectionsSource } from '../deps'
-import { type Builds, parallelBuilds, serialBuilds } from './builds'
-import { refusedWatch, requireChat, sourceOf, type View } from './start'
+import { type ViewBuilder, parallelBuilds, serialBuilds } from './view-builder'
+import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
-/** Builds as soon as there are collections, and after each change that may concern the view. */
+/** Builds once the source is ready, and again after every change that `concerns` accepts. */
 export function followCollections(
   source: Pick<CollectionsSource, 'onChanged' | 'ready'>,
-  builds: Builds,
+  builds: ViewBuilder,
   concerns: (change: CollectionChange) => boolean,
 ): StopWatch {
   const stop = source.onChanged((change = {}) => {
@@ -22,12 +22,12 @@ export function followCollections(
   }
 }
 
-/** A change may leave out what it is about. */
+/** A field omitted from a change notice matches any value. */
 const mayBe = (changed: string | undefined, shown: string): boolean =>
   changed === undefined || changed === shown
 
-export const watchCollections: View<'collections'> = ({ collections }, params, deliver) => {
-  const source = sourceOf(collections, 'collections')
+export const watchCollections: ViewWatcher<'collections'> = ({ collections }, params, deliver) => {
+  const source = requireSource(collections, 'collections')
   const chat = requireChat('collections', params)
   const builds = serialBuilds(
     'collections',
@@ -42,7 +42,7 @@ async function collectionsViewOf(
   chat: string,
 ): Promise<CollectionEntry[]> {
   const places = await service.collectionsIn(chat)
-  const nameOf = await namesIn(
+  const nameOf = await loadMemberNames(
     db,
     chat,
     places.map(([owner]) => owner),
@@ -64,16 +64,16 @@ async function collectionsViewOf(
     }),
   )
   return entries.sort(
-    (a, b) => compareTexts(a.owner.id, b.owner.id) || compareTexts(a.name, b.name),
+    (a, b) => compareStrings(a.owner.id, b.owner.id) || compareStrings(a.name, b.name),
   )
 }
 
-export const watchCollection: View<'collection'> = ({ collections }, params, deliver) => {
-  const source = sourceOf(collections, 'collection')
+export const watchCollection: ViewWatcher<'collection'> = ({ collections }, params, deliver) => {
+  const source = requireSource(collections, 'collection')
   const chat = requireChat('collection', params)
   const { owner, name } = params
-  if (!owner) throw refusedWatch('collection', ' без владельца коллекции')
-  if (!name) throw refusedWatch('collection', ' без имени коллекции')
+  if (!owner) throw watchError('collection', ' без владельца коллекции')
+  if (!name) throw watchError('collection', ' без имени коллекции')
   const builds = serialBuilds(
     'collection',
     async () => {
@@ -97,7 +97,7 @@ async function recordsOf(
   name: string,
 ): Promise<CollectionRecord[]> {
   const values = await service.values(chat, owner, name)
-  const nameOf = await namesIn(
+  const nameOf = await loadMemberNames(
     db,
     chat,
     values.map(({ author }) => author),
@@ -110,11 +110,15 @@ async function recordsOf(
       ts,
       author: { id: author, name: nameOf(author) },
     }))
-    .sort((a, b) => compareTexts(a.key, b.key))
+    .sort((a, b) => compareStrings(a.key, b.key))
 }
 
-export const watchBlocked: View<'blocked'> = ({ blocked }, _, deliver) => {
-  const source = sourceOf(blocked, 'blocked', 'без источника: список заблокированных читать нечем')
+export const watchBlocked: ViewWatcher<'blocked'> = ({ blocked }, _, deliver) => {
+  const source = requireSource(
+    blocked,
+    'blocked',
+    'без источника: список заблокированных читать нечем',
+  )
   const builds = parallelBuilds(
     'blocked',
     async () => ({ blocked: blockedViewOf(await source.values()) }),
@@ -129,32 +133,38 @@ const blockedViewOf = (values: readonly BlockValue[]): BlockedEntry[] =>
     ...Array.from(blockedByPerson(values), ([did, ts]) => ({ ts, did })),
   ].sort((a, b) => b.ts - a.ts)
 
-/** By code units: the same order on every device. */
-export const compareTexts = (a: string, b: string): number => (a < b ? -1 : Number(a > b))
+/** Compares by UTF-16 code units, so that the order is the same on every device. */
+export const compareStrings = (a: string, b: string): number => (a < b ? -1 : Number(a > b))
 
-/** What these people are called in the chat; an empty text when that is not known. */
-export async function namesIn(
+/**
+ * Loads these people's names in the chat. The returned lookup gives an empty string for an unknown
+ * name.
+ */
+export async function loadMemberNames(
   db: ChatDatabase,
   chatId: string,
   dids: readonly string[],
 ): Promise<(did: string) => string> {
   const names = new Map(
     await Promise.all(
-      Array.from(new Set(dids), async (did) => [did, await nameIn(db, chatId, did)] as const),
+      Array.from(
+        new Set(dids),
+        async (did) => [did, await loadMemberName(db, chatId, did)] as const,
+      ),
     ),
   )
   return (did) => names.get(did) ?? ''
 }
 
-async function nameIn(db: ChatDatabase, chatId: string, did: string): Promise<string> {
+async function loadMemberName(db: ChatDatabase, chatId: string, did: string): Promise<string> {
   const seats = db.chatIntroductions
   const seatAt = (id: string) => seats.where('[chatId+avatarId]').equals([chatId, id]).first()
-  // The own seat bears the id that the identity has on this device.
+  // The user's own seat is keyed by the local avatar id, not by the DID.
   const ownSeat = async () => {
     const own = await db.avatars.where({ did }).first()
     return own && seatAt(own.id)
   }
-  // Last, since it goes through all chats that the person is in.
+  // Tried last, because it scans the person's seats in all chats.
   const anySeat = () =>
     seats
       .where({ avatarDid: did })

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileEntry } from '../../contract/types'
-import { LocalClient } from '../client'
+import { LocalClient } from '../local-client'
 
 const db = new ChatDatabase()
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const file = (id: string, more: Partial<FileMetadataRow> = {}): FileMetadataRow => ({
   id,
@@ -26,7 +26,7 @@ function watch(includeParts: boolean, holding: Record<string, string> = {}) {
   return { values, stop, expectSoon }
 }
 
-test('a file tells what is there of it, and follows its download', async () => {
+test("lists a chat's files and updates their entries as a download progresses", async () => {
   await db.fileMetadata.bulkPut([
     file('song', {
       createdAt: new Date(2),
@@ -76,7 +76,7 @@ test('a file tells what is there of it, and follows its download', async () => {
   )
   whole.stop()
 
-  // Many pieces arrive at once, in other chats too.
+  // Many chunks arrive in quick succession, also for another chat.
   const [[song, old] = []] = values
   for (let downloadedChunks = 1; downloadedChunks <= 20; downloadedChunks++) {
     await db.fileMetadata.update('song', { downloadStatus: 'partial', downloadedChunks })
@@ -86,7 +86,7 @@ test('a file tells what is there of it, and follows its download', async () => {
   expect(values.at(-1)![0]).not.toBe(song)
   expect(values.at(-1)![1]).toBe(old)
 
-  // A download whose holders fall silent writes nothing any more.
+  // A stalled download no longer updates its row, so the reason must come from the source.
   await db.fileMetadata.update('song', { downloadActive: true })
   await expectSoon((files) => expect(files[0]).toMatchObject({ downloading: true }))
   holding.song = 'idle-holder'
@@ -97,10 +97,10 @@ test('a file tells what is there of it, and follows its download', async () => {
   await expectSoon((files) => expect(files[0]).not.toHaveProperty('downloading'))
   const { length } = values
   await db.fileMetadata.update('elsewhere', { downloadedChunks: 21 })
-  await pause(150)
+  await sleep(150)
   expect(values).toHaveLength(length)
   stop()
   await db.fileMetadata.clear()
-  await pause(150)
+  await sleep(150)
   expect(values).toHaveLength(length)
 })

@@ -1,25 +1,25 @@
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileMetadataRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { FileEntry } from '../../contract/types'
 import type { FilesSource } from '../deps'
-import { gatheredBuilds } from './builds'
-import { requireChat, sourceOf, type View } from './start'
-import { renew, TableNews } from './stored'
+import { batchedBuilds } from './view-builder'
+import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
+import { setIfChanged, ChangedRowTracker } from './database-changes'
 
-/** Each piece of a file that arrives changes its row. */
+/** Rebuilds are batched because every downloaded chunk updates the file's row. */
 const FILES_GAP_MS = 100
 
-export const watchFiles: View<'files'> = ({ files }, params, deliver) => {
-  const source = sourceOf(files, 'files')
+export const watchFiles: ViewWatcher<'files'> = ({ files }, params, deliver) => {
+  const source = requireSource(files, 'files')
   const chat = requireChat('files', params)
   const list = new ChatFiles(source, chat, params.includeParts ?? false)
-  const builds = gatheredBuilds('files', FILES_GAP_MS, list.build, (entries) =>
+  const builds = batchedBuilds('files', FILES_GAP_MS, list.build, (entries) =>
     deliver({ chatId: chat, files: entries }),
   )
   const stop = watchTable('fileMetadata', (ids) => {
-    list.news.note(ids)
+    list.tracker.note(ids)
     builds.start()
   })
   return () => {
@@ -28,9 +28,9 @@ export const watchFiles: View<'files'> = ({ files }, params, deliver) => {
   }
 }
 
-/** The files of a chat. Entries stay the same objects until they change. */
+/** The file list of one chat. An entry keeps its object identity until it changes. */
 class ChatFiles {
-  readonly news = new TableNews()
+  readonly tracker = new ChangedRowTracker()
   readonly #shown = new Map<string, FileEntry>()
 
   constructor(
@@ -39,23 +39,23 @@ class ChatFiles {
     private readonly withParts: boolean,
   ) {}
 
-  /** All entries, the newest first; nothing when only files of other chats changed. */
+  /** Returns all entries, newest first, or undefined if no file of this chat changed. */
   readonly build = async (): Promise<FileEntry[] | undefined> => {
-    const changed = this.news.take()
+    const changed = this.tracker.take()
     try {
       if (!(await this.#read(changed)) && changed) return undefined
     } catch (error) {
-      this.news.note()
+      this.tracker.note()
       throw error
     }
     return [...this.#shown.values()].sort((a, b) => Number(b.createdAt) - Number(a.createdAt))
   }
 
-  /** Answers whether an entry became another. */
+  /** Re-reads the changed rows and returns whether any entry changed. */
   async #read(changed: readonly string[] | undefined): Promise<boolean> {
     const shown = this.#shown
     const { fileMetadata } = this.source.db
-    // What holds up a running download is not told by its row.
+    // Always refresh running downloads: the reason for a stall is not stored in their rows.
     const running = [...shown.values()].filter((entry) => entry.downloading).map(({ id }) => id)
     const ids = changed && [...changed, ...running]
     const rows = ids
@@ -64,7 +64,9 @@ class ChatFiles {
 
     const here = new Map(rows.flatMap((row) => (this.#belongs(row) ? [[row.id, row]] : [])))
     const gone = [...(ids ?? shown.keys())].filter((id) => !here.has(id) && shown.delete(id))
-    const renewed = [...here].filter(([id, row]) => renew(shown, id, fileEntry(this.source, row)))
+    const renewed = [...here].filter(([id, row]) =>
+      setIfChanged(shown, id, fileEntry(this.source, row)),
+    )
     return gone.length + renewed.length > 0
   }
 

@@ -1,3 +1,5 @@
+import { logError } from '@/base/errors'
+import { omitNullish } from '@/base/values'
 import {
   type KeyRotationState,
   keyRotationStateOf,
@@ -6,8 +8,7 @@ import {
 } from '@/chat/rotation/debt'
 import type { MembershipPeriod } from '@/chat/rosters/periods'
 import type { RosterMember } from '@/chat/rosters/roster'
-import { chatState } from '@/chat/state'
-import { omitNullish } from '@/protocol/encoding'
+import { chatState } from '@/chat/chat-state'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { resolveRemoveRight } from '@/protocol/trust/rules'
 import { microsToDate } from '@/protocol/time'
@@ -19,12 +20,12 @@ import type {
   PresenceEntry,
 } from '../../contract/types'
 import type { PresenceSource, RosterSource } from '../deps'
-import { onceInFrame } from './frames'
-import { requireChat, sourceOf, type View } from './start'
+import { oncePerFrame } from './once-per-frame'
+import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 const NOBODY: readonly RosterMember[] = []
 
-/** The members as the chat service remembers them. */
+/** A roster source backed by the chat service's membership cache. */
 export const rosterSource = (
   myDid: RosterSource['myDid'] = () => undefined,
   rosters = chatState().membershipCache,
@@ -36,9 +37,7 @@ export const rosterSource = (
   ensure(chat) {
     settleKeyRotation(chat)
     if (!rosters.isLoaded(chat))
-      rosters.ensureLoaded(chat).catch((error: unknown) => {
-        console.error('[LocalClient] Вид members не пересчитался:', error)
-      })
+      rosters.ensureLoaded(chat).catch(logError('[LocalClient] Вид members не пересчитался:'))
   },
   keyRotation: keyRotationStateOf,
   onChanged(listener) {
@@ -49,13 +48,14 @@ export const rosterSource = (
   },
 })
 
-export const watchMembers: View<'members'> = (deps, params, deliver) => {
+export const watchMembers: ViewWatcher<'members'> = (deps, params, deliver) => {
   const chat = requireChat('members', params)
   const { membership: source = rosterSource() } = deps
   source.ensure(chat)
   let shown: unknown[] = []
   const build = () => {
-    // News come from all chats. These stay the same objects until something changed in this one.
+    // The source signals changes in any chat. These values keep their identity unless this chat
+    // changed.
     const facts = [
       source.active(chat),
       source.former(chat),
@@ -67,8 +67,8 @@ export const watchMembers: View<'members'> = (deps, params, deliver) => {
     shown = facts
     deliver(membersViewOf(source, chat))
   }
-  const frame = onceInFrame(build)
-  const stop = source.onChanged(frame.ask)
+  const frame = oncePerFrame(build)
+  const stop = source.onChanged(frame.schedule)
   build()
   return () => {
     stop()
@@ -117,20 +117,20 @@ const keyRotationFields = (debt: KeyRotationState | undefined): KeyRotationField
     keyRotationReason: debt?.reason,
   })
 
-export const watchPresence: View<'presence'> = ({ presence }, params, deliver) => {
-  const source = sourceOf(presence, 'presence', 'без источника присутствия')
+export const watchPresence: ViewWatcher<'presence'> = ({ presence }, params, deliver) => {
+  const source = requireSource(presence, 'presence', 'без источника присутствия')
   const chat = requireChat('presence', params)
   let shown = ''
   const build = () => {
     const entries = presenceViewOf(source, chat)
-    // Most news are about people of other chats.
+    // Most presence changes concern other chats, so skip delivery if the result is the same.
     const text = JSON.stringify(entries)
     if (text === shown) return
     shown = text
     deliver({ chatId: chat, presence: entries })
   }
-  const frame = onceInFrame(build)
-  const stop = source.onChanged(frame.ask)
+  const frame = oncePerFrame(build)
+  const stop = source.onChanged(frame.schedule)
   build()
   return () => {
     stop()
@@ -138,7 +138,10 @@ export const watchPresence: View<'presence'> = ({ presence }, params, deliver) =
   }
 }
 
-/** A relay tells who is connected to it, and never who looks at this chat. */
+/**
+ * Builds the presence list. A relay only reports who is connected, not who is viewing this chat, so
+ * the state is never "here".
+ */
 export function presenceViewOf(source: PresenceSource, chat: string): PresenceEntry[] {
   const self = source.self()
   return [...new Set(source.seatedIn(chat))]
@@ -153,21 +156,21 @@ export function presenceViewOf(source: PresenceSource, chat: string): PresenceEn
     })
 }
 
-export const watchPeriods: View<'periods'> = ({ periods }, params, deliver) => {
+export const watchPeriods: ViewWatcher<'periods'> = ({ periods }, params, deliver) => {
   const chat = requireChat('periods', params)
-  const source = sourceOf(periods, 'periods', 'без источника свёртки членства')
+  const source = requireSource(periods, 'periods', 'без источника свёртки членства')
   let shown: readonly MembershipPeriod[] | undefined
   const show = (now: readonly MembershipPeriod[] = []) =>
     deliver({ chatId: chat, periods: now.map(periodEntry), loaded: source.loaded(chat) })
 
-  const frame = onceInFrame(() => {
+  const frame = oncePerFrame(() => {
     const now = source.periods(chat)
     if (!now) return source.refresh(chat)
     if (now === shown) return
     shown = now
     show(now)
   })
-  const stop = source.onChanged(frame.ask)
+  const stop = source.onChanged(frame.schedule)
   shown = source.periods(chat)
   show(shown)
   source.refresh(chat)

@@ -1,4 +1,4 @@
-import { omitNullish } from '@/protocol/encoding'
+import { omitNullish } from '@/base/values'
 import type { PoolConfig } from '@/storage/schema'
 import type {
   ConnectionValue,
@@ -8,18 +8,18 @@ import type {
   RelayState,
   RouteValue,
 } from '../../contract/types'
-import type { DiagnosticsSource, RelayFacts, RouteSource } from '../deps'
-import { followWith, parallelBuilds } from './builds'
-import { follow, requireChat, sourceOf, type View } from './start'
+import type { DiagnosticsSource, RelayConnectionInfo, RouteSource } from '../deps'
+import { rebuildOnChange, parallelBuilds } from './view-builder'
+import { deliverOnChange, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 const DIAGNOSTICS_PERIOD_MS = 1000
 
-export const watchConnection: View<'connection'> = ({ connection }, _, deliver) => {
-  const source = sourceOf(connection, 'connection')
-  return follow(source, () => deliver(connectionViewOf(source.relays())))
+export const watchConnection: ViewWatcher<'connection'> = ({ connection }, _, deliver) => {
+  const source = requireSource(connection, 'connection')
+  return deliverOnChange(source, () => deliver(connectionViewOf(source.relays())))
 }
 
-export function connectionViewOf(relays: readonly RelayFacts[]): ConnectionValue {
+export function connectionViewOf(relays: readonly RelayConnectionInfo[]): ConnectionValue {
   const seen = relays.map((relay) => ({
     url: relay.url,
     state: relayState(relay),
@@ -31,22 +31,22 @@ export function connectionViewOf(relays: readonly RelayFacts[]): ConnectionValue
   return { online, relays: seen, guard: pageGuard(online) }
 }
 
-function relayState({ status, poolIds, refusedPoolIds }: RelayFacts): RelayState {
-  // Open, and of no use.
+function relayState({ status, poolIds, refusedPoolIds }: RelayConnectionInfo): RelayState {
+  // A connection is useless if the relay refused all of its pools.
   if (status === 'connected') return !poolIds.length && refusedPoolIds.length ? 'failed' : 'online'
   if (status === 'connecting' || status === 'authenticating') return 'connecting'
   return status === 'failed' ? 'failed' : 'offline'
 }
 
-/** A page receives by itself, without anybody who keeps guard for it. */
+/** A page always receives directly; it has no keeper watching on its behalf. */
 const pageGuard = (online: boolean): GuardValue =>
   online ? { state: 'direct', reason: 'none' } : { state: 'offline' }
 
-/** Delivers every second, changed or not. */
-export const watchDiagnostics: View<'diagnostics'> = ({ diagnostics }, _, deliver) => {
-  const tell = () => deliver(diagnosticsOf(diagnostics))
-  const timer = setInterval(tell, DIAGNOSTICS_PERIOD_MS)
-  tell()
+/** Delivers a value every second, even if nothing changed. */
+export const watchDiagnostics: ViewWatcher<'diagnostics'> = ({ diagnostics }, _, deliver) => {
+  const deliverCurrent = () => deliver(diagnosticsOf(diagnostics))
+  const timer = setInterval(deliverCurrent, DIAGNOSTICS_PERIOD_MS)
+  deliverCurrent()
   return () => clearInterval(timer)
 }
 
@@ -63,17 +63,19 @@ function diagnosticsOf(source: DiagnosticsSource | undefined): DiagnosticsValue 
   }
 }
 
-export const watchPools: View<'pools'> = ({ pools }, _, deliver) => {
-  const source = sourceOf(pools, 'pools')
+export const watchPools: ViewWatcher<'pools'> = ({ pools }, _, deliver) => {
+  const source = requireSource(pools, 'pools')
   const builds = parallelBuilds(
     'pools',
     () => source.pools(),
     (rows) => deliver({ pools: rows.map(poolEntry) }),
   )
-  return followWith(builds, source)
+  return rebuildOnChange(builds, source)
 }
 
-/** A pool without its key, which is asked for by itself. */
+/**
+ * Converts a pool to its view entry. The key is omitted; it is fetched with the "pool.key" command.
+ */
 const poolEntry = ({
   id,
   slug,
@@ -93,10 +95,10 @@ const poolEntry = ({
   ...omitNullish({ icon: icon || undefined, color: color || undefined, origin, createdAt }),
 })
 
-export const watchRoute: View<'route'> = ({ route }, params, deliver) => {
-  const source = sourceOf(route, 'route')
+export const watchRoute: ViewWatcher<'route'> = ({ route }, params, deliver) => {
+  const source = requireSource(route, 'route')
   const chat = requireChat('route', params)
-  return follow(source, () => deliver(routeViewOf(source, chat)))
+  return deliverOnChange(source, () => deliver(routeViewOf(source, chat)))
 }
 
 export function routeViewOf(source: RouteSource, chat: string): RouteValue {

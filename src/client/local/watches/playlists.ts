@@ -1,18 +1,19 @@
-import { isNonEmptyString, isRecord } from '@/protocol/encoding'
+import { isNonEmptyString } from '@/base/values'
+import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { watchTable } from '@/storage/db/watch-table'
-import type { CollectionPlace, PlaylistEntry } from '../../contract/types'
-import type { CollectionsSource, StoredValue } from '../deps'
-import { parallelBuilds } from './builds'
-import { compareTexts, namesIn } from './collections'
-import { sourceOf, type View } from './start'
+import type { CollectionRef, PlaylistEntry } from '../../contract/types'
+import type { CollectionsSource, StoredCollectionValue } from '../deps'
+import { parallelBuilds } from './view-builder'
+import { compareStrings, loadMemberNames } from './collections'
+import { requireSource, type ViewWatcher } from './view-watcher'
 
 const PLAYLIST_PREFIX = 'x.pl.'
 
-export const watchPlaylists: View<'playlists'> = ({ collections }, _, deliver) => {
-  const source = sourceOf(collections, 'playlists')
-  const chats = new OwnChats(source.db)
+export const watchPlaylists: ViewWatcher<'playlists'> = ({ collections }, _, deliver) => {
+  const source = requireSource(collections, 'playlists')
+  const chats = new ChatTitleTracker(source.db)
   const builds = parallelBuilds(
     'playlists',
     async () => ({ playlists: await playlistsViewOf(source, chats) }),
@@ -20,7 +21,7 @@ export const watchPlaylists: View<'playlists'> = ({ collections }, _, deliver) =
   )
   const readChats = (ids?: readonly string[]) =>
     chats.read(ids).then(
-      (isNews) => isNews && (source.ready?.() ?? true) && builds.start(),
+      (hasChanged) => hasChanged && (source.ready?.() ?? true) && builds.start(),
       (error: unknown) => console.error('[LocalClient] Вид playlists: чаты не прочитались:', error),
     )
   const stops = [
@@ -37,18 +38,23 @@ export const watchPlaylists: View<'playlists'> = ({ collections }, _, deliver) =
   }
 }
 
-/** The chats that the person is in. Every message changes a row here, and few change these facts. */
-class OwnChats {
+/**
+ * Tracks the titles of the user's chats. Every message changes a chat row, so this filters out the
+ * changes that do not affect playlists.
+ */
+class ChatTitleTracker {
   areRead = false
-  /** By chat id. */
+  /** Chat titles by chat id. */
   readonly titles = new Map<string, string>()
-  /** The account's own storage. */
+  /** Id of the account's storage chat. */
   storageChat: unknown
   #turn: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly db: ChatDatabase) {}
 
-  /** Reads these chats anew, or all. Answers whether anything here became another. */
+  /**
+   * Re-reads the given chats (all if omitted) and returns whether anything tracked here changed.
+   */
   read(ids?: readonly string[]): Promise<boolean> {
     const turn = this.#turn.then(() => this.#read(ids))
     this.#turn = turn.catch(() => {})
@@ -65,23 +71,23 @@ class OwnChats {
     const found = new Map(
       rows.flatMap((row) => (row && !chatIsLeft(row) ? [[row.id, row.name || row.id]] : [])),
     )
-    let isNews = !this.areRead || syncChatId !== this.storageChat
+    let hasChanged = !this.areRead || syncChatId !== this.storageChat
     this.storageChat = syncChatId
     for (const id of [...(ids ?? this.titles.keys()), ...found.keys()]) {
       const title = found.get(id)
       if (title === this.titles.get(id)) continue
-      isNews = true
+      hasChanged = true
       if (title === undefined) this.titles.delete(id)
       else this.titles.set(id, title)
     }
     this.areRead = true
-    return isNews
+    return hasChanged
   }
 }
 
 async function playlistsViewOf(
   source: CollectionsSource,
-  { titles, storageChat }: OwnChats,
+  { titles, storageChat }: ChatTitleTracker,
 ): Promise<PlaylistEntry[]> {
   const entries = await Promise.all(
     Array.from(titles, async ([chat, chatTitle]) => {
@@ -100,15 +106,15 @@ async function playlistsViewOf(
     .flat(2)
     .sort(
       (a, b) =>
-        compareTexts(a.chat, b.chat) ||
-        compareTexts(a.owner.id, b.owner.id) ||
-        compareTexts(a.name, b.name),
+        compareStrings(a.chat, b.chat) ||
+        compareStrings(a.owner.id, b.owner.id) ||
+        compareStrings(a.name, b.name),
     )
 }
 
 async function playlistOf(
   { service, db }: CollectionsSource,
-  place: CollectionPlace,
+  place: CollectionRef,
 ): Promise<Omit<PlaylistEntry, 'chatTitle'> | undefined> {
   const { chat, owner, name } = place
   const { exists, title = '', description } = await service.collection(chat, owner, name)
@@ -116,7 +122,7 @@ async function playlistOf(
   const [values, mayWrite, nameOf, updatedAt] = await Promise.all([
     service.values(chat, owner, name),
     service.mayWrite(chat, owner, name),
-    namesIn(db, chat, [owner]),
+    loadMemberNames(db, chat, [owner]),
     collectionStamp(db, place),
   ])
   const [first] = values.map(trackOf).sort(compareTracks)
@@ -137,23 +143,23 @@ async function playlistOf(
 interface Track {
   key: string
   order: string
-  /** File id. */
+  /** The track's file id. */
   file: string
 }
 
-const trackOf = ({ key, pointer, state }: StoredValue): Track => ({
+const trackOf = ({ key, pointer, state }: StoredCollectionValue): Track => ({
   key,
   order: isRecord(state) && isNonEmptyString(state.o) ? state.o : '',
   file: pointer?.i ?? key.replace(/^file:/, ''),
 })
 
 const compareTracks = (a: Track, b: Track): number =>
-  compareTexts(a.order, b.order) || compareTexts(a.key, b.key)
+  compareStrings(a.order, b.order) || compareStrings(a.key, b.key)
 
-/** When the collection last changed, in microseconds. */
+/** Returns the time of the collection's last change, in microseconds. */
 async function collectionStamp(
   db: ChatDatabase,
-  { chat, owner, name }: CollectionPlace,
+  { chat, owner, name }: CollectionRef,
 ): Promise<number> {
   const place = [chat, owner, name]
   const [records, declarations] = await Promise.all([

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
-import { setMissingHistory } from '@/sync/missing'
+import { setMissingHistory } from '@/sync/missing-history'
 import type { TimelineValue, ViewName, ViewParams, ViewValues } from '../../contract/types'
-import { LocalClient } from '../client'
+import { LocalClient } from '../local-client'
 
 const CHAT = 'tea:1'
 const DAY = Date.UTC(2026, 4, 5)
@@ -23,7 +24,7 @@ afterEach(() => {
 
 const micros = (second: number) => (DAY + second * 1000) * 1000
 
-/** The message of one second of the day. */
+/** Creates a message sent at the given second of the day. */
 const message = (second: number, more: Partial<MessageView> = {}): MessageView => ({
   id: `m${second}`,
   chatId: CHAT,
@@ -47,10 +48,9 @@ function watch<Name extends ViewName>(view: Name, params: ViewParams[Name]) {
   return { values, expectSoon, stop }
 }
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const idsOf = (value: TimelineValue | undefined) => value?.messages.map(({ id }) => id)
 
-test('a window shows the newest rows, or those around a message or a time', async () => {
+test('a timeline window holds the newest messages, or those around a given message or time', async () => {
   await db.messagesView.bulkPut([
     ...Array.from({ length: 9 }, (_, at) => message(at + 1)),
     message(5, { id: 'elsewhere', chatId: 'tea:2' }),
@@ -80,11 +80,11 @@ test('a window shows the newest rows, or those around a message or a time', asyn
   const { length } = values
   stop()
   await db.messagesView.put(message(11))
-  await pause(30)
+  await sleep(30)
   expect(values).toHaveLength(length)
 })
 
-test('a window that makes no sense is refused before anything is read', () => {
+test('throws for invalid window parameters without opening the database', () => {
   const { timeline } = { timeline: { db } }
   const cases: [object, string][] = [
     [{}, ' без чата'],
@@ -96,18 +96,18 @@ test('a window that makes no sense is refused before anything is read', () => {
       `: номер намерения win=${win} — не целое неотрицательное`,
     ]),
   ]
-  for (const [params, words] of cases)
+  for (const [params, text] of cases)
     expect(() => new LocalClient({ timeline }).watch('timeline', params as never, vi.fn())).toThrow(
-      new Error(`[LocalClient] Вид timeline${words}`),
+      new Error(`[LocalClient] Вид timeline${text}`),
     )
   for (const view of ['chats', 'timeline', 'reactions', 'receipts', 'files'] as const) {
-    const words = `[LocalClient] Вид ${view} без источника`
-    expect(() => new LocalClient({}).watch(view, {} as never, vi.fn())).toThrow(words)
+    const text = `[LocalClient] Вид ${view} без источника`
+    expect(() => new LocalClient({}).watch(view, {} as never, vi.fn())).toThrow(text)
   }
   expect(db.isOpen()).toBe(false)
 })
 
-test('the older edge says why nothing older is shown', async () => {
+test('olderEdge gives the reason why there are no older messages', async () => {
   const event = (id: string, second: number, more: Partial<RawEventRow> = {}): RawEventRow => ({
     id,
     chatId: CHAT,
@@ -130,7 +130,7 @@ test('the older edge says why nothing older is shown', async () => {
   await db.rawEvents.put(event('early', 1, { materialized: false }))
   await edge('not-materialized')
   await db.messagesView.bulkPut([message(3, { id: 'founding', type: 'genesis' }), message(4)])
-  // Its oldest row has no event of its own in the log.
+  // The oldest row has no matching event in the raw log.
   await edge('end')
   await db.rawEvents.put(event('founding', 3))
   await edge('not-materialized')
@@ -145,7 +145,7 @@ test('the older edge says why nothing older is shown', async () => {
   await expectSoon((value) => expect(value).not.toHaveProperty('olderEdge'))
 })
 
-test('a row older than its chat is marked, and the time of a forwarded one is a time', async () => {
+test('marks a message older than its chat as untrusted, and converts a forwarded timestamp to a Date', async () => {
   await db.messagesView.bulkPut([
     message(5, { type: 'genesis' }),
     message(1),
@@ -161,7 +161,7 @@ test('a row older than its chat is marked, and the time of a forwarded one is a 
   })
 })
 
-test('reactions and receipts are those of the messages in the window', async () => {
+test('limits reactions and receipts to the messages in the window', async () => {
   await db.messagesView.bulkPut(Array.from({ length: 6 }, (_, at) => message(at + 1)))
   const about = (messageId: string, senderDid = BORIS) => ({
     id: `${messageId} ${senderDid}`,
@@ -210,7 +210,7 @@ test('reactions and receipts are those of the messages in the window', async () 
     ]),
   )
 
-  // A name, a row, and a message that moves the window.
+  // Now change a sender's name, delete a reaction, and move the window with a new message.
   await db.chatIntroductions.put({
     id: 's',
     chatId: CHAT,
@@ -228,7 +228,7 @@ test('reactions and receipts are those of the messages in the window', async () 
   await around.expectSoon((value) => expect(value?.receipts).toHaveLength(2))
 })
 
-test('what is said before the window is known does not bring the whole chat', async () => {
+test("receipts that arrive before the window is loaded do not deliver the whole chat's receipts", async () => {
   await db.messagesView.bulkPut([message(1), message(2)])
   const receipt = (messageId: string) => ({
     id: messageId,

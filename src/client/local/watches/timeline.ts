@@ -1,18 +1,19 @@
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing'
+import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
-import { refusedWatch, requireChat, sourceOf, type View } from './start'
-import { followQuery } from './stored'
-import { rowsInWindow } from './window'
+import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
+import { watchQuery } from './database-changes'
+import { rowsInWindow } from './window-rows'
 
-export const watchTimeline: View<'timeline'> = ({ timeline }, params, deliver) => {
-  const { db } = sourceOf(timeline, 'timeline')
+export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, deliver) => {
+  const { db } = requireSource(timeline, 'timeline')
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
-  const follow = () => followQuery('timeline', () => timelineViewOf(db, params), deliver)
+  const follow = () => watchQuery('timeline', () => timelineViewOf(db, params), deliver)
   let stop = follow()
-  // The mark is no row, so no query hears of it. What the old one still reads is dropped with it.
+  // The missing-history mark is not in the database, so the live query cannot see it change.
+  // Restarting the query also discards any read still in flight.
   const stopMarks = onMissingHistoryChange(chat, () => {
     stop()
     stop = follow()
@@ -24,11 +25,11 @@ export const watchTimeline: View<'timeline'> = ({ timeline }, params, deliver) =
 }
 
 function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline']): void {
-  if (!(limit > 0)) throw refusedWatch('timeline', ' без размера окна')
+  if (!(limit > 0)) throw watchError('timeline', ' без размера окна')
   if (around && aroundTs !== undefined)
-    throw refusedWatch('timeline', ': around и aroundTs вместе — два якоря')
+    throw watchError('timeline', ': around и aroundTs вместе — два якоря')
   if (win !== undefined && !(Number.isInteger(win) && win >= 0))
-    throw refusedWatch('timeline', `: номер намерения win=${win} — не целое неотрицательное`)
+    throw watchError('timeline', `: номер намерения win=${win} — не целое неотрицательное`)
 }
 
 async function timelineViewOf(
@@ -51,7 +52,9 @@ async function timelineViewOf(
   }
 }
 
-/** Microseconds; -Infinity while the chat's first event is not known. */
+/**
+ * Returns the chat's creation time in microseconds, or -Infinity if its genesis is not known yet.
+ */
 async function foundingTime(db: ChatDatabase, chat: string): Promise<number> {
   const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
   return rows.find(({ ts }) => typeof ts === 'number')?.ts ?? -Infinity
@@ -62,13 +65,13 @@ function timelineRow(row: MessageView, foundedAt: number): TimelineRow {
   const sentAt = forwardedFrom?.originalTimestamp
   return {
     ...row,
-    // Older rows hold it as a text.
+    // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && ts < foundedAt && { tsUntrusted: true }),
   }
 }
 
-/** Why a window shows nothing older than this row. */
+/** Determines why there is nothing to show before the `oldest` row. */
 async function olderEdgeOf(
   db: ChatDatabase,
   chat: string,
@@ -87,12 +90,12 @@ async function isOlderEventWaiting(
   chat: string,
   oldest: MessageView | undefined,
 ): Promise<boolean> {
-  // 0 asks for any event.
+  // A timestamp of 0 matches any event.
   const before = oldest ? (await db.rawEvents.get(oldest.id))?.timestamp : 0
   if (typeof before !== 'number' || (oldest && before <= 0)) return false
   return (await db.pendingRawEventsBefore(chat, before, 1)).length > 0
 }
 
-/** UTC, as the marks of missing history. */
+/** Returns the message's UTC date as YYYY-MM-DD, the format of missing-history marks. */
 const dayOf = ({ ts, createdAt }: MessageView): string =>
   (ts > 0 ? new Date(ts / 1000) : createdAt).toISOString().slice(0, 10)

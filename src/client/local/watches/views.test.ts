@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { EventStore } from '@/chat/events'
+import { EventStore } from '@/chat/event-store'
 import { publishKeyRotationState } from '@/chat/rotation/debt'
-import { MembershipCache } from '@/chat/rosters/cache'
+import { MembershipCache } from '@/chat/rosters/membership-cache'
 import { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 import type { ViewName, ViewParams, ViewValues } from '../../contract/types'
-import { LocalClient } from '../client'
-import type { LocalClientDeps, StoredValue } from '../deps'
+import { LocalClient } from '../local-client'
+import type { LocalClientDeps, StoredCollectionValue } from '../deps'
 import { callViewOf } from './call'
 import { rosterSource } from './members'
 import { until } from '@test/support/until'
@@ -15,19 +15,19 @@ const db = new ChatDatabase()
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] }))
 afterEach(() => vi.useRealTimers())
 
-/** Watches a view and keeps all its values. */
+/** Watches a view and records every value it delivers. */
 function watch<Name extends ViewName>(deps: LocalClientDeps, view: Name, params: ViewParams[Name]) {
   const values: ViewValues[Name][] = []
   const stop = new LocalClient(deps).watch(view, params, (value) => values.push(value))
   return { values, stop }
 }
 
-/** A source's listeners, to be told of a change. */
-function news<Change = void>() {
+/** A fake source that lets the test emit changes to its listeners. */
+function fakeSource<Change = void>() {
   const listeners = new Set<(change: Change) => void>()
   return {
     listeners,
-    tell: (change: Change) => listeners.forEach((listener) => listener(change)),
+    emit: (change: Change) => listeners.forEach((listener) => listener(change)),
     onChanged(listener: (change: Change) => void) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
@@ -41,10 +41,10 @@ const later = <Value>() => {
   return { promise, settle }
 }
 
-/** Lets promises settle, and waits for a moment of the fake clock. */
+/** Advances the fake clock and lets pending promises settle. */
 const pass = (ms = 200) => vi.advanceTimersByTimeAsync(ms)
 
-test('members end with all who joined, in few steps, and only for their own chat', async () => {
+test('the members view batches a burst of joins and ignores other chats', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const events = new EventStore()
   const rosters = new MembershipCache(events)
@@ -88,8 +88,8 @@ test('members end with all who joined, in few steps, and only for their own chat
   expect(values).toHaveLength(before + 2)
 })
 
-test('presence names who is connected, never oneself', async () => {
-  const changes = news()
+test("the presence view lists the other members' connection state and skips unchanged values", async () => {
+  const changes = fakeSource()
   const online = new Set(['boris'])
   const presence = {
     ...changes,
@@ -109,23 +109,23 @@ test('presence names who is connected, never oneself', async () => {
       ],
     },
   ])
-  changes.tell()
+  changes.emit()
   await pass()
   expect(values).toHaveLength(1)
   online.clear()
-  changes.tell()
-  changes.tell()
+  changes.emit()
+  changes.emit()
   await pass()
   expect(values).toHaveLength(2)
 })
 
-test('periods are read anew when the members changed', async () => {
-  const changes = news()
+test('reloads membership periods after the members change', async () => {
+  const changes = fakeSource()
   const stay = { did: 'anna', name: 'Anna', from: 1_999, isCreator: true }
   let known: (typeof stay & { to?: number; inviterDid?: string })[] | undefined
   const refresh = vi.fn(() => {
     known = [{ ...stay, to: 5_000, inviterDid: 'boris' }]
-    queueMicrotask(changes.tell)
+    queueMicrotask(changes.emit)
   })
   const periods = { ...changes, periods: () => known, loaded: () => !!known, refresh }
   const { values } = watch({ periods }, 'periods', { chat: 'c' })
@@ -146,26 +146,31 @@ test('periods are read anew when the members changed', async () => {
     loaded: true,
   })
   known = undefined
-  changes.tell()
+  changes.emit()
   await pass()
   expect(refresh).toHaveBeenCalledTimes(2)
   expect(values).toHaveLength(3)
   expect(values[2]).toMatchObject({ loaded: true })
 })
 
-test('an older reading that ends late does not replace a newer one', async () => {
-  const block = (key: string, t: number): StoredValue => ({ key, state: { t }, ts: t, author: '' })
-  const changes = news<{ name?: string } | undefined>()
-  const slow = later<StoredValue[]>()
+test('a slow, older build does not overwrite a newer result', async () => {
+  const block = (key: string, t: number): StoredCollectionValue => ({
+    key,
+    state: { t },
+    ts: t,
+    author: '',
+  })
+  const changes = fakeSource<{ name?: string } | undefined>()
+  const slow = later<StoredCollectionValue[]>()
   const values = vi
-    .fn<() => Promise<StoredValue[]>>()
+    .fn<() => Promise<StoredCollectionValue[]>>()
     .mockReturnValueOnce(slow.promise)
     .mockResolvedValue([block('chat:c', 1), block('did:boris', 2), block('did:', 3)])
   const blocked = watch({ blocked: { ...changes, values } }, 'blocked', {})
-  changes.tell({ name: 'blocked' })
+  changes.emit({ name: 'blocked' })
   await pass()
   slow.settle([block('chat:c', 1)])
-  changes.tell({ name: 'pinned' })
+  changes.emit({ name: 'pinned' })
   await pass()
   expect(values).toHaveBeenCalledTimes(2)
   const both = {
@@ -176,23 +181,23 @@ test('an older reading that ends late does not replace a newer one', async () =>
   }
   expect(blocked.values).toEqual([both])
 
-  const added = news()
+  const added = fakeSource()
   const none = later<PoolConfig[]>()
   const stored = vi
     .fn<() => Promise<PoolConfig[]>>()
     .mockReturnValueOnce(none.promise)
     .mockResolvedValue([{ id: 'p' } as PoolConfig])
   const pools = watch({ pools: { ...added, pools: stored } }, 'pools', {})
-  added.tell()
+  added.emit()
   await pass()
   none.settle([])
   await pass()
   expect(pools.values).toMatchObject([{ pools: [{ id: 'p' }] }])
 
-  // The same with the own identity; and whatever fails there, the name is shown.
+  // The same holds for the profile view, which also delivers the name when its other lookups fail.
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const renamed = news()
+  const renamed = fakeSource()
   let name = 'Anna'
   const chat = later<string>()
   const storageChat = vi
@@ -211,14 +216,14 @@ test('an older reading that ends late does not replace a newer one', async () =>
   } as Partial<LocalClientDeps['profile']> as NonNullable<LocalClientDeps['profile']>
   const own = watch({ profile }, 'profile', {})
   name = 'Anna K.'
-  renamed.tell()
+  renamed.emit()
   await pass()
   chat.settle('dev:s')
   await pass()
   const self = { id: 'anna', name: 'Anna K.' }
   expect(own.values).toEqual([{ self, syncEnabled: true, storageChat: 'dev:s' }])
   expect(warned).toHaveBeenCalledWith('[LocalClient] Визитка не собрана:', expect.any(Error))
-  renamed.tell()
+  renamed.emit()
   await pass()
   expect(own.values[1]).toEqual({ self, syncEnabled: true })
   expect(failed).toHaveBeenCalledWith(
@@ -227,13 +232,13 @@ test('an older reading that ends late does not replace a newer one', async () =>
   )
 })
 
-test('knocks that cannot be fetched leave those that are known', async () => {
+test('keeps the known knocks when refreshing them fails', async () => {
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
   const entry = { id: 'k', from: { id: 'boris', name: 'Boris' }, at: '' }
   const refresh = async () => {
     throw new Error('no mailbox')
   }
-  const knocks = { ...news(), peek: () => [entry], refresh } as never
+  const knocks = { ...fakeSource(), peek: () => [entry], refresh } as never
   const { values } = watch({ knocks }, 'knocks', {})
   await pass()
   expect(values).toEqual([{ knocks: [entry] }])
@@ -243,8 +248,8 @@ test('knocks that cannot be fetched leave those that are known', async () => {
   )
 })
 
-test('the network: relays, pools, and the way of a chat', async () => {
-  const changes = news()
+test('builds the connection, pools and route views', async () => {
+  const changes = fakeSource()
   const relay = { url: 'ws://a', status: 'connected', poolIds: ['p'], refusedPoolIds: [] } as const
   const relays = vi.fn(() => [relay])
   const connection = watch({ connection: { ...changes, relays } }, 'connection', {})
@@ -252,7 +257,7 @@ test('the network: relays, pools, and the way of a chat', async () => {
   relays.mockReturnValue(
     states.map((status) => ({ ...relay, status, poolIds: [], refusedPoolIds: ['p'] })) as never,
   )
-  changes.tell()
+  changes.emit()
   expect(connection.values).toMatchObject([
     { online: true, relays: [{ state: 'online', pools: ['p'] }], guard: { state: 'direct' } },
     {
@@ -268,18 +273,18 @@ test('the network: relays, pools, and the way of a chat', async () => {
 
   const pool = { id: 'p', slug: 'dev', name: 'Dev', serverUrl: 'ws://a', poolKey: 'secret' }
   const rows = [{ ...pool, type: 'vault', vaultPrivateKey: 'x', createdAt: new Date(1) } as const]
-  const pools = watch({ pools: { ...news(), pools: async () => rows } }, 'pools', {})
+  const pools = watch({ pools: { ...fakeSource(), pools: async () => rows } }, 'pools', {})
   await pass()
   const { poolKey: _, ...shown } = pool
   expect(pools.values).toEqual([{ pools: [{ ...shown, kind: 'vault', createdAt: new Date(1) }] }])
 
-  const route = { ...news(), serving: () => [], pending: () => [], poolOf: vi.fn(() => 'p') }
+  const route = { ...fakeSource(), serving: () => [], pending: () => [], poolOf: vi.fn(() => 'p') }
   expect(watch({ route }, 'route', { chat: 'c' }).values).toEqual([
     { chat: 'c', serving: [], pending: [], reason: 'no-server' },
   ])
 })
 
-test('diagnostics tell every second, changed or not; space is counted once', async () => {
+test('delivers diagnostics every second, and storage usage only once', async () => {
   const diagnostics = {
     queued: () => 3,
     deferred: () => 1,
@@ -307,7 +312,7 @@ test('diagnostics tell every second, changed or not; space is counted once', asy
   ])
 })
 
-test('a call is shown in the words of the contract', () => {
+test('converts a call to its contract form', () => {
   const participants = [{ did: 'anna', spot: 'anna#1', state: 'connected' }]
   const call = { chatId: 'c', phase: 'reconnecting', caller: { did: 'boris' }, participants }
   expect(callViewOf(call, 'anna#1')).toMatchObject({

@@ -1,6 +1,6 @@
 import { i18n } from '@/locales'
 
-// The middle part of a chat's id, which its creator chooses.
+// A slug is the middle part of a chat id, chosen by the chat's creator.
 
 export const SLUG_MAX_LENGTH = 32
 export const SLUG_ALPHABET = 'abcdefghijklmnopqrstuvwxyz0123456789'
@@ -10,7 +10,10 @@ export function randomSlug(length = SLUG_MAX_LENGTH): string {
   return Array.from(bytes, (byte) => SLUG_ALPHABET[byte % SLUG_ALPHABET.length]).join('')
 }
 
-/** What is left of a typed text. Hyphens at its edges stay: they may be about to get a neighbour. */
+/**
+ * Reduces typed text to valid slug characters. Leading and trailing hyphens stay, since the user
+ * may still be typing.
+ */
 export const normalizeSlug = (text: string): string =>
   text
     .toLowerCase()
@@ -18,7 +21,7 @@ export const normalizeSlug = (text: string): string =>
     .replace(/-+/g, '-')
     .slice(0, SLUG_MAX_LENGTH)
 
-/** What is wrong with a slug, for the person; nothing when it will do. */
+/** Returns a translated error message, or undefined if the slug is valid. */
 export function validateSlug(slug: string): string | undefined {
   const { t } = i18n.global
   if (!slug) return t('chat.create.slug_error_empty')

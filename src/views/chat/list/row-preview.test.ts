@@ -10,18 +10,18 @@ it.each<[string, Facts, busy: string[], shown: string]>([
   ['a chat without messages', {}, [], 'No messages'],
   ['a group', { ...said, type: 'group' }, [], 'Anna: Tea?'],
   ['a direct chat', { ...said, type: 'direct' }, [], 'Tea?'],
-  ['a row of an earlier version', { lastMessagePreview: 'Tea?' }, [], 'Tea?'],
+  ['a row stored by an older version', { lastMessagePreview: 'Tea?' }, [], 'Tea?'],
   ['a forward', { lastMessage: { ...said.lastMessage, forwarded: true } }, [], '↩ Tea?'],
-  ['one who writes', said, ['Anna'], 'Anna typing…'],
-  ['two who write', said, ['Anna', 'Boris'], 'Anna, Boris are typing…'],
-  ['four who write', said, ['Anna', 'B', 'C', 'D'], 'Anna and 3 more are typing…'],
+  ['one member typing', said, ['Anna'], 'Anna typing…'],
+  ['two members typing', said, ['Anna', 'Boris'], 'Anna, Boris are typing…'],
+  ['four members typing', said, ['Anna', 'B', 'C', 'D'], 'Anna and 3 more are typing…'],
   [
-    'a chat that is not complete',
+    'a chat whose genesis is missing',
     { ...said, assemblyMissing: 'genesis' },
     ['Anna'],
     'Chat is not assembled yet',
   ],
-])('says of %s what matters most', (_, facts, busy, shown) => {
+])('rowPreview builds the preview text for %s', (_, facts, busy, shown) => {
   const chat = { type: 'group', lastMessagePreview: '', ...facts }
   const { sender, isForwarded, text } = rowPreview(chat, busy, i18n.global.t)
   expect(`${sender ? `${sender}: ` : ''}${isForwarded ? '↩ ' : ''}${text}`).toBe(shown)

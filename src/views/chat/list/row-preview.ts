@@ -1,12 +1,12 @@
 import type { ChatRow } from '@/client/contract/types'
 import { chatRowPreview, type Translate } from '@/text/previews'
 
-/** What a chat's row says under the title. */
+/** The preview shown below a chat's title in the chat list. */
 export interface RowPreview {
-  /** Who wrote the text: on a line of its own. */
+  /** The message's author, shown on a separate line. */
   sender?: string | undefined
   text: string
-  /** The text is a state of the chat, not a message. */
+  /** True if the text is a status, such as "typing", rather than a message. */
   isState?: boolean
   isForwarded?: boolean
 }
@@ -18,7 +18,10 @@ type RowFacts = Pick<
 
 const FORWARDED = '↩ '
 
-/** `busy` are the names of those who write, record or send in the chat right now. */
+/**
+ * Builds a chat's preview. `busy` holds the names of members who are typing, recording or sending
+ * right now.
+ */
 export function rowPreview(chat: RowFacts, busy: readonly string[], t: Translate): RowPreview {
   if (chat.assemblyMissing) return { text: t('chat.sidebar.assembling'), isState: true }
   if (busy.length) return { text: `${busyText(busy, t)}…`, isState: true }

@@ -2,7 +2,7 @@ import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 
 export type PoolRelayStatus = 'connected' | 'failed' | 'connecting' | 'disconnected'
 
-/** How this device stands with the relays of a pool. */
+/** Returns this device's connection status for a pool, across all relays. */
 export function poolRelayStatus(
   { relays }: Pick<ConnectionValue, 'relays'>,
   { id, serverUrl }: Pick<PoolEntry, 'id' | 'serverUrl'>,

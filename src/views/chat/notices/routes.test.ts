@@ -1,17 +1,17 @@
 import { expect, it } from 'vitest'
 import type { ViewValues } from '@/client/contract/types'
-import { routeProblemOf } from './chat-route'
+import { routeProblemOf } from './use-chat-route'
 import { poolRelayStatus } from './pool-status'
 
 const silent = { chat: 'tea', serving: [], pending: [], reason: 'no-server' as const }
 
 it.each<[why: string, ...Parameters<typeof routeProblemOf>, problem: string]>([
-  ['nobody serves the chat', 'tea', silent, undefined, 'no-server'],
-  ['a relay may yet', 'tea', { ...silent, pending: ['wss://a'] }, undefined, 'ok'],
-  ['the route is that of another chat', 'work', silent, undefined, 'ok'],
-  ['its pool is not here', 'tea', undefined, 'pool_missing', 'pool-missing'],
-  ['a vault has no members', '__v1:sync', undefined, 'pool_missing', 'ok'],
-])('%s', (_, chat, route, exchange, problem) => {
+  ['no relay serves the chat', 'tea', silent, undefined, 'no-server'],
+  ['a relay is still pending', 'tea', { ...silent, pending: ['wss://a'] }, undefined, 'ok'],
+  ['the route belongs to another chat', 'work', silent, undefined, 'ok'],
+  ['the pool is missing', 'tea', undefined, 'pool_missing', 'pool-missing'],
+  ['the chat is a vault', '__v1:sync', undefined, 'pool_missing', 'ok'],
+])('reports the route problem when %s', (_, chat, route, exchange, problem) => {
   expect(routeProblemOf(chat, route, exchange)).toBe(problem)
 })
 
@@ -29,6 +29,6 @@ it.each<[status: string, relays: Relay[]]>([
   ['connecting', [relay('connecting')]],
   ['disconnected', [relay('online')]],
   ['disconnected', [relay('connecting', { url: 'wss://b' })]],
-])('a pool is %s', (status, relays) => {
+])('poolRelayStatus returns "%s"', (status, relays) => {
   expect(poolRelayStatus({ relays }, { id: 'p', serverUrl: 'wss://a' })).toBe(status)
 })

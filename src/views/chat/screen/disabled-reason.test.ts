@@ -1,8 +1,8 @@
 import { afterEach, expect, it } from 'vitest'
-import { chatState } from '@/chat/state'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import type { OpenChat } from '@/stores/chat'
-import { disabledReasonOf } from './disabled-reason'
+import { composerDisabledReason } from './disabled-reason'
 
 const { membershipCache } = chatState()
 afterEach(() => void membershipCache.delete('tea'))
@@ -23,14 +23,17 @@ it.each<[object, object, string, string | undefined]>([
   [{}, hinted('group', 'basic'), 'pool-missing', undefined],
   [{}, {}, 'pool-missing', 'chat.input.disabled_pool_missing'],
   [{ type: 'channel' }, {}, 'ok', 'chat_view.channel_viewer'],
-])('says why nothing can be written: %o %o %s', (open, listed, routeState, reason) => {
-  const chat = { id: 'tea', type: 'group', formKnown: true, ...open } as OpenChat
-  const row = { id: 'tea', ...listed } as ChatRow
-  const t = (key: string, _?: object, plural?: number) => [key, plural].filter(Boolean).join(' ')
-  expect(disabledReasonOf({ chat, row, routeState, myDid: 'did:anna' }, t)).toBe(reason)
-})
+])(
+  'returns why the composer is disabled for chat %o, row %o, route %s',
+  (open, listed, routeState, reason) => {
+    const chat = { id: 'tea', type: 'group', formKnown: true, ...open } as OpenChat
+    const row = { id: 'tea', ...listed } as ChatRow
+    const t = (key: string, _?: object, plural?: number) => [key, plural].filter(Boolean).join(' ')
+    expect(composerDisabledReason({ chat, row, routeState, myDid: 'did:anna' }, t)).toBe(reason)
+  },
+)
 
-it('lets those who run a channel write in it', () => {
+it('enables the composer in a channel only for the creator and admins', () => {
   const chat = { id: 'tea', type: 'channel', formKnown: true } as OpenChat
   const roster = membershipCache.getOrCreate('tea')
   const member = (did: string, role: string) =>
@@ -39,7 +42,7 @@ it('lets those who run a channel write in it', () => {
   member('did:boris', 'admin')
   member('did:clara', 'member')
   const reasons = ['did:anna', 'did:boris', 'did:clara', undefined].map((myDid) =>
-    disabledReasonOf({ chat, row: undefined, routeState: 'ok', myDid }, (key) => key),
+    composerDisabledReason({ chat, row: undefined, routeState: 'ok', myDid }, (key) => key),
   )
   const viewer = 'chat_view.channel_viewer'
   expect(reasons).toEqual([undefined, undefined, viewer, viewer])

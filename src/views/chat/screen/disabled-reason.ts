@@ -1,12 +1,12 @@
-import { chatState } from '@/chat/state'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import type { OpenChat } from '@/stores/chat'
 import { hasTimestamp, purgeCountdown } from '../../messages/composer/left-chat'
-import { canPostInChat, isPoolMissing } from './posting'
+import { canPostInChat, isPoolMissing } from './can-post'
 
-export interface WritingFacts {
+export interface DisabledReasonInput {
   chat: OpenChat
-  /** The chat in the list. It may come later than the chat. */
+  /** The chat's row in the chat list. It may load after the chat itself. */
   row: ChatRow | undefined
   routeState: string
   myDid: string | undefined
@@ -14,8 +14,11 @@ export interface WritingFacts {
 
 type Translate = (key: string, named?: Record<string, unknown>, plural?: number) => string
 
-/** Why nothing can be written in the open chat. */
-export function disabledReasonOf(facts: WritingFacts, t: Translate): string | undefined {
+/** Returns a translated reason why the composer is disabled, or undefined if the user can write. */
+export function composerDisabledReason(
+  facts: DisabledReasonInput,
+  t: Translate,
+): string | undefined {
   const { chat, row, routeState } = facts
   if (row && hasTimestamp(row.leftAt)) return leftText(row, t)
   if (row?.assemblyMissing === 'genesis' || !chat.formKnown) {
@@ -35,9 +38,9 @@ function leftText({ purgeAt }: ChatRow, t: Translate): string {
   return t('chat.input.disabled_left_days', { count: days }, days)
 }
 
-function mayPostInChannel({ chat, myDid }: WritingFacts): boolean {
+function mayPostInChannel({ chat, myDid }: DisabledReasonInput): boolean {
   const { membershipCache } = chatState()
-  membershipCache.versionOf(chat.id) // Roles change.
+  membershipCache.versionOf(chat.id) // Recompute when roles change.
   const roster = membershipCache.get(chat.id)
   return canPostInChat({
     form: 'channel',

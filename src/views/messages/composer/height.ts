@@ -1,6 +1,6 @@
-const MOVEMENT_MS = 160
+const ANIMATION_MS = 160
 
-/** Lets the emptied field shrink from the height that it had. */
+/** Animates the composer from its previous height to its natural one. */
 export function animateComposerHeight(wrapper: HTMLElement | null, before: number): void {
   if (!wrapper || !(before > 0)) return
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
@@ -13,17 +13,17 @@ export function animateComposerHeight(wrapper: HTMLElement | null, before: numbe
     const after = wrapper.offsetHeight
     if (Math.abs(after - before) < 1) return release()
     style.height = `${before}px`
-    wrapper.getBoundingClientRect() // The movement starts from here.
-    style.transition = `height ${MOVEMENT_MS}ms cubic-bezier(0.4, 0, 0.2, 1)`
+    wrapper.getBoundingClientRect() // Forces a layout, so the transition starts from here.
+    style.transition = `height ${ANIMATION_MS}ms cubic-bezier(0.4, 0, 0.2, 1)`
     requestAnimationFrame(() => void (style.height = `${after}px`))
     wrapper.addEventListener('transitionend', release, { once: true })
-    setTimeout(release, 2 * MOVEMENT_MS)
+    setTimeout(release, 2 * ANIMATION_MS)
   })
 }
 
 const growsByItself = (): boolean => CSS.supports('field-sizing', 'content')
 
-/** For browsers whose text areas do not follow their content. */
+/** Resizes a textarea to fit its content, in browsers without `field-sizing`. */
 export function fitToContent(field: HTMLTextAreaElement): void {
   if (growsByItself()) return
   field.style.height = 'auto'

@@ -2,11 +2,14 @@ type Time = Date | number | string | null | undefined
 
 const DAY_MS = 86_400_000
 
-/** Whether a time is named, and is one. */
+/** Whether the value is a valid timestamp. Numbers must be positive. */
 export const hasTimestamp = (time: Time): boolean =>
   typeof time === 'number' ? Number.isFinite(time) && time > 0 : timeOf(time) !== undefined
 
-/** The whole days until a left chat is erased. */
+/**
+ * Returns the whole days until a chat that the user left is erased, or undefined without a valid
+ * time.
+ */
 export function purgeCountdown(
   purgeAt: Time,
   now: number,

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { createComposerDrafts } from '@/stores/drafts'
-import { enterKeyAction } from './keys'
+import { enterKeyAction } from './keyboard'
 import { hasTimestamp, purgeCountdown } from './left-chat'
-import { createReturns } from './text'
+import { createDraftRestorer } from './use-composer-text'
 import { formatTextSize, isOverTextLimit, MAX_TEXT_BYTES } from './text-size'
 
 it.each([
@@ -12,7 +12,7 @@ it.each([
   ['Enter', false, 'newline'],
   ['Shift+Enter', false, 'newline'],
   ['Meta+Enter', false, 'send'],
-])('%s with the setting %s: %s', (keys, enterToSend, action) => {
+])('%s with enterToSend=%s results in %s', (keys, enterToSend, action) => {
   const pressed = {
     shiftKey: keys.includes('Shift'),
     ctrlKey: keys.includes('Ctrl'),
@@ -21,7 +21,7 @@ it.each([
   expect(enterKeyAction(pressed, enterToSend)).toBe(action)
 })
 
-it('measures texts in bytes', () => {
+it('applies the text limit in UTF-8 bytes and formats sizes for the locale', () => {
   const most = 'я'.repeat(MAX_TEXT_BYTES / 2)
   expect([most, `${most}a`, 'a'.repeat(MAX_TEXT_BYTES)].map(isOverTextLimit)).toEqual([
     false,
@@ -37,7 +37,7 @@ it('measures texts in bytes', () => {
   ])
 })
 
-it('counts whole days until a left chat is erased', () => {
+it('counts the whole days until a left chat is erased', () => {
   const now = Date.UTC(2026, 0, 1)
   const hours = (count: number) => now + count * 3_600_000
   const cases: [Parameters<typeof purgeCountdown>[0], ReturnType<typeof purgeCountdown>][] = [
@@ -59,9 +59,9 @@ it('counts whole days until a left chat is erased', () => {
   ])
 })
 
-it('puts refused texts back in the order in which they were sent', () => {
+it('restores unsent texts to the draft in the order they were sent', () => {
   const drafts = createComposerDrafts()
-  const putBack = createReturns(drafts)
+  const putBack = createDraftRestorer(drafts)
   putBack('tea', 'One')
   expect(drafts.draft('tea')).toBe('One')
   drafts.setDraft('tea', 'One\nnew')

@@ -1,9 +1,11 @@
-/** The longest text that goes as a message, in UTF-8 bytes. */
+/** The maximum size of a message's text, in UTF-8 bytes. */
 export const MAX_TEXT_BYTES = 3 * 1024 * 1024
 
 export const textByteLength = (text: string): number => new TextEncoder().encode(text).length
 
-/** No character takes more than three bytes for each of its units: most texts need no counting. */
+/**
+ * A UTF-16 code unit takes at most three bytes in UTF-8, so most texts don't need to be encoded.
+ */
 export const isOverTextLimit = (text: string): boolean =>
   text.length * 3 > MAX_TEXT_BYTES && textByteLength(text) > MAX_TEXT_BYTES
 
@@ -12,9 +14,9 @@ const MEGABYTE = 1024 * 1024
 export function formatTextSize(
   bytes: number,
   locale: string,
-  words: { kb: string; mb: string },
+  units: { kb: string; mb: string },
 ): string {
-  const [unit, word] = bytes >= MEGABYTE ? [MEGABYTE, words.mb] : [1024, words.kb]
+  const [unit, label] = bytes >= MEGABYTE ? [MEGABYTE, units.mb] : [1024, units.kb]
   const size = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 }).format(bytes / unit)
-  return `${size} ${word}`
+  return `${size} ${label}`
 }

@@ -1,10 +1,10 @@
-/** Pixels. */
+/** Margins, in pixels, within which a collapsed message counts as out of view. */
 const TOP_GAP = 8
 const BOTTOM_GAP = 120
 
 /**
- * Notes where a message stands before its text grows or shrinks. Gives what is to be called after it:
- * the message stays where it was, or comes back into view.
+ * Records a message's position before it is expanded or collapsed. Returns a function to call
+ * afterwards, which keeps the message in place or scrolls it back into view.
  */
 export function keepInView(part: Element): (hasGrown: boolean) => void {
   const timeline = part.closest('.virtual-scroll-container')
@@ -14,9 +14,9 @@ export function keepInView(part: Element): (hasGrown: boolean) => void {
   return (hasGrown) => {
     if (!timeline) return
     const { top } = row.getBoundingClientRect()
-    const room = timeline.getBoundingClientRect()
+    const viewport = timeline.getBoundingClientRect()
     if (hasGrown) timeline.scrollBy({ top: top - before, behavior: 'instant' })
-    else if (top < room.top + TOP_GAP || top > room.bottom - BOTTOM_GAP)
-      timeline.scrollBy({ top: top - room.top - TOP_GAP, behavior: 'instant' })
+    else if (top < viewport.top + TOP_GAP || top > viewport.bottom - BOTTOM_GAP)
+      timeline.scrollBy({ top: top - viewport.top - TOP_GAP, behavior: 'instant' })
   }
 }

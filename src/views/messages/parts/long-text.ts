@@ -1,19 +1,20 @@
 import { shallowReactive } from 'vue'
-import { cutText } from '@/text/cut'
-import { linkParts } from '@/text/links'
+import { cutText } from '@/text/cut-text'
+import { iterateLinkParts } from '@/text/links'
 
 export const LONG_TEXT_CHARS = 2100
 export const LONG_TEXT_LINES = 36
 
 /**
- * How much of a long text is drawn before the person asks for all of it; nothing for other texts.
- * Links count as they are shown. Reads no further than needed: a text can be megabytes long.
+ * Returns how many characters of a long text to show while it is collapsed, or undefined if the
+ * text is short. Links count with their displayed length. Stops scanning early, because a text can
+ * be megabytes long.
  */
-export function longTextHead(text: string): number | undefined {
+export function collapsedLength(text: string): number | undefined {
   let end = 0
   let charsLeft = LONG_TEXT_CHARS
   let linesLeft = LONG_TEXT_LINES
-  for (const part of linkParts(text)) {
+  for (const part of iterateLinkParts(text)) {
     const isLink = part.type === 'url'
     const shown = isLink ? part.displayUrl : part.value
     const fits = endWithin(shown, charsLeft, linesLeft)
@@ -25,7 +26,10 @@ export function longTextHead(text: string): number | undefined {
   return undefined
 }
 
-/** Where a text exceeds one of the two. */
+/**
+ * Returns the index at which the text reaches the character or line limit, or its length if it
+ * fits.
+ */
 function endWithin(text: string, chars: number, lines: number): number {
   let end = -1
   for (let line = 0; line < lines; line++) {
@@ -35,11 +39,11 @@ function endWithin(text: string, chars: number, lines: number): number {
   return end
 }
 
-/** Browsers lay out a few of them in a frame; one text of megabytes takes them seconds. */
+/** A browser lays out a block of this size within a frame. Megabytes at once would take seconds. */
 const BLOCK_CHARS = 10_000
 
-/** Cuts a text between lines, or between words where a line is longer than a block. */
-export function textBlocks(text: string): string[] {
+/** Splits a text into blocks at line breaks, or at spaces where a line is longer than a block. */
+export function splitIntoBlocks(text: string): string[] {
   const blocks: string[] = []
   for (let start = 0; start < text.length;) {
     const most = cutText(text.slice(start, start + BLOCK_CHARS + 1), BLOCK_CHARS)
@@ -52,7 +56,10 @@ export function textBlocks(text: string): string[] {
   return blocks
 }
 
-/** The messages whose long texts are shown whole. Their rows come and go. */
+/**
+ * The ids of expanded long messages. Kept outside the components, because rows unmount while
+ * scrolling.
+ */
 export const expandedLongMessages = createExpandedMessages()
 
 function createExpandedMessages() {

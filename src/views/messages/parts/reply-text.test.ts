@@ -19,7 +19,7 @@ it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   [said('', { fileRefs: ['f'] }), undefined, 'File'],
   [undefined, 'two', 'two'],
   [undefined, undefined, 'Message unavailable'],
-])('shows of %j, quoted %j, %j', (target, quote, text, note) => {
+])('replyText for target %j and quote %j returns %j', (target, quote, text, note) => {
   expect(replyText(target, quote, i18n.global.t)).toEqual({ text, ...(note && { note }) })
 })
 
@@ -27,6 +27,6 @@ it.each([
   ['two  three\n\n four ', 'two  three\n\n four'],
   ['four five', undefined],
   [' \n', undefined],
-])('takes %j as the quote %j', (selection, quote) => {
+])('quoteFromSelection turns the selection %j into %j', (selection, quote) => {
   expect(quoteFromSelection(selection, 'one two three\nfour')).toBe(quote)
 })

@@ -1,9 +1,12 @@
-import type { MessageRow } from '@/chat/lists/list'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { once } from '@/client/contract/once'
 import type { ContractClient } from '@/client/contract/types'
 import type { Translate } from '@/text/previews'
 
-/** A message that no list holds at present. */
+/**
+ * Fetches a message that is not in the loaded list. Returns undefined if it is missing or the fetch
+ * fails.
+ */
 export async function messageById(
   facade: Pick<ContractClient, 'watch'>,
   chat: string,
@@ -20,7 +23,10 @@ export async function messageById(
 
 export type ReplyTarget = Pick<MessageRow, 'content' | 'type' | 'isDeleted' | 'fileRefs'>
 
-/** What stands above an answer, and what is wrong with a quote. */
+/**
+ * Returns the text to show above a reply, with a note if the quoted message was deleted or no
+ * longer matches.
+ */
 export function replyText(
   target: ReplyTarget | undefined,
   quote: string | undefined,
@@ -40,7 +46,7 @@ function targetText({ content, type, isDeleted, fileRefs }: ReplyTarget, t: Tran
   return content || (fileRefs?.length ? t('message.reply.file') : '')
 }
 
-/** The selected text, when all of it stands in the message. */
+/** Returns the trimmed selection if all of it occurs in the message, otherwise undefined. */
 export function quoteFromSelection(selection: string, content: string): string | undefined {
   const quote = selection.trim()
   const text = inOneLine(content)

@@ -3,13 +3,13 @@ import { dateFormat } from '@/locales/dates'
 const DAY = { day: 'numeric', month: 'long' } as const
 const DAY_OF_YEAR = { ...DAY, year: 'numeric' } as const
 
-/** The calendar day here, as "2026-01-31". */
+/** Returns the local calendar day, such as "2026-01-31". */
 export function dayKey(date: Date): string {
   const padded = (part: number, length = 2) => String(part).padStart(length, '0')
   return `${padded(date.getFullYear(), 4)}-${padded(date.getMonth() + 1)}-${padded(date.getDate())}`
 }
 
-/** What stands above the messages of a day. */
+/** Returns the label of a day separator: today, yesterday or the formatted date. */
 export function dayLabel(
   date: Date,
   locale: string,

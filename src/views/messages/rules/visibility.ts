@@ -1,10 +1,12 @@
-/** The part of a row that must be in view for it to count as seen. */
+/** The fraction of a row that must be visible for it to count as seen. */
 export const SEEN_SHARE = 0.6
 
-/** The shares at which observers report. */
+/** Thresholds for the rows' IntersectionObserver. */
 export const VIEW_THRESHOLDS = [0, 0.05, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.75, 0.9, 1]
 
-/** Part of the page that the screen shows, keyboard and zoom considered. Pixels. */
+/**
+ * The vertical range of the page that is visible given the on-screen keyboard and zoom, in pixels.
+ */
 export interface ViewportBand {
   top: number
   bottom: number
@@ -18,12 +20,15 @@ export function visualViewportBand(): ViewportBand | undefined {
 
 export interface RowHeights {
   elementHeight: number
-  /** The room that there is. */
+  /** The height of the visible area. */
   rootHeight?: number | undefined
   intersectionHeight: number
 }
 
-/** How much of a row is in view; of one that is taller than the room, how much of the room it fills. */
+/**
+ * Returns the visible fraction of a row. For a row taller than the viewport, returns the fraction
+ * of the viewport that it fills.
+ */
 export function rowVisibleShare(heights: RowHeights): number {
   const { elementHeight, rootHeight = 0, intersectionHeight } = heights
   if (!(elementHeight > 0 && intersectionHeight > 0)) return 0
@@ -31,13 +36,13 @@ export function rowVisibleShare(heights: RowHeights): number {
   return Math.min(1, intersectionHeight / whole)
 }
 
-export type RowReport = Pick<
+export type RowIntersection = Pick<
   IntersectionObserverEntry,
   'boundingClientRect' | 'intersectionRect' | 'rootBounds'
 >
 
 export function isRowInView(
-  { boundingClientRect, intersectionRect, rootBounds }: RowReport,
+  { boundingClientRect, intersectionRect, rootBounds }: RowIntersection,
   share = SEEN_SHARE,
   band = visualViewportBand(),
 ): boolean {
@@ -46,25 +51,28 @@ export function isRowInView(
   const intersectionHeight = band
     ? Math.max(0, Math.min(bottom, band.bottom) - Math.max(top, band.top))
     : height
-  const rooms = [elementHeight, rootBounds?.height ?? 0, band ? band.bottom - band.top : 0]
-  const rootHeight = Math.min(...rooms.filter((room) => room > 0))
+  const heights = [elementHeight, rootBounds?.height ?? 0, band ? band.bottom - band.top : 0]
+  const rootHeight = Math.min(...heights.filter((each) => each > 0))
   return rowVisibleShare({ elementHeight, rootHeight, intersectionHeight }) >= share
 }
 
-export interface UnreadFacts {
+export interface UnreadHighlightInput {
   own: boolean
-  /** How far the chat was read as it was opened (microseconds); 0: not known. */
+  /** The read position when the chat was opened, in microseconds. 0 if unknown. */
   snapshot: number
   orderKey: number
-  /** When it was opened (ms). */
+  /** When the chat was opened, in milliseconds since the Unix epoch. */
   openedAt: number
   createdAt: Date
-  /** Somebody watches new messages come in. */
+  /** Whether the user is watching new messages arrive. */
   isLive: boolean
 }
 
-/** Whether a row is new to the person who opened the chat. */
-export function qualifiesForUnreadHighlight(facts: UnreadFacts): boolean {
+/**
+ * Whether to highlight a row as unread. Messages that arrive while the user is watching are not
+ * highlighted.
+ */
+export function qualifiesForUnreadHighlight(facts: UnreadHighlightInput): boolean {
   const { own, snapshot, orderKey, openedAt, createdAt, isLive } = facts
   if (own || !snapshot || orderKey <= snapshot) return false
   return !(openedAt && createdAt.getTime() > openedAt && isLive)

@@ -1,0 +1,49 @@
+import { db } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
+import {
+  currentIdentity,
+  localUser,
+  ownIdentities,
+  setCurrentIdentity,
+  setOwnIdentities,
+} from './current-user'
+
+/** Makes an identity the current one. If `chatId` is given, also remembers it for that chat. */
+export async function switchToAvatar(avatarId: string, chatId?: string): Promise<void> {
+  const avatar = ownIdentities().find(({ id }) => id === avatarId)
+  if (!avatar) throw new Error('Avatar not found')
+  const used = { ...avatar, lastUsedAt: new Date() }
+  setOwnIdentities(ownIdentities().map((each) => (each === avatar ? used : each)))
+  setCurrentIdentity(used)
+  await db.updateAvatarLastUsed(avatarId)
+  const user = localUser()
+  if (chatId && user) await db.saveAvatarBinding(chatId, user.id, avatarId)
+}
+
+/** Returns the identity last used in the chat, falling back to the default or current identity. */
+export async function getAvatarForChat(chatId: string): Promise<AvatarRow | null> {
+  const user = localUser()
+  if (!user) return null
+  try {
+    const bound = await db.getLastUsedAvatarForChat(chatId, user.id)
+    const identities = ownIdentities()
+    const avatar = identities.find(({ id }) => id === bound) ?? defaultIdentity()
+    return avatar ?? currentIdentity() ?? identities[0] ?? null
+  } catch (error) {
+    console.error(`[Avatars] The identity of chat ${chatId} was not read:`, error)
+    return currentIdentity() ?? defaultIdentity() ?? null
+  }
+}
+
+export async function bindAvatarToChat(avatarId: string, chatId: string): Promise<void> {
+  const user = localUser()
+  if (!user) return
+  try {
+    await db.saveAvatarBinding(chatId, user.id, avatarId)
+  } catch (error) {
+    console.error(`[Avatars] The identity of chat ${chatId} is not remembered:`, error)
+  }
+}
+
+const defaultIdentity = (): AvatarRow | undefined =>
+  ownIdentities().find(({ isDefault }) => isDefault)

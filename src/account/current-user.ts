@@ -1,0 +1,18 @@
+import { shallowRef } from 'vue'
+import type { AvatarRow, LocalUserRow } from '@/storage/schema'
+
+// The current user and their identities. The refs are shallow: replace rows, never mutate them.
+
+const user = shallowRef<LocalUserRow | null>(null)
+const identities = shallowRef<readonly AvatarRow[]>([])
+const current = shallowRef<AvatarRow | null>(null)
+
+/** The user who owns this device, or null until `initialize` has loaded them. */
+export const localUser = (): LocalUserRow | null => user.value
+export const ownIdentities = (): readonly AvatarRow[] => identities.value
+/** The identity that the user is currently acting as. */
+export const currentIdentity = (): AvatarRow | null => current.value
+
+export const setLocalUser = (row: LocalUserRow | null): void => void (user.value = row)
+export const setOwnIdentities = (rows: readonly AvatarRow[]): void => void (identities.value = rows)
+export const setCurrentIdentity = (row: AvatarRow | null): void => void (current.value = row)

@@ -1,0 +1,37 @@
+// Wires the messaging engine. The engine is most of the app's code, so this module is only ever
+// loaded with `import()`. Importing it fills the ports that need the engine.
+
+import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
+import { chatPorts } from '@/chat/ports'
+import { sharedChatService } from '@/chat/shared-chat-service'
+import type { ContractClient } from '@/client/contract/types'
+import { chatCommands } from '@/client/local/backends/chats'
+import { messageCommands } from '@/client/local/backends/messages'
+import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
+import { LocalClient } from '@/client/local/local-client'
+import { keyPorts } from '@/keys/ports'
+import { relayPorts } from '@/relay/ports'
+import { db } from '@/storage/database'
+import { storagePorts } from '@/storage/ports'
+import { settingOrDefault } from '@/storage/settings/defaults'
+import { createChatEngine } from '@/stores/chat/create-chat-engine'
+
+keyPorts.fill({
+  keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
+})
+
+storagePorts.fill({ mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) })
+
+relayPorts.fill({
+  presence: sharedChatService.state.presence,
+  presenceMode: () => settingOrDefault(chatPorts.get().identity.settings(), 'presenceMode'),
+})
+
+export const pageEngine = createChatEngine(sharedChatService)
+
+/** Creates the client that serves the screens from the engine running in this page. */
+export const createPageClient = (): ContractClient =>
+  new LocalClient({
+    ...engineSources(sharedChatService, pageIdentitySource),
+    commands: { ...chatCommands(sharedChatService), ...messageCommands(sharedChatService) },
+  })

@@ -1,0 +1,160 @@
+import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/key-access'
+import type { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
+import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import type { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
+import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
+import type { KeyStore } from '@/keys/sealed/key-store'
+import type { PermissionChecker } from '@/protocol/trust/permissions'
+import type {
+  EncryptionMode,
+  MessageView,
+  ProtocolEvent,
+  TransportEnvelope,
+} from '@/protocol/types'
+import type { SignatureVerifier } from '@/protocol/trust/verifier'
+import type { WebSocketAdapter } from '@/relay/adapter'
+import type { ChatDatabase } from '@/storage/database'
+import type { Outbox } from '@/storage/outbox'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChunkManager } from '@/sync/chunks/chunk-manager'
+import type { ParticipationState } from '@/sync/participation'
+import type { ChatLocks } from './locks'
+import type { MembershipVerdict } from './membership/membership-context'
+import type { RotationState } from './rotation/debt'
+import type { MembershipProcessor } from './membership/processor'
+import type { ChatPorts } from './ports'
+import type { EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
+import type { Arrival } from './receive/outcomes'
+import type { Quarantine } from './receive/quarantine'
+import type { SeatWait } from './receive/seat-wait'
+import type { ReactionService } from './signals/reactions'
+import type { ReadReceiptService } from './signals/receipts'
+import type { ChatLifecycleManager } from './start/chat-lifecycle-manager'
+import type { SyncHooks } from './start/sync-hooks'
+import type { HistorySync } from './start/sync-requests'
+import type { ChatState } from './chat-state'
+
+/** The key services of one client. */
+export interface ClientKeys {
+  readonly chatKeys: ChatKeyManager
+  readonly envelopes: EnvelopeEncryptionService
+  /** Read this on every use and don't cache it: the key holder can be replaced. */
+  readonly hotKeys: HotKeyAccess
+  readonly coldKeys: ColdKeyAccess
+  /** The public keys of the user's identities. */
+  readonly avatarKeys: AvatarKeyCache
+  readonly hotKeyPending: HotKeyPending
+  readonly keyStore: KeyStore
+}
+
+/** A locally created event that is saved in the log and ready to send. */
+export interface LoggedOwnEvent {
+  rawEvent: RawEventRow
+  transport: TransportEnvelope
+}
+
+/**
+ * Applies a locally created event on this device. Runs under the same chat lock as the write to the
+ * log.
+ */
+export type ApplyOwnEvent = (own: LoggedOwnEvent) => Promise<MembershipVerdict>
+
+/**
+ * Wraps the log write of a locally created event, so that its local effects are saved in the same
+ * transaction.
+ */
+export type OwnEventTransaction = <Logged>(log: () => Promise<Logged>) => Promise<Logged>
+
+export interface BacklogOptions {
+  /** If a sweep is already running, schedules one more after it. */
+  whenBusy?: 'rerun'
+}
+
+/** The chat ids of each pool that became ready, by pool id. */
+export type PoolChats = Map<string, readonly string[]>
+
+/**
+ * The state and dependencies shared by the chat service's functions. Implemented by `ChatService`.
+ */
+export interface ChatContext extends ChatOperations {
+  // ── Current identity and chat ──
+  currentAvatarId: string
+  currentUserName: string
+  currentChatId: string
+  /** DIDs by avatar id. An avatar without a DID maps to the empty string. */
+  readonly avatarDidCache: Map<string, string>
+
+  // ── Services of this client ──
+  readonly db: ChatDatabase
+  readonly state: ChatState
+  readonly wsAdapter: WebSocketAdapter
+  readonly keys: ClientKeys
+  readonly ports: ChatPorts
+  readonly outbox: Outbox
+  readonly reactionService: ReactionService
+  readonly readReceiptService: ReadReceiptService
+  readonly membership: MembershipProcessor
+  readonly permissions: PermissionChecker
+  readonly verifier: SignatureVerifier
+  readonly locks: ChatLocks
+
+  // ── Receiving ──
+  readonly quarantine: Quarantine
+  readonly seatWaits: SeatWait
+  readonly blobQueue: EnvelopeDispatcher
+  readonly syncQueue: EnvelopeDispatcher
+  readonly receiveIntake: ReceiveIntake
+  readonly backlogSweeping: Set<string>
+  readonly backlogRerun: Set<string>
+
+  // ── Sending ──
+  readonly chatEncryptionMode: Map<string, EncryptionMode>
+  /** The state of each chat at the time one of its messages could not be sent. */
+  readonly blockedChats: Map<string, string>
+
+  // ── Blocked users ──
+  readonly blockedPeople: Set<string>
+  /** The DID that owns the block list. It is never treated as blocked itself. */
+  ownDidForBlocks: string
+
+  // ── History sync with other members ──
+  /** Null until the services have started. */
+  syncCoordinator: HistorySync | null
+  /** Set together with `syncCoordinator`. */
+  sync: SyncHooks | null
+  readonly chunkManager: ChunkManager
+  readonly opening: ChatLifecycleManager
+
+  // ── Start-up ──
+  readonly servicesUp: boolean
+  readonly poolsReadyBeforeServices: PoolChats
+}
+
+/**
+ * Service methods that lower-level chat modules call through the context, to avoid import cycles.
+ */
+export interface ChatOperations {
+  ingestTransport(transport: TransportEnvelope, arrival: Arrival): Promise<void>
+  /** Applies logged events that have not been applied yet, and returns their count. */
+  materializeBacklog(chatId: string, options?: BacklogOptions): Promise<number>
+  handleSyncedEvents(chatId: string, rows: readonly RawEventRow[]): Promise<void>
+  verifyGenesis(event: ProtocolEvent, chatId: string): Promise<boolean>
+
+  /** Resolves to "gone" if this call erased the chat. */
+  evaluateParticipation(chatId: string): Promise<ParticipationState | 'gone'>
+  announceChatMembership(chatId: string): Promise<void>
+  rotateChatKey(chatId: string, reason: string): Promise<void>
+  settleKeyRotation(chatId: string): Promise<RotationState>
+  settleKeyRotationLater(chatId: string): void
+
+  /** Resolves to undefined while a key, a permission or part of the chat is missing. */
+  buildTransportAndRawEvent(
+    message: MessageView,
+    write?: OwnEventTransaction,
+  ): Promise<LoggedOwnEvent | undefined>
+  trySendMessage(message: MessageView): Promise<boolean>
+
+  initializeServices(avatarId: string): Promise<void>
+  ensureServicesReady(): Promise<void>
+  catchUpPool(poolId: string, chatIds: readonly string[]): void
+}

@@ -1,0 +1,316 @@
+import type { EncryptionMode } from '@/protocol/types'
+import type { WebSocketAdapter } from '@/relay/adapter'
+import type { ChatDatabase } from '@/storage/database'
+import { type Outbox, outbox as pageOutbox } from '@/storage/outbox'
+import { ChunkManager } from '@/sync/chunks/chunk-manager'
+import type { ChatContext, ClientKeys, PoolChats } from './chat-context'
+import { ChatLocks } from './locks'
+import * as assembly from './membership/assembly'
+import * as channels from './membership/channels'
+import { clearKeyRotationDebt, createKeyRotationSettler } from './rotation/debt'
+import * as devices from './devices/chat-list-sync'
+import * as epochs from './rotation/epochs'
+import * as gate from './membership/join-validation'
+import * as keyask from './rotation/key-requests'
+import { getMembershipProcessor, type MembershipProcessor } from './membership/processor'
+import { getSignatureVerifier, permissionCheckerFor } from './membership/membership-sources'
+import * as upkeep from './membership/upkeep'
+import { type ChatPorts, chatPorts } from './ports'
+import * as backlog from './receive/backlog'
+import { decodeTransport, checkDuplicate } from './receive/decode'
+import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
+import * as history from './receive/history'
+import { onKnock } from './receive/knocks'
+import * as listeners from './receive/relay-listeners'
+import { Quarantine } from './receive/quarantine'
+import * as verify from './receive/verify'
+import { SeatWait } from './receive/seat-wait'
+import * as calls from './send/calls'
+import * as creation from './send/creation'
+import * as describing from './send/chat-metadata'
+import * as edits from './send/edits'
+import * as forward from './send/forward'
+import * as identity from './send/sender'
+import * as introduction from './send/introduction'
+import * as invites from './send/invites'
+import * as leaving from './send/leaving'
+import * as messages from './send/messages'
+import * as mode from './send/encryption-mode'
+import * as own from './send/publish'
+import * as parked from './send/blocked-chats'
+import * as removal from './send/removal'
+import * as sealing from './send/sealing'
+import { resolveDirectChatTitles } from './send/direct-chat-titles'
+import { ReactionService } from './signals/reactions'
+import { ReadReceiptService } from './signals/receipts'
+import * as verdicts from './signals/promise-verdicts'
+import { ChatSpace } from './space/space'
+import * as connecting from './start/connecting'
+import { Lifetime } from './start/lifetime'
+import * as mailbox from './start/mailbox'
+import { ChatLifecycleManager } from './start/chat-lifecycle-manager'
+import { setupOutbox } from './start/setup-outbox'
+import * as push from './start/push-binding'
+import * as sync from './start/sync'
+import type { SyncHooks } from './start/sync-hooks'
+import type { HistorySync } from './start/sync-requests'
+import type { ChatState } from './chat-state'
+
+export interface ChatServiceDeps {
+  db: ChatDatabase
+  adapter: WebSocketAdapter
+  state: ChatState
+  keys: ClientKeys
+  /** Defaults to the page's ports. */
+  ports?: Partial<ChatPorts>
+  outbox?: Outbox
+  chunkManager?: ChunkManager
+}
+
+/**
+ * The messaging engine of one client. A thin facade that holds the state and delegates to functions
+ * in the subfolders.
+ */
+export class ChatService implements ChatContext {
+  currentAvatarId = ''
+  currentUserName = ''
+  currentChatId = ''
+  readonly avatarDidCache = new Map<string, string>()
+
+  readonly db: ChatDatabase
+  readonly wsAdapter: WebSocketAdapter
+  readonly state: ChatState
+  readonly keys: ClientKeys
+  readonly outbox: Outbox
+  readonly reactionService: ReactionService
+  readonly readReceiptService: ReadReceiptService
+  readonly space: ChatSpace
+  readonly membership: MembershipProcessor
+  readonly chunkManager: ChunkManager
+  readonly opening: ChatLifecycleManager
+  /** Created when the services first start. */
+  syncCoordinator: HistorySync | null = null
+  sync: SyncHooks | null = null
+  readonly locks = new ChatLocks()
+  readonly lifetime: Lifetime = new Lifetime(this)
+
+  readonly chatEncryptionMode = new Map<string, EncryptionMode>()
+  readonly blockedChats = new Map<string, string>()
+  readonly blockedPeople = new Set<string>()
+  ownDidForBlocks = ''
+  readonly backlogSweeping = new Set<string>()
+  readonly backlogRerun = new Set<string>()
+
+  readonly quarantine: Quarantine
+  readonly seatWaits: SeatWait
+  readonly blobQueue: EnvelopeDispatcher
+  readonly syncQueue: EnvelopeDispatcher
+  readonly receiveIntake: ReceiveIntake
+
+  readonly #ownPorts: ChatPorts | undefined
+  readonly #externalCleanups: (() => void)[] = []
+
+  constructor(parts: ChatServiceDeps) {
+    const { db, adapter, state, keys, ports, outbox = pageOutbox } = parts
+    this.db = db
+    this.wsAdapter = adapter
+    this.state = state
+    this.keys = keys
+    this.outbox = outbox
+    this.reactionService = new ReactionService(db, state.reactionCache)
+    this.readReceiptService = new ReadReceiptService(db, state.receiptCache)
+    this.#ownPorts = ports && chatPorts.create(ports)
+    this.chunkManager = parts.chunkManager ?? new ChunkManager({ db })
+    this.opening = new ChatLifecycleManager({
+      db,
+      state,
+      poolRouter: adapter.getPoolRouter(),
+      ports: () => this.ports,
+      coordinator: () => this.syncCoordinator,
+    })
+    this.space = new ChatSpace({
+      db,
+      membersOf: (chatId) => state.membershipCache.get(chatId)?.activeCount() ?? 0,
+      budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
+    })
+    const { chatKeys, hotKeyPending: pending } = keys
+    this.membership = getMembershipProcessor(db, {
+      eventStore: state.eventStore,
+      chatKeys,
+      pending,
+    })
+
+    this.quarantine = new Quarantine(db)
+    this.seatWaits = new SeatWait({
+      store: this.quarantine,
+      sweepLog: (chatId) => this.materializeBacklog(chatId, { whenBusy: 'rerun' }),
+      reroute: ({ transport, metadata, content, reason }) =>
+        reason === 'epoch-key'
+          ? this.ingestTransport(transport, 'quarantine')
+          : this.verifyAndRouteEnvelope(transport, metadata, content, 'quarantine'),
+      beforeRecheck: (chatId) => this.verifier.invalidateChat(chatId),
+      endWait: (id, reason) => this.quarantine.reject(id, reason),
+    })
+
+    const judge = ({ transport, metadata, content, arrival }: DecodedEnvelope) =>
+      this.verifyAndRouteEnvelope(transport, metadata, content, arrival)
+    this.blobQueue = new EnvelopeDispatcher('blob', judge)
+    this.syncQueue = new EnvelopeDispatcher('sync', judge)
+    this.receiveIntake = new ReceiveIntake({
+      checkDuplicate: (transport) => checkDuplicate(this, transport),
+      decode: (transport, arrival) => decodeTransport(this, transport, arrival),
+      handleBytes: judge,
+      route: (decoded) => listeners.routeDecodedEnvelope(this, decoded),
+    })
+    setupOutbox(this)
+    listeners.setupEventHandlers(this)
+    listeners.setupConnectionHandler(this)
+    parked.retryWhenKeysAvailable(this)
+  }
+
+  get ports(): ChatPorts {
+    return this.#ownPorts ?? chatPorts.get()
+  }
+
+  get permissions() {
+    return permissionCheckerFor(this.db)
+  }
+
+  get verifier() {
+    return getSignatureVerifier(this.db)
+  }
+
+  get servicesUp(): boolean {
+    return this.lifetime.servicesUp
+  }
+
+  get poolsReadyBeforeServices(): PoolChats {
+    return this.lifetime.poolsReadyBeforeServices
+  }
+
+  // ── Start-up and connection ──
+  readonly initialize = () => this.lifetime.initialize()
+  readonly initializeServices = (avatarId: string) => this.lifetime.initializeServices(avatarId)
+  readonly whenServicesUp = () => this.lifetime.whenServicesUp()
+  readonly ensureReady = this.#method(connecting.ensureReady)
+  readonly ensureServicesReady = this.#method(connecting.ensureServicesReady)
+  readonly connect = this.#method(connecting.connect)
+  readonly switchAvatar = this.#method(connecting.switchAvatar)
+  readonly subscribeAndSyncChats = this.#method(connecting.subscribeAndSyncChats)
+  readonly connectForSync = this.#method(sync.connectForSync)
+  readonly syncChats = this.#method(sync.syncChats)
+  readonly syncAllChats = this.#method(sync.syncAllChats)
+  readonly catchUpPool = this.#method(connecting.catchUpPool)
+  readonly disconnect = () => this.wsAdapter.disconnect()
+  readonly isConnected = () => this.wsAdapter.isConnected()
+
+  readonly startKnockInbox = this.#method(mailbox.startKnockInbox)
+  readonly listenMailboxWhenPoolReady = this.#method(mailbox.listenMailboxWhenPoolReady)
+  readonly onKnock = this.#method(onKnock)
+
+  readonly setPushBinding = this.#method(push.setPushBinding)
+  readonly getPushBinding = this.#method(push.getPushBinding)
+
+  /** Subscribes to message status changes until `clearExternalHandlers` is called. */
+  onMessageStatus(listener: Parameters<WebSocketAdapter['onMessageStatus']>[0]): void {
+    this.#externalCleanups.push(this.wsAdapter.onMessageStatus(listener))
+  }
+
+  clearExternalHandlers(): void {
+    for (const stop of this.#externalCleanups.splice(0)) stop()
+  }
+
+  // ── Receiving ──
+  readonly ingestTransport: ReceiveIntake['admit'] = (transport, arrival) =>
+    this.receiveIntake.admit(transport, arrival)
+  readonly verifyAndRouteEnvelope = this.#method(verify.verifyAndRouteEnvelope)
+  readonly verifyGenesis = this.#method(verify.verifyGenesis)
+  readonly materializeBacklog = this.#method(backlog.materializeBacklog)
+  readonly materializeChunkBefore = this.#method(backlog.materializeChunkBefore)
+  readonly handleSyncedEvents = this.#method(history.handleSyncedEvents)
+  readonly sweepBacklogAtStart = this.#method(backlog.sweepBacklogAtStart)
+  readonly receiveQueueDepth = this.#method(listeners.receiveQueueDepth)
+  readonly receiveQueueLanes = this.#method(listeners.receiveQueueLanes)
+
+  // ── Sending ──
+  readonly sendMessage = this.#method(messages.sendMessage)
+  readonly sendOwnMessage = this.#method(messages.sendOwnMessage)
+  readonly sendMessageWithFiles = this.#method(messages.sendMessageWithFiles)
+  readonly trySendMessage = this.#method(messages.trySendMessage)
+  readonly buildTransportAndRawEvent = this.#method(messages.buildTransportAndRawEvent)
+  readonly sendPendingMessage = this.#method(parked.sendPendingMessage)
+  readonly resendPendingForPool = this.#method(parked.resendPendingForPool)
+  readonly editMessage = this.#method(edits.editMessage)
+  readonly deleteMessage = this.#method(edits.deleteMessage)
+  readonly sendForwardedMessage = this.#method(forward.sendForwardedMessage)
+  readonly sendCallStreamEvent = this.#method(calls.sendCallStreamEvent)
+  readonly publishOwnEvent = this.#method(own.publishOwnEvent)
+  readonly publishOwnEnvelope = this.#method(own.publishOwnEnvelope)
+  readonly sendTechnicalMessage = (message: Parameters<ChatContext['trySendMessage']>[0]) =>
+    this.publishOwnEvent(message)
+  readonly sendFileEnvelope = this.#method(own.sendFileEnvelope)
+  readonly sendReactionEnvelope = this.#method(own.sendReactionEnvelope)
+  readonly sendReadReceiptEnvelope = this.#method(own.sendReadReceiptEnvelope)
+  readonly sendEphemeralEnvelope = this.#method(sealing.sendEphemeralEnvelope)
+  readonly sealOwnTransport = this.#method(sealing.sealOwnTransport)
+  readonly currentAvatarDid = this.#method(identity.currentAvatarDid)
+  readonly getChatEncryptionMode = this.#method(mode.getChatEncryptionMode)
+  readonly sendEncryptionMode = this.#method(mode.sendEncryptionMode)
+  readonly requireChatEncryptionMode = this.#method(mode.requireChatEncryptionMode)
+  readonly chatPromises = this.#method(verdicts.chatPromises)
+  readonly chatSignalVerdict = this.#method(verdicts.chatSignalVerdict)
+
+  readonly markChatAsRead = (chatId: string) => this.state.readCursors.markChatFullyRead(chatId)
+
+  // ── Chats and their members ──
+  readonly createChatWithGenesis = this.#method(creation.createChatWithGenesis)
+  readonly ensureChatExists = this.#method(creation.ensureChatExists)
+  readonly resolveDirectChatTitles = this.#method(resolveDirectChatTitles)
+  readonly sendIntroductionMessage = this.#method(introduction.sendIntroductionMessage)
+  readonly ensureIntroduced = this.#method(introduction.ensureIntroduced)
+  readonly announceInvitee = this.#method(invites.announceInvitee)
+  readonly inviteOwnAvatar = this.#method(invites.inviteOwnAvatar)
+  readonly setChatInviteMode = this.#method(invites.setChatInviteMode)
+  readonly removeParticipant = this.#method(removal.removeParticipant)
+  readonly sendLeaveEvent = this.#method(leaving.sendLeaveEvent)
+  readonly leaveChat = this.#method(leaving.sendLeaveEvent)
+  readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
+  readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)
+  readonly observedEncryption = this.#method(describing.observedEncryption)
+  readonly validateJoinEvent = this.#method(gate.validateJoinEvent)
+  readonly auditLegacyJoins = this.#method(gate.auditLegacyJoins)
+  readonly acceptByChatForm = this.#method(channels.acceptByChatForm)
+  readonly ensureChatAssembled = this.#method(assembly.ensureChatAssembled)
+  readonly ingestBootstrapEnvelopes = this.#method(assembly.ingestBootstrapEnvelopes)
+
+  // ── Chat keys ──
+  readonly chatKeyAsk = this.#method(keyask.chatKeyAsk)
+  readonly restoreKeyEpochs = this.#method(epochs.restoreKeyEpochs)
+  readonly rotateChatKey = this.#method(removal.rotateChatKey)
+  readonly publishHotKeyRotation = this.#method(leaving.publishHotKeyRotation)
+  readonly settleKeyRotation = createKeyRotationSettler({
+    facts: (chatId) => epochs.rotationFacts(this, chatId),
+    rotate: (chatId, reason) => this.rotateChatKey(chatId, reason),
+    clear: (chatId) => clearKeyRotationDebt(this.db, chatId),
+    isCatchingUp: (chatId) => history.isCatchingUp(this, chatId),
+  })
+  readonly settleKeyRotationLater = this.#method(connecting.settleKeyRotationLater)
+  readonly settleAllKeyRotations = this.#method(connecting.settleAllKeyRotations)
+
+  // ── The user's participation in chats, on this and other devices ──
+  readonly evaluateParticipation = this.#method(upkeep.evaluateParticipation)
+  readonly returnCheck = this.#method(upkeep.returnCheck)
+  readonly purgeChat = this.#method(upkeep.purgeChatData)
+  readonly rematerializeAllChats = this.#method(upkeep.rematerializeAllChats)
+  readonly announceChatMembership = this.#method(devices.announceChatMembership)
+  readonly dropChatMembership = this.#method(devices.dropChatMembership)
+
+  /** Turns a function that takes the context as its first argument into a method. */
+  #method<Args extends unknown[], Result>(
+    work: (context: ChatContext, ...args: Args) => Result,
+  ): (...args: Args) => Result {
+    return (...args) => work(this, ...args)
+  }
+}
+
+const numberOrNull = (value: unknown): number | null => (typeof value === 'number' ? value : null)

@@ -1,0 +1,48 @@
+import { EventStore, getEventStore } from './event-store'
+import { ChatViewLanes } from './lists/lanes'
+import { LocalOps } from './lists/local-ops'
+import { MessageCache } from './lists/message-cache'
+import { RenderedChats } from './lists/rendered-chats'
+import { MembershipPeriodsCache } from './rosters/periods'
+import { MembershipCache } from './rosters/membership-cache'
+import { ActivityService } from './signals/activity'
+import { ReactionCache, ReadReceiptCache } from './signals/caches'
+import { ReadCursorManager } from './signals/cursors'
+import { ReadPositionService } from './signals/read-position'
+import { PresenceStore } from './signals/presence'
+import { OpeningStatus } from './start/opening-status'
+
+/** A client's in-memory chat state: caches, lists and signal services. Each client has its own. */
+export type ChatState = ReturnType<typeof createChatState>
+
+export function createChatState(eventStore = new EventStore()) {
+  const membershipCache = new MembershipCache(eventStore)
+  const messageListRegistry = new MessageCache()
+  const readCursors = new ReadCursorManager()
+  return {
+    eventStore,
+    membershipCache,
+    membershipPeriods: new MembershipPeriodsCache(membershipCache),
+    messageListRegistry,
+    localOps: new LocalOps(eventStore, messageListRegistry),
+    chatViewLanes: new ChatViewLanes(),
+    renderedChats: new RenderedChats(),
+    reactionCache: new ReactionCache(),
+    receiptCache: new ReadReceiptCache(),
+    presence: new PresenceStore(),
+    readCursors,
+    readPosition: new ReadPositionService(readCursors),
+    activityService: new ActivityService(),
+    openingStatus: new OpeningStatus(),
+  }
+}
+
+let shared: ChatState | undefined
+
+/** Returns the page's shared chat state. */
+export const chatState = (): ChatState => (shared ??= createChatState(getEventStore()))
+
+export const usePresenceStore = (): PresenceStore => chatState().presence
+
+/** Returns the reactive progress of opening each chat, for the UI. */
+export const useChatOpenStatus = (): OpeningStatus['views'] => chatState().openingStatus.views

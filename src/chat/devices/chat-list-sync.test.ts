@@ -1,0 +1,219 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatDevice } from '@test/support/chat/chat'
+import { testContext } from '@test/support/chat/test-context'
+import type { ChatContext } from '../chat-context'
+import { type AccountPort, chatPorts } from '../ports'
+import { followChatMembershipPull } from './account-watch'
+import {
+  blockedByChat,
+  type BlockAccess,
+  isPersonBlockedIn,
+  setBlocked,
+  setPersonBlocked,
+} from './blocks'
+import { parseChatMembershipRecord } from './chat-record'
+import { announceChatMembership, dropChatMembership } from './chat-list-sync'
+import { until } from '@test/support/until'
+
+vi.mock('../membership/assembly', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  ensureChatAssembled: vi.fn(async () => {}),
+}))
+
+const ANNA = { id: 'anna', did: 'did:kiv:anna', name: 'Anna' }
+const WORK = { id: 'work', did: 'did:kiv:work', name: 'Anna at work' }
+const BORIS = 'did:kiv:boris'
+const TEA = 'dev:tea:1'
+
+let account: SharedAccount
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  account = new SharedAccount()
+})
+
+interface TestDevice {
+  context: ChatContext
+  port: ReturnType<SharedAccount['device']>
+  subscribe: ReturnType<typeof vi.fn>
+}
+
+/** Creates a device for a user who has two identities. */
+async function newDevice(): Promise<TestDevice> {
+  const { db, state, chatKeys } = new ChatDevice()
+  await db.avatars.bulkPut([ANNA, WORK] as never[])
+  const port = account.device()
+  const subscribe = vi.fn()
+  const context = testContext(
+    {
+      db,
+      state,
+      ports: chatPorts.create({
+        account: port,
+        identity: { current: () => ANNA, settings: () => ({}) },
+      }),
+    },
+    { chatKeys },
+  )
+  vi.spyOn(context.wsAdapter, 'subscribe').mockImplementation(subscribe)
+  return { context, port, subscribe }
+}
+
+const enter = ({ context }: TestDevice, id: string, rest: object = {}) =>
+  context.db.chats.put({
+    id,
+    name: 'Tea',
+    createdAt: new Date(5000),
+    lastActivity: new Date(),
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    participantAvatarId: ANNA.id,
+    ...rest,
+  })
+
+const follow = ({ context }: TestDevice, { did } = ANNA) => followChatMembershipPull(context, did)
+const chatsOf = ({ context }: TestDevice) => context.db.chats.toArray()
+const listed = (name = 'chats') =>
+  [...account.values.values()].filter(({ place }) => place.name === name).map(({ key }) => key)
+
+const accessBy = (port: AccountPort, { did } = ANNA): BlockAccess => ({
+  where: async () => ({ chat: SharedAccount.storageOf({ did }), owner: did }),
+  value: (chat, owner, key) => port.value({ chat, owner, name: 'blocked' }, key),
+  write: (chat, { owner, name, key, body }) => port.write({ chat, owner, name }, key, body),
+  nowMicros: () => 7,
+})
+
+it('copies a chat and all its keys from one device to another', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  const chatClass = { type: 'group', encryptionMode: 'basic', inviteMode: 'open' }
+  await enter(phone, TEA, chatClass)
+  const keys = phone.context.keys.chatKeys
+  await keys.generateDualKeys(TEA)
+  await keys.commitEpoch(TEA, await keys.prepareEpoch(TEA))
+  await follow(phone)
+  await follow(laptop)
+  expect(await chatsOf(laptop)).toMatchObject([
+    {
+      id: TEA,
+      createdAt: new Date(5000),
+      participantAvatarId: ANNA.id,
+      assemblyMissing: 'genesis',
+      classHint: { form: 'group', encryption: 'basic', invite: 'open' },
+    },
+  ])
+  expect(laptop.subscribe).toHaveBeenCalledExactlyOnceWith(TEA)
+  const held = async ({ context }: TestDevice) => {
+    const chain = await context.keys.chatKeys.getChatKeyChain(TEA)
+    return chain.map(({ id }) => id).sort()
+  }
+  expect(await held(laptop)).toEqual(await held(phone))
+  expect(await held(laptop)).toHaveLength(4)
+
+  // A key rotation in a chat that both devices already have is synced too.
+  await keys.commitEpoch(TEA, await keys.prepareEpoch(TEA))
+  await announceChatMembership(phone.context, TEA)
+  await until(async () => expect(await held(laptop)).toHaveLength(6))
+  expect(await chatsOf(laptop)).toHaveLength(1)
+})
+
+it('announces only the chats that the identity is a member of, each once', async () => {
+  const phone = await newDevice()
+  await enter(phone, TEA)
+  await enter(phone, 'dev:office:1', { participantAvatarId: WORK.id })
+  await enter(phone, 'dev:left:1', { participation: { state: 'leaving' } })
+  await enter(phone, SharedAccount.storageOf(ANNA))
+  const write = vi.spyOn(phone.port, 'write')
+  await follow(phone)
+  expect(listed()).toEqual([`chat:${TEA}`])
+
+  const restarted = { ...phone, context: { ...phone.context } }
+  await follow(restarted)
+  expect(write).toHaveBeenCalledTimes(1)
+  await dropChatMembership(phone.context, TEA)
+  expect(listed()).toEqual([])
+})
+
+it('does not create a chat from a record whose keys belong to another chat', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  const { chatKeys } = phone.context.keys
+  const { metaKey } = await chatKeys.generateDualKeys('dev:other:1')
+  const m = await chatKeys.exportChatKey(metaKey, { purpose: 'participation' })
+  const place = { chat: SharedAccount.storageOf(ANNA), owner: ANNA.did, name: 'chats' }
+  account.put(place, `chat:${TEA}`, { p: 'dev', jt: 5, ks: [{ v: 1, m }] })
+  await follow(laptop)
+  expect(await chatsOf(laptop)).toEqual([])
+})
+
+it('erases a chat that another device blocked, and does not adopt it again', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  await enter(phone, TEA)
+  await follow(phone)
+  await follow(laptop)
+  const access = accessBy(phone.port)
+  await setBlocked(access, TEA, true)
+  await until(async () => expect(await chatsOf(laptop)).toEqual([]))
+  const place = { chat: SharedAccount.storageOf(ANNA), owner: ANNA.did, name: 'blocked' }
+  expect(blockedByChat(await phone.port.values(place))).toEqual(new Map([[TEA, 7]]))
+
+  const tablet = await newDevice()
+  await follow(tablet)
+  expect(await chatsOf(tablet)).toEqual([])
+  await setBlocked(access, TEA, false)
+  expect(listed('blocked')).toEqual([])
+})
+
+it('tracks the users blocked by the current identity only', async () => {
+  const laptop = await newDevice()
+  const { blockedPeople } = laptop.context
+  const access = accessBy(laptop.port)
+  await setPersonBlocked(access, BORIS, true)
+  await follow(laptop)
+  expect([...blockedPeople]).toEqual([BORIS])
+  await setPersonBlocked(access, BORIS, false)
+  expect([...blockedPeople]).toEqual([])
+  await setPersonBlocked(access, BORIS, true)
+  expect(await isPersonBlockedIn(access, BORIS)).toBe(true)
+
+  await follow(laptop, WORK)
+  expect([...blockedPeople]).toEqual([])
+  expect(laptop.context.ownDidForBlocks).toBe(WORK.did)
+  await setPersonBlocked(access, 'did:kiv:vera', true)
+  expect([...blockedPeople]).toEqual([])
+
+  const place = { chat: SharedAccount.storageOf(WORK), owner: WORK.did, name: 'chats' }
+  account.put(place, `chat:${TEA}`, { p: 'dev', jt: 5 })
+  await until(async () =>
+    expect(await chatsOf(laptop)).toMatchObject([{ id: TEA, participantAvatarId: WORK.id }]),
+  )
+})
+
+it('syncs chats only while cross-device sync is on', async () => {
+  const laptop = await newDevice()
+  const place = { chat: SharedAccount.storageOf(ANNA), owner: ANNA.did, name: 'chats' }
+  const state = { p: 'dev', jt: 5 }
+  laptop.port.setSyncEnabled(false)
+  await follow(laptop)
+  account.put(place, `chat:${TEA}`, state)
+  expect(await chatsOf(laptop)).toEqual([])
+  laptop.port.setSyncEnabled(true)
+  await until(async () => expect(await chatsOf(laptop)).toHaveLength(1))
+  await follow(laptop)
+  laptop.port.setSyncEnabled(false)
+  account.put(place, 'chat:dev:tea:2', state)
+  laptop.port.setSyncEnabled(true)
+  await until(async () => expect(await chatsOf(laptop)).toHaveLength(2))
+  expect(laptop.subscribe).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  ['no chat', 'chat:', { p: 'dev', jt: 5 }],
+  ['another key', 'did:x', { p: 'dev', jt: 5 }],
+  ['no pool', 'chat:x', { p: '', jt: 5 }],
+  ['no time', 'chat:x', { p: 'dev', jt: 0 }],
+  ['no object', 'chat:x', 'dev'],
+])('rejects a chat record with %s', (_, key, state) => {
+  expect(parseChatMembershipRecord(key, state)).toBeUndefined()
+})

@@ -1,0 +1,224 @@
+import { logError } from '@/base/errors'
+import { isChatForm } from '@/protocol/trust/rules'
+import { nowMicroseconds, microsToDate } from '@/protocol/time'
+import type { ChatRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
+import { ensureChatAssembled } from '../membership/assembly'
+import { BLOCKED, type BlockAccess, isChatBlockedIn } from './blocks'
+import {
+  type ChatMembershipRecord,
+  chatMembershipRecordBody,
+  chatRecordKey,
+  CHATS_COLLECTION,
+  parseChatMembershipRecord,
+  poolSlugOf,
+  type RecordedEpoch,
+} from './chat-record'
+
+// Keeps an account's devices in the same chats. Each device writes a record, including the keys,
+// for every chat it has joined, and reads the records of the others. The records live in the
+// account's storage chat.
+
+export type Identity = Pick<OwnIdentity, 'id' | 'did'>
+
+const shortName = (id: string): string => id.slice(-12)
+
+// ── Publishing to other devices ──
+
+/** Publishes a chat and its keys to the account's other devices. */
+export async function announceChatMembership(
+  context: Pick<ChatContext, 'db' | 'keys' | 'ports'>,
+  chatId: string,
+): Promise<void> {
+  const { account, node } = context.ports
+  if (!account || node?.()) return
+  const chat = await context.db.chats.get(chatId)
+  const place = chat && (await findChatList(context, chat))
+  if (!place) return
+  const body = chatMembershipRecordBody(await buildMembershipRecord(context, chat))
+  await account.write(place, chatRecordKey(chatId), body)
+}
+
+/** Removes the chat from the account's chat list. */
+export async function dropChatMembership(
+  context: Pick<ChatContext, 'db' | 'ports'>,
+  chatId: string,
+): Promise<void> {
+  const { account, node } = context.ports
+  if (!account || node?.()) return
+  const chat = await context.db.chats.get(chatId)
+  const place = await findChatList(context, chat ?? { id: chatId })
+  if (place) await account.write(place, chatRecordKey(chatId), {})
+}
+
+/**
+ * Returns the account collection in which the chat should be listed. The storage chat itself is
+ * never listed.
+ */
+async function findChatList(
+  context: Pick<ChatContext, 'db' | 'ports'>,
+  { id: chatId, participantAvatarId }: Pick<ChatRow, 'id' | 'participantAvatarId'>,
+): Promise<AccountPlace | undefined> {
+  const owner = await membershipOwner(context, participantAvatarId)
+  const chat = owner && (await context.ports.account?.storageChat(owner))
+  if (!chat || chat === chatId) return undefined
+  return { chat, owner: owner.did, name: CHATS_COLLECTION }
+}
+
+/** Returns the given identity (by default the current one), or undefined if it has no DID. */
+async function membershipOwner(
+  { db, ports }: Pick<ChatContext, 'db' | 'ports'>,
+  avatarId?: string,
+): Promise<Identity | undefined> {
+  const owner = avatarId ? await db.avatars.get(avatarId) : ports.identity.current()
+  return owner?.did ? { id: owner.id, did: owner.did } : undefined
+}
+
+async function buildMembershipRecord(
+  context: Pick<ChatContext, 'db' | 'keys'>,
+  chat: ChatRow,
+): Promise<ChatMembershipRecord> {
+  const { id: chatId, type: form, encryptionMode: encryption, inviteMode, createdAt } = chat
+  const [epochs, genesis] = await Promise.all([
+    chatKeyEpochs(context, chatId),
+    context.db.firstEventOfType(chatId, 'G'),
+  ])
+  return {
+    chatId,
+    pool: poolSlugOf(chatId),
+    joinedAtMicros: createdAt ? createdAt.getTime() * 1000 : nowMicroseconds(),
+    epochs,
+    ...(isChatForm(form) && { form }),
+    ...(encryption && { encryption }),
+    ...(inviteMode && { inviteMode }),
+    ...(genesis && { genesisId: genesis.id }),
+  }
+}
+
+/**
+ * Exports all keys of a chat, newest epoch first. Two keys of the same epoch and kind produce two
+ * entries.
+ */
+async function chatKeyEpochs(
+  { keys: { chatKeys } }: Pick<ChatContext, 'keys'>,
+  chatId: string,
+): Promise<RecordedEpoch[]> {
+  const epochs: RecordedEpoch[] = []
+  for (const key of await chatKeys.getChatKeyChain(chatId)) {
+    const field = key.keyType === 'content' ? 'c' : 'm'
+    let epoch = epochs.find(({ v, [field]: taken }) => v === key.version && !taken)
+    if (!epoch) epochs.push((epoch = { v: key.version }))
+    epoch[field] = await chatKeys.exportChatKey(key, { purpose: 'participation' })
+  }
+  return epochs.sort((a, b) => b.v - a.v)
+}
+
+// ── Adopting chats from other devices ──
+
+/** Imports the keys of a chat that another device joined, and creates the chat locally. */
+export async function adoptChatMembership(
+  context: ChatContext,
+  identity: Identity,
+  { key, state }: AccountValue,
+): Promise<void> {
+  const record = parseChatMembershipRecord(key, state)
+  if (!record) return
+  const { chatId } = record
+  try {
+    if (await chatIsBlocked(context, identity, chatId))
+      return console.log(
+        `[ChatService] Запись участия заблокированного чата не применяется: ${shortName(chatId)}`,
+      )
+    for (const { m, c } of [...record.epochs].sort((a, b) => a.v - b.v))
+      await context.keys.chatKeys.importMissingDualKeys(chatId, m, c)
+    if (!(await addChatRow(context, identity, record))) return
+    console.log(`[ChatService] Чат с другого устройства заведён по записи участия: ${chatId}`)
+    context.wsAdapter.subscribe(chatId)
+    ensureChatAssembled(context, chatId).catch(
+      logError(`[ChatService] Чат ${shortName(chatId)} не досбирается:`),
+    )
+  } catch (error) {
+    console.error(`[ChatService] Чат ${chatId} по записи участия не заведён:`, error)
+  }
+}
+
+/** Adds the chat's row unless it exists. Resolves to true if it was added. */
+const addChatRow = (
+  { db }: ChatContext,
+  { id: participantAvatarId }: Identity,
+  { chatId, joinedAtMicros, form, encryption, inviteMode: invite }: ChatMembershipRecord,
+): Promise<boolean> =>
+  db.transaction('rw', db.chats, async () => {
+    if (await db.chats.get(chatId)) return false
+    const joinedAt = microsToDate(joinedAtMicros)
+    await db.chats.add({
+      id: chatId,
+      name: '',
+      createdAt: joinedAt,
+      lastActivity: joinedAt,
+      participantAvatarId,
+      createdBy: '',
+      unreadCount: 0,
+      isArchived: false,
+      isPinned: false,
+      assemblyMissing: 'genesis',
+      ...(form && encryption && invite && { classHint: { form, encryption, invite } }),
+    })
+    return true
+  })
+
+/** Returns access to an identity's block list. */
+export const createBlockAccess = (account: AccountPort, identity: Identity): BlockAccess => ({
+  async where() {
+    const chat = await account.storageChat(identity)
+    if (!chat) throw new Error('хранилище учётки не готово')
+    return { chat, owner: identity.did }
+  },
+  value: (chat, owner, key) => account.value({ chat, owner, name: BLOCKED }, key),
+  write: (chat, { owner, name, key, body }) => account.write({ chat, owner, name }, key, body),
+  nowMicros: nowMicroseconds,
+})
+
+async function chatIsBlocked(
+  { ports: { account } }: ChatContext,
+  identity: Identity,
+  chatId: string,
+): Promise<boolean> {
+  if (!account) return false
+  try {
+    return await isChatBlockedIn(createBlockAccess(account, identity), chatId)
+  } catch (error) {
+    console.error(
+      `[ChatService] Список заблокированных не прочитан для ${shortName(chatId)}:`,
+      error,
+    )
+    return false
+  }
+}
+
+// ── Account files and storage ──
+
+const VAULT_FILE = 'kiv-vault-v1.enc'
+
+/**
+ * Called for every incoming file. Passes vault and theme files to the account, which checks that
+ * they came from its own chat.
+ */
+export async function handleServiceFile(
+  { ports }: ChatContext,
+  chatId: string,
+  fileId: string,
+  name: string,
+): Promise<void> {
+  if (name !== VAULT_FILE && !name.toLowerCase().endsWith('.kivtheme')) return
+  await ports.account
+    ?.takeServiceFile(chatId, fileId, name)
+    .catch(logError(`[ChatService] Служебный файл ${name} не принят:`))
+}
+
+/** Finds or creates the account's storage chat, unless cross-device sync is off. */
+export async function ensureAccountStorage({ ports }: ChatContext): Promise<void> {
+  const settings = ports.identity.settings()
+  if (settings && settings.crossDeviceSync !== false) await ports.account?.startStorage()
+}

@@ -1,0 +1,372 @@
+import { omitNullish } from '@/base/values'
+import type { MessageView } from '@/protocol/types'
+import { orderKeyOf, sortByOrderKey } from '@/storage/messages/order'
+
+/** The maximum number of rows in a list whose window sets no limit. */
+export const LIST_DEFAULT_MAX = 500
+
+/**
+ * How long a window read is assumed to take at most. Changes younger than this win over a stale
+ * window.
+ */
+const WINDOW_READING_MS = 10_000
+
+/** A message as stored in an in-memory list. */
+export interface MessageRow extends MessageView {
+  orderKey?: number
+  /** Set if the author's timestamp is earlier than the chat's creation. */
+  tsUntrusted?: true
+  /** Incremented each time the list replaces the row. */
+  _v?: number
+}
+
+/** Fields to change in a row. A value of undefined removes the field. */
+export type RowPatch = { [Name in keyof MessageRow]?: MessageRow[Name] | undefined }
+
+export interface ListBounds {
+  /** Whether there are older messages that the list does not hold. */
+  olderBeyond: boolean
+  newerBeyond: boolean
+  /** The maximum number of rows that the list keeps. */
+  max: number
+}
+
+/** Describes a window: the range of stored messages that was read from the database. */
+export interface WindowBounds extends Omit<ListBounds, 'max'> {
+  max?: number
+  /**
+   * When the window was requested (ms). Outgoing messages written since then stay in the list. If
+   * omitted, all outgoing messages that have not been in a window yet stay.
+   */
+  askedAt?: number
+}
+
+/** A recent change to a message, which a window read in flight may not reflect yet. */
+interface RecentChange {
+  /** The time of the latest change (ms). */
+  at: number
+  /** The message's earlier states. Undefined means that it was not in the list. */
+  outdated: readonly (MessageRow | undefined)[]
+}
+
+const NOT_THERE: RecentChange['outdated'] = [undefined]
+
+/** The ordered messages of one chat. */
+export class ChatMessageCache {
+  #rows: MessageRow[] = []
+  readonly #indexes = new Map<string, number>()
+  /** The ids of messages that rows in this list reply to. */
+  readonly #replyTargets = new Set<string>()
+  #newestKey = -Infinity
+  /**
+   * The ids of outgoing messages that have not been in a window yet. The bounds do not apply to
+   * them.
+   */
+  #own = new Set<string>()
+  readonly #recentChanges = new Map<string, RecentChange>()
+  #bounds: ListBounds | undefined
+  #version = 0
+  #items: readonly MessageRow[] | undefined
+
+  /** `changed` is called after every change to the list. */
+  constructor(private readonly changed: () => void = () => {}) {}
+
+  /** All rows. The array is replaced after each change. */
+  get items(): readonly MessageRow[] {
+    return (this.#items ??= [...this.#rows])
+  }
+
+  get length(): number {
+    return this.#rows.length
+  }
+
+  get version(): number {
+    return this.#version
+  }
+
+  get bounds(): Readonly<ListBounds> | undefined {
+    return this.#bounds
+  }
+
+  get = (id: string): MessageRow | undefined => this.#rows[this.#indexes.get(id) ?? -1]
+  has = (id: string): boolean => this.#indexes.has(id)
+  getIndex = (id: string): number | undefined => this.#indexes.get(id)
+  slice = (from?: number, to?: number): MessageRow[] => this.#rows.slice(from, to)
+  filter = (test: (row: MessageRow) => boolean): MessageRow[] => this.#rows.filter(test)
+  getOldestTimestamp = (): Date | undefined => this.#rows[0]?.createdAt
+  getNewestTimestamp = (): Date | undefined => this.#rows.at(-1)?.createdAt
+
+  /**
+   * Inserts a message regardless of the window, as needed for outgoing ones. Returns false if it is
+   * already listed.
+   */
+  insert(row: MessageRow): boolean {
+    if (this.has(row.id)) return false
+    const key = orderKeyOf(row)
+    const isNewest = key > this.#newestKey && !this.#replyTargets.has(row.id)
+    const place = this.#rows.push(row) - 1
+    if (isNewest) this.#note(row, place, key)
+    else this.#sort()
+    if (row.status === 'pending') this.#own.add(row.id)
+    else this.#recentChanges.set(row.id, { at: Date.now(), outdated: NOT_THERE })
+    this.touch()
+    return true
+  }
+
+  /**
+   * Inserts a received message unless that would leave a gap in the list. Returns whether it was
+   * inserted.
+   */
+  admit(row: MessageRow): boolean {
+    const bounds = this.#bounds
+    if (!bounds) return this.insert(row)
+    if (this.has(row.id)) return false
+    const held = this.#rows.filter(({ id }) => !this.#own.has(id)).map(orderKeyOf)
+    if (!held.length) return this.insert(row)
+
+    const key = orderKeyOf(row)
+    if (bounds.newerBeyond && key > Math.max(...held)) return false
+    if (key < Math.min(...held)) {
+      if (bounds.olderBeyond) return false
+      if (held.length >= bounds.max) {
+        this.setBounds({ ...bounds, olderBeyond: true })
+        return false
+      }
+    }
+    this.insert(row)
+    this.#dropExcess()
+    return true
+  }
+
+  /**
+   * Replaces the list with a window of stored history. Messages that arrived during the read are
+   * kept, as are outgoing messages that are unsent or were written since the request. Outgoing
+   * messages older than the window are dropped until a window reaches them.
+   */
+  applyWindow(rows: readonly MessageRow[], window: WindowBounds): void {
+    const { newerBeyond, max = this.#bounds?.max ?? LIST_DEFAULT_MAX, askedAt = 0 } = window
+    const before = this.#rows
+    const held = this.#renewed(
+      rows.map((row) => (this.#isOutdated(row.id, row) && this.get(row.id)) || row),
+    )
+    sortByOrderKey(held)
+    const excess = held.splice(0, Math.max(0, held.length - max))
+    const olderBeyond = window.olderBeyond || excess.length > 0
+
+    const ids = new Set(rows.map(({ id }) => id))
+    const start = olderBeyond && held.length ? Math.min(...held.map(orderKeyOf)) : -Infinity
+    const isWaiting = (row: MessageRow) =>
+      (row.status === 'pending' && !row.isDeleted) ||
+      (this.#own.has(row.id) && row.createdAt.getTime() >= askedAt)
+    const isNew = ({ id }: MessageRow) => !newerBeyond && this.#isOutdated(id, undefined)
+    const others = before.filter((row) => !ids.has(row.id) && orderKeyOf(row) > start)
+    const own = others.filter(isWaiting)
+
+    this.#rows = [...held, ...others.filter((row) => isWaiting(row) || isNew(row))]
+    this.#own = new Set(own.map(({ id }) => id))
+    this.#sort()
+    const isMoved = this.#bind({ olderBeyond, newerBeyond, max })
+    const isSame =
+      before.length === this.length && before.every((row, place) => row === this.#rows[place])
+    if (isMoved || !isSame) this.touch()
+  }
+
+  /** Replaces the rows that are already listed, and inserts the rest. */
+  merge(rows: readonly MessageRow[]): { inserted: number; updated: number } {
+    const known = rows.filter(({ id }) => this.has(id))
+    const others = rows.filter(({ id }) => !this.has(id))
+    for (const row of known) {
+      this.#own.delete(row.id)
+      this.#replace(row)
+    }
+    const inserted = this.#bounds
+      ? others.filter((row) => this.admit(row)).length
+      : this.insertBulk(others)
+    if (known.length && !inserted) this.touch()
+    return { inserted, updated: known.length }
+  }
+
+  replaceAll(rows: readonly MessageRow[]): void {
+    this.#rows = this.#renewed(rows)
+    this.#own.clear()
+    this.#recentChanges.clear()
+    this.#sort()
+    this.touch()
+  }
+
+  update(id: string, patch: RowPatch): boolean {
+    const row = this.get(id)
+    if (!row) return false
+    this.#replace(applyRowPatch(row, patch))
+    if (this.get(id) !== row) this.#recordChange(id, row)
+    this.touch()
+    return true
+  }
+
+  /** Inserts many rows with a single sort. Returns how many were new. */
+  insertBulk(rows: readonly MessageRow[]): number {
+    const added = this.#renewed(rows.filter(({ id }) => !this.has(id)))
+    if (!added.length) return 0
+    this.#rows = [...this.#rows, ...added]
+    this.#sort()
+    this.touch()
+    return added.length
+  }
+
+  setBounds(bounds: ListBounds): void {
+    const isMoved = this.#bind(bounds)
+    if (!this.#dropExcess() && isMoved) this.touch()
+  }
+
+  /** Drops the oldest rows. */
+  trimStart(count: number): number {
+    return this.#cut(0, count)
+  }
+
+  /** Drops the newest rows. */
+  trimEnd(count: number): number {
+    return this.#cut(Math.max(0, this.length - count), count)
+  }
+
+  /**
+   * Caps a list without bounds, which no view is showing, to its newest rows. Trims in batches to
+   * stay cheap.
+   */
+  trimUnseen(): void {
+    if (!this.#bounds && this.length > 2 * LIST_DEFAULT_MAX)
+      this.trimStart(this.length - LIST_DEFAULT_MAX)
+  }
+
+  clear(): void {
+    this.replaceAll([])
+  }
+
+  /** Increments the version and notifies the listener. */
+  touch(): void {
+    this.#version++
+    this.#items = undefined
+    this.changed()
+  }
+
+  /** Stores the bounds. Returns true if `olderBeyond` or `newerBeyond` changed. */
+  #bind(bounds: ListBounds): boolean {
+    const before = this.#bounds
+    this.#bounds = { ...bounds }
+    return before?.olderBeyond !== bounds.olderBeyond || before.newerBeyond !== bounds.newerBeyond
+  }
+
+  #cut(from: number, count: number): number {
+    const dropped = this.#rows.splice(from, count).length
+    if (!dropped) return 0
+    this.#reindex()
+    this.touch()
+    return dropped
+  }
+
+  #dropExcess(): boolean {
+    if (!this.#bounds) return false
+    let room = this.#bounds.max
+    const last = this.#rows.findLastIndex(({ id }) => !this.#own.has(id) && room-- === 0)
+    if (last < 0) return false
+    this.#bounds = { ...this.#bounds, olderBeyond: true }
+    return this.trimStart(last + 1) > 0
+  }
+
+  #replace(next: MessageRow): void {
+    const at = this.#indexes.get(next.id)!
+    const row = this.#rows[at]!
+    this.#rows[at] = renewed(row, next)
+    const isMoved = orderKeyOf(row) !== orderKeyOf(next) || row.replyToId !== next.replyToId
+    if (isMoved) this.#sort()
+  }
+
+  /**
+   * Deduplicates rows by id. Rows that are already listed are reused if unchanged, or get the next
+   * version.
+   */
+  #renewed(rows: readonly MessageRow[]): MessageRow[] {
+    const byId = new Map(rows.map((row) => [row.id, row]))
+    return Array.from(byId.values(), (row) => renewed(this.get(row.id), row))
+  }
+
+  #sort(): void {
+    sortByOrderKey(this.#rows)
+    this.#reindex()
+  }
+
+  #reindex(): void {
+    this.#indexes.clear()
+    this.#replyTargets.clear()
+    this.#newestKey = -Infinity
+    for (const [place, row] of this.#rows.entries()) this.#note(row, place)
+    for (const id of this.#own) if (!this.has(id)) this.#own.delete(id)
+    for (const id of this.#recentChanges.keys()) if (!this.has(id)) this.#recentChanges.delete(id)
+  }
+
+  #recordChange(id: string, before: MessageRow): void {
+    const at = Date.now()
+    const known = this.#recentChanges.get(id)
+    const isRecent = known && at - known.at < WINDOW_READING_MS
+    this.#recentChanges.set(id, { at, outdated: [...(isRecent ? known.outdated : []), before] })
+  }
+
+  /**
+   * Whether `shown` is a state from before a recent change to the message, meaning that its window
+   * is stale.
+   */
+  #isOutdated(id: string, shown: MessageRow | undefined): boolean {
+    const change = this.#recentChanges.get(id)
+    if (!change) return false
+    const isRecent = Date.now() - change.at < WINDOW_READING_MS
+    if (isRecent && change.outdated.some((row) => looksSame(row, shown))) return true
+    this.#recentChanges.delete(id)
+    return false
+  }
+
+  #note(row: MessageRow, place: number, key = orderKeyOf(row)): void {
+    this.#indexes.set(row.id, place)
+    if (row.replyToId) this.#replyTargets.add(row.replyToId)
+    if (key > this.#newestKey) this.#newestKey = key
+  }
+}
+
+export const applyRowPatch = (row: MessageRow, patch: RowPatch): MessageRow =>
+  // Safe: callers never remove required fields.
+  omitNullish({ ...row, ...patch }) as MessageRow
+
+/**
+ * Storage-only fields. They are added when a message is saved, after it was rendered, so
+ * comparisons ignore them.
+ */
+const STORAGE_ONLY_FIELDS = {
+  originalContent: undefined,
+  editCount: undefined,
+  pos: undefined,
+  sending: undefined,
+  terms: undefined,
+  _v: undefined,
+}
+
+/**
+ * Returns `before` if the new row looks the same, which avoids a re-render. Otherwise returns the
+ * new row with the next version.
+ */
+function renewed(before: MessageRow | undefined, row: MessageRow): MessageRow {
+  if (!before) return row
+  return looksSame(before, row) ? before : { ...row, _v: (before._v ?? 0) + 1 }
+}
+
+const looksSame = (a: MessageRow | undefined, b: MessageRow | undefined): boolean =>
+  a && b ? isDeepEqual({ ...a, ...STORAGE_ONLY_FIELDS }, { ...b, ...STORAGE_ONLY_FIELDS }) : a === b
+
+/** Deep equality for plain objects, arrays and dates. */
+export function isDeepEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (!(a instanceof Object && b instanceof Object)) return false
+  if (a instanceof Date || b instanceof Date) return Number(a) === Number(b)
+  const names = Object.keys(a)
+  return (
+    names.length === Object.keys(b).length &&
+    names.every((name) => isDeepEqual(Reflect.get(a, name), Reflect.get(b, name)))
+  )
+}

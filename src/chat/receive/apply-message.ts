@@ -1,0 +1,249 @@
+import { logError } from '@/base/errors'
+import type { MessageView } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import { ensureChatAssembled } from '../membership/assembly'
+import type { MembershipVerdict } from '../membership/membership-context'
+import type { MembershipPeriod } from '../rosters/periods'
+import { MembershipProcessor } from '../membership/processor'
+import { emitMembershipChanged } from '../membership/membership-changed'
+import { showNotificationForMessage } from '../signals/notices'
+import { markApplied, withStorageFullWarning } from './event-log'
+import type { Arrival } from './outcomes'
+import { markMessageSent } from './mark-sent'
+
+/**
+ * The result of applying a logged event. "applied" and "refused" events are marked as materialized;
+ * the others stay pending. "unserved" means that no handler is available for the event's type.
+ */
+export type ApplyOutcome = 'applied' | 'refused' | 'waiting' | 'unserved'
+
+export const { isMembershipMessage } = MembershipProcessor
+
+/**
+ * Applies a message, edit, deletion or membership event and marks it as materialized in the same
+ * transaction.
+ */
+export function applyMessage(
+  context: ChatContext,
+  message: MessageView,
+  row: RawEventRow,
+  arrival: Arrival,
+): Promise<ApplyOutcome> {
+  if (isMembershipMessage(message)) return applyMembership(context, message, row, arrival)
+  return isEditOrDeletion(message)
+    ? applyEditOrDeletion(context, message, row)
+    : applyNewMessage(context, message, row, arrival)
+}
+
+/**
+ * Marks an event as materialized, unless it was rejected for a reason that later events may
+ * resolve.
+ */
+export async function settleEvent(
+  context: ChatContext,
+  eventId: string,
+  { accepted, retryable }: MembershipVerdict,
+): Promise<ApplyOutcome> {
+  if (!accepted && retryable) return 'waiting'
+  await markApplied(context, eventId)
+  return accepted ? 'applied' : 'refused'
+}
+
+// ── Messages, edits and deletions ──
+
+export const isEditOrDeletion = ({ type }: MessageView): boolean =>
+  type === 'message_edit' || type === 'message_delete'
+
+async function applyNewMessage(
+  context: ChatContext,
+  message: MessageView,
+  row: RawEventRow,
+  arrival: Arrival,
+): Promise<ApplyOutcome> {
+  const shown = await saveAndShow(context, message, row)
+  if (shown && !shown.isDeleted && arrival === 'live') await markUnreadAndNotify(context, shown)
+  return 'applied'
+}
+
+/**
+ * Applies an edit or deletion. The database validates it, and keeps it if its target has not
+ * arrived yet.
+ */
+async function applyEditOrDeletion(
+  context: ChatContext,
+  message: MessageView,
+  row: RawEventRow,
+): Promise<ApplyOutcome> {
+  const stored = await save(context, message, row)
+  const list = context.state.messageListRegistry.get(message.chatId)
+  if (!stored || !list?.has(stored.id)) return 'applied'
+  const { id, content, format, undecrypted, isEdited, editCount, lastEditedAt } = stored
+  const { isDeleted, deletedAt, deletedBy } = stored
+  const edit = { content, format, undecrypted, isEdited, editCount, lastEditedAt }
+  list.update(id, { ...edit, isDeleted, deletedAt, deletedBy })
+  return 'applied'
+}
+
+/**
+ * Saves a message and returns its stored row, which may differ if an edit or deletion arrived
+ * first.
+ */
+async function save(
+  { db }: ChatContext,
+  message: MessageView,
+  logged: RawEventRow,
+): Promise<MessageView | undefined> {
+  const rows = await withStorageFullWarning(() => db.saveMessage(message, { logged }))
+  return rows.find(({ chatId }) => chatId === message.chatId)
+}
+
+async function saveAndShow(
+  context: ChatContext,
+  message: MessageView,
+  logged: RawEventRow,
+): Promise<MessageView | undefined> {
+  const row = await save(context, message, logged)
+  if (row) insertMaterializedToCache(context, row)
+  return row
+}
+
+export function insertMaterializedToCache({ state }: ChatContext, row: MessageView): void {
+  const { messageListRegistry: lists } = state
+  lists.insertMessage({ isEdited: false, isDeleted: false, ...row })
+  lists.get(row.chatId)?.trimUnseen()
+}
+
+/**
+ * Counts a message as unread and shows a notification. Only the timeline marks messages as read,
+ * because only it knows what was really visible.
+ */
+async function markUnreadAndNotify(context: ChatContext, message: MessageView): Promise<void> {
+  const { id, chatId, senderAvatarId: sender, type, createdAt, clockOffset } = message
+  const { readCursors } = context.state
+  if (await readCursors.handleNewMessage(chatId, createdAt, id, sender, type, clockOffset))
+    showNotificationForMessage(context, message, 'live').catch(() => {})
+}
+
+/**
+ * Returns true if the message is already stored, such as our own echoed by the relay, and marks it
+ * as sent if it was pending.
+ */
+export async function reconcileKnownMessage(
+  context: ChatContext,
+  { id, chatId }: MessageView,
+): Promise<boolean> {
+  const { db, state, quarantine } = context
+  const listed = state.messageListRegistry.get(chatId)?.get(id)
+  const known = listed ?? (await db.messagesView.get(id))
+  // A message of another chat must not count as sent because somebody used its id here.
+  if (known?.chatId !== chatId) return false
+  if (!listed) insertMaterializedToCache(context, known)
+  if (known.status === 'pending') markMessageSent(context, chatId, id)
+  if (quarantine.has(id)) await quarantine.release(id)
+  return true
+}
+
+// ── Membership and chat metadata ──
+
+async function applyMembership(
+  context: ChatContext,
+  message: MessageView,
+  row: RawEventRow,
+  arrival: Arrival,
+): Promise<ApplyOutcome> {
+  const { id, chatId } = message
+  const { db, state } = context
+  const verdict = await processMembershipMessage(context, message, arrival)
+  if (!verdict.accepted) return settleEvent(context, id, verdict)
+  const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
+  if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
+  await saveAndShow(context, message, row)
+  state.membershipPeriods.invalidate(chatId)
+  return 'applied'
+}
+
+/**
+ * Passes a membership or chat metadata message to the membership processor and returns its verdict.
+ */
+export async function processMembershipMessage(
+  { membership, verifier }: ChatContext,
+  message: MessageView,
+  arrival: Arrival,
+): Promise<MembershipVerdict> {
+  const verdict = await membership.processMessage(message)
+  if (!verdict.accepted) logRejection(message, verdict, arrival)
+  else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
+  return verdict
+}
+
+export const isJoinMessage = ({ type }: MessageView): boolean => type === 'avatar_introduction'
+
+const introducedBy = ({ technicalData, senderAvatarId }: MessageView): string =>
+  technicalData?.avatarDid || senderAvatarId
+
+/**
+ * Whether a message is shown in the timeline. Members send a new join event whenever their name or
+ * key changes; only the first one in each membership period is shown.
+ */
+export function isShownInTimeline(
+  message: MessageView,
+  stays: readonly MembershipPeriod[],
+): boolean {
+  const { ts, type, technicalData = {} } = message
+  const { chatName, chatAvatar, chatPictureFile } = technicalData
+  if (type === 'chat_metadata')
+    return Boolean(chatName || chatAvatar !== undefined || chatPictureFile)
+  if (!isJoinMessage(message)) return true
+  const did = introducedBy(message)
+  return !stays.some((stay) => stay.did === did && stay.from < ts && ts < (stay.to ?? Infinity))
+}
+
+function logRejection(
+  { id, type }: MessageView,
+  { reason, retryable }: MembershipVerdict,
+  arrival: Arrival,
+): void {
+  if (type === 'chat_metadata')
+    console.warn(`[ChatService] CM ${id} not applied: ${reason}${retryable ? ' (ждёт)' : ''}`)
+  else if (retryable)
+    console.log(
+      `[ChatService] Членское событие ${id} ждёт (${reason}) — останется в журнале нетерминальным`,
+    )
+  else {
+    const what = arrival === 'live' ? 'realtime event dropped' : 'event not materialized'
+    console.warn(`[ChatService] Membership rejected (${reason}) — ${what}: ${id}`)
+  }
+}
+
+/**
+ * Notifies listeners of a membership change and schedules the follow-up work for after the chat's
+ * lock is released.
+ */
+export async function handleMembershipChange(context: ChatContext, chatId: string): Promise<void> {
+  notifyMembershipListeners(context, chatId)
+  await context.locks.afterChatUnlock(chatId, () => afterMembershipChange(context, chatId))
+}
+
+export function notifyMembershipListeners({ sync }: ChatContext, chatId: string): void {
+  sync?.notifyMembershipChanged(chatId)
+  emitMembershipChanged(chatId)
+}
+
+/**
+ * Follows up on a membership change: re-evaluates our participation and retries waiting events.
+ * Must not be called under the chat's lock.
+ */
+export async function afterMembershipChange(context: ChatContext, chatId: string): Promise<void> {
+  const part = await context
+    .evaluateParticipation(chatId)
+    .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
+  if (part === 'gone') return
+  // Not awaited, because assembling the chat may wait on the network.
+  ensureChatAssembled(context, chatId).catch(
+    logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
+  )
+  await context.seatWaits
+    .wake(chatId)
+    .catch(logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
+}

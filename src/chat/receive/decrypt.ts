@@ -1,0 +1,208 @@
+import type { AvatarRow } from '@/keys/rows'
+import type {
+  ContentRecipient,
+  DecryptedEnvelope,
+  SenderBlockPredicate,
+} from '@/keys/envelopes/envelope-encryption'
+import { computeBlindKid } from '@/protocol/crypto/boxes'
+import { isBlockedContentType, isJoinEnvelope } from '@/protocol/codes'
+import { isRecord } from '@/protocol/encoding'
+import {
+  contentHashMatches,
+  decodePayload,
+  isEncodedPayload,
+  readEvent,
+  type SplitEvent,
+  readWrappedKeys,
+} from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ChatRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import { acceptOpenChannelEnvelope } from '../membership/channels'
+import { getChatEncryptionMode } from '../send/encryption-mode'
+
+type Identity = Pick<AvatarRow, 'id' | 'did'>
+
+/** Returns the local identity that participates in a chat, falling back to the current identity. */
+export async function getChatIdentity(
+  {
+    db,
+    avatarDidCache,
+    currentAvatarId,
+  }: Pick<ChatContext, 'avatarDidCache' | 'currentAvatarId' | 'db'>,
+  chat: ChatRow | undefined,
+): Promise<Identity | undefined> {
+  const id = chat?.participantAvatarId || currentAvatarId
+  if (!id) return undefined
+  const did = avatarDidCache.get(id) || (await db.avatars.get(id))?.did
+  if (!did) return undefined
+  avatarDidCache.set(id, did)
+  return { id, did }
+}
+
+const readers = new WeakMap<object, Map<string, Identity>>()
+
+/**
+ * Returns the identity that decrypts a chat's content. Cached until it fails to decrypt something.
+ */
+async function getReader(
+  context: Pick<ChatContext, 'avatarDidCache' | 'currentAvatarId' | 'db'>,
+  chatId: string,
+): Promise<Identity | undefined> {
+  const known = readers.get(context) ?? new Map<string, Identity>()
+  readers.set(context, known)
+  const chat = known.has(chatId) ? undefined : await context.db.chats.get(chatId)
+  const reader = known.get(chatId) ?? (await getChatIdentity(context, chat))
+  if (reader && chat?.participantAvatarId) known.set(chatId, reader)
+  return reader
+}
+
+/**
+ * Whether an envelope must be decrypted. If the chat's mode is unknown, the payload format decides.
+ */
+export async function isEncryptedEnvelope(
+  context: ChatContext,
+  { c, e }: Pick<TransportEnvelope, 'c' | 'e'>,
+): Promise<boolean> {
+  const mode = await getChatEncryptionMode(context, c)
+  return mode ? mode !== 'none' : !isEncodedPayload(e)
+}
+
+// ── Encrypted chats ──
+
+export type DecryptionResult = DecryptedEnvelope & {
+  /**
+   * Set if our key for the content is missing or locked, so that decryption can be retried later.
+   */
+  contentWaits?: true
+}
+
+/**
+ * Decrypts envelopes of one chat, preserving their order. Content is decrypted as the chat's
+ * participating identity, or as another local identity if it is addressed to that one.
+ */
+export async function openSealed(
+  context: Pick<
+    ChatContext,
+    'avatarDidCache' | 'blockedPeople' | 'currentAvatarId' | 'db' | 'keys' | 'ownDidForBlocks'
+  >,
+  chatId: string,
+  transports: readonly TransportEnvelope[],
+  isBlocked: SenderBlockPredicate = (event) => isFromBlocked(context, event),
+): Promise<DecryptionResult[]> {
+  const unread = new Set<string>()
+  const open = (batch: readonly TransportEnvelope[], reader?: Identity) =>
+    context.keys.envelopes.decryptBatch(
+      batch,
+      chatId,
+      reader && recipientOf(context, reader, unread),
+      isBlocked,
+    )
+
+  const reader = await getReader(context, chatId)
+  const opened = await open(transports, reader)
+  const hasClosed = opened.some(isUndecrypted)
+  if (hasClosed) readers.get(context)?.delete(chatId)
+  const others = hasClosed ? await otherIdentities(context, reader) : []
+  for (const other of others) {
+    const places = [...opened.keys()].filter((at) => isFor(other, transports[at]!, opened[at]!))
+    if (!places.length) continue
+    const again = await open(
+      places.map((at) => transports[at]!),
+      other,
+    )
+    for (const [index, at] of places.entries()) opened[at] = again[index]!
+  }
+
+  const hasReader = Boolean(reader ?? others.length)
+  return opened.map((each, at) => {
+    const transport = transports[at]!
+    if (each.error === undefined && isStripped(each.metadata, transport)) return stripped(each)
+    const waits = isUndecrypted(each) && (!hasReader || unread.has(transport.id))
+    return waits ? { ...each, contentWaits: true } : each
+  })
+}
+
+/**
+ * Wraps an identity as a content recipient. Messages that fail because its key is missing or locked
+ * are added to `unread`.
+ */
+const recipientOf = (
+  { keys }: Pick<ChatContext, 'keys'>,
+  { id, did }: Identity,
+  unread: Set<string>,
+): ContentRecipient => ({
+  did,
+  async open(requests) {
+    const { hotKeys } = keys
+    const texts = await hotKeys.openContent(id, did, requests).catch(() => undefined)
+    const isFinal = texts && (!texts.includes(null) || (await hotKeys.status(id)) === 'present')
+    if (isFinal) return texts
+    for (const { messageId } of requests) unread.add(messageId)
+    return requests.map(() => null)
+  },
+})
+
+async function otherIdentities(
+  context: Pick<ChatContext, 'db'>,
+  reader?: Identity,
+): Promise<Identity[]> {
+  const own = await context.db.avatars.toArray()
+  return own.filter(({ id, did }) => did && id !== reader?.id)
+}
+
+/** Whether the content is encrypted for specific recipients and we could not decrypt it. */
+const isUndecrypted = (opened: DecryptedEnvelope): boolean =>
+  opened.error === undefined && opened.contentBlind && readWrappedKeys(opened.metadata).length > 0
+
+function isFor({ did }: Identity, { id }: TransportEnvelope, opened: DecryptedEnvelope): boolean {
+  if (!isUndecrypted(opened)) return false
+  const blindId = computeBlindKid(did, id)
+  return readWrappedKeys(opened.metadata).some(({ d }) => d === blindId)
+}
+
+/**
+ * Whether an event is content from a blocked sender. Our own DID never counts as blocked, even if
+ * another device listed it.
+ */
+function isFromBlocked(
+  { blockedPeople, ownDidForBlocks }: Pick<ChatContext, 'blockedPeople' | 'ownDidForBlocks'>,
+  { T: type, S: sender }: ProtocolEvent,
+): boolean {
+  return isBlockedContentType(type) && sender !== ownDidForBlocks && blockedPeople.has(sender)
+}
+
+const stripped = ({ metadata }: Pick<SplitEvent, 'metadata'>): DecryptionResult => ({
+  metadata,
+  content: null,
+  contentBlind: false,
+  error: 'Content was taken off on the way',
+})
+
+// ── Unencrypted chats ──
+
+/** Decodes an unencrypted envelope. Returns undefined if the channel's rules reject its event. */
+export async function decodePlainEnvelope(
+  context: Pick<ChatContext, 'membership' | 'permissions' | 'verifier'>,
+  transport: TransportEnvelope,
+): Promise<SplitEvent | undefined> {
+  const { c, e, p } = transport
+  const metadata = readEvent(decodePayload(e))
+  if (!metadata) throw new Error('Metadata parse failed')
+  if (isStripped(metadata, transport)) throw new Error('Content was taken off on the way')
+
+  const payload = p ? decodePayload(p) : null
+  const content = isRecord(payload) ? payload : null
+  if (p && !content) throw new Error('Content parse failed')
+  if (!(await acceptOpenChannelEnvelope(context, c, metadata, content, p))) return undefined
+  // Discard content that does not match its hash: a relay could swap the picture or language in a
+  // join event.
+  return { metadata, content: contentHashMatches(metadata, content, p) ? content : null }
+}
+
+/**
+ * Whether an event that was signed with content arrived without it. Join events are valid either
+ * way.
+ */
+const isStripped = (event: ProtocolEvent, { p }: TransportEnvelope): boolean =>
+  !p && !isJoinEnvelope(event) && (event.ph !== undefined || event.csg !== undefined)

@@ -1,0 +1,94 @@
+import { isNonEmptyString } from '@/base/values'
+import { classifyStream, isMessageEnvelope } from '@/protocol/codes'
+import { computeChunkId, microsToDate } from '@/protocol/time'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { clearStorageFull, noteStorageFull } from '@/storage/cleanup/quota'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+
+/** Builds the log row for an event that has not been applied yet. */
+export function toRawEventRow(transport: TransportEnvelope, event: ProtocolEvent): RawEventRow {
+  const { id, c: chatId, ts: timestamp } = transport
+  const streamType = classifyStream(event.T)
+  const wallClockTime = microsToDate(timestamp)
+  // In a message, `t` is the message being replied to, not a target to modify.
+  const target = isMessageEnvelope(event) ? undefined : event.t
+  return {
+    id,
+    chatId,
+    streamType,
+    envelopeType: event.T,
+    ...(isNonEmptyString(target) && { targetMessageId: target }),
+    timestamp,
+    wallClockTime,
+    envelope: JSON.stringify(transport),
+    chunkId: computeChunkId(chatId, streamType, wallClockTime),
+    materialized: false,
+  }
+}
+
+export const toReceivedEventRow = (
+  transport: TransportEnvelope,
+  event: ProtocolEvent,
+): RawEventRow => ({
+  ...toRawEventRow(transport, event),
+  syncedAt: new Date(),
+})
+
+/**
+ * Logs a received event unless it is already logged. Returns "terminal" if it was applied before.
+ */
+export async function logLiveEvent(
+  context: ChatContext,
+  row: RawEventRow,
+): Promise<'new' | 'pending' | 'terminal'> {
+  const result = await withStorageFullWarning(() => context.db.logRawEventIfAbsent(row))
+  await afterEventLogged(context, row, result === 'new')
+  return result
+}
+
+/** Logs a received event as pending, to be applied by a later backlog sweep. */
+export async function logUnappliedEnvelope(
+  context: ChatContext,
+  transport: TransportEnvelope,
+  metadata: ProtocolEvent,
+): Promise<void> {
+  const row = toReceivedEventRow(transport, metadata)
+  const result = await withStorageFullWarning(() => context.db.logRawEventIfAbsent(row))
+  if (result === 'new') context.sync?.onRawEvent(row)
+}
+
+/** Runs after a received event is logged: notifies sync and releases the event from quarantine. */
+export async function afterEventLogged(
+  { sync, quarantine }: ChatContext,
+  row: RawEventRow,
+  isNew = true,
+): Promise<void> {
+  if (isNew) sync?.onRawEvent(row)
+  if (quarantine.has(row.id)) await quarantine.release(row.id)
+}
+
+/**
+ * Runs a write of received data. Raises the storage-full warning on a quota error and clears it on
+ * success.
+ */
+export async function withStorageFullWarning<Result>(
+  write: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    const result = await write()
+    clearStorageFull('incoming-log')
+    return result
+  } catch (error) {
+    noteStorageFull('incoming-log', error)
+    throw error
+  }
+}
+
+export async function logOwnRawEvent(context: ChatContext, row: RawEventRow): Promise<void> {
+  await context.db.saveRawEvent({ ...row, materialized: false })
+  context.sync?.onRawEvent(row)
+}
+
+export const markApplied = ({ db }: ChatContext, eventId: string): Promise<void> =>
+  db.markEventsMaterialized([eventId])

@@ -1,0 +1,209 @@
+import {
+  classifyStream,
+  isGenesisEnvelope,
+  isInviteEnvelope,
+  isJoinEnvelope,
+  TrustLevel,
+} from '@/protocol/codes'
+import { safeJsonParse } from '@/protocol/encoding'
+import { isSelfKeyedEnvelope, readTransport } from '@/protocol/events/envelope'
+import { errorMessageOf } from '@/base/errors'
+import { computeChunkId, microsToDate } from '@/protocol/time'
+import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import { chatFormRule } from '../membership/channels'
+import { type VerifiedEvent, affectsMembership } from './apply'
+import {
+  isEncryptedEnvelope,
+  decodePlainEnvelope,
+  openSealed,
+  type DecryptionResult,
+} from './decrypt'
+import { splitIntoBatches } from './slices'
+import { admitJoin } from './verify'
+
+/** A decrypted event from the log, with the verdict on its signature. */
+export interface LoggedEvent extends VerifiedEvent {
+  row: RawEventRow
+  verdict: TrustVerdict
+}
+
+/** An event that stays pending in the log, with an optional warning that explains why. */
+export interface WaitingEvent {
+  row: RawEventRow
+  why?: string | undefined
+}
+
+interface OpenedEvent extends VerifiedEvent {
+  row: RawEventRow
+  wasEncrypted: boolean
+}
+
+/** The number of envelopes decrypted and verified at a time. */
+const DECODE_BATCH_SIZE = 100
+
+/** Decrypts events from a chat's log and verifies their signatures. */
+export async function decodeLoggedEvents(
+  context: ChatContext,
+  chatId: string,
+  rows: readonly RawEventRow[],
+): Promise<{ events: LoggedEvent[]; waiting: WaitingEvent[] }> {
+  const events: LoggedEvent[] = []
+  const waiting: WaitingEvent[] = []
+  for (const piece of splitIntoBatches(rows, DECODE_BATCH_SIZE)) {
+    const opened = await openRows(context, chatId, piece)
+    const fitsForm = chatFormRule(context, chatId)
+    const checked = await Promise.all(opened.map((each) => check(context, each, fitsForm)))
+    for (const each of checked)
+      if ('metadata' in each) events.push(each)
+      else waiting.push(each)
+  }
+  return { events, waiting }
+}
+
+async function openRows(
+  context: ChatContext,
+  chatId: string,
+  rows: readonly RawEventRow[],
+): Promise<(OpenedEvent | WaitingEvent)[]> {
+  const envelopes = new Map(rows.map((row) => [row, parseTransport(row)]))
+  const sealed: TransportEnvelope[] = []
+  for (const transport of envelopes.values())
+    if (transport && (await isEncryptedEnvelope(context, transport))) sealed.push(transport)
+  // The block list applies only to live events. Synced history is kept complete.
+  const opened = await openSealed(context, chatId, sealed, () => false)
+  const results = new Map(sealed.map((transport, at) => [transport, opened[at]!]))
+
+  return Promise.all(
+    rows.map(async (row) => {
+      const transport = envelopes.get(row)
+      if (!transport) return skipped(row, 'Parse failed')
+      const result = results.get(transport)
+      return result ? unsealed(row, transport, result) : unpacked(context, row, transport)
+    }),
+  )
+}
+
+function parseTransport({ id, chatId, envelope }: RawEventRow): TransportEnvelope | undefined {
+  try {
+    const transport = readTransport(safeJsonParse(envelope))
+    return transport?.id === id && transport.c === chatId ? transport : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function unsealed(
+  row: RawEventRow,
+  transport: TransportEnvelope,
+  opened: DecryptionResult,
+): OpenedEvent | WaitingEvent {
+  if (opened.error !== undefined) return skipped(row, opened.error)
+  if (opened.contentWaits) return { row }
+  const { metadata, content } = opened
+  return { row, transport, metadata, content, wasEncrypted: true }
+}
+
+async function unpacked(
+  context: ChatContext,
+  row: RawEventRow,
+  transport: TransportEnvelope,
+): Promise<OpenedEvent | WaitingEvent> {
+  try {
+    const event = await decodePlainEnvelope(context, transport)
+    if (event) return { row, transport, ...event, wasEncrypted: false }
+    return skipped(row, 'открытый канал: событие не принято правилом класса')
+  } catch (error) {
+    return skipped(row, errorMessageOf(error) ?? 'Parse failed')
+  }
+}
+
+const skipped = (row: RawEventRow, why: string): WaitingEvent => ({
+  row,
+  why: `[ChatService] Skipping failed event: ${row.id} ${why}`,
+})
+
+async function check(
+  { db, verifier }: ChatContext,
+  opened: OpenedEvent | WaitingEvent,
+  fitsForm: (event: ProtocolEvent) => Promise<boolean>,
+): Promise<LoggedEvent | WaitingEvent> {
+  if (!('metadata' in opened)) return opened
+  const { wasEncrypted, ...event } = opened
+  const { row, transport, metadata } = event
+  if (wasEncrypted && !(await fitsForm(metadata)))
+    return skipped(row, 'канал: событие не от автора')
+  const options = { skipEphemeral: true, wasEncrypted }
+  const verdict = await verifier.verify(metadata, transport, options)
+  if (verdict.level === TrustLevel.REJECTED)
+    return { row, why: `[ChatService] Rejected synced envelope: ${verdict.reason}` }
+  const filed = correctRow(row, transport, metadata)
+  if (filed !== row) await db.saveRawEvent(filed)
+  return { ...event, row: filed, verdict }
+}
+
+/**
+ * Corrects a log row's type and time from the decrypted event. The peer that supplied the row could
+ * have claimed any values, and a mislabelled genesis or key event would never be found.
+ */
+function correctRow(
+  row: RawEventRow,
+  { ts }: TransportEnvelope,
+  { T: envelopeType, cat }: ProtocolEvent,
+): RawEventRow {
+  const { chatId } = row
+  const isFounding = envelopeType === 'G' && typeof cat === 'number'
+  // A chat's bootstrap events may arrive in envelopes without a timestamp.
+  const timestamp = isFounding ? cat * 1000 : ts || row.timestamp
+  const streamType = classifyStream(envelopeType)
+  const isRight = row.timestamp === timestamp && row.streamType === streamType
+  if (isRight && row.envelopeType === envelopeType) return row
+  const wallClockTime = microsToDate(timestamp)
+  const chunkId = computeChunkId(chatId, streamType, wallClockTime)
+  return { ...row, streamType, envelopeType, timestamp, wallClockTime, chunkId }
+}
+
+// ── The same checks as for live events, except that a failing event stays pending in the log ──
+
+/** Returns the reason why a logged event cannot be applied yet, or undefined if it can. */
+export async function findApplyBlocker(
+  context: ChatContext,
+  { transport, metadata, verdict }: LoggedEvent,
+): Promise<string | undefined> {
+  const { id, c: chatId } = transport
+  const { T: type, S: sender } = metadata
+  if (isJoinEnvelope(metadata)) return findJoinBlocker(context, transport, metadata)
+  if (isGenesisEnvelope(metadata) && !(await context.verifyGenesis(metadata, chatId)))
+    return `[ChatService] Rejecting invalid genesis in sync for chat: ${chatId}`
+  if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)
+
+  if (!affectsMembership(metadata) && !(await isSeated(context, transport, metadata)))
+    return `[ChatService] Событие отложено: отправитель ещё не участник. chat=${chatId.slice(-12)} тип=${type} отправитель=${sender.slice(-12)}`
+  if (verdict.level === TrustLevel.SUSPICIOUS && !isSelfKeyedEnvelope(metadata))
+    return `[ChatService] Членское событие ${id} (${type}) ждёт: ключ отправителя не подтвердил подпись — ${verdict.reason}`
+  return undefined
+}
+
+async function findJoinBlocker(
+  context: ChatContext,
+  transport: TransportEnvelope,
+  join: ProtocolEvent,
+): Promise<string | undefined> {
+  const verdict = await admitJoin(context, transport, join)
+  if (verdict.result === 'accept') return undefined
+  const { reason } = verdict
+  if (verdict.result === 'reject')
+    return `[ChatService] Rejecting synced J event: unauthorized sender=${join.S} (${reason})`
+  const inviter = verdict.inviterDid?.slice(-12)
+  return `[ChatService] J ждёт места: ${reason ?? `приглашающий ${inviter} ещё не известен`}`
+}
+
+function isSeated(
+  { db, state }: ChatContext,
+  { c: chatId, ts }: TransportEnvelope,
+  { S: sender, o: offset }: ProtocolEvent,
+): Promise<boolean> {
+  const correctedTs = typeof offset === 'number' ? ts - offset : ts
+  return state.membershipPeriods.seatedForEvent(chatId, sender, ts, correctedTs, db)
+}

@@ -1,0 +1,28 @@
+import type { TransportEnvelope } from '@/protocol/types'
+import type { ChatContext } from '../chat-context'
+
+/** Marks one of our messages as sent, once a relay has accepted it. */
+export function markMessageSent(
+  { db, state }: Pick<ChatContext, 'db' | 'state'>,
+  chatId: string,
+  messageId: string,
+): void {
+  state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
+  db.messagesView
+    .update(messageId, { status: 'sent' })
+    .catch((error: unknown) =>
+      console.error(`[ChatService] Message is sent, but not noted as such: ${messageId}`, error),
+    )
+}
+
+/**
+ * Marks our pending message as sent when a relay delivers it back. The tab that sent it may have
+ * closed before the acknowledgement.
+ */
+export async function markSentIfPending(
+  context: Pick<ChatContext, 'db' | 'state'>,
+  { id, c: chatId }: TransportEnvelope,
+): Promise<void> {
+  const known = await context.db.messagesView.get(id)
+  if (known?.chatId === chatId && known.status === 'pending') markMessageSent(context, chatId, id)
+}

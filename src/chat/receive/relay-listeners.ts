@@ -1,0 +1,132 @@
+import { logError } from '@/base/errors'
+import type { ChatContext } from '../chat-context'
+import { type DecodedEnvelope, receiveLaneOf } from './lanes'
+import { staysInQuarantine } from './outcomes'
+import { markMessageSent } from './mark-sent'
+import { verifyAndRouteEnvelope } from './verify'
+
+type ConnectionContext = Pick<
+  ChatContext,
+  | 'catchUpPool'
+  | 'ensureServicesReady'
+  | 'poolsReadyBeforeServices'
+  | 'ports'
+  | 'servicesUp'
+  | 'state'
+  | 'wsAdapter'
+>
+
+/**
+ * Queues a decoded file or sync frame in its lane. Verifies and routes any other envelope directly.
+ */
+export async function routeDecodedEnvelope(
+  context: ChatContext,
+  decoded: DecodedEnvelope,
+): Promise<void> {
+  const { transport, metadata, content, arrival, needsDecryption } = decoded
+  const lane = receiveLaneOf(metadata.T)
+  if (lane === 'blob') return context.blobQueue.push(decoded)
+  if (lane === 'sync') return context.syncQueue.push(decoded)
+  const outcome = await verifyAndRouteEnvelope(
+    context,
+    transport,
+    metadata,
+    content,
+    arrival,
+    needsDecryption,
+  )
+  // `SeatWait` never sees the outcome of an envelope that was waiting for its key, so end the wait
+  // here.
+  const { quarantine } = context
+  if (arrival === 'quarantine' && !staysInQuarantine(outcome) && quarantine.has(transport.id))
+    await quarantine.reject(transport.id, `no-intake:${outcome}`)
+}
+
+/** Subscribes to incoming envelopes and relay acknowledgements. Returns an unsubscribe function. */
+export function setupEventHandlers(
+  context: Pick<ChatContext, 'db' | 'ingestTransport' | 'state' | 'wsAdapter'>,
+): () => void {
+  const { wsAdapter } = context
+  const stops = [
+    wsAdapter.onV3Envelope((transport) => void context.ingestTransport(transport, 'live')),
+    wsAdapter.onEnvelopeState((id, chatId, state) => {
+      if (state === 'acked') markMessageSent(context, chatId, id)
+      else context.state.localOps.setEnvelopeState(id, state)
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+/**
+ * Subscribes to connection changes, ready pools and peers coming online. Returns an unsubscribe
+ * function.
+ */
+export function setupConnectionHandler(context: ConnectionContext): () => void {
+  const { wsAdapter, state } = context
+  const stops = [
+    wsAdapter.onConnectionChange((isConnected) => {
+      if (isConnected) retryStickers(context)
+    }),
+    wsAdapter.getPoolRouter().onPoolReady((poolId, chatIds) => {
+      handlePoolReady(context, poolId, chatIds).catch(
+        logError('[ChatService] Services did not start for a ready pool:'),
+      )
+    }),
+    state.presence.onCameOnline((did) => context.ports.files?.holderMayHaveAppeared(did)),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+function retryStickers({ ports }: Pick<ChatContext, 'ports'>): void {
+  ports.stickers
+    ?.retryPendingManifests()
+    .catch(logError('[ChatService] Failed to retry sticker manifests:'))
+}
+
+/**
+ * Catches up with a pool that became ready. If the services are not up yet, their start-up does it.
+ */
+async function handlePoolReady(
+  context: ConnectionContext,
+  poolId: string,
+  chatIds: readonly string[],
+): Promise<void> {
+  const wereServicesUp = context.servicesUp
+  if (!wereServicesUp) context.poolsReadyBeforeServices.set(poolId, chatIds)
+  await context.ensureServicesReady()
+  if (wereServicesUp) context.catchUpPool(poolId, chatIds)
+  console.log(`[ChatService] Pool ready with ${chatIds.length} chats (sync owned by CLM)`)
+  if (chatIds.length) context.ports.refreshOwnJoins?.(chatIds)
+}
+
+export interface ReceiveLanes {
+  blob: number
+  bytes: number
+  decodeWaiting: number
+  decoding: number
+  peakDecoding: number
+  /** The ten chats with the most queued envelopes. */
+  lanes: { chat: string; queued: number }[]
+}
+
+export const receiveQueueDepth = ({ blobQueue, syncQueue, receiveIntake }: ChatContext): number =>
+  blobQueue.pending + syncQueue.pending + receiveIntake.bytesPending + receiveIntake.decodeWaiting
+
+export function receiveQueueLanes(context: ChatContext): ReceiveLanes {
+  const { blobQueue, syncQueue, receiveIntake } = context
+  const queued = blobQueue.pendingByChat()
+  for (const [chat, count] of syncQueue.pendingByChat())
+    queued.set(chat, (queued.get(chat) ?? 0) + count)
+  const { bytesPending: bytes, decodeWaiting, decoding, peakDecoding } = receiveIntake
+  return {
+    blob: blobQueue.pending,
+    bytes,
+    decodeWaiting,
+    decoding,
+    peakDecoding,
+    lanes: [...queued]
+      .map(([chat, count]) => ({ chat, queued: count }))
+      .sort((a, b) => b.queued - a.queued)
+      .slice(0, 10),
+  }
+}

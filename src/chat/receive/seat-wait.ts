@@ -1,0 +1,102 @@
+import { countWork } from '@/base/counters'
+import { staysInQuarantine } from './outcomes'
+import type { HeldEnvelope, Quarantine } from './quarantine'
+
+export interface SeatWaitDeps {
+  store: Quarantine
+  sweepLog(chatId: string): Promise<unknown>
+  /**
+   * Retries a held envelope. Returns the verification outcome, or undefined if it went through the
+   * whole intake again.
+   */
+  reroute(held: HeldEnvelope): Promise<string | void>
+  beforeRecheck(chatId: string): void
+  endWait(id: string, reason: string): Promise<void>
+}
+
+/**
+ * Retries a chat's quarantined envelopes and pending log events whenever its membership or keys
+ * change.
+ */
+export class SeatWait {
+  /** Chats with pending events in their log. */
+  readonly #logWaiting = new Set<string>()
+  /** Chats being retried now. The value is true if another pass was requested in the meantime. */
+  readonly #running = new Map<string, boolean>()
+  #hasStarted = false
+
+  constructor(private readonly deps: SeatWaitDeps) {}
+
+  /** Records that a chat's log has pending events, so that the next `wake` sweeps it. */
+  noteLogWaiting(chatId: string): void {
+    this.#logWaiting.add(chatId)
+  }
+
+  /**
+   * Retries everything waiting in a chat. If a pass is already running, schedules another and
+   * returns immediately.
+   */
+  async wake(chatId: string): Promise<void> {
+    if (this.#running.has(chatId)) return void this.#running.set(chatId, true)
+    try {
+      do {
+        this.#running.set(chatId, false)
+        await this.#tryChat(chatId)
+      } while (this.#running.get(chatId))
+    } finally {
+      this.#running.delete(chatId)
+    }
+  }
+
+  /** Retries all chats with pending log events. Called when our keys are unlocked. */
+  async wakeLogWaiting(): Promise<void> {
+    await Promise.all([...this.#logWaiting].map((chatId) => this.wake(chatId)))
+  }
+
+  /** Retries every chat that has quarantined envelopes. Only the first call has any effect. */
+  async startup(): Promise<void> {
+    if (this.#hasStarted) return
+    this.#hasStarted = true
+    for (const chatId of this.deps.store.chats()) await this.wake(chatId)
+  }
+
+  async #tryChat(chatId: string): Promise<void> {
+    if (this.#logWaiting.delete(chatId)) await this.#sweep(chatId)
+    if (this.deps.store.hasChat(chatId)) await this.#recheck(chatId)
+  }
+
+  async #sweep(chatId: string): Promise<void> {
+    countWork('membership.seatwait.sweep', 1, chatId)
+    try {
+      await this.deps.sweepLog(chatId)
+    } catch (error) {
+      this.#logWaiting.add(chatId)
+      console.error(`[SeatWait] Добивка журнала ${chatId} не удалась:`, error)
+    }
+  }
+
+  async #recheck(chatId: string): Promise<void> {
+    this.deps.beforeRecheck(chatId)
+    let held: HeldEnvelope[]
+    try {
+      held = await this.deps.store.claimForChat(chatId)
+    } catch (error) {
+      return console.error(`[SeatWait] Карантин ${chatId} не прочитан:`, error)
+    }
+    if (held.length)
+      console.log(`[SeatWait] Состав ${chatId} изменился — перепроверяем ждущих: ${held.length}`)
+    for (const each of held) await this.#tryEnvelope(chatId, each)
+  }
+
+  async #tryEnvelope(chatId: string, held: HeldEnvelope): Promise<void> {
+    const { id } = held.transport
+    countWork('membership.seatwait.recheck', 1, chatId)
+    try {
+      const outcome = await this.deps.reroute(held)
+      if (typeof outcome === 'string' && !staysInQuarantine(outcome))
+        await this.deps.endWait(id, `no-intake:${outcome}`)
+    } catch (error) {
+      console.error(`[SeatWait] Событие ${id} не разобрано:`, error)
+    }
+  }
+}

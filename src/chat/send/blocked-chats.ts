@@ -1,0 +1,138 @@
+import { logError } from '@/base/errors'
+import type { MessageView } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import { liveQuery } from '@/storage/db/live-query'
+import { readLocalAvatars } from '@/storage/user/local-avatars'
+import type { ChatContext } from '../chat-context'
+import { didOrAvatarId, pickSender } from './sender'
+
+// A chat whose messages cannot be sent yet is recorded as blocked, with a fingerprint of the state
+// that sending depends on. Messages are retried when the fingerprint changes, not on a timer.
+
+/**
+ * Tries to send. On failure, marks the chat as blocked so that its messages are retried when it
+ * changes.
+ */
+export async function sendOrWaitForChat(
+  context: ChatContext,
+  chatId: string,
+  attempt: () => Promise<boolean>,
+): Promise<boolean> {
+  if (await attempt()) return true
+  // Take the fingerprint, then try again, so that a change during the first attempt is not missed.
+  const sendability = await chatSendability(context, chatId)
+  if (await attempt()) return true
+  context.blockedChats.set(chatId, sendability)
+  watchBlockedChats(context)
+  return false
+}
+
+export const sendPendingMessage = (context: ChatContext, message: MessageView): Promise<boolean> =>
+  sendOrWaitForChat(context, message.chatId, () => context.trySendMessage(message))
+
+export async function resendPendingForPool(context: ChatContext, poolId: string): Promise<void> {
+  const { localOps } = context.state
+  // Pick up messages left behind by a tab that was closed before it could send them.
+  await localOps.rehydratePending(context.db)
+  const router = context.wsAdapter.getPoolRouter()
+  const waiting = localOps.getMessagesForRetry().filter(({ id, chatId }) => {
+    const isUnderWay = ['queued', 'sent'].includes(localOps.getEnvelopeState(id) ?? '')
+    return !isUnderWay && router.getPoolIdForChat(chatId) === poolId
+  })
+  if (!waiting.length) return
+  console.log(`[ChatService] Pool ready: sending ${waiting.length} pending messages`)
+  await resend(context, waiting, 'msg.resend.poolReady')
+}
+
+/**
+ * Retries blocked chats when our keys are unlocked or a hot key arrives. Returns an unsubscribe
+ * function.
+ */
+export function retryWhenKeysAvailable(context: ChatContext): () => void {
+  const { keyStore, hotKeyPending } = context.keys
+  const retry = () => retryBlockedChats(context, [...context.blockedChats.keys()])
+  const stops = [
+    hotKeyPending.onChanged(retry),
+    keyStore.onOpened(() => {
+      retry()
+      void context.seatWaits.wakeLogWaiting()
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+async function chatSendability(context: ChatContext, chatId: string): Promise<string> {
+  const { db } = context
+  const chat = await db.chats.get(chatId)
+  // Bypass the cache, so that the live query also observes our identities.
+  const sender = pickSender(await readLocalAvatars(db), context, chat?.participantAvatarId)
+  // Sending needs the sender's seat and, in a direct chat, the peer's key.
+  const needed = [sender && didOrAvatarId(sender), chat?.targetDid].filter(
+    (did) => did !== undefined,
+  )
+  const seatsWithKey = db.chatIntroductions
+    .where('avatarDid')
+    .anyOf(needed)
+    .filter((seat) => seat.chatId === chatId && seat.isActive)
+    .filter(({ hotPublicKey, wrapPublicKey }) => Boolean(hotPublicKey || wrapPublicKey))
+  const counts = await Promise.all([
+    db.chatKeys.where({ chatId }).count(),
+    db.chatIntroductions.where({ chatId }).count(),
+    seatsWithKey.count(),
+  ])
+  const { assemblyMissing, encryptionMode } = chat ?? {}
+  return [assemblyMissing, encryptionMode, ...counts, sender?.currentHotKeyId].join('|')
+}
+
+const watches = new WeakMap<ChatContext, { unsubscribe(): void }>()
+
+/** Restarts the live query so that it observes exactly the chats that are blocked now. */
+function watchBlockedChats(context: ChatContext): void {
+  watches.get(context)?.unsubscribe()
+  watches.delete(context)
+  const chatIds = [...context.blockedChats.keys()]
+  if (!chatIds.length) return
+
+  const query = liveQuery(() =>
+    Promise.all(chatIds.map((chatId) => chatSendability(context, chatId))),
+  )
+  const watch = query.subscribe({
+    next(now) {
+      const { blockedChats } = context
+      const changed = chatIds.filter(
+        (chatId, at) => blockedChats.has(chatId) && blockedChats.get(chatId) !== now[at],
+      )
+      retryBlockedChats(context, changed)
+    },
+    error: (error) => console.error('[ChatService] Watch of blocked chats failed:', error),
+  })
+  watches.set(context, watch)
+}
+
+function retryBlockedChats(context: ChatContext, chatIds: readonly string[]): void {
+  if (!chatIds.length) return
+  const { blockedChats, state } = context
+  for (const chatId of chatIds) blockedChats.delete(chatId)
+  watchBlockedChats(context)
+  const waiting = state.localOps
+    .getMessagesForRetry()
+    .filter(({ id, chatId }) => chatIds.includes(chatId) && isUnbuilt(context, id))
+  resend(context, waiting, 'msg.resend.chatChanged').catch(
+    logError('[ChatService] Waiting messages were not tried again:'),
+  )
+}
+
+const isUnbuilt = ({ state }: ChatContext, id: string): boolean =>
+  state.localOps.getEnvelopeState(id) === 'unbuilt'
+
+/** Resends messages one at a time to preserve their order. */
+async function resend(
+  context: ChatContext,
+  messages: readonly MessageView[],
+  work: string,
+): Promise<void> {
+  for (const message of messages) {
+    countWork(work, 1, message.chatId)
+    await sendPendingMessage(context, message)
+  }
+}

@@ -1,0 +1,130 @@
+import {
+  buildChatMetadataEnvelope,
+  buildClassDeclarationEnvelope,
+} from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { readTransport } from '@/protocol/events/envelope'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type {
+  ClassFields,
+  EncryptionMode,
+  ProtocolEvent,
+  TransportEnvelope,
+} from '@/protocol/types'
+import type { ChatContext } from '../chat-context'
+import { storedEventOf } from '../membership/membership-storage'
+import { didOrAvatarId, findSender } from './sender'
+import { queueEnvelope } from './publish'
+import { buildOwnEnvelope } from './sealing'
+
+export interface ChatDescription {
+  name?: string
+  avatar?: string
+  pictureFile?: string
+}
+
+/** Changes a chat's name or picture. Throws unless we are the chat's creator. */
+export async function updateChatMetadata(
+  context: ChatContext,
+  chatId: string,
+  { name, avatar, pictureFile }: ChatDescription,
+): Promise<void> {
+  const sender = await findSender(context)
+  const did = sender ? didOrAvatarId(sender) : context.currentAvatarId
+  const creatorDid = await context.membership.getGenesisCreatorDid(chatId)
+  if (creatorDid && creatorDid !== did)
+    throw new Error(`Имя и картинку чата ${chatId.slice(-12)} меняет только его создатель`)
+
+  const change = {
+    ...(name && { name }),
+    ...(avatar !== undefined && { avatar }),
+    ...(pictureFile !== undefined && { pictureFile }),
+  }
+  try {
+    const { transport } = await buildOwnEnvelope(
+      context,
+      buildChatMetadataEnvelope(did, change),
+      chatId,
+      opaqueId(),
+    )
+    if (Object.keys(change).length) await context.db.chats.update(chatId, change)
+    await applyInOrder(context, transport)
+  } catch (error) {
+    console.error('[ChatService] Failed to send CM envelope (kept locally):', error)
+  }
+}
+
+/**
+ * Applies our logged event together with the chat's pending backlog, then queues it for sending.
+ */
+async function applyInOrder(context: ChatContext, transport: TransportEnvelope): Promise<void> {
+  await context.materializeBacklog(transport.c, { whenBusy: 'rerun' })
+  queueEnvelope(context, transport)
+}
+
+/**
+ * Declares the class fields that a legacy chat's genesis lacks, with proofs of the creator's
+ * earlier hot keys.
+ */
+export async function sendClassDeclaration(
+  context: ChatContext,
+  chatId: string,
+  fields: ClassFields,
+  olderHotKeys: readonly string[],
+): Promise<void> {
+  const { hotKeys, coldKeys } = context.keys
+  const { id, did } = (await findSender(context)) ?? {}
+  if (!id || !did) throw new Error('Объявление класса: у аватара нет DID')
+  const hotPublicKey = await hotKeys.publicKey(id)
+  if (!hotPublicKey) throw new Error('Объявление класса: нет hot-ключа, с которым связать DID')
+
+  const declaration = buildClassDeclarationEnvelope(did, {
+    chatId,
+    hotPublicKey,
+    fields,
+    didProof: await coldKeys.proveOwnership(id, did, hotPublicKey),
+    keyProofs: olderHotKeys.length
+      ? await coldKeys.proveHotKeys(id, did, [...olderHotKeys])
+      : undefined,
+  })
+  const { transport } = await buildOwnEnvelope(context, declaration, chatId, opaqueId())
+  await applyInOrder(context, transport)
+}
+
+/**
+ * Returns the encryption mode of the messages that `did` has signed in a chat: "mixed" if they
+ * differ, undefined if there are none.
+ */
+export async function observedEncryption(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+  hotPublicKeys: readonly string[],
+): Promise<EncryptionMode | 'mixed' | undefined> {
+  let seen: EncryptionMode | undefined
+  for await (const page of context.db.eventPages(chatId, 'messages'))
+    for (const { envelopeType, envelope } of page) {
+      if (envelopeType !== 'M') continue
+      const event = await storedEventOf(chatId, envelope, context.keys.chatKeys)
+      if (event?.S !== did) continue
+      const mode = modeOf(event, envelope)
+      if (!mode || mode === seen || !(await isSignedBy(event, hotPublicKeys))) continue
+      if (seen) return 'mixed'
+      seen = mode
+    }
+  return seen
+}
+
+function modeOf(event: ProtocolEvent, envelope: string): EncryptionMode | undefined {
+  const transport = readTransport(JSON.parse(envelope))
+  return (
+    (transport && ProtocolV3Adapter.envelopeToMessage(event, null, transport)?.encryptionLevel) ??
+    undefined
+  )
+}
+
+async function isSignedBy(event: ProtocolEvent, keys: readonly string[]): Promise<boolean> {
+  for (const key of keys) if ((await envelopeSigner.verify(event, key)).valid) return true
+  return false
+}

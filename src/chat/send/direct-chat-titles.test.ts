@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { Writer } from '@test/support/chat/writer'
+import { resolveDirectChatTitles } from './direct-chat-titles'
+
+test('titles a direct chat with the peer’s nickname or their name from any chat', async () => {
+  const { db, service } = await Writer.named('anna')
+  const chat = (id: string, people: object) => ({
+    id,
+    name: '',
+    createdAt: new Date(),
+    lastActivity: new Date(),
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    ...people,
+  })
+  const seat = (chatId: string, avatarDid: string, avatarName: string, isActive = true) => ({
+    id: chatId + avatarDid,
+    chatId,
+    avatarId: avatarDid,
+    avatarDid,
+    avatarName,
+    hotPublicKey: '',
+    isActive,
+    introducedAt: new Date(),
+  })
+  await db.chats.bulkPut([
+    chat('mine', { creatorDid: 'anna', targetDid: 'boris' }),
+    chat('theirs', { creatorDid: 'vera', targetDid: 'anna' }),
+    chat('nicknamed', { creatorDid: 'anna', targetDid: 'gleb' }),
+    chat('not joined', { creatorDid: 'anna', targetDid: 'vera' }),
+    chat('unknown', { creatorDid: 'anna', targetDid: 'nobody' }),
+  ])
+  await db.chatIntroductions.bulkPut([
+    seat('mine', 'anna', 'Anna'),
+    seat('mine', 'boris', 'Boris'),
+    seat('theirs', 'vera', 'Vera'),
+    seat('nicknamed', 'gleb', 'Gleb'),
+    seat('not joined', 'anna', 'Anna'),
+    seat('other', 'nobody', 'Gone', false),
+  ])
+  const ids = ['mine', 'theirs', 'nicknamed', 'not joined', 'unknown']
+  const nicknames = new Map([['gleb', 'Uncle']])
+  expect(await resolveDirectChatTitles(service, ids, 'anna', nicknames)).toEqual(
+    new Map([
+      ['mine', 'Boris'],
+      ['theirs', 'Vera'],
+      ['nicknamed', 'Uncle'],
+      ['not joined', 'Vera'],
+    ]),
+  )
+})

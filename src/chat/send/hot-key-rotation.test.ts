@@ -1,0 +1,87 @@
+import { expect, it, vi } from 'vitest'
+import { SharedAccount } from '@test/support/fakes/account'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
+import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
+import type { HotKeyEntry } from '@/keys/ports'
+
+/**
+ * Rotates a client's hot key, announces it in its chats, and collects in `entries` what its other
+ * devices would receive.
+ */
+function rotate({ service, avatar, db }: ChatClient, entries: HotKeyEntry[] = []) {
+  const { coldKeys: cold, hotKeys: hot, avatarKeys, hotKeyPending, keyStore: store } = service.keys
+  const deps = { db, cold, hot, store, publicKeys: avatarKeys, pending: hotKeyPending }
+  return rotateOwnHotKey(avatar, service.publishHotKeyRotation, undefined, {
+    ...deps,
+    personalState: () => ({ publishHotKey: async (entry) => entries.push(entry) > 0 }),
+  })
+}
+
+it('keeps sending in chats that missed a hot key rotation, and completes the next rotation there', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = (await Promise.all(
+    ['anna', 'boris'].map((name) => ChatClient.named(name, relay)),
+  )) as [ChatClient, ChatClient]
+  const chats: string[] = []
+  for (const encryptionMode of ['basic', 'basic', 'enhanced'] as const) {
+    const chat = await anna.create({ encryptionMode, inviteMode: 'closed' })
+    await anna.admit(boris, chat)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+    chats.push(chat)
+  }
+
+  const { service, avatar } = anna
+  const expectHeard = async (text: string) => {
+    for (const chat of chats) {
+      await anna.say(chat, text)
+      await until(async () => expect((await boris.messages(chat)).at(-1)).toMatchObject({ text }))
+    }
+  }
+
+  const build = service.buildTransportAndRawEvent
+  const building = vi.spyOn(service, 'buildTransportAndRawEvent')
+  building.mockImplementation(async (message) => {
+    if (message.chatId !== chats[0]) throw new Error('The page was closed')
+    return build(message)
+  })
+  expect(await rotate(anna)).toMatchObject({ published: [chats[0]], refused: [{}, {}] })
+  building.mockRestore()
+  await expectHeard('Tea?')
+
+  expect(await rotate(anna)).toMatchObject({ refused: [] })
+  await expectHeard('Coffee?')
+  const key = await service.keys.hotKeys.publicKey(avatar.id)
+  for (const chat of chats)
+    await until(async () =>
+      expect(await boris.service.verifier.getPublicKey(chat, anna.did)).toBe(key),
+    )
+})
+
+it('holds messages on a second device until it receives the rotated hot key', async () => {
+  const relay = await testRelay()
+  const account = new SharedAccount()
+  const phone = await ChatClient.named('phone', relay, { account: account.device() })
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  await phone.admit(boris, chat)
+  const tablet = await phone.device('tablet', relay, { account: account.device() })
+  for (const each of [phone, boris, tablet])
+    await until(async () => expect(await each.members(chat)).toHaveLength(2))
+
+  const entries: HotKeyEntry[] = []
+  await rotate(phone, entries)
+  const key = await phone.service.keys.hotKeys.publicKey(phone.avatar.id)
+  await until(async () =>
+    expect(await tablet.service.verifier.getPublicKey(chat, phone.did)).toBe(key),
+  )
+  await tablet.say(chat, 'Tea?')
+  const { coldKeys: cold, keyStore: store, hotKeyPending: pending } = tablet.service.keys
+  const dependencies = { db: tablet.db, cold, store, pending }
+  await adoptHotKeys(dependencies, phone.avatar, entries)
+  await followSeatHotKey(dependencies, phone.avatar)
+  await until(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'Tea?' }]))
+})

@@ -1,0 +1,100 @@
+import { expect, test, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { Writer } from '@test/support/chat/writer'
+import { until } from '@test/support/until'
+
+test('sends held direct messages when the peer joins, except those deleted meanwhile', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await anna.say(chat, 'Are you there?')
+  const unsent = await anna.say(chat, 'oops')
+  await anna.service.deleteMessage(unsent)
+  const { db, service } = anna
+  expect(await db.eventsOfTypes(chat, ['M', 'D'])).toEqual([])
+
+  await anna.admit(boris, chat)
+  await until(async () => {
+    const seen = await boris.messages(chat)
+    expect(seen).toMatchObject([{ from: anna.did, text: 'Are you there?' }])
+    expect(await anna.messages(chat)).toEqual(seen)
+  })
+  await boris.say(chat, 'Now I am')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  for (const person of [anna, boris]) {
+    const texts = await person.db.messagesView.where({ chatId: chat, type: 'text' }).toArray()
+    for (const { encryptionLevel } of texts) expect(encryptionLevel).toBe('enhanced')
+  }
+  expect(service.state.localOps.heldCount(chat)).toBe(0)
+  expect(await db.eventsOfTypes(chat, ['D'])).toEqual([])
+})
+
+test('sends held messages with the edits and deletions made in another tab', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  const [draft, oops] = [await anna.say(chat, 'draft'), await anna.say(chat, 'oops')]
+  await until(async () => expect(await anna.db.pendingSends()).toHaveLength(2))
+  const tab = await anna.tab('anna, once more', relay)
+  tab.service.subscribeAndSyncChats([chat])
+  const pool = tab.service.wsAdapter.getPoolRouter().getPoolIdForChat(chat)!
+  await tab.service.resendPendingForPool(pool)
+  await anna.service.editMessage(draft, 'final')
+  await anna.service.deleteMessage(oops)
+  await until(async () => {
+    expect(await anna.db.messagesView.get(draft)).toMatchObject({ content: 'final' })
+    expect(await anna.db.messagesView.get(oops)).toMatchObject({ isDeleted: true })
+  })
+
+  // Close the first tab.
+  anna.service.disconnect()
+  anna.service.state.localOps.destroy()
+  await tab.admit(boris, chat)
+  await until(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'final' }]))
+  expect(await anna.db.eventsOfTypes(chat, ['M', 'E', 'D'])).toHaveLength(1)
+})
+
+test('confirms or resends a closed tab’s pending messages from the remaining tab', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const chat = await anna.create()
+  const tab = await anna.tab('tab', relay)
+  tab.service.subscribeAndSyncChats([chat])
+  relay.rule({ client: 'anna', type: 'ack' }, 'drop')
+  const statusOf = async (id: string) => (await anna.db.messagesView.get(id))?.status
+
+  const unconfirmed = await anna.say(chat, 'Tea?')
+  await until(async () => expect(await statusOf(unconfirmed)).toBe('sent'))
+  anna.service.disconnect()
+  const unsent = await anna.say(chat, 'Or coffee?')
+  await until(async () => expect(await statusOf(unsent)).toBe('pending'))
+  anna.service.state.localOps.destroy()
+
+  relay.client('tab').cut()
+  await until(async () => expect(await statusOf(unsent)).toBe('sent'))
+})
+
+test('resends a pool’s pending messages from before a reload, skipping those already queued', async () => {
+  const anna = await Writer.named('anna')
+  const { service, relay, db } = anna
+  const { localOps } = service.state
+  const [here, elsewhere] = [await anna.chat('basic'), await anna.chat('none')]
+  for (const chat of [here, here, elsewhere]) await service.sendMessage('Tea?', chat)
+  const [first, second] = relay.sent.splice(0)
+  await until(async () => expect(await db.pendingSends()).toHaveLength(3))
+  localOps.clearPending()
+  await localOps.rehydratePending(db)
+
+  const router = service.wsAdapter.getPoolRouter()
+  vi.spyOn(router, 'getPoolIdForChat').mockImplementation((chat) => (chat === here ? 'tea' : 'x'))
+  localOps.setEnvelopeState(second!.id, 'queued')
+  await service.resendPendingForPool('tea')
+  expect(relay.sent).toEqual([first])
+})

@@ -1,0 +1,210 @@
+import { classifyStream } from '@/protocol/codes'
+import { isRecord, opaqueId } from '@/protocol/encoding'
+import { errorMessageOf } from '@/base/errors'
+import { nowMicroseconds } from '@/protocol/time'
+import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
+import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
+import { markApplied } from '../receive/event-log'
+import { insertMaterializedToCache } from '../receive/apply-message'
+import { findSigner } from './sender'
+import { buildOwnEnvelope, sealEvent } from './sealing'
+
+/** The socket buffer size, in bytes, above which the next file chunk waits. */
+const BLOB_HIGH_WATER = 4 * 1024 * 1024
+
+/** Encrypts, logs, applies and queues one of our events, given as a message. */
+export async function publishOwnEvent(
+  context: ChatContext,
+  message: MessageView,
+  apply?: ApplyOwnEvent,
+): Promise<MembershipVerdict> {
+  const own = await context.buildTransportAndRawEvent(message)
+  if (!own) throw new Error(`Failed to build ${message.type} event ${message.id}`)
+  return applyOwnLogged(context, own, apply)
+}
+
+export async function publishOwnEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+  id: string,
+  apply?: ApplyOwnEvent,
+): Promise<{ timestamp: Date; verdict: MembershipVerdict }> {
+  const own = await buildOwnEnvelope(context, event, chatId, id)
+  const verdict = await applyOwnLogged(context, own, apply)
+  return { timestamp: own.rawEvent.wallClockTime, verdict }
+}
+
+/**
+ * Applies our logged event under the chat's lock, then queues it for sending unless it was
+ * permanently rejected.
+ */
+export async function applyOwnLogged(
+  context: ChatContext,
+  own: LoggedOwnEvent,
+  apply: ApplyOwnEvent = async () => ACCEPTED,
+): Promise<MembershipVerdict> {
+  const { id, chatId } = own.rawEvent
+  const verdict = await context.locks.withLiveChatLock(
+    chatId,
+    async () => {
+      const result = await apply(own)
+      if (result.accepted || !result.retryable) await markApplied(context, id)
+      else context.seatWaits.noteLogWaiting(chatId)
+      return result
+    },
+    { own: true },
+  )
+  if (verdict.accepted || verdict.retryable) queueEnvelope(context, own.transport)
+  return verdict
+}
+
+/** Queues an envelope for the relay without waiting for the acknowledgement. */
+export function queueEnvelope({ wsAdapter }: ChatContext, transport: TransportEnvelope): void {
+  wsAdapter.sendTransportEnvelope(transport).catch((error: unknown) => {
+    console.warn(`[ChatService] Envelope ${transport.id} not confirmed yet:`, errorMessageOf(error))
+  })
+}
+
+/** Stores a message and adds it to the chat's in-memory list. */
+export async function addToTimeline(context: ChatContext, message: MessageView): Promise<void> {
+  const { db } = context
+  await db.saveMessage(message)
+  insertMaterializedToCache(context, db.messageToView(message))
+}
+
+// ── Reactions and receipts ──
+
+export async function sendReactionEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { S: senderDid, t, em } = event
+  const show: ApplyOwnEvent = async ({ rawEvent }) => {
+    const { id: eventId, timestamp, wallClockTime } = rawEvent
+    const reaction = {
+      eventId,
+      chatId,
+      type: event.T === 'RX' ? 'RX' : 'RC',
+      messageId: textOf(t),
+      emoji: textOf(em),
+      senderDid,
+      timestamp,
+      wallClockTime,
+    } as const
+    await context.db.persistReactions([reaction])
+    return ACCEPTED
+  }
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), show).catch(
+    failure('[ChatService] Failed to send reaction envelope:'),
+  )
+}
+
+export async function sendReadReceiptEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { S: senderDid, rids, rat } = event
+  const messageIds = Array.isArray(rids) ? rids.map(textOf) : []
+  const keep: ApplyOwnEvent = async ({ rawEvent: { id, wallClockTime } }) => {
+    const readAt = typeof rat === 'number' ? new Date(rat * 1000) : wallClockTime
+    const name = context.currentUserName
+    const { readReceiptService } = context
+    await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
+    return ACCEPTED
+  }
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), keep).catch(
+    failure('[ChatService] Failed to send read receipt envelope:'),
+  )
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Logs an error and rethrows it to the caller. */
+const failure =
+  (message: string) =>
+  (error: unknown): never => {
+    console.error(message, error)
+    throw error
+  }
+
+// ── Files ──
+
+/**
+ * Sends a file event. Announcements are logged like other events; transfer frames are ephemeral.
+ */
+export async function sendFileEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+  apply?: ApplyOwnEvent,
+): Promise<void> {
+  const isMedia = classifyStream(event.T) === 'media'
+  try {
+    await (isMedia
+      ? publishMedia(context, event, chatId, apply)
+      : sendBlobFrame(context, event, chatId))
+  } catch (error) {
+    console.error('[ChatService] Failed to send file envelope:', error)
+    if (isMedia || carriesBytes(event)) throw error
+  }
+}
+
+async function publishMedia(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+  apply?: ApplyOwnEvent,
+): Promise<void> {
+  await publishOwnEnvelope(context, event, chatId, opaqueId(), async (own) => {
+    await apply?.(own)
+    return ACCEPTED
+  })
+}
+
+const carriesBytes = ({ T }: ProtocolEvent): boolean => T === 'BRS'
+
+/**
+ * Sends a file transfer frame, such as a chunk request or a chunk. It is never queued while
+ * offline.
+ */
+async function sendBlobFrame(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { wsAdapter } = context
+  const hasBytes = carriesBytes(event)
+  if (!wsAdapter.isConnected()) {
+    if (hasBytes) throw new Error('Not connected')
+    return
+  }
+  const sender = await findSigner(context, event.S)
+  if (!sender)
+    return console.error('[ChatService] Cannot send file envelope: no hot key for signing')
+
+  const { frame, bytes } = withoutBytes(event)
+  const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+  const cl = hasBytes ? 'b' : undefined
+  const transport = await sealEvent(context, sender, frame, binding, { cl })
+  if (bytes) {
+    transport.b = bytes
+    await wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER)
+  }
+  if (!wsAdapter.sendTransportEnvelopeEphemeral(transport) && hasBytes)
+    throw new Error('Not connected')
+}
+
+/**
+ * Separates a chunk's bytes from its event. They travel outside the encrypted event, which keeps
+ * only their hash.
+ */
+function withoutBytes(event: ProtocolEvent): { frame: ProtocolEvent; bytes?: string } {
+  const { bchunks, ...frame } = event
+  const [chunk]: unknown[] = carriesBytes(event) && Array.isArray(bchunks) ? bchunks : []
+  if (!isRecord(chunk)) return { frame: event }
+  return { frame: { ...frame, bh: chunk.h }, bytes: textOf(chunk.d) }
+}

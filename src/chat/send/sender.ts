@@ -1,0 +1,69 @@
+import type { HotKeyAccess } from '@/keys/identity/key-access'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
+import type { AvatarRow } from '@/keys/rows'
+import type { LocalAvatars } from '@/storage/user/local-avatars'
+import type { ChatContext } from '../chat-context'
+
+/** Finds the local identity with this avatar id or DID, falling back to the current identity. */
+export const findSender = async (
+  context: ChatContext,
+  senderAvatarId?: string,
+): Promise<AvatarRow | undefined> =>
+  pickSender(await context.db.localAvatars(), context, senderAvatarId)
+
+export const pickSender = (
+  people: LocalAvatars,
+  { currentAvatarId }: ChatContext,
+  senderAvatarId = '',
+): AvatarRow | undefined =>
+  people.get(senderAvatarId) ??
+  [...people.values()].find(({ did }) => did && did === senderAvatarId) ??
+  people.get(currentAvatarId)
+
+/**
+ * Like `findSender`, but returns undefined if the identity's hot key is not available for signing.
+ */
+export async function findSigner(
+  context: ChatContext,
+  senderAvatarId = context.currentAvatarId,
+): Promise<AvatarRow | undefined> {
+  const sender = await findSender(context, senderAvatarId)
+  return sender && (await context.keys.hotKeys.status(sender.id)) === 'present' ? sender : undefined
+}
+
+/**
+ * Returns the hot key to sign with in a chat: the one named by our seat, since members reject any
+ * other. It can be an older key if a rotation was interrupted before it reached this chat.
+ *
+ * @throws HotKeyPendingError if the key has not yet arrived from the device that created it
+ */
+export async function getSigningKeys(
+  { keys: { hotKeys }, verifier }: ChatContext,
+  { id, did }: Pick<AvatarRow, 'id' | 'did'>,
+  chatId: string,
+): Promise<HotKeyAccess> {
+  const seat = await verifier.resolver.resolve(chatId, did)
+  if (!seat || !hotKeys.forPublicKey || seat.hotPublicKey === (await hotKeys.publicKey(id)))
+    return hotKeys
+  const named = hotKeys.forPublicKey(seat.hotPublicKey)
+  if ((await named.status(id)) === 'present') return named
+  throw new HotKeyPendingError(chatId)
+}
+
+/** The sender id that an identity signs with: its DID, or its avatar id if it has none. */
+export const didOrAvatarId = ({ did, id }: Pick<AvatarRow, 'did' | 'id'>): string => did || id
+
+/** Returns the current identity's DID, or an empty string while it is still being loaded. */
+export function currentAvatarDid(context: ChatContext): string {
+  const { avatarDidCache, currentAvatarId, ports } = context
+  const onScreen = ports.identity.current()?.did
+  if (onScreen || !currentAvatarId) return onScreen ?? ''
+  const known = avatarDidCache.get(currentAvatarId)
+  if (known === undefined) void readDid(context, currentAvatarId)
+  return known ?? ''
+}
+
+async function readDid({ db, avatarDidCache }: ChatContext, avatarId: string): Promise<void> {
+  const avatar = await db.avatars.get(avatarId).catch(() => undefined)
+  if (avatar) avatarDidCache.set(avatarId, avatar.did)
+}

@@ -1,0 +1,152 @@
+import type { Table } from 'dexie'
+import type { ChatDatabase } from '@/storage/database'
+import type { ReactionRow, ReadReceiptRow } from '@/storage/schema'
+import { watchTable } from '@/storage/db/watch-table'
+import type {
+  ReactionEntry,
+  ReceiptEntry,
+  StopWatch,
+  ViewName,
+  ViewParams,
+} from '../../contract/types'
+import { serialBuilds } from './view-builder'
+import { compareStrings, loadMemberNames } from './collections'
+import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
+import { watchQuery, ChangedRowTracker } from './database-changes'
+import { idsInWindow } from './window-rows'
+
+export const watchReactions: ViewWatcher<'reactions'> = ({ reactions }, params, deliver) => {
+  const { db } = requireSource(reactions, 'reactions')
+  const chat = requireChat('reactions', params)
+  return followSignals('reactions', db, db.reactionsView, params, (rows) =>
+    deliver({ chatId: chat, reactions: reactionEntries(rows) }),
+  )
+}
+
+export const watchReceipts: ViewWatcher<'receipts'> = ({ receipts }, params, deliver) => {
+  const { db } = requireSource(receipts, 'receipts')
+  const chat = requireChat('receipts', params)
+  return followSignals('receipts', db, db.readReceiptsView, params, (rows) =>
+    deliver({ chatId: chat, receipts: receiptEntries(rows) }),
+  )
+}
+
+const reactionEntries = (rows: readonly ReactionRow[]): ReactionEntry[] =>
+  rows
+    .map(({ messageId, emoji, senderDid, senderName, createdAt }) => ({
+      messageId,
+      emoji,
+      senderDid,
+      senderName,
+      createdAt,
+    }))
+    .sort(
+      (a, b) =>
+        Number(a.createdAt) - Number(b.createdAt) ||
+        compareStrings(a.messageId, b.messageId) ||
+        compareStrings(a.emoji, b.emoji) ||
+        compareStrings(a.senderDid, b.senderDid),
+    )
+
+const receiptEntries = (rows: readonly ReadReceiptRow[]): ReceiptEntry[] =>
+  rows
+    .map(({ messageId, senderDid, senderName, readAt }) => ({
+      messageId,
+      senderDid,
+      senderName,
+      readAt,
+    }))
+    .sort(
+      (a, b) =>
+        Number(a.readAt) - Number(b.readAt) ||
+        compareStrings(a.messageId, b.messageId) ||
+        compareStrings(a.senderDid, b.senderDid),
+    )
+
+interface Signal {
+  id: string
+  messageId: string
+  senderDid: string
+  senderName: string
+}
+
+/**
+ * Delivers the reactions or receipts of the messages in a window, or of the whole chat, with the
+ * senders' current names. Within a window, rows are cached per message and re-read only on change.
+ */
+function followSignals<Row extends Signal>(
+  view: ViewName,
+  db: ChatDatabase,
+  table: Table<Row, string>,
+  { limit, ...window }: ViewParams['reactions'],
+  deliver: (rows: Row[]) => void,
+): StopWatch {
+  const { chat } = window
+  const tracker = new ChangedRowTracker()
+  const known = new Map<string, Row[]>()
+  let messageIds: readonly string[] | undefined
+
+  async function forget(changed: readonly string[] | undefined): Promise<void> {
+    if (!changed) return known.clear()
+    const ids = new Set(changed)
+    for (const row of await table.bulkGet([...ids])) if (row) known.delete(row.messageId)
+    // A deleted row cannot be read any more, so find it in the cache by its id.
+    for (const [messageId, rows] of known)
+      if (rows.some(({ id }) => ids.has(id))) known.delete(messageId)
+  }
+
+  /** Runs one query per message: a single query for all of them is eight times slower. */
+  async function ofMessages(ids: readonly string[]): Promise<Row[]> {
+    const missing = ids.filter((id) => !known.has(id))
+    const read = missing.map((id) => table.where('[chatId+messageId]').equals([chat, id]).toArray())
+    for (const [at, rows] of (await Promise.all(read)).entries()) known.set(missing[at]!, rows)
+    return ids.flatMap((id) => known.get(id) ?? [])
+  }
+
+  async function build(): Promise<Row[]> {
+    const changed = tracker.take()
+    try {
+      return await db.transaction('r', [table, db.chatIntroductions, db.avatars], async () => {
+        await forget(changed)
+        const rows = messageIds
+          ? await ofMessages(messageIds)
+          : await table.where({ chatId: chat }).toArray()
+        const senders = rows.map(({ senderDid }) => senderDid)
+        const nameOf = await loadMemberNames(db, chat, senders)
+        return rows.map((row) => ({ ...row, senderName: nameOf(row.senderDid) || row.senderName }))
+      })
+    } catch (error) {
+      tracker.note()
+      throw error
+    }
+  }
+
+  const builds = serialBuilds(view, build, deliver)
+  const start = () => {
+    // Wait until the window's message ids are known, or the build would read the whole chat.
+    if (!limit || messageIds) builds.start()
+  }
+  const stops = [
+    watchTable(table.name, (ids) => {
+      tracker.note(ids)
+      start()
+    }),
+    ...['chatIntroductions', 'avatars'].map((names) => watchTable(names, start)),
+  ]
+  if (!limit) start()
+  else
+    stops.push(
+      watchQuery(
+        view,
+        () => idsInWindow(db, { ...window, limit }),
+        (ids) => {
+          messageIds = ids
+          builds.start()
+        },
+      ),
+    )
+  return () => {
+    for (const stop of stops) stop()
+    builds.stop()
+  }
+}

@@ -1,0 +1,44 @@
+import { Dexie } from 'dexie'
+import type { ChatDatabase } from '@/storage/database'
+import type { MessagesAround } from '@/storage/messages/message-queries'
+import type { ViewParams } from '../../contract/types'
+
+export type SizedWindow = ViewParams['reactions'] & { limit: number }
+
+type WindowRows = Omit<MessagesAround, 'targetIndex'>
+
+/**
+ * Returns the rows around the window's anchor, or the newest rows if there is no anchor or nothing
+ * is found there.
+ */
+export async function rowsInWindow(db: ChatDatabase, window: SizedWindow): Promise<WindowRows> {
+  const anchored = await rowsAtAnchor(db, window)
+  if (anchored) return anchored
+  const { chat, limit } = window
+  const rows = await db.getMessagesBefore(chat, Infinity, limit + 1)
+  return { messages: rows.slice(-limit), hasOlder: rows.length > limit, hasNewer: false }
+}
+
+/** Like `rowsInWindow`, but returns only the message ids. */
+export async function idsInWindow(db: ChatDatabase, window: SizedWindow): Promise<string[]> {
+  const anchored = await rowsAtAnchor(db, window)
+  if (anchored) return anchored.messages.map(({ id }) => id)
+  const { chat, limit } = window
+  return db.messagesView
+    .where('[chatId+pos]')
+    .between([chat, Dexie.minKey], [chat, Dexie.maxKey])
+    .reverse()
+    .limit(limit)
+    .primaryKeys()
+}
+
+async function rowsAtAnchor(
+  db: ChatDatabase,
+  { chat, limit, around, aroundTs }: SizedWindow,
+): Promise<WindowRows | undefined> {
+  const found =
+    aroundTs !== undefined
+      ? await db.getMessagesAroundTime(chat, new Date(Math.floor(aroundTs / 1000)), limit)
+      : around && (await db.getMessagesAround(chat, around, limit))
+  return found && found.messages.length ? found : undefined
+}

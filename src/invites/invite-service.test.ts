@@ -1,0 +1,213 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { makeIdentity } from '@test/support/identity'
+import { testPool } from '@test/support/relay/relay-client'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { encryptWithPassword } from './password-encryption'
+import { InviteService } from './invite-service'
+
+const ORIGIN = 'https://kiv.example'
+const SERVER = 'wss://relay.example/ws'
+
+beforeEach(() => {
+  vi.stubGlobal('location', new URL(ORIGIN))
+  setKeySharingPolicy(() => false)
+  return () => void vi.unstubAllGlobals()
+})
+
+/** Creates a client with no working relay that can issue and parse links. */
+async function person(name: string) {
+  const client = await ChatClient.named(name)
+  const router = client.service.wsAdapter.getPoolRouter()
+  // The connection attempt never settles.
+  vi.spyOn(router, 'connectToServer').mockReturnValue(new Promise(() => {}))
+  return { client, router, db: client.db, invites: new InviteService(client.service) }
+}
+type Person = Awaited<ReturnType<typeof person>>
+
+async function host(creation: Parameters<ChatClient['create']>[0] = {}) {
+  const anna = await person('anna')
+  const pool = { slug: 'dev', key: 'a key+with blanks' }
+  await anna.router.addPool(await testPool(SERVER, pool, { name: 'Home', color: '#12ab9F' }))
+  const chatId = await anna.client.create({
+    chatName: '50% off + Чай & "co"',
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+    ...creation,
+  })
+  return { anna, chatId }
+}
+
+const keysOf = async ({ db }: Person, chatId: string) =>
+  (await db.chatKeys.where({ chatId }).sortBy('id')).map(({ id, key }) => [id, key])
+
+it('joins by link in a client that has neither the pool nor the relay, without waiting to connect', async () => {
+  const { anna, chatId } = await host()
+  const { url, shortCode } = await anna.invites.generateInviteLink(chatId, { expiresIn: 2 })
+  expect(url.startsWith(`${ORIGIN}/invite/${chatId}?code=${shortCode}&key=`)).toBe(true)
+  expect(url).not.toContain('+')
+
+  const boris = await person('boris')
+  const invite = await boris.invites.parseInviteLink(url)
+  expect(invite).toMatchObject({
+    chatId,
+    chatName: '50% off + Чай & "co"',
+    createdBy: anna.client.did,
+    poolHints: { serverUrl: SERVER, poolName: 'Home', poolColor: '12ab9F' },
+    classHint: { form: 'group', encryption: 'basic', invite: 'open' },
+  })
+  await boris.invites.joinChatWithInvite(invite, boris.client.avatar)
+  expect(await keysOf(boris, chatId)).toEqual(await keysOf(anna, chatId))
+  expect(boris.router.getPoolBySlug('dev')).toMatchObject({
+    id: anna.router.getPoolBySlug('dev')!.id,
+    serverUrl: SERVER,
+    poolKey: 'a key+with blanks',
+    color: '#12ab9F',
+  })
+  expect(await boris.db.chats.get(chatId)).toMatchObject({
+    participantAvatarId: boris.client.avatar.id,
+    inviterDid: anna.client.did,
+    inviteToken: invite.inviteToken,
+    classHint: invite.classHint,
+  })
+})
+
+it('encrypts the whole invite with a password, exposing none of it in the link', async () => {
+  const { anna, chatId } = await host()
+  const { url, inviteData } = await anna.invites.generateInviteLink(chatId, { password: 'tea' })
+  const again = await anna.invites.generateInviteLink(chatId, { password: 'tea' })
+  const { pathname, searchParams } = new URL(url)
+  expect(pathname).toBe('/invite/locked')
+  expect([...searchParams.keys()]).toEqual(['enc'])
+  expect(again.url).not.toBe(url)
+
+  const parse = (link: string, password?: string) => anna.invites.parseInviteLink(link, password)
+  const opened = await parse(url, 'tea')
+  const { encrypted: _, ...issued } = inviteData
+  expect(opened).toMatchObject({
+    ...issued,
+    chatKey: issued.chatKey,
+    poolHints: {},
+    password: true,
+  })
+  await expect(parse(url)).rejects.toThrow(/^Password required$/)
+  await expect(parse(url, 'coffee')).rejects.toThrow(/^Invalid password$/)
+  await expect(parse(url.slice(0, -9), 'tea')).rejects.toThrow(/^Invalid password$/)
+})
+
+it('rejects broken links with a descriptive error', async () => {
+  const { anna, chatId } = await host()
+  const { url } = await anna.invites.generateInviteLink(chatId)
+  const linkWith = (name: string, value: string) => {
+    const changed = new URL(url)
+    changed.searchParams.set(name, value)
+    return changed.href
+  }
+  const refused: [link: string, message: RegExp][] = [
+    ['', /URL is required/],
+    ['not a link', /Invalid URL format/],
+    ['https://', /Invalid URL format/],
+    [`${ORIGIN}/chat/${chatId}?key=1`, /^Invalid invite link$/],
+    [`${ORIGIN}/join/?key=1`, /^Invalid invite link$/],
+    [`${ORIGIN}/join/${'x'.repeat(300)}?key=1`, /^Invalid invite link$/],
+    [`${ORIGIN}/join/%E0%A4%A?key=1`, /^Invalid invite link$/],
+    [`${ORIGIN}/join/${chatId}?name=Tea`, /no key or code provided/],
+    [`${ORIGIN}/join/${chatId}?code=ABCDEFGH`, /Invalid invite code/],
+    [linkWith('exp', '2020-01-01T00:00:00.000Z'), /Invite has expired/],
+    [`${ORIGIN}/join/${chatId}?key=none&encMode=enhanced`, /no encryption key/],
+    [url.slice(0, url.indexOf('&metaKey=') - 20), /no seat token/],
+    [url.slice(0, url.indexOf('&it=') + 90), /no seat token/],
+  ]
+  for (const [link, message] of refused)
+    await expect(anna.invites.parseInviteLink(link), link).rejects.toThrow(message)
+
+  const bare = url.replace('https://', '').replace('/invite/', '/app/join/')
+  expect((await anna.invites.parseInviteLink(bare)).chatId).toBe(chatId)
+  expect(await anna.invites.parseInviteLink(linkWith('exp', 'soon'))).not.toHaveProperty(
+    'expiresAt',
+  )
+})
+
+it('drops unsafe and invalid fields from plain and password-protected invites', async () => {
+  const { anna, chatId } = await host()
+  const hostile = {
+    serverUrl: 'javascript:alert(1)',
+    poolName: 'Ho\u0000me\n',
+    poolIcon: 'javascript:alert(1)',
+    poolColor: 'red;x',
+  }
+  const { url, inviteData } = await anna.invites.generateInviteLink(chatId, { poolHints: hostile })
+  expect((await anna.invites.parseInviteLink(url)).poolHints).toEqual({ poolName: 'Home' })
+  const payload = { ...inviteData, invitedAtKey: -1, classHint: { form: 'x' }, expiresAt: 'soon' }
+  const sealed = await encryptWithPassword(JSON.stringify(payload), 'tea')
+  const link = `${ORIGIN}/join/locked?enc=${encodeURIComponent(sealed)}`
+  const opened = await anna.invites.parseInviteLink(link, 'tea')
+  expect(opened.poolHints).toEqual({ poolName: 'Home' })
+  for (const field of ['invitedAtKey', 'classHint', 'expiresAt'])
+    expect(opened).not.toHaveProperty(field)
+})
+
+it("a link cannot replace the keys of a joined chat or import another chat's keys", async () => {
+  const { anna, chatId } = await host()
+  const other = await anna.client.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const mallory = await person('mallory')
+  const { chatKeys } = mallory.client.service.keys
+  await chatKeys.generateKeyOfType(chatId, 'meta', 9)
+  await chatKeys.generateKeyOfType(chatId, 'content', 9)
+  const { metaKey, contentKey } = await chatKeys.exportDualKeys(chatId, { purpose: 'invite' })
+
+  const invite = (await anna.invites.generateInviteLink(chatId)).inviteData
+  const hostile = { ...invite, metaKey, chatKey: contentKey, createdBy: 'did:kiv:mallory' }
+  const [before, row] = [await keysOf(anna, chatId), await anna.db.chats.get(chatId)]
+  await anna.invites.joinChatWithInvite(hostile, anna.client.avatar)
+  expect(await anna.db.chats.get(chatId)).toEqual(row)
+  const second = await makeIdentity(anna.db, 'second', anna.client.service.keys.keyStore)
+  await anna.invites.joinChatWithInvite(hostile, second)
+  expect(await keysOf(anna, chatId)).toEqual(before)
+
+  const otherKeys = await keysOf(anna, other)
+  const crossed = { ...hostile, chatId: other }
+  const boris = await person('boris')
+  for (const { invites, client } of [anna, boris])
+    await expect(invites.joinChatWithInvite(crossed, client.avatar)).rejects.toThrow('другого чата')
+  expect(await keysOf(anna, other)).toEqual(otherKeys)
+  expect(await boris.db.chats.count()).toBe(0)
+})
+
+it("refuses to issue a link if the chat's mode forbids it or the user declines", async () => {
+  const { anna, chatId } = await host()
+  const closed = await anna.client.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  const enhanced = await anna.client.create({ encryptionMode: 'enhanced' })
+  const linkTo = (chat: string) => anna.invites.generateInviteLink(chat)
+  await expect(linkTo(closed)).rejects.toThrow('invite mode is closed')
+  await expect(linkTo(enhanced)).rejects.toThrow('requires a personal invite')
+
+  setKeySharingPolicy(() => true)
+  setKeySharingAsker(async () => false)
+  await expect(linkTo(chatId)).rejects.toThrow('askBeforeKeySharing')
+  expect(await anna.db.invites.count()).toBe(0)
+  setKeySharingAsker(async () => true)
+  await linkTo(chatId)
+  resetKeySharingAsker()
+
+  // Stored invites contain chat keys, so they are erased with the chat's data.
+  await anna.db.retireChatData(chatId)
+  expect(await anna.db.invites.count()).toBe(0)
+})
+
+it('invites to an unencrypted channel, and resolves a short code on the issuing device', async () => {
+  const { anna, chatId } = await host({ chatType: 'channel', encryptionMode: 'none' })
+  const { url, shortCode } = await anna.invites.generateInviteLink(chatId)
+  const boris = await person('boris')
+  await boris.invites.joinChatWithInvite(
+    await boris.invites.parseInviteLink(url),
+    boris.client.avatar,
+  )
+  expect(await boris.db.chats.get(chatId)).toMatchObject({ classHint: { encryption: 'none' } })
+  expect(await boris.db.chatKeys.count()).toBe(0)
+
+  const byCode = await anna.invites.parseInviteLink(`${ORIGIN}/join/${chatId}?code=${shortCode}`)
+  expect(byCode.chatId).toBe(chatId)
+  expect(await anna.db.invites.toArray()).toMatchObject([{ usedCount: 1 }])
+})

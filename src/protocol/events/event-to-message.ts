@@ -1,0 +1,322 @@
+import { isNonEmptyString, omitNullish } from '@/base/values'
+import { spotOf } from './calls'
+import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
+import { shortDidLabel } from '../crypto/did'
+import { isRecord } from '../encoding'
+import { isEncodedPayload, mergeEnvelope, readWrappedKeys, type EventContent } from './envelope'
+import { microsToDate, truncateClockOffset } from '../time'
+import type {
+  CallFacts,
+  EncryptionMode,
+  ForwardedFrom,
+  MessageView,
+  ProtocolEvent,
+  StickerMeta,
+  TechnicalData,
+  TransportEnvelope,
+} from '../types'
+
+/** The envelope fields needed to build a message record. */
+export type MessageEnvelopeFields = Pick<TransportEnvelope, 'id' | 'c' | 'ts' | 'e'> &
+  Partial<Pick<TransportEnvelope, 'p' | 'k'>>
+
+interface Place {
+  chatId: string
+  at: Date
+}
+type Content = EventContent | null | undefined
+type Facts = Partial<MessageView> & Pick<MessageView, 'type' | 'content'>
+type Reader = (event: ProtocolEvent, content: Content, place: Place) => Facts
+
+/**
+ * Converts a decrypted event to a message, or returns null if its type has no message form. Fields
+ * of the wrong type count as missing.
+ */
+export function eventToMessage(
+  metadata: ProtocolEvent,
+  content: Content,
+  envelope: MessageEnvelopeFields,
+): MessageView | null {
+  const read = READERS.get(metadata.T)
+  if (!read) {
+    if (!isEphemeralType(metadata.T))
+      console.warn('[ProtocolV3Adapter] Unknown envelope type, skipping:', metadata.T)
+    return null
+  }
+  const createdAt = microsToDate(envelope.ts)
+  const offset = asNumber(metadata.o)
+  return {
+    id: envelope.id,
+    chatId: envelope.c,
+    senderAvatarId: metadata.S,
+    createdAt,
+    ts: envelope.ts,
+    ...(offset !== undefined && { clockOffset: truncateClockOffset(offset) }),
+    status: 'sent',
+    encryptionLevel: encryptionLevel(metadata, envelope),
+    ...(!content && envelope.p && { undecrypted: true }),
+    ...read(metadata, content, { chatId: envelope.c, at: createdAt }),
+  }
+}
+
+/**
+ * Infers the encryption mode from the envelope. An unencrypted payload is "none" even if it carries
+ * wrapped keys.
+ */
+function encryptionLevel(metadata: ProtocolEvent, envelope: MessageEnvelopeFields): EncryptionMode {
+  if (isEncodedPayload(envelope.e)) return 'none'
+  return readWrappedKeys(metadata, envelope).length ? 'enhanced' : 'basic'
+}
+
+const asString = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined
+const asNonEmptyString = (value: unknown): string | undefined =>
+  isNonEmptyString(value) ? value : undefined
+const asNumber = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+const asStringList = (value: unknown): string[] | undefined =>
+  Array.isArray(value) ? value.filter(isNonEmptyString) : undefined
+
+// Messages
+
+function readMessage(event: ProtocolEvent, content: Content): Facts {
+  const replyToId = asNonEmptyString(event.t)
+  const common = omitNullish({
+    replyToId,
+    quote: replyToId && safeQuote(content?.q),
+    fileRefs: asStringList(event.fr),
+    csg: event.csg,
+  })
+  const text = asString(content?.m) ?? ''
+  const stickerMeta = readSticker(content?.sm) ?? readSticker(event.sm)
+
+  if (isRecord(content?.fw))
+    return {
+      type: 'forward',
+      content: text,
+      forwardedFrom: readForwardOrigin(content.fw),
+      ...(stickerMeta && { stickerMeta }),
+      ...common,
+    }
+  if (stickerMeta) return { type: 'sticker', content: '', stickerMeta, ...common }
+  return { type: 'text', content: text, ...readFormat(content), ...common }
+}
+
+const readFormat = (content: Content) => omitNullish({ format: safeMessageFormat(content?.mf) })
+
+const readSticker = (value: unknown): StickerMeta | undefined =>
+  isRecord(value) && isNonEmptyString(value.pk) && isNonEmptyString(value.sk)
+    ? { ...value, pk: value.pk, sk: value.sk }
+    : undefined
+
+function readForwardOrigin(fw: Record<string, unknown>): ForwardedFrom {
+  const ts = asNumber(fw.ts)
+  return omitNullish({
+    originalMessageId: asString(fw.mid),
+    originalSenderId: asString(fw.s),
+    originalSenderName: asString(fw.sn),
+    originalTimestamp: ts === undefined ? undefined : microsToDate(ts),
+    originalChatId: asString(fw.cid),
+    originalChatName: asString(fw.cn),
+    originalContentSig: fw.cs,
+  })
+}
+
+const readEdit: Reader = (event, content) => ({
+  type: 'message_edit',
+  content: asString(content?.m) ?? '',
+  ...readFormat(content),
+  ...omitNullish({ targetMessageId: asString(event.t) }),
+})
+
+const readDeletion: Reader = (event) => ({
+  type: 'message_delete',
+  content: '',
+  ...omitNullish({ targetMessageId: asString(event.t) }),
+})
+
+// Membership and system messages
+
+type FactsReader = (event: ProtocolEvent, content: Content, at: Date) => TechnicalData
+
+/**
+ * Creates a reader for a system message: `factsOf` extracts its data and `lineOf` formats its text.
+ */
+const system =
+  (
+    type: string,
+    factsOf: FactsReader,
+    lineOf: (facts: TechnicalData) => string = () => '',
+  ): Reader =>
+  (event, content, { chatId, at }) => {
+    const facts = factsOf(event, content, at)
+    return { type, content: lineOf(facts), technicalData: { type, chatId, ...facts } }
+  }
+
+const isBound = (event: ProtocolEvent): boolean => typeof event.tb === 'number'
+
+const readDidProof = ({ cpk, cps }: ProtocolEvent) =>
+  isNonEmptyString(cpk) && isNonEmptyString(cps)
+    ? { coldPublicKey: cpk, signature: cps }
+    : undefined
+
+const joinFacts: FactsReader = (event, content, timestamp) =>
+  omitNullish({
+    avatarDid: event.S,
+    avatarName: asNonEmptyString(content?.n) ?? asNonEmptyString(event.n),
+    hotPublicKey: asString(event.pk),
+    timestamp,
+    inviteToken: asString(event.it),
+    avatarImage: asString(content?.img),
+    avatarImageFile: asString(content?.imf),
+    avatarLanguage: asString(content?.lg),
+    mutedUntil: asNumber(event.mu),
+    // Set locally by join validation, never by the sender.
+    inviterDid: asString(event._inviterDid),
+    didProof: readDidProof(event),
+    mailboxPublicKey: asString(event.mb),
+    bound: isBound(event),
+    keyProofs: event.kp,
+  })
+
+const leaveFacts: FactsReader = (event, _, timestamp) => ({
+  participantDid: event.S,
+  timestamp,
+  bound: isBound(event),
+})
+
+const inviteFacts: FactsReader = (event, _, timestamp) =>
+  omitNullish({
+    inviterDid: event.S,
+    avatarDid: asString(event.p),
+    participantDid: asString(event.p),
+    hotPublicKey: asString(event.ppk),
+    participantPublicKey: asString(event.ppk),
+    avatarName: asString(event.n),
+    role: asString(event.rl),
+    timestamp,
+    bound: isBound(event),
+  })
+
+const removalFacts: FactsReader = (event, _, timestamp) =>
+  omitNullish({
+    participantDid: asString(event.p),
+    removedBy: event.S,
+    timestamp,
+    bound: isBound(event),
+  })
+
+const keyRotationFacts: FactsReader = (event, _, timestamp) =>
+  omitNullish({
+    avatarDid: event.S,
+    previousHotPublicKey: asString(event.opk),
+    newHotPublicKey: asString(event.npk),
+    coldKeyProof: asString(event.rs),
+    coldPublicKey: asString(event.cpk),
+    timestamp,
+    bound: isBound(event),
+  })
+
+const chatKeyRotationFacts: FactsReader = (event) =>
+  omitNullish({
+    avatarDid: event.S,
+    newVersion: asNumber(event.nv),
+    keyEpoch: asString(event.ke),
+    reason: asString(event.rs),
+  })
+
+const genesisFacts: FactsReader = (event) =>
+  omitNullish({
+    avatarDid: event.S,
+    chatName: asString(event.cn),
+    chatType: asString(event.ct),
+    chatAvatar: asString(event.ca),
+    chatPictureFile: asString(event.imf),
+    targetDid: asString(event.td),
+    isCreator: true,
+    hotPublicKey: asString(event.pk),
+    encryptionMode: asString(event.em),
+    inviteMode: asString(event.im),
+    bindingVersion: asNumber(event.bv),
+  })
+
+const chatMetadataFacts: FactsReader = (event, _, timestamp) =>
+  omitNullish({
+    avatarDid: event.S,
+    chatName: asString(event.cn),
+    chatAvatar: asString(event.ca),
+    chatPictureFile: asString(event.imf),
+    timestamp,
+    changedAt: asNumber(event.cat),
+    classFields: omitNullish({ ct: event.ct, em: event.em, im: event.im, td: event.td }),
+    keyProofs: event.kp,
+    hotPublicKey: asString(event.pk),
+    didProof: readDidProof(event),
+  })
+
+const accessFacts: FactsReader = (event) =>
+  omitNullish({ inviteMode: asString(event.im), bound: isBound(event) })
+
+const joinLine = ({ avatarName, avatarDid = '' }: TechnicalData): string =>
+  `${avatarName ?? shortDidLabel(avatarDid)} joined the chat`
+
+// Calls
+
+const readCall =
+  (type: 'call' | 'call_participation', read: (event: ProtocolEvent, at: number) => object) =>
+  (metadata: ProtocolEvent, content: Content, { chatId, at }: Place): Facts => {
+    const event = mergeEnvelope(metadata, content)
+    const call: CallFacts = {
+      cid: asString(event.cid) ?? '',
+      chatId,
+      initiator: '',
+      startedAt: at.getTime(),
+      media: 'audio',
+      participants: [],
+      ...read(event, at.getTime()),
+    }
+    return { type, content: '', call }
+  }
+
+const offerOf = (event: ProtocolEvent): Partial<CallFacts> => ({
+  initiator: event.S,
+  media: event.md === 'video' ? 'video' : 'audio',
+})
+
+const entryOf = (event: ProtocolEvent): Partial<CallFacts> => ({
+  participants: [event.S],
+  spots: [spotOf(event.S, asString(event.D))],
+})
+
+const exitOf = (event: ProtocolEvent): Partial<CallFacts> => ({
+  ...entryOf(event),
+  leftSpots: [spotOf(event.S, asString(event.D))],
+  leftDeliberately: [event.S],
+})
+
+const endOf = (event: ProtocolEvent, at: number): Partial<CallFacts> => ({
+  startedAt: asNumber(event.st) ?? at,
+  durationSec: asNumber(event.dur) ?? 0,
+  participants: asStringList(event.ps) ?? [],
+  endedTs: at,
+})
+
+const READERS: ReadonlyMap<string, Reader> = new Map([
+  ['M', readMessage],
+  ['E', readEdit],
+  ['D', readDeletion],
+  ['J', system('avatar_introduction', joinFacts, joinLine)],
+  ['L', system('leave', leaveFacts, () => 'left the chat')],
+  ['I', system('invite', inviteFacts, ({ avatarDid = '' }) => `invited ${avatarDid}`)],
+  ['R', system('participant_removed', removalFacts)],
+  ['K', system('key_rotation', keyRotationFacts)],
+  ['CK', system('chat_key_rotation', chatKeyRotationFacts)],
+  ['G', system('genesis', genesisFacts, ({ chatName = '' }) => chatName)],
+  ['CM', system('chat_metadata', chatMetadataFacts)],
+  ['AC', system('access_change', accessFacts)],
+  ['CO', readCall('call', offerOf)],
+  ['CN', readCall('call_participation', entryOf)],
+  ['CX', readCall('call_participation', exitOf)],
+  ['CE', readCall('call', endOf)],
+  ['CR', readCall('call', (event) => ({ rejectedBy: [event.S] }))],
+])

@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest'
+import {
+  connectedClient,
+  testClient,
+  testEnvelope,
+  testRelay,
+} from '@test/support/relay/relay-client'
+
+/** Another user's mailbox, in a pool that no client in this test has. */
+const MAILBOX = '__v0123456789abcdef:knock:0123456789ab'
+
+const knock = () => testEnvelope(MAILBOX, { route: 'knock' })
+
+it('shares one knock price request between concurrent callers', async () => {
+  const relay = await testRelay()
+  const { router } = await connectedClient(relay, 'anna')
+  relay.set({ difficulty: 8 })
+  const prices = await Promise.all([router.askKnockPrice(MAILBOX), router.askKnockPrice(MAILBOX)])
+  expect(prices[0]).toMatchObject({ chatId: MAILBOX, difficulty: 8 })
+  expect(prices[1]).toBe(prices[0])
+  expect(relay.frames.filter(({ type }) => type === 'knock_probe')).toHaveLength(1)
+
+  relay.rule({ type: 'knock_terms' }, 'drop')
+  await expect(router.askKnockPrice(MAILBOX, 20)).rejects.toThrow('Релей не назвал цену стука')
+})
+
+it('reports whether a knock was accepted, refused or unanswered', async () => {
+  const relay = await testRelay()
+  const { router } = await connectedClient(relay, 'anna')
+  const refused = (code: string) => ({ outcome: 'refused', code })
+  expect(await router.sendKnockAwaitingVerdict(knock())).toEqual({ outcome: 'accepted' })
+
+  relay.set({ difficulty: 8 })
+  expect(await router.sendKnockAwaitingVerdict(knock())).toEqual(refused('knock_underpaid'))
+  relay.set({ difficulty: 0, knocks: 'knock_disabled' })
+  expect(await router.sendKnockAwaitingVerdict(knock())).toEqual(refused('knock_disabled'))
+
+  // A refusal naming another knock or mailbox is ignored; one naming neither applies to all pending
+  // knocks.
+  relay.set({ knocks: '' })
+  relay.rule({ type: 'ack' }, 'drop')
+  const verdicts = [knock(), knock()].map((each) => router.sendKnockAwaitingVerdict(each))
+  const refuse = (payload: object) => relay.client('anna').send({ type: 'error', payload })
+  refuse({ code: 'knock_disabled', id: 'another' })
+  refuse({ code: 'knock_disabled', chatId: 'another:mailbox' })
+  refuse({ code: 'knock_rate_limited' })
+  expect(await Promise.all(verdicts)).toEqual(verdicts.map(() => refused('knock_rate_limited')))
+
+  expect(await router.sendKnockAwaitingVerdict(knock(), 20)).toEqual({ outcome: 'unknown' })
+})
+
+it('shares one ICE server request between concurrent callers on the same relay', async () => {
+  const iceServers = [{ urls: 'turn:turn.example', username: 'anna', credential: 'secret' }]
+  const relay = await testRelay({ iceServers })
+  const { router } = await connectedClient(relay, 'anna')
+  const answers = await Promise.all([
+    router.requestIceServers('dev:general'),
+    router.requestIceServers('dev:other'),
+  ])
+  expect(answers).toEqual([{ servers: iceServers }, { servers: iceServers }])
+  expect(relay.frames.filter(({ type }) => type === 'ice_request')).toHaveLength(1)
+
+  relay.rule({ type: 'ice_servers' }, 'drop')
+  await expect(router.requestIceServers('dev:general', 20)).rejects.toThrow('ice_request timed out')
+})
+
+it('rejects requests, and reports a knock as unknown, when no relay is connected', async () => {
+  const { router } = testClient()
+  await expect(router.askKnockPrice(MAILBOX)).rejects.toThrow(`No connection for chat: ${MAILBOX}`)
+  await expect(router.requestIceServers('dev:general')).rejects.toThrow(
+    'No connection for ice_request',
+  )
+  expect(await router.sendKnockAwaitingVerdict(knock(), 20)).toEqual({ outcome: 'unknown' })
+})

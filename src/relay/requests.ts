@@ -1,0 +1,139 @@
+import type { TransportEnvelope } from '@/protocol/types'
+import { isOpen, sendFrame } from './connection-helpers'
+import type { ServerFrames } from './frames'
+import type { RelayConnection, RelayKnockRefusal, RouterState } from './router-state'
+
+export type KnockPrice = ServerFrames['knock_terms']
+
+export type KnockVerdict =
+  | { outcome: 'accepted' }
+  | { outcome: 'refused'; code: string }
+  | { outcome: 'unknown' }
+
+/** What `RelayRequests` needs from the router's other components. */
+export interface RelayRequestsDeps {
+  getConnectionForChat(chatId: string): RelayConnection | undefined
+  sendTransportEnvelope(envelope: TransportEnvelope): void
+}
+
+/**
+ * Request/response exchanges with a relay: a knock's price, a knock's verdict and ICE servers for
+ * calls.
+ */
+export class RelayRequests {
+  /** Pending price requests, by mailbox chat id. */
+  readonly #prices = new PendingRequests<string, KnockPrice>()
+  readonly #iceServers = new PendingRequests<RelayConnection, ServerFrames['ice_servers']>()
+
+  constructor(
+    private readonly state: RouterState,
+    private readonly deps: RelayRequestsDeps,
+  ) {}
+
+  async askKnockPrice(chatId: string, withinMs = 10_000): Promise<KnockPrice> {
+    const connection = this.deps.getConnectionForChat(chatId)
+    if (!connection) throw new Error(`[PoolRouter] No connection for chat: ${chatId}`)
+    return this.#prices.ask(chatId, {
+      send: () => sendFrame(connection, 'knock_probe', { chatId }),
+      withinMs,
+      timeoutMessage: '[PoolRouter] Релей не назвал цену стука',
+    })
+  }
+
+  /**
+   * Sends a knock and returns the relay's verdict. Resolves with "unknown" on timeout instead of
+   * rejecting.
+   */
+  async sendKnockAwaitingVerdict(
+    envelope: TransportEnvelope,
+    withinMs = 10_000,
+  ): Promise<KnockVerdict> {
+    const { ack, knockRefused } = this.state.listeners
+    const stops: (() => void)[] = []
+    const verdict = await new Promise<KnockVerdict>((settle) => {
+      const limit = setTimeout(() => settle({ outcome: 'unknown' }), withinMs)
+      stops.push(
+        () => clearTimeout(limit),
+        ack.add((id) => id === envelope.id && settle({ outcome: 'accepted' })),
+        knockRefused.add(
+          (refusal) =>
+            concerns(refusal, envelope) && settle({ outcome: 'refused', code: refusal.code }),
+        ),
+      )
+      this.deps.sendTransportEnvelope(envelope)
+    })
+    for (const stop of stops) stop()
+    return verdict
+  }
+
+  async requestIceServers(chatId: string, withinMs = 5000): Promise<ServerFrames['ice_servers']> {
+    const connection = this.deps.getConnectionForChat(chatId)
+    if (!isOpen(connection)) throw new Error('No connection for ice_request')
+    return this.#iceServers.ask(connection, {
+      send: () => sendFrame(connection, 'ice_request', {}),
+      withinMs,
+      timeoutMessage: 'ice_request timed out',
+    })
+  }
+
+  handleKnockPrice(price: KnockPrice): void {
+    this.#prices.answer(price.chatId, price)
+  }
+
+  handleIceServers(connection: RelayConnection, answer: ServerFrames['ice_servers']): void {
+    this.#iceServers.answer(connection, answer)
+  }
+
+  /** Handles an "error" frame whose code is in `KNOCK_REFUSAL_CODES`. */
+  handleKnockRefusal({ code, id, chatId }: ServerFrames['error']): void {
+    console.warn(`[PoolRouter] Knock refused: ${code}, ${id ?? '?'}, ${chatId ?? '?'}`)
+    this.state.listeners.knockRefused.emit({
+      code,
+      ...(id !== undefined && { frameId: id }),
+      ...(chatId !== undefined && { mailbox: chatId }),
+    })
+  }
+}
+
+/**
+ * Whether a refusal applies to this knock. One with no envelope id and no mailbox applies to every
+ * knock.
+ */
+const concerns = ({ frameId, mailbox }: RelayKnockRefusal, { id, c }: TransportEnvelope) =>
+  frameId ? frameId === id : !mailbox || mailbox === c
+
+interface RequestOptions {
+  send: () => void
+  withinMs: number
+  /** Error message to reject with on timeout. */
+  timeoutMessage: string
+}
+
+/** Deduplicates requests by key: concurrent callers share one request and its response. */
+class PendingRequests<Key, Result> {
+  readonly #open = new Map<Key, { promise: Promise<Result>; settle: (answer: Result) => void }>()
+
+  ask(key: Key, { send, withinMs, timeoutMessage }: RequestOptions): Promise<Result> {
+    const open = this.#open.get(key)
+    if (open) return open.promise
+    let settle: (answer: Result) => void
+    const promise = new Promise<Result>((resolve, reject) => {
+      const limit = setTimeout(() => {
+        this.#open.delete(key)
+        reject(new Error(timeoutMessage))
+      }, withinMs)
+      settle = (answer) => {
+        clearTimeout(limit)
+        resolve(answer)
+      }
+    })
+    this.#open.set(key, { promise, settle: settle! })
+    send()
+    return promise
+  }
+
+  answer(key: Key, answer: Result): void {
+    this.#open.get(key)?.settle(answer)
+    this.#open.delete(key)
+  }
+}

@@ -1,0 +1,257 @@
+import type { Dexie, Table } from 'dexie'
+import { shallowRef } from 'vue'
+import { Listeners } from '@/base/listeners'
+import type { TransportEnvelope } from '@/protocol/types'
+import type { CachedPeerRow, ChatRow, PoolConfig, TableRows } from '@/storage/schema'
+import type { AckPayload, ServerFrames } from './frames'
+import type { RelayPorts } from './ports'
+
+/** The router's timing settings, all in milliseconds. */
+export interface PoolRouterConfig {
+  /** Delay before the first reconnect. Doubles with each further attempt. */
+  reconnectDelay: number
+  maxReconnectDelay: number
+  /** Timeout for opening a socket. */
+  connectionTimeout: number
+  /** Timeout for one round of pool authentication. */
+  poolAuthTimeout: number
+  pingInterval: number
+  /** Longest allowed gap between replies while subscribing to a pool's chats. */
+  subscribeTimeout: number
+  /** Timeout for an ack. Applies to the first send and again to the single resend. */
+  ackTimeout: number
+  /** How long start-up waits for one relay before also trying the next. */
+  headStart: number
+  /** How long start-up waits for a relay's peer list and for switching to one of those peers. */
+  peersTimeout: number
+}
+
+export const DEFAULT_CONFIG: Readonly<PoolRouterConfig> = {
+  reconnectDelay: 300,
+  maxReconnectDelay: 30_000,
+  connectionTimeout: 10_000,
+  poolAuthTimeout: 5000,
+  pingInterval: 30_000,
+  subscribeTimeout: 10_000,
+  ackTimeout: 1500,
+  headStart: 2000,
+  peersTimeout: 5000,
+}
+
+type RelayTable<Name extends keyof TableRows> = Table<TableRows[Name][0], TableRows[Name][1]>
+
+/** The part of the local database that the relay connections use. */
+export interface RelayDatabase extends Pick<Dexie, 'transaction'> {
+  readonly pools: RelayTable<'pools'>
+  readonly poolSettings: RelayTable<'poolSettings'>
+  readonly forgottenPools: RelayTable<'forgottenPools'>
+  readonly poolAudit: RelayTable<'poolAudit'>
+  savePool(pool: PoolConfig): Promise<unknown>
+  /** Replaces the pool stored under `oldId`, and moves its settings to the new id. */
+  rekeyPool(oldId: string, pool: PoolConfig): Promise<unknown>
+  deletePool(id: string): Promise<unknown>
+  getAllPools(): Promise<PoolConfig[]>
+  getRelayChats(): Promise<Pick<ChatRow, 'id'>[]>
+  saveCachedPeers(peers: CachedPeerRow[]): Promise<unknown>
+  getCachedPeers(): Promise<CachedPeerRow[]>
+  clearStalePeers(maxAgeMs: number): Promise<unknown>
+}
+
+export type ConnectionStatus =
+  | 'connecting'
+  | 'authenticating'
+  | 'connected'
+  | 'disconnected'
+  | 'failed'
+
+type Timer = ReturnType<typeof setTimeout>
+
+/** The state of the connection to one relay URL. */
+export interface RelayConnection {
+  readonly serverId: string
+  readonly url: string
+  ws: WebSocket | undefined
+  status: ConnectionStatus
+  /** Pools that this relay has accepted, in order of acceptance. */
+  poolIds: string[]
+  refusedPoolIds: string[]
+  /** Pools waiting to be authenticated on this connection. */
+  readonly pendingPoolAuth: Set<string>
+  readonly subscriptions: ObservableSet<string>
+  /** Chats whose "subscribe" request has no reply yet. */
+  readonly subscribing: ObservableSet<string>
+  /** Number of reconnects scheduled since the last successful connect. */
+  reconnectAttempts: number
+  reconnectTimer: Timer | undefined
+  /** The connection attempt in flight. */
+  attempt: Promise<void> | undefined
+  lastError: string | undefined
+  /** Number of consecutive envelopes that went unacknowledged. */
+  unackedInARow: number
+  /** Whether any message has arrived since the last liveness check. */
+  hasReceived: boolean
+}
+
+/** The relay replied but accepted none of the pools, so retrying soon would not help. */
+export class PoolsRefusedError extends Error {
+  override readonly name = 'PoolsRefusedError'
+}
+
+/** Delivery state of an outgoing envelope. After "acked" or "unacked" it is no longer tracked. */
+export type EnvelopeSendState = 'queued' | 'sent' | 'acked' | 'unacked'
+
+export interface RelayKnockRefusal {
+  code: string
+  frameId?: string
+  mailbox?: string
+}
+
+export interface EvictionReport {
+  lost: { chat: string; id: string; ts: number }[]
+  /** By chat id, the time (µs) from which envelopes were evicted without being listed in `lost`. */
+  folded: Record<string, number>
+}
+
+export type PoolAuthFailure = 'unknown-pool' | 'rejected' | 'subscription-refused' | 'auth-failed'
+
+/** State shared by the router's components. Each field is written by only one of them. */
+export interface RouterState {
+  readonly config: PoolRouterConfig
+  readonly db: RelayDatabase
+  ports(): RelayPorts
+  /** Once true, no connection is ever opened again. */
+  halted: boolean
+  /** Connections by server id. */
+  readonly connections: ObservableMap<string, RelayConnection>
+  /** Pools by id, in the order they were added. */
+  readonly poolConfigs: Map<string, PoolConfig>
+  readonly poolServers: PoolServers
+  readonly poolReadySet: Set<string>
+  /** Chats we want to be subscribed to, whether or not their pool is connected. */
+  readonly desiredSubscriptions: Set<string>
+  readonly listeners: ReturnType<typeof createListeners>
+}
+
+export const createRouterState = (
+  config: Partial<PoolRouterConfig>,
+  db: RelayDatabase,
+  ports: () => RelayPorts,
+): RouterState => ({
+  config: { ...DEFAULT_CONFIG, ...config },
+  db,
+  ports,
+  halted: false,
+  connections: new ObservableMap(),
+  poolConfigs: new Map(),
+  poolServers: new PoolServers(),
+  poolReadySet: new Set(),
+  desiredSubscriptions: new Set(),
+  listeners: createListeners(),
+})
+
+const routerListeners = <Args extends unknown[]>(name: string) =>
+  new Listeners<Args>(`[PoolRouter] ${name} listener failed:`)
+
+const createListeners = () => ({
+  /** Emits true once a connection is open and authenticated, and false each time it is lost. */
+  connection: routerListeners<[serverId: string, connected: boolean]>('Connection'),
+  poolAuthFailed: routerListeners<[poolId: string, reason: PoolAuthFailure]>('Pool authentication'),
+  poolsChanged: routerListeners<[]>('Pools'),
+  poolReady: routerListeners<[poolId: string, chatIds: string[]]>('Pool-ready'),
+  subscriptionsChanged: routerListeners<[]>('Subscriptions'),
+  envelope: routerListeners<[envelope: TransportEnvelope, serverId: string]>('Envelope'),
+  serverEvent: routerListeners<[event: ServerFrames['event'], serverId: string]>('Server-event'),
+  evicted: routerListeners<[chatIds: string[], report: EvictionReport]>('Eviction'),
+  relayTailDrained: routerListeners<[]>('Relay-tail'),
+  envelopeState:
+    routerListeners<[id: string, chatId: string, state: EnvelopeSendState]>('Envelope-state'),
+  /** Emitted for every "ack" frame, including those for untracked envelopes. */
+  ack: routerListeners<[id: AckPayload['eventId'], chatId: string, serverId: string]>('Ack'),
+  knockRefused: routerListeners<[refusal: RelayKnockRefusal]>('Knock refusal'),
+})
+
+/** A Map with a reactive `version` that increases on every change, so that the UI can watch it. */
+export class ObservableMap<Key, Value> extends Map<Key, Value> {
+  readonly version = shallowRef(0)
+
+  override set(key: Key, value: Value): this {
+    super.set(key, value)
+    this.version.value++
+    return this
+  }
+
+  override delete(key: Key): boolean {
+    const held = super.delete(key)
+    if (held) this.version.value++
+    return held
+  }
+
+  override clear(): void {
+    if (!this.size) return
+    super.clear()
+    this.version.value++
+  }
+}
+
+/** A Set that increases its reactive `version` and calls a callback on every change. */
+export class ObservableSet<Member> extends Set<Member> {
+  readonly version = shallowRef(0)
+
+  constructor(private readonly changed: () => void) {
+    super()
+  }
+
+  override add(member: Member): this {
+    if (this.has(member)) return this
+    super.add(member)
+    this.#emitChange()
+    return this
+  }
+
+  override delete(member: Member): boolean {
+    const held = super.delete(member)
+    if (held) this.#emitChange()
+    return held
+  }
+
+  override clear(): void {
+    if (!this.size) return
+    super.clear()
+    this.#emitChange()
+  }
+
+  #emitChange(): void {
+    this.version.value++
+    this.changed()
+  }
+}
+
+/**
+ * The ids of the relays that serve or advertise each pool, in order of discovery. Only those with a
+ * current connection are used for routing.
+ */
+export class PoolServers {
+  readonly version = shallowRef(0)
+  readonly #servers = new Map<string, Set<string>>()
+
+  of(poolId: string): ReadonlySet<string> {
+    return this.#servers.get(poolId) ?? NONE
+  }
+
+  add(poolId: string, serverId: string): void {
+    const servers = this.#servers.get(poolId) ?? new Set()
+    if (servers.has(serverId)) return
+    this.#servers.set(poolId, servers.add(serverId))
+    this.version.value++
+  }
+
+  remove(poolId: string, serverId: string): void {
+    if (this.#servers.get(poolId)?.delete(serverId)) this.version.value++
+  }
+
+  forget(poolId: string): void {
+    if (this.#servers.delete(poolId)) this.version.value++
+  }
+}
+
+const NONE: ReadonlySet<string> = new Set()

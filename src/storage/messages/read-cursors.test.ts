@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MessageView } from '@/protocol/types'
+import { eraseChatBefore } from '../cleanup/erasure'
+import { advanceReadCursor, getReadCursor } from './read-cursors'
+import { ChatTables } from '../db/tables'
+import { persistMessages } from './timeline'
+import { countUnread } from './unread'
+
+const CHAT = 'dev:tea:1'
+const ME = 'did:me'
+const ANNA = 'did:anna'
+const START = Date.UTC(2025, 4, 1, 12)
+const at = (second: number) => (START + second * 1000) * 1000
+
+let db: ChatTables
+
+beforeEach(() => {
+  db = new ChatTables(`marks-${Math.random()}`)
+})
+afterEach(() => db.delete())
+
+const message = (id: string, second: number, rest: Partial<MessageView> = {}): MessageView => ({
+  id,
+  chatId: CHAT,
+  senderAvatarId: ANNA,
+  type: 'text',
+  content: id,
+  createdAt: new Date(START + second * 1000),
+  ts: at(second),
+  status: 'sent',
+  ...rest,
+})
+const call = (id: string, second: number, cid: string, rest: Partial<MessageView> = {}) => {
+  const facts = { cid, chatId: CHAT, initiator: ANNA, startedAt: START, media: 'audio' } as const
+  return message(id, second, { type: 'call', call: { ...facts, participants: [] }, ...rest })
+}
+const save = (...messages: MessageView[]) =>
+  persistMessages(
+    db,
+    messages.map((each) => ({ message: each })),
+  )
+const read = (second: number) => advanceReadCursor(db, CHAT, ME, at(second), 'm')
+const count = async (own = 'avatar-me') => (await countUnread(db, CHAT, ME, own)).count
+
+test('never moves a read cursor backwards, even with two tabs writing', async () => {
+  const otherTab = new ChatTables(db.name)
+  const moves = [5, 3, 9, 7].map((second, turn) =>
+    advanceReadCursor(turn % 2 ? otherTab : db, CHAT, ME, second, `m${second}`),
+  )
+  expect((await Promise.all(moves))[2]).toBe(true)
+  expect(await getReadCursor(db, CHAT, ME)).toMatchObject({ lastReadTs: 9, lastReadMsgId: 'm9' })
+  expect(await advanceReadCursor(db, CHAT, ME, 9, 'same')).toBe(false)
+  expect(await advanceReadCursor(db, CHAT, ME, Number.NaN, 'none')).toBe(false)
+  otherTab.close()
+})
+
+test("counts others' messages after the read cursor as messages arrive, are deleted and are read", async () => {
+  await save(message('a', 1), message('b', 2), message('c', 3))
+  expect(await count()).toBe(0)
+  await read(1)
+  expect(await count()).toBe(2)
+
+  await save(
+    message('d', 4),
+    message('mine', 4, { senderAvatarId: ME }),
+    message('mine too', 4, { senderAvatarId: 'avatar-me' }),
+    message('joined', 4, { type: 'avatar_introduction' }),
+  )
+  expect(await count()).toBe(3)
+  await save(message('late', 0), message('between', 2))
+  expect(await count()).toBe(4)
+  await save(message('x', 5, { type: 'message_delete', targetMessageId: 'b' }))
+  expect(await count()).toBe(3)
+  await read(3)
+  expect(await count()).toBe(1)
+  await save(message('e', 6), message('f', 7))
+  await eraseChatBefore(db, CHAT, START + 6500)
+  expect(await count()).toBe(1)
+  await save(message('next year', 366 * 86_400 * 100))
+  expect(await count()).toBe(1)
+  // An avatar that has no read cursor in the chat has no unread messages.
+  expect((await countUnread(db, CHAT, ANNA)).count).toBe(0)
+})
+
+test('counts each call once, and ignores calls we started or joined', async () => {
+  await read(1)
+  expect(await count()).toBe(0)
+  await save(call('o1', 2, 'missed'), call('e1', 3, 'missed'))
+  await save(call('old', 0, 'before'), call('p', 5, 'before', { type: 'call_participation' }))
+  expect(await count()).toBe(1)
+
+  await save(call('o2', 4, 'taken'))
+  expect(await count()).toBe(2)
+  await save(call('p2', 4, 'taken', { type: 'call_participation', senderAvatarId: ME }))
+  expect(await count()).toBe(1)
+  await save(call('o3', 5, 'placed', { senderAvatarId: 'avatar-me' }), call('e3', 6, 'placed'))
+  expect(await count()).toBe(1)
+})
+
+test('re-reads only rows that another tab changed, and everything after a failure', async () => {
+  await save(...Array.from({ length: 50 }, (_, second) => message(`m${second}`, second)))
+  await read(1)
+  expect(await count()).toBe(48)
+
+  const reads = [vi.spyOn(db.messagesView, 'where'), vi.spyOn(db.messagesView, 'bulkGet')]
+  await save(message('new', 60))
+  for (const each of reads) each.mockClear()
+  expect(await count()).toBe(49)
+  for (const each of reads) expect(each).not.toHaveBeenCalled()
+
+  const otherTab = new ChatTables(db.name)
+  const deletion = message('d', 61, { type: 'message_delete', targetMessageId: 'new' })
+  await persistMessages(otherTab, [{ message: deletion }])
+  vi.spyOn(db.messagesView, 'bulkGet').mockRejectedValueOnce(new Error('closed'))
+  await expect(count()).rejects.toThrow('closed')
+  expect(await count()).toBe(48)
+  await advanceReadCursor(otherTab, CHAT, ME, at(40), 'm40')
+  expect(await count()).toBe(9)
+  otherTab.close()
+})

@@ -1,0 +1,71 @@
+import { computed, shallowRef } from 'vue'
+import type { ChatRow, ContractClient } from '@/client/contract/types'
+import { isGenesisChatId } from '@/protocol/events/genesis'
+import { writeLocalStorage } from '@/platform/local-storage'
+import { isPackChat } from '@/stickers/pack-chats'
+import { openChatRow } from './open-chat-row'
+import { watchView } from './watch-view'
+
+/** localStorage key that tells the next page load to expect a non-empty chat list. */
+export const CHATS_SEEN = 'kiv.node.chatsSeen'
+
+export interface ChatListDeps {
+  contract: ContractClient
+  /** Called with each new chat list and the previous one. */
+  onList: (rows: readonly ChatRow[], before: readonly ChatRow[]) => void
+  /** Subscribes to these chats on their relays and syncs their history. */
+  follow: (chatIds: readonly string[]) => void
+}
+
+/** Maintains the user's chat list from the contract's "chats" view. */
+export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
+  const allChats = shallowRef<readonly ChatRow[]>([])
+  const isSeen = shallowRef(false)
+  let known: ReadonlySet<string> = new Set()
+  let settle = (): void => {}
+  const chatsReady = new Promise<void>((resolve) => (settle = resolve))
+
+  const takeList = (rows: readonly ChatRow[]): void => {
+    const before = allChats.value
+    allChats.value = rows
+    if (!isSeen.value || !rows.length !== !before.length)
+      writeLocalStorage(CHATS_SEEN, rows.length ? '1' : undefined)
+    isSeen.value = true
+    settle()
+    onList(rows, before)
+    followNew(rows)
+  }
+
+  function followNew(rows: readonly ChatRow[]): void {
+    const fresh = rows.filter(({ id, leftAt }) => !leftAt && !known.has(id)).map(({ id }) => id)
+    known = new Set(rows.map(({ id }) => id))
+    const served = fresh.filter(isGenesisChatId)
+    if (served.length < fresh.length)
+      console.warn('[ChatStore] Chats without a genesis id are not served:', fresh.length)
+    if (served.length) follow(served)
+  }
+
+  const isConversation = ({ id, isSystem, isStickerPack }: ChatRow): boolean =>
+    !isSystem && !isStickerPack && !isPackChat(id)
+
+  const rowOf = (chatId: string): ChatRow | undefined => openChatRow(allChats.value, chatId)
+
+  return {
+    rowOf,
+    /** Starts watching the list. Call it once; the watch lasts for the life of the page. */
+    start: (): void => void watchView(contract, 'chats', {}, undefined, takeList),
+
+    members: {
+      allChats: computed(() => allChats.value),
+      chats: computed(() => allChats.value.filter(isConversation)),
+      chatsSnapshotSeen: computed(() => isSeen.value),
+      chatsReady,
+      joinDecisionFor(chatId: string | undefined): 'join' | 'wait' | 'open' {
+        if (!chatId) return 'join'
+        if (!isSeen.value) return 'wait'
+        const row = rowOf(chatId)
+        return row && !row.leftAt ? 'open' : 'join'
+      },
+    },
+  }
+}

@@ -1,0 +1,153 @@
+import { shallowRef } from 'vue'
+import { currentIdentity } from '@/account/current-user'
+import type { ChatRow } from '@/client/contract/types'
+import { translate } from '@/locales'
+import { errorMessageOf } from '@/base/errors'
+import { isGenesisChatId } from '@/protocol/events/genesis'
+import { db } from '@/storage/database'
+import { markChatOpenPhase, startChatOpenTiming } from '../timing'
+import type { ChatStoreDeps, CurrentUser, OpenChat } from './types'
+import { chatStorePorts } from './ports'
+import type { ReadMarks } from './read-marks'
+import { openChatChanged, toOpenChat, openChatRow } from './open-chat-row'
+import type { setUpTimeline } from './timeline'
+import type { ChatVisits } from './chat-visits'
+
+export interface ChatOpeningDeps extends Pick<
+  ChatStoreDeps,
+  'engine' | 'state' | 'loadParticipants'
+> {
+  visits: ChatVisits
+  marks: ReadMarks
+  timeline: ReturnType<typeof setUpTimeline>
+  rowOf: (chatId: string) => ChatRow | undefined
+}
+
+type Speaker = Pick<CurrentUser, 'id' | 'name'>
+
+/** Holds the chat shown in the main pane and implements opening one. */
+export function setUpChatOpening(options: ChatOpeningDeps) {
+  const { engine: loadEngine, state, visits, marks, timeline, rowOf, loadParticipants } = options
+  const currentChat = shallowRef<OpenChat | null>(null)
+  /** Incremented each time a chat is opened, so that an older attempt stops at its next step. */
+  let generation = 0
+  let running: { chatId: string; opening: Promise<void> } | undefined
+
+  function show(chat: OpenChat | null): void {
+    const before = currentChat.value?.id
+    currentChat.value = chat
+    timeline.showChat(chat?.id ?? '')
+    if (before && before !== chat?.id) sendReadPosition(before)
+  }
+
+  /** Sends the chat's read position to the identity's other devices. */
+  function sendReadPosition(chatId = currentChat.value?.id): void {
+    if (chatId) void state.readPosition.sendAndClear(chatId)
+  }
+
+  async function open(speaker: Speaker, chatId: string, restart = false): Promise<void> {
+    const visit = visits.begin(chatId)
+    const own = ++generation
+    const isLatest = () => own === generation
+    startChatOpenTiming(chatId)
+    chatStorePorts.get().noteOpeningStep?.(chatId, 'store')
+    // The chat list may not have loaded yet; the stored row is enough to render the chat.
+    const row = rowOf(chatId) ?? (await storedRow(chatId))
+    if (!isLatest()) return
+    if (!row || !isGenesisChatId(chatId)) throw new Error(translate('folders.chat_gone'))
+    show(toOpenChat(chatId, row))
+    markChatOpenPhase(chatId, 'focus')
+    try {
+      await bringUp(speaker, chatId, { visit, restart, isLatest })
+    } catch (error) {
+      console.error(`[ChatStore] Chat ${chatId} did not open:`, error)
+      if (!isLatest()) return
+      state.openingStatus.setChatOpenStatus(failureOf(chatId, speaker, error))
+      state.openingStatus.setSyncProgress({ phase: 'idle', progress: 0, details: '' })
+    } finally {
+      chatStorePorts.get().noteOpeningStep?.(chatId, 'done')
+    }
+  }
+
+  async function bringUp(
+    speaker: Speaker,
+    chatId: string,
+    { visit, restart, isLatest }: { visit: number; restart: boolean; isLatest: () => boolean },
+  ): Promise<void> {
+    loadParticipants(chatId)
+    const engine = await loadEngine()
+    // Close it first, or the engine would return the same stuck attempt.
+    if (restart) engine.close(chatId)
+    await engine.ready(speaker.id)
+    if (!isLatest()) return
+    const opened = engine.open(chatId, speaker)
+    opened.then(() => markChatOpenPhase(chatId, 'lifecycle')).catch(() => {})
+    engine.focus(chatId)
+    await engine.loadCursor(chatId)
+    if (!isLatest()) return
+    markChatOpenPhase(chatId, 'cursor')
+    takeSnapshot(chatId, visit)
+    await opened
+    engine
+      .runHousekeeping(chatId, speaker.id)
+      .catch((error: unknown) => console.warn(`[ChatStore] Chat ${chatId} is not tidy:`, error))
+  }
+
+  function takeSnapshot(chatId: string, visit: number): void {
+    visits.takeSnapshot(chatId, marks.markFor(chatId), visit)
+    timeline.aimAtUnread(chatId)
+  }
+
+  async function connectToChat(
+    avatarId: string,
+    chatId: string,
+    avatarName: string,
+    { restart = false }: { restart?: boolean } = {},
+  ): Promise<void> {
+    if (running?.chatId === chatId && !restart) return running.opening
+    const opening = open({ id: avatarId, name: avatarName }, chatId, restart)
+    const own = (running = { chatId, opening })
+    await opening.finally(() => {
+      if (running === own) running = undefined
+    })
+  }
+
+  async function selectChat(chatId: string, avatarId?: string, avatarName = ''): Promise<void> {
+    if (currentChat.value?.id === chatId) return
+    const speaker = avatarId ? { id: avatarId, name: avatarName } : currentIdentity()
+    if (speaker) await open(speaker, chatId)
+  }
+
+  function reopenChat(chatId: string): void {
+    if (currentChat.value?.id !== chatId) return
+    visits.takeSnapshot(chatId, marks.markFor(chatId), visits.begin(chatId))
+  }
+
+  /** Updates the open chat from a new chat list, or closes it if it was removed. */
+  function refresh(rows: readonly ChatRow[], before: readonly ChatRow[]): void {
+    const open = currentChat.value
+    if (!open) return
+    const row = openChatRow(rows, open.id)
+    if (row) {
+      if (openChatChanged(open, row)) currentChat.value = toOpenChat(open.id, row, open.name)
+      return
+    }
+    // Close it only if it was listed before: a list read before the chat was created does not
+    // contain it.
+    if (openChatRow(before, open.id)) show(null)
+  }
+
+  return { currentChat, sendReadPosition, refresh, connectToChat, selectChat, reopenChat }
+}
+
+async function storedRow(chatId: string) {
+  const row = await db.chats.get(chatId)
+  return row && { ...row, title: row.name }
+}
+
+const failureOf = (chatId: string, { id: avatarId }: Speaker, error: unknown) => ({
+  status: 'error' as const,
+  chatId,
+  avatarId,
+  error: errorMessageOf(error) ?? 'Ошибка подключения',
+})

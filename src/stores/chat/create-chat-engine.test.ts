@@ -1,0 +1,35 @@
+import { expect, it, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { createChatEngine } from './create-chat-engine'
+
+it('loads the members of all chats after the first chat is opened', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const [tea, work] = [await anna.create(), await anna.create({ chatName: 'Work' })]
+  await anna.db.chats.update(tea, { lastMessageSenderId: anna.did, lastMessageSenderName: '' })
+
+  const { service } = await anna.tab('anna again', relay)
+  const { membershipCache: rosters } = service.state
+  expect(rosters.isLoaded(work)).toBe(false)
+  await createChatEngine(service).runHousekeeping(tea, anna.avatar.id)
+  expect(rosters.get(work)?.getActiveDids()).toEqual([anna.did])
+  expect(await anna.db.chats.get(tea)).toMatchObject({ lastMessageSenderName: 'anna' })
+})
+
+it('finishes an interrupted join even when a different chat is opened', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const tea = await anna.create()
+  const work = await boris.create({ chatName: 'Work' })
+  const introduced = vi.spyOn(boris.service, 'ensureIntroduced').mockResolvedValueOnce()
+  await anna.admit(boris, tea)
+  expect(introduced).toHaveBeenCalledOnce()
+
+  await createChatEngine(boris.service).runHousekeeping(work, boris.avatar.id)
+  await until(async () => expect(await anna.members(tea)).toHaveLength(2))
+})

@@ -1,0 +1,96 @@
+import { getAvatarForChat } from '@/account/chat-avatars'
+import type { ChatService } from '@/chat/chat-service'
+import { chatIsLeft } from '@/storage/log/events'
+import { applyChatRetention } from '@/storage/cleanup/retention'
+import type { ChatEngine } from './types'
+
+/** Adapts a ChatService to the engine interface that the chat store uses. */
+export function createChatEngine(chats: ChatService): ChatEngine {
+  const { db, state, opening, wsAdapter } = chats
+  const { readCursors } = state
+  let hasTidied = false
+
+  async function finishJoin(chatId: string, avatarId: string): Promise<void> {
+    const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
+    if (!avatar?.did || !chat?.inviteToken || chatIsLeft(chat)) return
+    if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
+    console.log(`[ChatStore] The join of ${chatId} was not finished`)
+    await chats
+      .ensureIntroduced(avatar, chatId)
+      .catch((error: unknown) => console.warn(`[ChatStore] Nor can it be now:`, error))
+  }
+
+  /**
+   * Finishes joins in all chats: a tab may have been closed midway through joining one that is not
+   * opened now.
+   */
+  async function finishJoins(avatarId: string): Promise<void> {
+    const own = new Set((await db.avatars.toArray()).map(({ did }) => did))
+    const isSeated = (chatId: string) =>
+      state.membershipCache
+        .get(chatId)
+        ?.getActiveDids()
+        .some((did) => own.has(did))
+    const open = await db.chats
+      .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
+      .toArray()
+    for (const { id } of open) await finishJoin(id, (await getAvatarForChat(id))?.id ?? avatarId)
+  }
+
+  /**
+   * Loads all rosters, and fills in sender names for last messages that arrived before the name
+   * did.
+   */
+  async function learnMembers(): Promise<void> {
+    await state.membershipCache.warmAll(db)
+    const nameless = await db.chats
+      .filter((chat) => Boolean(chat.lastMessageSenderId && !chat.lastMessageSenderName))
+      .toArray()
+    for (const { id, lastMessageSenderId: sender = '' } of nameless) {
+      const name =
+        state.membershipCache.resolveName(id, sender) ?? (await db.avatars.get(sender))?.name
+      if (name) await db.chats.update(id, { lastMessageSenderName: name })
+    }
+  }
+
+  return {
+    async ready(avatarId) {
+      if (chats.servicesUp && chats.currentAvatarId === avatarId) return
+      await chats.initialize()
+      await chats.ensureReady(avatarId)
+    },
+
+    async open(chatId, { id, name }) {
+      // Close it first, or openChat would return the same failed attempt.
+      if (opening.getOpenChat(chatId)?.status === 'error') opening.closeChat(chatId)
+      const avatar = await db.avatars.get(id)
+      await opening.openChat(chatId, id, name, avatar?.did ?? null)
+    },
+
+    close: (chatId) => opening.closeChat(chatId),
+
+    focus(chatId) {
+      chats.currentChatId = chatId
+      wsAdapter.setCurrentChatId(chatId)
+      opening.focusChat(chatId)
+    },
+
+    async loadCursor(chatId) {
+      if (await readCursors.loadCursor(chatId)) return
+      await chats.markChatAsRead(chatId)
+      await readCursors.loadCursor(chatId)
+    },
+
+    follow: (chatIds) => chats.subscribeAndSyncChats(chatIds),
+    introduce: (avatar, chatId, invite) => chats.ensureIntroduced(avatar, chatId, invite),
+
+    async runHousekeeping(chatId, avatarId) {
+      applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
+      await finishJoin(chatId, avatarId)
+      if (hasTidied) return
+      hasTidied = true
+      await learnMembers()
+      await finishJoins(avatarId)
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import { expect, it, vi } from 'vitest'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import type { NodeClient } from '@/client/contract/types'
+import { setCurrentNode } from '@/client/node/current-node'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { createInvite } from './invite-commands'
+
+it('does not create an invite when the user declines to share the chat key', async () => {
+  const command = vi.fn(async () => ({ ok: true, value: { url: 'link' } }))
+  setCurrentNode({ command } as unknown as NodeClient, null)
+  setKeySharingPolicy(() => true)
+  const person = vi.fn(async () => false)
+  setKeySharingAsker(person)
+  expect(await createInvite({ chat: 'tea' })).toMatchObject({ ok: false, code: 'denied' })
+  expect(command).not.toHaveBeenCalled()
+
+  person.mockResolvedValue(true)
+  expect(await createInvite({ chat: 'tea' })).toMatchObject({ ok: true })
+  expect(command).toHaveBeenCalledWith('invite.create', { chat: 'tea', confirmed: true })
+  expect(person).toHaveBeenCalledTimes(2)
+  resetKeySharingAsker()
+  setCurrentNode(null, null)
+})

@@ -1,0 +1,47 @@
+import type { ChatRow } from '@/client/contract/types'
+import { normalizeChatType } from '@/protocol/codes'
+import type { OpenChat } from './types'
+
+const CHAT_TYPES: readonly unknown[] = ['direct', 'group', 'channel']
+
+/** The chat fields available from either a chat list row or a stored chat record. */
+type ChatFacts = Partial<
+  Pick<
+    ChatRow,
+    | 'title'
+    | 'name'
+    | 'type'
+    | 'classKnown'
+    | 'avatar'
+    | 'pictureFile'
+    | 'encryptionMode'
+    | 'inviteMode'
+  >
+>
+
+export const openChatRow = (rows: readonly ChatRow[], id: string): ChatRow | undefined =>
+  rows.find((row) => row.id === id)
+
+/** Whether the chat's type (direct, group or channel) is known for certain. */
+export const chatClassConfirmed = (row: ChatFacts | undefined): boolean =>
+  row?.classKnown ?? CHAT_TYPES.includes(row?.type)
+
+export function toOpenChat(id: string, row: ChatFacts, name = 'Chat'): OpenChat {
+  const { avatar, pictureFile, encryptionMode, inviteMode, type } = row
+  return {
+    id,
+    name: row.title || row.name || name,
+    type: normalizeChatType(type),
+    formKnown: chatClassConfirmed(row),
+    avatar,
+    pictureFile,
+    encryptionMode,
+    inviteMode,
+  }
+}
+
+/** Whether the row differs from what the open chat currently shows. */
+export function openChatChanged(open: OpenChat, row: ChatFacts): boolean {
+  const next = toOpenChat(open.id, row, open.name)
+  return (Object.keys(next) as (keyof OpenChat)[]).some((name) => next[name] !== open[name])
+}

@@ -1,0 +1,97 @@
+import type { ChatState } from '@/chat/chat-state'
+import type { CommandAnswer, ContractOptions } from '@/client/contract/types'
+import { latestOrderKey } from '@/storage/messages/relay-clock'
+
+export interface ReadMarksDeps {
+  lanes: Pick<ChatState['chatViewLanes'], 'isOnScreen' | 'isCovered'>
+  cursors: Pick<ChatState['readCursors'], 'position' | 'getOpenedAt'>
+  /** Returns the read position from the chat list, which only a local node provides. */
+  listedMark: (chatId: string) => number | undefined
+  /** Runs the "chat.read" command. */
+  read(
+    params: { chat: string; until: number },
+    options: ContractOptions,
+  ): Promise<CommandAnswer<{ readAt: number }>>
+}
+
+/** Tracks and reports how far each chat has been read. Marks are order keys, in microseconds. */
+export class ReadMarks {
+  /** Marks waiting to be sent, by chat id. */
+  readonly #pending = new Map<string, number>()
+  /**
+   * The last mark accepted per chat. It is not resent, even if the stored position came back lower.
+   */
+  readonly #settled = new Map<string, number>()
+  readonly #confirmed = new Map<string, number>()
+  readonly #inFlight = new Set<string>()
+  /** Reasons already logged for holding back a chat's marks, so that each is logged only once. */
+  readonly #held = new Map<string, Set<string>>()
+
+  constructor(private readonly options: ReadMarksDeps) {}
+
+  /** Returns the furthest read position, including marks that are not confirmed yet. */
+  markFor(chatId: string): number {
+    const wished = Math.max(this.#pending.get(chatId) ?? 0, this.#settled.get(chatId) ?? 0)
+    return Math.max(this.#confirmedFor(chatId), wished)
+  }
+
+  /** Marks everything up to this order key as read. `source` is used for logging. */
+  markReadUpTo(chatId: string, markTs: number | undefined, source: string): void {
+    if (!chatId) return
+    const obstacle = this.#obstacle(chatId, markTs)
+    if (obstacle) return this.#hold(chatId, obstacle)
+    // Clamp to now: a mark in the future would count messages that arrive before then as read.
+    const mark = Math.min(markTs!, latestOrderKey())
+    if (mark <= Math.max(this.#confirmedFor(chatId), this.#settled.get(chatId) ?? 0)) return
+    this.#held.delete(chatId)
+    if (mark > (this.#pending.get(chatId) ?? 0)) {
+      console.info(`[Прочитано] ${chatId}: ${mark} (${source})`)
+      this.#pending.set(chatId, mark)
+    }
+    void this.#flush(chatId)
+  }
+
+  /** Retries all pending marks, such as those that were refused earlier. */
+  flushAll(): void {
+    for (const chatId of this.#pending.keys()) void this.#flush(chatId)
+  }
+
+  #confirmedFor(chatId: string): number {
+    const { cursors, listedMark } = this.options
+    const confirmed = this.#confirmed.get(chatId) ?? 0
+    return Math.max(confirmed, listedMark(chatId) ?? 0, cursors.position(chatId))
+  }
+
+  #obstacle(chatId: string, markTs: number | undefined): string | undefined {
+    const { lanes, cursors } = this.options
+    if (!markTs) return 'метки нет'
+    if (!lanes.isOnScreen(chatId)) return 'лента не на экране'
+    if (lanes.isCovered()) return 'лента закрыта'
+    return cursors.getOpenedAt(chatId) ? undefined : 'снимка открытия нет'
+  }
+
+  #hold(chatId: string, reason: string): void {
+    const logged = this.#held.get(chatId) ?? new Set()
+    this.#held.set(chatId, logged)
+    if (logged.has(reason)) return
+    logged.add(reason)
+    console.info(`[Прочитано] ${chatId}: отметка не ушла (${reason})`)
+  }
+
+  async #flush(chatId: string): Promise<void> {
+    const until = this.#pending.get(chatId)
+    if (!until || this.#inFlight.has(chatId)) return
+    if (until <= this.#confirmedFor(chatId)) return void this.#pending.delete(chatId)
+
+    this.#inFlight.add(chatId)
+    const answer = await this.options.read({ chat: chatId, until }, { origin: 'auto' })
+    this.#inFlight.delete(chatId)
+    if (!answer.ok)
+      return console.warn(`[Прочитано] ${chatId}: отметка ждёт (${answer.code}: ${answer.message})`)
+    this.#confirmed.set(chatId, Math.max(answer.value.readAt, this.#confirmed.get(chatId) ?? 0))
+    this.#settled.set(chatId, until)
+    // A higher mark may have been queued while this one was in flight.
+    if (this.#pending.get(chatId) === until) this.#pending.delete(chatId)
+    else await this.#flush(chatId)
+  }
+}

@@ -1,0 +1,76 @@
+import type { CommandAnswer } from '@/client/contract/types'
+
+export const RECEIPT_FLUSH_MS = 1500
+export const RECEIPT_BATCH_MAX = 50
+/** Number of "not-ready" refusals after which a warning is logged. */
+export const RECEIPT_PATIENCE = 5
+
+interface HeldReceipts {
+  ids: readonly string[]
+  attempts: number
+}
+
+/** Batches and deduplicates read receipts, and sends them per chat. */
+export class ReceiptQueue {
+  readonly #queued = new Map<string, Set<string>>()
+  /**
+   * Receipts refused as "not-ready", because it is not yet known whether the chat allows receipts.
+   */
+  readonly #held = new Map<string, HeldReceipts>()
+  readonly #inFlight = new Set<string>()
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(
+    private readonly send: (params: {
+      chat: string
+      messages: readonly string[]
+    }) => Promise<CommandAnswer>,
+  ) {}
+
+  add(chatId: string, messageId: string): void {
+    const ids = this.#queued.get(chatId) ?? new Set()
+    this.#queued.set(chatId, ids.add(messageId))
+    if (ids.size >= RECEIPT_BATCH_MAX) void this.#flush(chatId)
+    else this.#flushSoon()
+  }
+
+  /** Retries the receipts that were refused as "not-ready". */
+  retryHeld(): void {
+    for (const chatId of this.#held.keys()) void this.#flush(chatId)
+  }
+
+  #flushSoon(): void {
+    if (this.#timer) return
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined
+      for (const chatId of this.#queued.keys()) void this.#flush(chatId)
+    }, RECEIPT_FLUSH_MS)
+  }
+
+  async #flush(chat: string): Promise<void> {
+    if (this.#inFlight.has(chat)) return
+    const held = this.#held.get(chat)
+    const ids = new Set([...(held?.ids ?? []), ...(this.#queued.get(chat) ?? [])])
+    this.#queued.delete(chat)
+    if (!ids.size) return
+
+    const messages = [...ids]
+    this.#inFlight.add(chat)
+    const answer = await this.send({ chat, messages })
+    this.#inFlight.delete(chat)
+    // More messages may have been seen while this batch was in flight.
+    if (this.#queued.has(chat)) this.#flushSoon()
+    if (answer.ok) return void this.#held.delete(chat)
+    if (answer.code === 'not-ready') return this.#hold(chat, messages, held)
+    this.#held.delete(chat)
+    console.warn(`[Прочитано] ${chat}: отметки не приняты (${answer.code}: ${answer.message})`)
+  }
+
+  #hold(chat: string, ids: readonly string[], before: HeldReceipts | undefined): void {
+    const attempts = (before?.attempts ?? 0) + 1
+    this.#held.set(chat, { ids, attempts })
+    if (attempts !== RECEIPT_PATIENCE) return
+    const end = chat.slice(-12)
+    console.warn(`[Прочитано] ${end}: ${attempts} попыток, отметок ждёт ${ids.length}`)
+  }
+}

@@ -1,0 +1,256 @@
+import type { ComputedRef } from 'vue'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { ChatState } from '@/chat/chat-state'
+import type {
+  ChatRow,
+  CommandAnswer,
+  CommandParams,
+  CommandValues,
+  ConnectionValue,
+  ContractClient,
+  OlderEdge,
+  PoolEntry,
+} from '@/client/contract/types'
+import type { AvatarRow } from '@/storage/schema'
+import type { ChatType, EncryptionMode, InviteMode, MessageFormat } from '@/protocol/types'
+import type { FeedIntent } from '../feed-intent'
+
+// ── Dependencies ──
+
+/** Dependencies of the chat store. Tests pass their own. */
+export interface ChatStoreDeps {
+  contract: ContractClient
+  /** The page's in-memory chat state, which the engine also writes to. */
+  state: ChatState
+  /** Lazily loads the engine operations that the client contract does not cover. */
+  engine: () => Promise<ChatEngine>
+  /** Starts watching the members of the chat on screen. */
+  loadParticipants: (chatId: string) => void
+}
+
+/** The engine operations needed to open a chat. */
+export interface ChatEngine {
+  /** Starts the identity's services unless they are already running. */
+  ready(avatarId: string): Promise<void>
+  /**
+   * Loads the chat's stored history, then syncs it with other members. Resolves when both are done.
+   */
+  open(chatId: string, identity: Pick<CurrentUser, 'id' | 'name'>): Promise<void>
+  close(chatId: string): void
+  /** Makes this the chat that the opening status reports on. */
+  focus(chatId: string): void
+  /** Loads the user's read position. A chat that has none is marked as read. */
+  loadCursor(chatId: string): Promise<void>
+  /** Subscribes to these chats on their relays and syncs their history. */
+  follow(chatIds: readonly string[]): void
+  introduce(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void>
+  /**
+   * Housekeeping after a chat has opened: finishes interrupted joins and erases expired history.
+   */
+  runHousekeeping(chatId: string, avatarId: string): Promise<void>
+}
+
+/** The invite that entitles an identity to join a chat. */
+export interface JoinInvite {
+  inviteToken?: string
+  inviterDid?: string
+}
+
+// ── State ──
+
+/** The chat in the main pane. The object is replaced, never mutated. */
+export interface OpenChat {
+  id: string
+  name: string
+  type: ChatType
+  /** Whether `type` is confirmed rather than a default. */
+  formKnown: boolean
+  avatar?: string | undefined
+  pictureFile?: string | undefined
+  encryptionMode?: EncryptionMode | undefined
+  inviteMode?: InviteMode | undefined
+}
+
+/** The identity that the user is currently acting as. */
+export interface CurrentUser {
+  /** The local avatar id, used as the sender id of messages written on this device. */
+  id: string
+  did: string
+  name: string
+  /** Base64 JPEG without a `data:` prefix. */
+  avatar?: string | undefined
+}
+
+/**
+ * The range of a chat's history that the timeline loads. Without an anchor, it is the newest rows.
+ */
+export interface TimelineWindow {
+  limit: number
+  /** Id of the message to centre the window on. */
+  around?: string | undefined
+  /** Time to centre the window on, in microseconds. */
+  aroundTs?: number | undefined
+}
+
+/** Identifies the window request whose rows the message list currently shows. */
+export interface TimelineAnswer {
+  chatId: string
+  win: number
+  intent: FeedIntent
+}
+
+export type WindowOutcome = 'answered' | 'superseded' | 'timeout'
+
+/**
+ * Who moved the window: the user or the app. A move by the user holds until the chat is reopened.
+ */
+export type WindowMover = 'человек' | 'автоматика'
+
+/** The reason why a timeline has no older messages to show. */
+export interface TimelineEdge {
+  code?: OlderEdge | undefined
+  /** Number of messages that could not be read. */
+  unreadable: number
+}
+
+export interface TimelineFill {
+  done: number
+  total: number
+}
+
+type Ask<Name extends keyof CommandParams> = (
+  params: CommandParams[Name],
+) => Promise<CommandAnswer<CommandValues[Name]>>
+
+// ── Public interface ──
+
+/**
+ * The chat store's state and actions. `useChatStore` unwraps the refs, so screens omit `.value`.
+ */
+export interface ChatStore
+  extends ChatListMembers, OpeningMembers, TimelineMembers, ReadingMembers, SendingMembers {
+  /** The underlying client, for commands and views that the store does not wrap. */
+  facade: ContractClient
+  connectionSnapshot: ComputedRef<ConnectionValue>
+  isConnected: ComputedRef<boolean>
+  poolsSnapshot: ComputedRef<{ pools: readonly PoolEntry[] }>
+
+  createChat: Ask<'chat.create'>
+  describeInvite: Ask<'invite.describe'>
+  joinByInvite: Ask<'chat.join'>
+  createInvite: Ask<'invite.create'>
+}
+
+interface ChatListMembers {
+  /** All chats, including system chats and sticker packs. */
+  allChats: ComputedRef<readonly ChatRow[]>
+  chats: ComputedRef<readonly ChatRow[]>
+  chatsSnapshotSeen: ComputedRef<boolean>
+  /** Resolves when the chat list has first loaded. */
+  chatsReady: Promise<void>
+  /**
+   * Whether a chat can be opened or must be joined first; "wait" until the chat list has loaded.
+   */
+  joinDecisionFor: (chatId: string | undefined) => 'join' | 'wait' | 'open'
+}
+
+export interface OpeningMembers {
+  currentUser: ComputedRef<CurrentUser | null>
+  currentUserDid: ComputedRef<string | null>
+  currentChat: ComputedRef<OpenChat | null>
+
+  /**
+   * Opens a chat in the main pane. Rejects with a user-facing message if the chat is not on this
+   * device. Other failures are reported through the opening status.
+   */
+  connectToChat: (
+    avatarId: string,
+    chatId: string,
+    avatarName: string,
+    options?: { restart?: boolean },
+  ) => Promise<void>
+  /** Like `connectToChat`, but does nothing if the chat is already open. */
+  selectChat: (chatId: string, avatarId?: string, avatarName?: string) => Promise<void>
+  /** Starts a new visit of the open chat, so that the messages unread right now count as new. */
+  reopenChat: (chatId: string) => void
+  /** Joins the chat unless the identity already has a seat in it. */
+  ensureIntroduced: (avatar: AvatarRow, chatId: string, invite?: JoinInvite) => Promise<void>
+  /** Frees the cached data of a chat that is no longer displayed. */
+  releaseChatView: (chatId: string) => void
+
+  /**
+   * Whether this visit's read position is known, so that the "new messages" divider can be drawn.
+   */
+  visitSnapshotReady: (chatId: string) => boolean
+  /** Whether the user has moved the timeline during this visit. */
+  personPlaced: (chatId: string) => boolean
+}
+
+interface TimelineMembers {
+  /** The messages of the open chat. Unchanged rows keep their object identity. */
+  messages: ComputedRef<readonly MessageRow[]>
+  isLoadingMessages: ComputedRef<boolean>
+  timelineFillOf: (chatId: string) => TimelineFill | null
+  timelineEdgeOf: (chatId: string) => TimelineEdge | null
+
+  timelineWindow: ComputedRef<TimelineWindow>
+  timelineWindowAtMax: ComputedRef<boolean>
+  timelineAnswer: ComputedRef<TimelineAnswer | null>
+  /** Whether the client echoes the window number (`win`) in timeline values. */
+  windowAnswersKnown: ComputedRef<boolean>
+
+  /** Requests a window and returns its number, which is the current one if nothing changed. */
+  requestWindow: (window: TimelineWindow, intent?: FeedIntent) => number
+  /**
+   * Waits until window `win` is shown. `keep` decides whether a newer window is acceptable too.
+   * Never rejects.
+   */
+  waitForWindowAnswer: (
+    win: number,
+    timeoutMs: number,
+    keep?: (window: TimelineWindow) => boolean,
+  ) => Promise<WindowOutcome>
+  growTimelineWindow: (step?: number, placer?: WindowMover) => number
+  /**
+   * Re-centres a window of maximum size on its oldest row. Returns false if the window can still
+   * grow.
+   */
+  shiftTimelineWindowOlder: (messageId: string, placer?: WindowMover) => boolean
+  /** Like `shiftTimelineWindowOlder`, for the newest row. */
+  shiftTimelineWindowNewer: (messageId: string, placer?: WindowMover) => boolean
+  anchorTimelineWindow: (messageId: string, intent?: FeedIntent) => number
+  /** Moves the window back to the newest rows. */
+  resetTimelineWindow: () => number
+  /** Turns older stored events into timeline rows and returns how many were added. */
+  materializeOlder: (chatId: string, before: string, limit: number) => Promise<number>
+  /** Requests older history from other members and returns whether anyone was asked. */
+  fetchHistory: (chatId: string) => Promise<boolean>
+}
+
+export interface ReadingMembers {
+  /** Returns the chat's read position as an order key, in microseconds. */
+  readMarkFor: (chatId: string) => number
+  /** Returns the chat's unread count, or undefined if the chat is not in the list yet. */
+  ownerUnread: (chatId: string) => number | undefined
+  /** Marks everything up to this order key as read. `source` is used for logging. */
+  markReadUpTo: (chatId: string, markTs: number | undefined, source: string) => void
+  /** Queues a read receipt for a message that has been in view. */
+  markMessageSeen: (messageId: string, chatId?: string, force?: boolean) => void
+}
+
+export interface SendingMembers {
+  /**
+   * Sends a message; sends within one chat run in order. A refusal is returned for the caller to
+   * show.
+   */
+  sendMessage: (
+    text: string,
+    replyToId?: string,
+    format?: MessageFormat,
+    quote?: string,
+    chat?: string,
+  ) => Promise<CommandAnswer<{ messageId: string }>>
+  /** Rejects with the refusal's message if the command is refused, as does `deleteMessage`. */
+  editMessage: (messageId: string, text: string, format?: MessageFormat) => Promise<void>
+  deleteMessage: (messageId: string) => Promise<void>
+}

@@ -1,0 +1,276 @@
+import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
+import { buildChunkId } from '@/protocol/time'
+import { countWork } from '@/base/counters'
+import type { ChunkCacheRow } from '@/storage/schema'
+import { type ChunkHashCache, computeHourHashes, getUTCDateString, idSetDigest } from './chunks'
+import {
+  type AnnounceDrillDown,
+  type ChunkState,
+  type HourDigests,
+  MAX_LISTED_IDS,
+  type StreamDay,
+} from '../wire/frames'
+import { horizonDay } from '../exchange/planning'
+import {
+  type SpanEventIds,
+  spanOfDays,
+  spanOfHour,
+  type SyncStorage,
+} from '../storage/sync-storage'
+
+// Summarizes a chat's local history as one digest per stream and day.
+
+export interface DayDigestDeps {
+  readonly storage: SyncStorage
+  readonly chunkHashCache: ChunkHashCache
+  readonly dayIdCache: DayIdCache
+  /** When (epoch ms) each chat's day counts were last checked against its log. */
+  readonly comparedAt: Map<string, number>
+  /**
+   * Returns the time (epoch ms) before which a chat's history is not kept, or 0 if all of it is.
+   */
+  readonly retentionCutoff: (chatId: string) => number
+}
+
+/**
+ * The minimum interval between checks of the day counts. Counting a long log is slow and rarely
+ * finds a mismatch.
+ */
+export const DAY_COUNT_CHECK_INTERVAL_MS = 300_000
+
+/** Returns a chat's non-empty days, recomputing any digests that are out of date. */
+export async function loadDayDigests(
+  context: DayDigestDeps,
+  chatId: string,
+): Promise<ChunkCacheRow[]> {
+  countWork('sync.chunkState.build')
+  const stored = await context.storage.getChunkCachesForChat(chatId)
+  const days = (await isInStep(context, chatId, stored))
+    ? stored
+    : await repairChunkCache(context, chatId, stored)
+  return digestDays(
+    context,
+    chatId,
+    days.filter(({ count }) => count > 0),
+  )
+}
+
+/**
+ * Builds the chunk state to announce and caches its digests. Every synced stream is included, even
+ * if empty.
+ */
+export function buildChunkStateFromCache(
+  { chunkHashCache }: DayDigestDeps,
+  days: readonly ChunkCacheRow[],
+): ChunkState {
+  const state: ChunkState = Object.fromEntries(SYNCED_STREAM_TYPES.map((stream) => [stream, {}]))
+  for (const { id, streamType, date, hash: h, count: n } of days) {
+    const ofStream = state[streamType]
+    if (!ofStream) continue
+    ofStream[`${date}:0`] = { h, n }
+    chunkHashCache.set(id, h, n)
+  }
+  return state
+}
+
+/**
+ * Describes each day in detail for an announce: small days by event ids, large ones by per-hour
+ * digests.
+ */
+export async function buildDrillDown(
+  { storage, dayIdCache }: DayDigestDeps,
+  chatId: string,
+  days: readonly ChunkCacheRow[],
+): Promise<AnnounceDrillDown[]> {
+  const listed = new Map(days.filter(isListed).map((day) => [day.id, dayIdCache.get(day)]))
+  const unread = days.filter(({ id }) => listed.has(id) && !listed.get(id))
+  const logged = unread.length ? await storage.readSpans(chatId, unread.map(streamDaySpan)) : []
+  for (const [at, day] of unread.entries()) {
+    listed.set(day.id, logged[at])
+    dayIdCache.set(day, logged[at]!)
+  }
+  return days.flatMap((day): AnnounceDrillDown | [] => {
+    const { id, streamType: st, date: d, count: n, hours: hrs, updatedAt } = day
+    const events = listed.get(id)
+    if (!events) return { st, d, m: 'hours', n, t: updatedAt.getTime() * 1000, data: { hrs } }
+    const { ids, newest } = events
+    return ids.length ? { st, d, m: 'ids', n: ids.length, t: newest * 1000, data: { ids } } : []
+  })
+}
+
+const isListed = ({ count }: ChunkCacheRow): boolean => count <= MAX_LISTED_IDS
+
+export const streamDaySpan = ({
+  streamType,
+  date,
+}: Pick<ChunkCacheRow, 'streamType' | 'date'>) => ({
+  streamType,
+  ...spanOfDays(date),
+})
+
+export const streamHourSpan = ({ st: streamType, d }: StreamDay, hour: string) => ({
+  streamType,
+  ...spanOfHour(d, hour),
+})
+
+// ── Checking the day counts against the log ──
+
+/**
+ * Whether the day counts add up to the number of logged events. Days up to the retention cutoff are
+ * skipped: their events are deleted without updating the counts, so the cutoff day still matches
+ * other members'.
+ */
+async function isInStep(
+  { storage, comparedAt, retentionCutoff }: DayDigestDeps,
+  chatId: string,
+  days: readonly ChunkCacheRow[],
+): Promise<boolean> {
+  const now = Date.now()
+  if (now - (comparedAt.get(chatId) ?? -Infinity) < DAY_COUNT_CHECK_INTERVAL_MS) return true
+  comparedAt.set(chatId, now)
+  const first = firstWholeDay(retentionCutoff(chatId))
+  const counted = days
+    .filter(({ date }) => date >= first)
+    .reduce((sum, { count }) => sum + count, 0)
+  return counted === (await storage.countEvents(chatId, startOf(first)))
+}
+
+/**
+ * Returns the day after the cutoff. Without a cutoff, returns an empty string, which sorts before
+ * every day.
+ */
+const firstWholeDay = (cutoff: number): string => (cutoff > 0 ? horizonDay(cutoff + DAY_MS) : '')
+const DAY_MS = 24 * 3600 * 1000
+
+const startOf = (day: string): Date | undefined => (day ? new Date(day) : undefined)
+
+/** Rebuilds a chat's day counts and digests from its log. */
+export async function repairChunkCache(
+  { storage, retentionCutoff }: DayDigestDeps,
+  chatId: string,
+  stored: readonly ChunkCacheRow[],
+): Promise<ChunkCacheRow[]> {
+  countWork('sync.chunkState.repair')
+  console.warn(`[SyncCoordinator] Chunk cache out of step with the log in ${chatId}`)
+  const first = firstWholeDay(retentionCutoff(chatId))
+  const days = new Map<string, Awaited<ReturnType<SyncStorage['getEventMarks']>>>()
+  for (const event of await storage.getEventMarks(chatId)) {
+    const id = buildChunkId(chatId, event.streamType, getUTCDateString(new Date(event.at)), 0)
+    const ofDay = days.get(id)
+    if (ofDay) ofDay.push(event)
+    else days.set(id, [event])
+  }
+  const updatedAt = new Date()
+  const rebuilt = [...days].flatMap(([id, events]): ChunkCacheRow | [] => {
+    const { streamType, at } = events[0]!
+    const date = getUTCDateString(new Date(at))
+    if (date < first) return []
+    return {
+      id,
+      chatId,
+      streamType,
+      date,
+      count: events.length,
+      hash: idSetDigest(events.map((event) => event.id)),
+      hours: computeHourHashes(events),
+      lastEventId: events.at(-1)!.id,
+      dirty: false,
+      updatedAt,
+    }
+  })
+  const emptied = stored
+    .filter(({ id, date, count }) => count && date >= first && !days.has(id))
+    .map((row) => ({ ...row, count: 0, hash: '', hours: {}, dirty: false, updatedAt }))
+  await storage.replaceChunkCaches(stored, [...rebuilt, ...emptied])
+  return [...stored.filter(({ date }) => date < first), ...rebuilt]
+}
+
+/** Recomputes missing or dirty digests, and omits days whose events have been deleted. */
+async function digestDays(
+  { storage, dayIdCache }: DayDigestDeps,
+  chatId: string,
+  days: readonly ChunkCacheRow[],
+): Promise<ChunkCacheRow[]> {
+  const stale = days.filter(({ dirty, hash }) => dirty || !hash)
+  if (!stale.length) return [...days]
+  countWork('sync.chunkState.reads', stale.length)
+  const logged = await storage.readSpans(chatId, stale.map(streamDaySpan))
+  const digested = new Map<string, ChunkCacheRow>()
+  for (const [at, row] of stale.entries()) {
+    const { ids } = logged[at]!
+    if (!ids.length) continue
+    const next: ChunkCacheRow = {
+      ...row,
+      count: ids.length,
+      hash: idSetDigest(ids),
+      hours: digestHours(row, ids) ?? (await readHours(storage, row)),
+      dirty: false,
+      updatedAt: new Date(),
+    }
+    digested.set(row.id, next)
+    if (isListed(next)) dayIdCache.set(next, logged[at]!)
+  }
+  await storage.replaceChunkCaches(stale, [...digested.values()])
+  const isStale = new Set(stale)
+  return days.flatMap((row) => (isStale.has(row) ? (digested.get(row.id) ?? []) : row))
+}
+
+/**
+ * Computes per-hour digests by splitting a day's ids by the stored hour counts. Returns undefined
+ * if the counts do not add up.
+ */
+function digestHours({ hours }: ChunkCacheRow, ids: readonly string[]): HourDigests | undefined {
+  const digests: HourDigests = {}
+  let start = 0
+  for (const hour of Object.keys(hours).sort()) {
+    const { n, h } = hours[hour]!
+    if (!n) continue
+    digests[hour] = { n, h: h || idSetDigest(ids.slice(start, start + n)) }
+    start += n
+  }
+  return start === ids.length ? digests : undefined
+}
+
+async function readHours(storage: SyncStorage, row: ChunkCacheRow): Promise<HourDigests> {
+  const day = { st: row.streamType, d: row.date }
+  const spans = HOURS.map((hour) => streamHourSpan(day, hour))
+  const logged = await storage.readSpans(row.chatId, spans)
+  return Object.fromEntries(
+    logged.flatMap(({ ids }, at) =>
+      ids.length ? [[HOURS[at]!, { n: ids.length, h: idSetDigest(ids) }]] : [],
+    ),
+  )
+}
+
+const HOURS = Array.from({ length: 24 }, (_, hour) => String(hour).padStart(2, '0'))
+
+// ── Cache of the ids of small days ──
+
+/** The maximum number of event ids cached across all days. */
+const KEPT_IDS = 200_000
+
+/** Caches the event ids of small days. An entry is valid until its day changes. */
+export class DayIdCache {
+  readonly #days = new Map<string, SpanEventIds & { updatedAt: number }>()
+  #ids = 0
+
+  get({ id, updatedAt }: ChunkCacheRow): SpanEventIds | undefined {
+    const kept = this.#days.get(id)
+    return kept?.updatedAt === updatedAt.getTime() ? kept : undefined
+  }
+
+  set({ id, updatedAt }: ChunkCacheRow, logged: SpanEventIds): void {
+    this.#delete(id)
+    this.#days.set(id, { ...logged, updatedAt: updatedAt.getTime() })
+    this.#ids += logged.ids.length
+    for (const oldest of this.#days.keys()) {
+      if (this.#ids <= KEPT_IDS) return
+      this.#delete(oldest)
+    }
+  }
+
+  #delete(id: string): void {
+    this.#ids -= this.#days.get(id)?.ids.length ?? 0
+    this.#days.delete(id)
+  }
+}

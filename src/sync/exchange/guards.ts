@@ -1,0 +1,178 @@
+import { sha256Hex } from '@/protocol/encoding'
+import type { ChunkRequest, ChunkState } from '../wire/frames'
+
+// Guards that stop members from repeating sync requests and responses that achieve nothing.
+
+/** Returns the key for a peer's device in a chat. It starts with the chat id and the separator. */
+export const peerKey = (chatId: string, did: string, deviceId = ''): string =>
+  [chatId, did, deviceId].join(KEY_SEPARATOR)
+
+export const KEY_SEPARATOR = '\0'
+
+// ── Fingerprints: hashes that are equal exactly when the states or requests are ──
+
+const sorted = (texts: Iterable<string> = []): string[] => [...texts].sort()
+
+export const chunkStatePrint = (state: ChunkState): string =>
+  sha256Hex(
+    sorted(Object.keys(state))
+      .flatMap((stream) => {
+        const days = state[stream as keyof ChunkState]!
+        return sorted(Object.keys(days)).map((day) => {
+          const { h, n } = days[day]!
+          return [stream, day, h, n].join('/')
+        })
+      })
+      .join(';'),
+  )
+
+/** Fingerprints our state together with a peer's, to detect a request that would be a repeat. */
+export const statePairPrint = (
+  local: ChunkState,
+  localLatest: number,
+  peer: ChunkState,
+  peerLatest: number,
+): string =>
+  sha256Hex([localLatest, peerLatest, chunkStatePrint(local), chunkStatePrint(peer)].join('|'))
+
+/** Fingerprints a request together with our state when it arrived. */
+export function requestPrint(
+  local: ChunkState,
+  localLatest: number,
+  request: ChunkRequest,
+): string {
+  const { need, conf = [], dd = [], since = 0 } = request
+  const asks = dd.map(({ st, d, hrs, ids, after = 0, want = '' }) =>
+    [st, d, sorted(hrs).join('+'), sorted(ids).join('+'), `after=${after}`, want].join('/'),
+  )
+  return sha256Hex(
+    [
+      localLatest,
+      chunkStatePrint(local),
+      sorted([...need, ...conf]).join(','),
+      `since=${since}`,
+      `dd=${asks.join(';')}`,
+    ].join('|'),
+  )
+}
+
+// ── The requesting side ──
+
+/** The size and newest time of our history of a chat, used to detect that it has changed. */
+export interface HistoryMark {
+  events: number
+  /** The time of the newest event in epoch milliseconds, or 0 if there is none. */
+  latest: number
+}
+
+export const sameHistoryMark = (one?: HistoryMark, other?: HistoryMark): boolean =>
+  one !== undefined && one.events === other?.events && one.latest === other.latest
+
+/** The increasing delays before an identical request is served again. The last one repeats. */
+export const SERVE_HOLD_LADDER_MS = [0, 10_000, 60_000, 300_000, 1_200_000] as const
+/** The longest cool-down that we honor, so that no member can stall a chat's sync indefinitely. */
+export const MAX_COOL_DOWN_MS = 1_200_000
+
+/**
+ * Remembers peers' refusals ("cool" and "nothing") for as long as our history of the chat is
+ * unchanged.
+ */
+export class RefusalMemory {
+  readonly #pauses = new Map<string, { until: number; mark: HistoryMark }>()
+  readonly #nothing = new Map<string, HistoryMark>()
+
+  noteCool(chatId: string, pauseMs: number, mark: HistoryMark, now = Date.now()): void {
+    if (pauseMs > 0)
+      this.#pauses.set(chatId, { until: now + Math.min(pauseMs, MAX_COOL_DOWN_MS), mark })
+  }
+
+  /** Returns the milliseconds left in a chat's cool-down, or 0 if it may be synced. */
+  coolingOff(chatId: string, mark: HistoryMark, now = Date.now()): number {
+    const pause = this.#pauses.get(chatId)
+    if (pause && now < pause.until && sameHistoryMark(pause.mark, mark)) return pause.until - now
+    this.#pauses.delete(chatId)
+    return 0
+  }
+
+  noteNothing(chatId: string, mark: HistoryMark): void {
+    this.#nothing.set(chatId, mark)
+  }
+
+  nothingToFetch(chatId: string, mark: HistoryMark): boolean {
+    const isSame = sameHistoryMark(this.#nothing.get(chatId), mark)
+    if (!isSame) this.#nothing.delete(chatId)
+    return isSame
+  }
+
+  forgetNothing(chatId: string): void {
+    this.#nothing.delete(chatId)
+  }
+
+  /** Forgets the refusals of one chat, or of all chats if none is given. */
+  clear(chatId?: string): void {
+    for (const memory of [this.#pauses, this.#nothing])
+      if (chatId === undefined) memory.clear()
+      else memory.delete(chatId)
+  }
+}
+
+/** Prevents a second request to a peer while neither its state nor ours has changed. */
+export class AskGuard {
+  readonly #asked = new Map<string, string>()
+
+  alreadyAsked(peer: string, print: string): boolean {
+    if (this.#asked.get(peer) === print) return true
+    this.#asked.set(peer, print)
+    return false
+  }
+
+  /** Forgets what was requested from one peer, or from all if none is given. */
+  forget(peer?: string): void {
+    if (peer === undefined) this.#asked.clear()
+    else this.#asked.delete(peer)
+  }
+}
+
+// ── The serving side ──
+
+/** Limits cool-down notices to one per peer and cool-down, however often the peer asks. */
+export class CoolTeller {
+  readonly #silentUntil = new Map<string, number>()
+
+  shouldTell(peer: string, pauseMs: number, now = Date.now()): boolean {
+    if (now < (this.#silentUntil.get(peer) ?? 0)) return false
+    this.#silentUntil.set(peer, now + pauseMs)
+    return true
+  }
+}
+
+/** Makes a peer wait increasingly long before the same request is served again. */
+export class ServeGuard {
+  readonly #served = new Map<string, { print: string; at: number; repeats: number }>()
+
+  constructor(private readonly now: () => number = Date.now) {}
+
+  /**
+   * Returns the milliseconds that a request must wait, or 0 to serve it now, which counts as one
+   * repeat.
+   */
+  holdFor(peer: string, print: string): number {
+    const now = this.now()
+    const served = this.#served.get(peer)
+    if (served?.print !== print) {
+      this.#served.set(peer, { print, at: now, repeats: 0 })
+      return 0
+    }
+    const pause = SERVE_HOLD_LADDER_MS[served.repeats] ?? SERVE_HOLD_LADDER_MS.at(-1)!
+    const elapsed = now - served.at
+    if (elapsed < pause) return pause - elapsed
+    this.#served.set(peer, { print, at: now, repeats: served.repeats + 1 })
+    return 0
+  }
+
+  /** Forgets what was served to one peer, or to all if none is given. */
+  forget(peer?: string): void {
+    if (peer === undefined) this.#served.clear()
+    else this.#served.delete(peer)
+  }
+}

@@ -1,0 +1,337 @@
+import { logError } from '@/base/errors'
+import { opaqueId, safeJsonParse } from '@/protocol/encoding'
+import { EVENT_TYPE_TO_STREAM, STREAM_PRIORITY } from '@/protocol/codes'
+import { decodePayload, isOpenPayload, readEvent } from '@/protocol/events/envelope'
+import { computeChunkId, microsToDate, parseChunkId } from '@/protocol/time'
+import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import type { RawEventRow } from '@/storage/schema'
+import type { SyncContext } from '../sync-context'
+import {
+  type ChunkResponse,
+  type DrillDownAsk,
+  MAX_EVENTS_PER_CRS,
+  MAX_STATE_RECORDS_PER_CRS,
+  type SyncEvent,
+  type WireChunk,
+} from '../wire/frames'
+import { peerKey } from './guards'
+import { countResponseEvents } from './serving'
+import { OPEN_REQUEST_TTL_MS } from './sessions'
+import { findChunkError, getChunkData, withChunkHashes } from '../wire/wire-chunks'
+
+/**
+ * Handles a sync response: logs and applies its events, then requests whatever is still missing.
+ */
+export async function handleChunkResponse(
+  context: SyncContext,
+  chatId: string,
+  response: ChunkResponse,
+): Promise<void> {
+  if (await context.isSelfEnvelope(response)) return
+  const { lostLedger, pendingRequests, options, waits } = context
+  const { rid = '', why, dd = [], more } = response
+  lostLedger.answered(chatId, rid, why)
+  const request = pendingRequests.get(rid)
+  // A refusal ends the request only if it comes from the peer that announced the history.
+  const isAnswered = !why || request?.peer === peerKey(chatId, response.S, response.D)
+  if (request?.chatId === chatId && isAnswered) {
+    clearTimeout(request.timeout)
+    pendingRequests.delete(rid)
+  }
+  if (why) {
+    await noteRefusal(context, chatId, response)
+    return context.requestRemaining(chatId)
+  }
+  if (!(await context.takesPart(chatId))) return countWork('sync.crs.departed')
+
+  if (response.spl || response.srec) await acceptState(context, chatId, response)
+  const count = countResponseEvents(response)
+  if ((response.spl || response.srec) && !count && !dd.length) return
+  countWork('sync.crs.received')
+  countWork('sync.crs.events.received', count)
+  console.log(`[SyncCoordinator] ${count} events of ${chatId} from ${response.S}`)
+
+  const asked = context.sinceRequests.get(chatId)
+  const isSinceAnswer = rid !== '' && asked?.rid === rid
+  const logged = [
+    ...(await storeChunks(context, chatId, response.chunks, request?.conflicts ?? [])),
+    ...(await storeSyncedEvents(context, chatId, response.events ?? [], isSinceAnswer)),
+    ...(await storeSyncedEvents(
+      context,
+      chatId,
+      dd.flatMap(({ events }) => events),
+    )),
+  ]
+  // Deduplicate: an event may be in both a chunk and the list of recent events.
+  const unapplied = [...new Map(logged.map((row) => [row.id, row])).values()]
+  lostLedger.close(
+    chatId,
+    unapplied.map(({ id }) => id),
+    `the answer ${rid}`,
+  )
+  if (unapplied.length) {
+    countWork('sync.crs.events.new', unapplied.length)
+    await options.onSyncEventsReceived?.(chatId, unapplied)
+    options.onMissingHistory?.(chatId, null)
+  }
+  waits.resolve(chatId, unapplied.length)
+
+  await requestListed(context, chatId, dd).catch(
+    logError('[SyncCoordinator] Listing follow-up failed:'),
+  )
+  // Step back one millisecond, because the response may have been cut between events with the same
+  // time.
+  const next = newestIn(response.events) - 1
+  const isChained = more && isSinceAnswer && next > asked.since
+  if (isChained) await context.requestSinceLastReceived(chatId, next)
+  const hasBroughtHours = request && dd.some(({ events }) => events.length) && unapplied.length
+  if (hasBroughtHours || (more && !isChained)) context.followUps.set(chatId, response.S)
+  await context.requestRemaining(chatId)
+}
+
+async function noteRefusal(
+  context: SyncContext,
+  chatId: string,
+  { S: sender, rid, why, wait_ms: pause = 0 }: ChunkResponse,
+): Promise<void> {
+  countWork(`sync.crs.refusal.${why}`)
+  console.log(`[SyncCoordinator] ${sender} refuses ${rid} for ${chatId}: ${why} ${pause}`)
+  const mark = await context.historyMark(chatId)
+  if (why === 'cool') context.refusals.noteCool(chatId, pause, mark)
+  else context.refusals.noteNothing(chatId, mark)
+}
+
+/** Returns the time of the newest event in epoch milliseconds. */
+const newestIn = (events: readonly SyncEvent[] = []): number =>
+  Math.floor(events.reduce((newest, { ts }) => Math.max(newest, ts), 0) / 1000)
+
+// ── Chunks ──
+
+/**
+ * Verifies and stores chunks and logs their events. Returns the events that still need to be
+ * applied.
+ */
+async function storeChunks(
+  context: SyncContext,
+  chatId: string,
+  chunks: readonly WireChunk[],
+  conflicts: readonly string[],
+): Promise<RawEventRow[]> {
+  const inOrder = [...chunks].sort(
+    (a, b) => STREAM_PRIORITY[a.streamType] - STREAM_PRIORITY[b.streamType],
+  )
+  const unapplied: RawEventRow[] = []
+  for (const chunk of inOrder) {
+    const flaw = await findChunkError(chunk)
+    if (flaw) {
+      console.warn(`[SyncCoordinator] Chunk verification failed: ${chunk.id}: ${flaw}`)
+      continue
+    }
+    const isConflict = conflicts.includes(`${chunk.streamType}:${chunk.date}:${chunk.seq}`)
+    const kept = await filterSyncEventsForGenesis(context, chatId, chunk.events)
+    if (!kept.length) {
+      console.warn(`[SyncCoordinator] Skipping chunk ${chunk.id} - all events were invalid`)
+      continue
+    }
+    await saveChunk(
+      context,
+      isConflict ? await mergeWithLocalChunk(context, chunk) : chunk,
+      kept.length,
+    )
+    unapplied.push(...(await logEvents(context, chatId, kept)))
+  }
+  return unapplied
+}
+
+/** Returns the union of a received chunk and our own events for that day, with new hashes. */
+async function mergeWithLocalChunk({ storage }: SyncContext, chunk: WireChunk): Promise<WireChunk> {
+  const local = await getChunkData(storage, parseChunkId(chunk.id)!)
+  if (!local) return chunk
+  const { listed: _, ...received } = chunk
+  const union = new Map([...local.events, ...chunk.events].map((event) => [event.id, event]))
+  const events = [...union.values()].sort((a, b) => a.ts - b.ts || (a.id < b.id ? -1 : 1))
+  return withChunkHashes({ ...received, events })
+}
+
+async function saveChunk(
+  { storage }: SyncContext,
+  { id, streamType, date, seq, hash, merkleRoot, previousChunkHash }: WireChunk,
+  eventCount: number,
+): Promise<void> {
+  const { chatId } = parseChunkId(id)!
+  const now = new Date()
+  await storage.saveChunk({
+    id,
+    chatId,
+    streamType,
+    date,
+    seq,
+    status: 'closed',
+    hash,
+    merkleRoot,
+    eventCount,
+    previousChunkId: previousChunkHash,
+    createdAt: now,
+    closedAt: now,
+  })
+}
+
+// ── Events ──
+
+async function storeSyncedEvents(
+  context: SyncContext,
+  chatId: string,
+  events: readonly SyncEvent[],
+  confirms = false,
+): Promise<RawEventRow[]> {
+  const kept = await filterSyncEventsForGenesis(context, chatId, events)
+  if (!kept.length) return []
+  const unapplied = await logEvents(context, chatId, kept)
+  if (confirms) await touchConfirmed(context, chatId, kept, unapplied)
+  return unapplied
+}
+
+async function logEvents(
+  { storage, chunkHashCache }: SyncContext,
+  chatId: string,
+  events: readonly SyncEvent[],
+): Promise<RawEventRow[]> {
+  const unapplied = await storage.logRawEvents(
+    events.map((event) => syncRawEventToStoredRawEvent(chatId, event)),
+  )
+  for (const { chunkId } of unapplied) chunkHashCache.invalidate(chunkId)
+  return unapplied
+}
+
+/**
+ * Builds a synced event's log row. Its stream and chunk follow from its type and time, not from the
+ * chunk it arrived in.
+ */
+function syncRawEventToStoredRawEvent(
+  chatId: string,
+  { id, ts, env, st, et }: SyncEvent,
+): RawEventRow {
+  const wallClockTime = microsToDate(ts)
+  const streamType = EVENT_TYPE_TO_STREAM.get(et) ?? st
+  return {
+    id,
+    chatId,
+    streamType,
+    envelopeType: et,
+    timestamp: ts,
+    wallClockTime,
+    envelope: env,
+    chunkId: computeChunkId(chatId, streamType, wallClockTime),
+    syncedAt: new Date(),
+    materialized: false,
+  }
+}
+
+/**
+ * Marks our events as synced when a peer turns out to have them, so that they are not requested
+ * again.
+ */
+async function touchConfirmed(
+  { storage }: SyncContext,
+  chatId: string,
+  events: readonly SyncEvent[],
+  unapplied: readonly RawEventRow[],
+): Promise<void> {
+  const received = new Set(unapplied.filter(({ syncedAt }) => syncedAt).map(({ id }) => id))
+  const known = events.map(({ id }) => id).filter((id) => !received.has(id))
+  const rows = await storage.getRawEventsByIds(chatId, known)
+  const syncedAt = new Date()
+  const unconfirmed = rows.filter((row) => !row.syncedAt)
+  if (unconfirmed.length)
+    await storage.updateRawEvents(unconfirmed.map(({ id }) => ({ id, syncedAt })))
+}
+
+// ── Genesis ──
+
+async function filterSyncEventsForGenesis(
+  context: SyncContext,
+  chatId: string,
+  events: readonly SyncEvent[],
+): Promise<SyncEvent[]> {
+  const { options } = context
+  if (!options.genesisVerifier) return [...events]
+  const kept: SyncEvent[] = []
+  for (const event of events) {
+    const genesis = openGenesisIn(event)
+    const check = genesis && (await options.genesisVerifier(genesis, chatId))
+    if (!check || check.valid) kept.push(event)
+    else console.error(`[SyncCoordinator] Rejecting fake genesis for ${chatId}: ${check.error}`)
+  }
+  return kept
+}
+
+/**
+ * Returns the event if it is an unencrypted genesis. An encrypted one is verified later, after
+ * decryption.
+ */
+function openGenesisIn({ env }: SyncEvent): ProtocolEvent | null {
+  const { e } = safeJsonParse(env) as TransportEnvelope
+  if (typeof e !== 'string' || !isOpenPayload(e)) return null
+  const event = readEvent(decodePayload(e))
+  return event?.T === 'G' ? event : null
+}
+
+// ── Follow-up requests ──
+
+/**
+ * Requests the events in a response's id lists that we lack, skipping ids that were requested
+ * recently.
+ */
+async function requestListed(
+  context: SyncContext,
+  chatId: string,
+  answers: readonly { st: StreamType; d: string; ids?: string[] }[],
+): Promise<void> {
+  const { storage, listedAsks } = context
+  const now = Date.now()
+  const earlier = listedAsks.get(chatId)
+  const asked = earlier && now < earlier.until ? earlier.ids : new Set<string>()
+  const asks: DrillDownAsk[] = []
+  for (const { st, d, ids = [] } of answers) {
+    if (!ids.length) continue
+    const logged = await storage.getLoggedIds(ids)
+    const missing = ids.filter((id) => !logged.has(id) && !asked.has(id))
+    for (const id of missing) asked.add(id)
+    asks.push(...inGroups(missing, MAX_EVENTS_PER_CRS).map((group) => ({ st, d, ids: group })))
+  }
+  if (!asks.length) return
+  listedAsks.set(chatId, { ids: asked, until: now + OPEN_REQUEST_TTL_MS })
+  const head = await context.frameHeader(chatId)
+  for (const ask of asks)
+    await context.sendSync({ T: 'CRQ', ...head, rid: opaqueId(), need: [], dd: [ask] }, chatId)
+}
+
+/** Stores received collection records and requests the listed ones that we lack. */
+async function acceptState(
+  context: SyncContext,
+  chatId: string,
+  { spl = {}, srec = [] }: ChunkResponse,
+): Promise<void> {
+  const { stateSync } = context
+  if (!stateSync) return
+  if (srec.length) {
+    countWork('sync.state.received', srec.length)
+    await stateSync.receive(chatId, srec)
+  }
+  const partitions = Object.keys(spl)
+  if (!partitions.length) return
+  const own = await stateSync.partitions(chatId, partitions)
+  const held = new Set(Object.values(own).flatMap((buckets) => Object.values(buckets).flat()))
+  const listed = Object.values(spl).flatMap((buckets) => Object.values(buckets).flat())
+  const missing = [...new Set(listed)].filter((id) => !held.has(id))
+  if (!missing.length) return
+  const head = await context.frameHeader(chatId)
+  for (const sids of inGroups(missing, MAX_STATE_RECORDS_PER_CRS))
+    await context.sendSync({ T: 'CRQ', ...head, rid: opaqueId(), need: [], sids }, chatId)
+}
+
+const inGroups = <Item>(items: readonly Item[], size: number): Item[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, at) =>
+    items.slice(at * size, (at + 1) * size),
+  )

@@ -1,0 +1,91 @@
+import { describe, expect, it, vi } from 'vitest'
+import type { AnnounceDrillDown, ChunkState } from '../wire/frames'
+import {
+  compareStates,
+  countChunks,
+  earliestMissingDay,
+  planSyncRequests,
+  type PlanningInput,
+  sinceWithHorizon,
+} from './planning'
+
+const daysOf = (counts: Record<string, number>) =>
+  Object.fromEntries(Object.entries(counts).map(([day, n]) => [`${day}:0`, { h: `h${n}`, n }]))
+
+const hours = (d: string, counts: Record<string, number>): AnnounceDrillDown => ({
+  st: 'messages',
+  d,
+  m: 'hours',
+  n: 0,
+  t: 0,
+  data: {
+    hrs: Object.fromEntries(Object.entries(counts).map(([hour, n]) => [hour, { n, h: '' }])),
+  },
+})
+
+const plan = (local: ChunkState, peerState: ChunkState, facts: Partial<PlanningInput> = {}) =>
+  planSyncRequests({
+    peerState,
+    comparison: compareStates(local, peerState),
+    localLatest: 0,
+    peerLatest: 0,
+    cutoff: 0,
+    ...facts,
+  })
+
+it('finds the days that each side lacks and those that conflict', () => {
+  const local: ChunkState = { messages: daysOf({ '2024-05-01': 1, '2024-05-02': 2 }) }
+  const peer: ChunkState = { messages: daysOf({ '2024-05-02': 3, '2024-05-03': 1 }), media: {} }
+  expect(compareStates(local, peer)).toEqual({
+    needFromPeer: ['messages:2024-05-03:0'],
+    conflicts: ['messages:2024-05-02:0'],
+    haveExtra: ['messages:2024-05-01:0'],
+  })
+  expect(countChunks(local)).toBe(2)
+})
+
+describe('planSyncRequests', () => {
+  it('batches days so that each request fits in one response', () => {
+    const peer = { messages: daysOf({ '2024-05-01': 2000, '2024-05-02': 1500, '2024-05-03': 500 }) }
+    const keys = ['2024-05-01', '2024-05-02', '2024-05-03'].map((day) => `messages:${day}:0`)
+    expect(plan({}, peer)).toEqual([{ need: keys.slice(0, 1) }, { need: keys.slice(1) }])
+  })
+
+  it.each(['missing', 'different'])('requests a large day by hours when it is %s', (how) => {
+    const local = how === 'missing' ? {} : { messages: daysOf({ '2024-05-01': 1 }) }
+    const peer = { messages: daysOf({ '2024-05-01': 9000 }) }
+    const peerDrillDown = [hours('2024-05-01', { '10': 2500, '09': 400, '11': 4000, '12': 600 })]
+    const day = { st: 'messages', d: '2024-05-01' }
+    expect(plan(local, peer, { peerDrillDown })).toEqual([
+      { need: [], dd: [{ ...day, hrs: ['09', '10'] }] },
+      { need: [], dd: [{ ...day, hrs: ['11'], want: 'ids' }] },
+      { need: [], dd: [{ ...day, hrs: ['12'] }] },
+    ])
+    const whole = plan(local, peer)
+    const key = 'messages:2024-05-01:0'
+    expect(whole).toEqual([how === 'missing' ? { need: [key] } : { need: [], conflicts: [key] }])
+  })
+
+  it('requests only newer events when all day digests match', () => {
+    const state = { messages: daysOf({ '2024-05-01': 1 }) }
+    expect(plan(state, state, { localLatest: 5, peerLatest: 6 })).toEqual([{ need: [], since: 5 }])
+    expect(plan(state, state, { localLatest: 0, peerLatest: 6 })).toEqual([])
+    expect(plan(state, state, { localLatest: 6, peerLatest: 6 })).toEqual([])
+  })
+
+  it('requests nothing before the retention horizon', () => {
+    vi.spyOn(console, 'log').mockReturnValue()
+    const peer = { messages: daysOf({ '2024-05-01': 1, '2024-05-02': 1 }) }
+    const cutoff = Date.UTC(2024, 4, 2, 12)
+    expect(plan({}, peer, { cutoff })).toEqual([{ need: ['messages:2024-05-02:0'] }])
+    expect([sinceWithHorizon(5, 0), sinceWithHorizon(5, 9), sinceWithHorizon(9, 5)]).toEqual([
+      5, 9, 9,
+    ])
+  })
+
+  it('finds the earliest missing day of messages', () => {
+    const need = ['membership:2024-04-01:0', 'messages:2024-05-02:0', 'messages:2024-05-01:0']
+    expect(earliestMissingDay([{ need: [] }, { need }])).toBe('2024-05-01')
+    expect(earliestMissingDay([{ need: need.slice(0, 1) }])).toBeNull()
+  })
+})

@@ -1,0 +1,189 @@
+import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
+import type { StreamType } from '@/protocol/types'
+import { getUTCDateString } from '../chunks/chunks'
+import {
+  type AnnounceDrillDown,
+  type ChunkState,
+  type DrillDownAsk,
+  type HourDigests,
+  MAX_EVENTS_PER_CRS,
+} from '../wire/frames'
+
+// Decides what to request from a peer by comparing its state with ours. Days are keyed
+// "stream:day:0".
+
+export interface StateComparison {
+  needFromPeer: string[]
+  /** Days that both sides have, but with different events. */
+  conflicts: string[]
+  haveExtra: string[]
+}
+
+export function compareStates(local: ChunkState, peer: ChunkState): StateComparison {
+  const found: StateComparison = { needFromPeer: [], conflicts: [], haveExtra: [] }
+  for (const stream of SYNCED_STREAM_TYPES) {
+    const [own = {}, theirs = {}] = [local[stream], peer[stream]]
+    for (const [day, { h, n }] of Object.entries(theirs)) {
+      const held = own[day]
+      if (!held) found.needFromPeer.push(`${stream}:${day}`)
+      else if (held.h !== h || held.n !== n) found.conflicts.push(`${stream}:${day}`)
+    }
+    for (const day of Object.keys(own)) if (!theirs[day]) found.haveExtra.push(`${stream}:${day}`)
+  }
+  return found
+}
+
+export const countChunks = (state: ChunkState): number =>
+  Object.values(state).reduce((sum, days) => sum + Object.keys(days).length, 0)
+
+// ── Retention horizon ──
+
+/**
+ * Raises `since` to the retention cutoff. Both are epoch milliseconds; a cutoff of 0 or less means
+ * no limit.
+ */
+export const sinceWithHorizon = (since: number, cutoff: number): number =>
+  cutoff <= 0 ? since : Math.max(since, cutoff)
+
+export const horizonDay = (cutoff: number): string => getUTCDateString(new Date(cutoff))
+
+export const chunkDateWithinHorizon = (date: string, cutoff: number): boolean =>
+  cutoff <= 0 || !date || date >= horizonDay(cutoff)
+
+// ── Plans ──
+
+/** The contents of one planned request. */
+export interface SyncPlan {
+  need: string[]
+  conflicts?: string[]
+  dd?: DrillDownAsk[]
+  /** Requests all events after this time (epoch ms). */
+  since?: number
+}
+
+export interface PlanningInput {
+  peerState: ChunkState
+  peerDrillDown?: readonly AnnounceDrillDown[] | undefined
+  comparison: StateComparison
+  /** The time of our newest event. This and the two fields below are epoch milliseconds. */
+  localLatest: number
+  peerLatest: number
+  cutoff: number
+}
+
+/** Splits the missing history into requests that each fit in one response. */
+export function planSyncRequests(facts: PlanningInput): SyncPlan[] {
+  const { comparison, localLatest, peerLatest, cutoff } = facts
+  const isKept = (key: string) => chunkDateWithinHorizon(placeOf(key).date, cutoff)
+  const needs = comparison.needFromPeer.filter(isKept)
+  const conflicts = comparison.conflicts.filter(isKept)
+  const { length: all } = [...comparison.needFromPeer, ...comparison.conflicts]
+  const tooOld = all - needs.length - conflicts.length
+  if (tooOld) console.log(`[SyncCoordinator] ${tooOld} days lie before the chat's horizon`)
+
+  const plans = [...planNeeds(needs, facts), ...planConflicts(conflicts, facts)]
+  if (!plans.length && localLatest > 0 && localLatest < peerLatest)
+    return [{ need: [], since: localLatest }]
+  return plans
+}
+
+/** Returns the earliest day of messages that the plans request, or null. */
+export const earliestMissingDay = (plans: readonly SyncPlan[]): string | null =>
+  plans
+    .flatMap(({ need }) => need)
+    .filter((key) => key.startsWith('messages:'))
+    .map((key) => placeOf(key).date)
+    .sort()[0] ?? null
+
+function planNeeds(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
+  const plans: SyncPlan[] = []
+  const batch = new Batch((need) => plans.push({ need }))
+  for (const key of keys) {
+    const count = countAt(key, facts)
+    if (count <= MAX_EVENTS_PER_CRS) {
+      batch.add(key, count)
+      continue
+    }
+    batch.close()
+    const hours = hoursAt(key, facts)
+    if (hours) plans.push(...planHourRequests(placeOf(key), hours))
+    else plans.push({ need: [key] })
+  }
+  batch.close()
+  return plans
+}
+
+function planConflicts(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
+  const plans: SyncPlan[] = []
+  const conflicts: string[] = []
+  for (const key of keys) {
+    const hours = countAt(key, facts) > MAX_EVENTS_PER_CRS && hoursAt(key, facts)
+    if (hours) plans.push(...planHourRequests(placeOf(key), hours))
+    else conflicts.push(key)
+  }
+  return conflicts.length ? [...plans, { need: [], conflicts }] : plans
+}
+
+/**
+ * Plans a large day's requests by hour. For an hour too large for one response, requests its ids
+ * first.
+ */
+function planHourRequests({ stream: st, date: d }: KeyPlace, hours: HourDigests): SyncPlan[] {
+  const plans: SyncPlan[] = []
+  const batch = new Batch((hrs) => plans.push({ need: [], dd: [{ st, d, hrs }] }))
+  for (const hour of Object.keys(hours).sort()) {
+    const { n } = hours[hour]!
+    if (n <= MAX_EVENTS_PER_CRS) {
+      batch.add(hour, n)
+      continue
+    }
+    batch.close()
+    plans.push({ need: [], dd: [{ st, d, hrs: [hour], want: 'ids' }] })
+  }
+  batch.close()
+  return plans
+}
+
+/** Groups days or hours into batches whose events fit in one response. */
+class Batch {
+  #items: string[] = []
+  #events = 0
+
+  constructor(private readonly done: (items: string[]) => void) {}
+
+  add(item: string, events: number): void {
+    if (this.#events + events > MAX_EVENTS_PER_CRS) this.close()
+    this.#items.push(item)
+    this.#events += events
+  }
+
+  close(): void {
+    if (this.#items.length) this.done(this.#items)
+    this.#items = []
+    this.#events = 0
+  }
+}
+
+interface KeyPlace {
+  stream: StreamType
+  date: string
+  /** The day's key in a chunk state, "YYYY-MM-DD:0". */
+  day: string
+}
+
+/** Parses a "stream:day:0" key. The cast is safe because keys come from `compareStates`. */
+function placeOf(key: string): KeyPlace {
+  const [stream, date = ''] = key.split(':')
+  return { stream: stream as StreamType, date, day: key.slice(key.indexOf(':') + 1) }
+}
+
+function countAt(key: string, { peerState }: PlanningInput): number {
+  const { stream, day } = placeOf(key)
+  return peerState[stream]?.[day]?.n ?? 0
+}
+
+function hoursAt(key: string, { peerDrillDown }: PlanningInput): HourDigests | undefined {
+  const { stream, date } = placeOf(key)
+  const entry = peerDrillDown?.find(({ st, d, m }) => m === 'hours' && st === stream && d === date)
+  return entry?.m === 'hours' ? entry.data.hrs : undefined
+}

@@ -1,0 +1,182 @@
+import { opaqueId } from '@/protocol/encoding'
+import type { StreamType } from '@/protocol/types'
+import { countWork } from '@/base/counters'
+import type { PeerState, SyncContext, PeerComparison } from '../sync-context'
+import { buildChunkStateFromCache, loadDayDigests, streamHourSpan } from '../chunks/day-digests'
+import type { DrillDownAsk } from '../wire/frames'
+import { KEY_SEPARATOR } from './guards'
+import {
+  compareStates,
+  earliestMissingDay,
+  planSyncRequests,
+  type StateComparison,
+  type SyncPlan,
+} from './planning'
+
+/** How long to wait for a response before abandoning a request. */
+export const REQUEST_TIMEOUT_MS = 30_000
+/**
+ * The maximum number of requests sent at once, since a peer can announce any number of days. The
+ * rest follow when these are answered.
+ */
+export const MAX_REQUESTS_AT_ONCE = 32
+
+/** Requests the history that a peer announced and we lack, optionally for some streams only. */
+export async function requestFromPeer(
+  context: SyncContext,
+  chatId: string,
+  peer: PeerState,
+  streams: readonly StreamType[] = [],
+): Promise<void> {
+  const local = buildChunkStateFromCache(context, await loadDayDigests(context, chatId))
+  const all = compareStates(local, peer.chunkState)
+  const comparison = streams.length ? onlyStreams(all, streams) : all
+  const localLatest = (await context.storage.getLatestEventTimestamp(chatId)) ?? 0
+  if (!(await sendPlans(context, chatId, peer, { local, localLatest, comparison })))
+    console.log(`[SyncCoordinator] Nothing is needed from ${peer.did} for ${chatId}`)
+}
+
+function onlyStreams(
+  { needFromPeer, conflicts, haveExtra }: StateComparison,
+  streams: readonly StreamType[],
+): StateComparison {
+  const wanted = (key: string) => streams.some((stream) => key.startsWith(`${stream}:`))
+  return {
+    needFromPeer: needFromPeer.filter(wanted),
+    conflicts: conflicts.filter(wanted),
+    haveExtra: haveExtra.filter(wanted),
+  }
+}
+
+export async function sendPlans(
+  context: SyncContext,
+  chatId: string,
+  peer: PeerState,
+  { comparison, localLatest }: PeerComparison,
+): Promise<boolean> {
+  const plans = planSyncRequests({
+    peerState: peer.chunkState,
+    peerDrillDown: peer.drillDown,
+    comparison,
+    localLatest,
+    peerLatest: peer.latestTs,
+    cutoff: context.retentionCutoff(chatId),
+  })
+  context.options.onMissingHistory?.(chatId, earliestMissingDay(plans))
+  // Add `since` only to a single request. Several requests already cover the newer days, which
+  // would be sent twice.
+  const isBehind = plans.length === 1 && localLatest > 0 && localLatest < peer.latestTs
+  const since = isBehind ? { since: localLatest } : {}
+  if (plans.length > MAX_REQUESTS_AT_ONCE) context.followUps.set(chatId, peer.did)
+  for (const plan of plans.slice(0, MAX_REQUESTS_AT_ONCE))
+    await sendChunkRequest(context, chatId, peer, { ...since, ...plan })
+  return plans.length > 0
+}
+
+/**
+ * Requests the remaining history from a peer once no request is pending. Stops if the last round
+ * brought nothing, because a peer may announce more than it has.
+ */
+export async function requestRemaining(context: SyncContext, chatId: string): Promise<void> {
+  const { followUps, pendingRequests, askGuard } = context
+  const did = followUps.get(chatId)
+  const isWaiting = [...pendingRequests.values()].some((request) => request.chatId === chatId)
+  if (did === undefined || isWaiting) return
+  followUps.delete(chatId)
+  const peer = latestPeerState(context, chatId, did)
+  if (!peer) return
+  const { events, latest } = await context.historyMark(chatId)
+  const print = [events, latest, peer.receivedAt].join('|')
+  if (askGuard.alreadyAsked([peer.key, 'rest'].join(KEY_SEPARATOR), print)) return
+  await requestFromPeer(context, chatId, peer)
+}
+
+const latestPeerState = (
+  { peers }: SyncContext,
+  chatId: string,
+  did: string,
+): PeerState | undefined =>
+  [...(peers.get(chatId)?.values() ?? [])]
+    .filter((peer) => peer.did === did)
+    .sort((a, b) => b.receivedAt - a.receivedAt)[0]
+
+async function sendChunkRequest(
+  context: SyncContext,
+  chatId: string,
+  peer: PeerState,
+  { need, conflicts = [], dd = [], since }: SyncPlan,
+): Promise<void> {
+  const { pendingRequests } = context
+  const rid = opaqueId()
+  const asks = await Promise.all(dd.map((ask) => onlyNew(context, chatId, ask)))
+
+  const timeout = setTimeout(() => handleRequestTimeout(context, rid), REQUEST_TIMEOUT_MS)
+  pendingRequests.set(rid, { chatId, peer: peer.key, timeout, conflicts })
+  countWork('sync.crq')
+  console.log(
+    `[SyncCoordinator] Asking for ${need.length} days and ${conflicts.length} conflicts of ${chatId}`,
+  )
+  const head = { T: 'CRQ' as const, ...(await context.frameHeader(chatId)), rid, need }
+  await context.sendSync(
+    {
+      ...head,
+      ...(conflicts.length && { conf: conflicts }),
+      ...(asks.length && { dd: asks }),
+      ...(since !== undefined && { since }),
+    },
+    chatId,
+  )
+}
+
+/** Narrows a request for hours to the events after the newest one that we have in those hours. */
+async function onlyNew(
+  { storage }: SyncContext,
+  chatId: string,
+  ask: DrillDownAsk,
+): Promise<DrillDownAsk> {
+  if (!ask.hrs || ask.after !== undefined) return ask
+  const hours = ask.hrs.map((hour) => streamHourSpan(ask, hour))
+  const newest = (await storage.readSpans(chatId, hours)).map((span) => span.newest)
+  const after = Math.max(...newest) * 1000
+  return after > 0 ? { ...ask, after } : ask
+}
+
+function handleRequestTimeout(context: SyncContext, rid: string): void {
+  const { pendingRequests, askGuard, waits } = context
+  const request = pendingRequests.get(rid)
+  if (!request) return
+  console.log(`[SyncCoordinator] Request timeout: ${rid}`)
+  pendingRequests.delete(rid)
+  // Allow the same announce to trigger another request.
+  askGuard.forget(request.peer)
+  waits.resolve(request.chatId, 0)
+  requestRemaining(context, request.chatId).catch((error: unknown) => {
+    console.warn(`[SyncCoordinator] The rest of ${request.chatId} is not asked for:`, error)
+  })
+}
+
+/** Asks all members for events after `since` (epoch ms) and for envelopes that a relay evicted. */
+export async function requestSinceLastReceived(
+  context: SyncContext,
+  chatId: string,
+  since: number,
+): Promise<void> {
+  const { sinceRequests, lostLedger, storage } = context
+  const rid = opaqueId()
+  sinceRequests.set(chatId, { rid, since })
+  const { dd, floorMs } = await lostLedger.ask(chatId, (ids) => storage.getLoggedIds(ids))
+  if (dd.length || floorMs) lostLedger.asked(chatId, rid)
+  countWork('sync.crq.since')
+  console.log(`[SyncCoordinator] Asking for what is new in ${chatId}`)
+  await context.sendSync(
+    {
+      T: 'CRQ',
+      ...(await context.frameHeader(chatId)),
+      rid,
+      need: [],
+      since: floorMs > 0 ? Math.min(floorMs, since) : since,
+      ...(dd.length && { dd }),
+    },
+    chatId,
+  )
+}

@@ -1,0 +1,272 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import {
+  CHAT,
+  event,
+  type SyncMember,
+  SyncGroup,
+  messageEvents,
+} from '@test/support/sync/sync-group'
+import type { SeatRow } from '@/storage/schema'
+import { DAY_COUNT_CHECK_INTERVAL_MS, buildDrillDown, loadDayDigests } from '../chunks/day-digests'
+import type { ChunkRequest, ChunkResponse, SyncFrame } from '../wire/frames'
+import { findChunkError } from '../wire/wire-chunks'
+
+const START = Date.parse('2024-05-10T12:00:00Z')
+
+let room: SyncGroup
+let anna: SyncMember
+let boris: SyncMember
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START, toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+async function meet(chat = {}): Promise<void> {
+  room = new SyncGroup(chat)
+  anna = await room.join('anna')
+  boris = await room.join('boris')
+}
+
+const request = (rest: Partial<ChunkRequest>): ChunkRequest => ({
+  T: 'CRQ',
+  S: boris.did,
+  D: 'phone',
+  rid: 'r',
+  need: [],
+  mt: 'tag',
+  ...rest,
+})
+
+/** Sends Anna a request and returns her responses. */
+async function ask(rest: Partial<ChunkRequest>): Promise<ChunkResponse[]> {
+  const start = room.frames.length
+  await anna.receive(request(rest))
+  return room.frames.slice(start).map(({ frame }) => frame as ChunkResponse)
+}
+
+describe('access to a closed chat’s history', () => {
+  const seat = (rest: Partial<SeatRow>): SeatRow => ({
+    id: 'seat',
+    chatId: CHAT,
+    avatarId: boris.did,
+    avatarDid: boris.did,
+    hotPublicKey: boris.keys.publicKey,
+    isActive: true,
+    introducedAt: new Date(0),
+    ...rest,
+  })
+  const gone = { isActive: false }
+
+  it.each<[string, Partial<SeatRow> | null, chat?: object]>([
+    ['serve', {}],
+    ['serve', { ...gone, leftReason: 'left' }],
+    ['excluded', { ...gone, leftReason: 'removed' }],
+    ['exit_reason_unnamed', gone],
+    ['seat_without_key', { hotPublicKey: '' }],
+    ['signature_unverified', { hotPublicKey: 'another key' }],
+    ['seat_unknown', null],
+    ['seat_unknown', null, { encryptionMode: 'basic', inviteMode: 'closed' }],
+    ['serve', null, { encryptionMode: 'basic', inviteMode: 'open' }],
+    ['serve', null, { encryptionMode: 'none' }],
+    ['chat_class_unknown', {}, { inviteMode: undefined }],
+  ])('returns "%s" for a seat with %o in a chat with %o', async (claim, facts, chat = {}) => {
+    await meet({ encryptionMode: 'enhanced', inviteMode: 'closed', ...chat })
+    await anna.log(event('m', '2024-05-01T10:00:00Z'))
+    if (facts) anna.storage.seats.push(seat(facts))
+    const signed = await boris.signed(request({ since: 1 }))
+    const frame = { ...request({}), signed }
+    expect(await anna.coordinator.historyClaim(CHAT, frame)).toBe(claim)
+    await anna.receive(signed)
+    expect(room.frames).toHaveLength(claim === 'serve' ? 1 : 0)
+    expect(anna.coordinator.gateRefusals.has(CHAT)).toBe(claim !== 'serve')
+  })
+
+  it('refuses an unsigned frame and a blocked member', async () => {
+    await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
+    anna.storage.seats.push(seat({}))
+    const frame: SyncFrame = request({})
+    expect(await anna.coordinator.historyClaim(CHAT, frame)).toBe('signature_unverified')
+    const vera = await room.join('vera', { isPersonBlocked: async (did) => did === boris.did })
+    expect(await vera.coordinator.historyClaim(CHAT, frame)).toBe('person_blocked')
+  })
+})
+
+describe('responding to a request', () => {
+  beforeEach(() => meet())
+
+  it('returns whole days, recent events, hours and events by id', async () => {
+    await anna.log(
+      ...messageEvents(3, '2024-05-01T09:59:58Z'),
+      event('j', '2024-05-02', { st: 'membership' }),
+    )
+    const day = { st: 'messages', d: '2024-05-01' } as const
+    const [answer] = await ask({
+      need: ['messages:2024-05-01:0', 'messages:2024-05-07:0'],
+      since: Date.parse('2024-05-01T10:00:00Z'),
+      dd: [
+        { ...day, hrs: ['09', '10'], after: Date.parse('2024-05-01T09:59:58Z') * 1000 },
+        { ...day, hrs: ['10'], want: 'ids' },
+        { ...day, ids: ['m00000', 'j', 'stranger'] },
+        { ...day, st: 'media', ids: ['j'] },
+      ],
+    })
+    const ids = (events: { id: string }[] = []) => events.map(({ id }) => id)
+    expect(answer).toMatchObject({ rid: 'r', rt: 'tag' })
+    expect(answer!.chunks.map(({ events }) => ids(events))).toEqual([
+      ['m00000', 'm00001', 'm00002'],
+    ])
+    expect(await findChunkError(answer!.chunks[0]!)).toBeUndefined()
+    expect(ids(answer!.events)).toEqual(['j'])
+    expect(answer!.dd!.map(({ events, ids: listed }) => listed ?? ids(events))).toEqual([
+      ['m00001', 'm00002'],
+      ['m00002'],
+      ['m00000', 'j'],
+    ])
+    expect(answer).not.toHaveProperty('more')
+  })
+
+  it('truncates a response at the event limit and sets `more`', async () => {
+    await anna.log(
+      ...messageEvents(2000, '2024-05-01T00:00:00Z', 'a'),
+      ...messageEvents(2000, '2024-05-02T00:00:00Z', 'b'),
+      ...messageEvents(100, '2024-05-03T00:00:00Z', 'c'),
+    )
+    const [answer] = await ask({
+      need: ['messages:2024-05-01:0', 'messages:2024-05-02:0'],
+      since: Date.parse('2024-05-02T23:00:00Z'),
+    })
+    expect(answer!.chunks.map(({ date }) => date)).toEqual(['2024-05-01'])
+    expect(answer!.events).toHaveLength(100)
+    expect(answer!.more).toBe(true)
+  })
+
+  it('answers a repeated request twice, then pauses and says so once', async () => {
+    await anna.log(event('m', '2024-05-01T10:00:00Z'))
+    const kinds = (answers: ChunkResponse[]) => answers.map(({ why = 'events' }) => why)
+    const again = () => ask({ since: 1 })
+    expect(kinds([...(await again()), ...(await again())])).toEqual(['events', 'events'])
+    vi.advanceTimersByTime(4000)
+    expect(await again()).toMatchObject([{ why: 'cool', wait_ms: 6000 }])
+    expect(await again()).toEqual([])
+    vi.advanceTimersByTime(6000)
+    expect(kinds(await again())).toEqual(['events'])
+  })
+
+  it('answers "nothing" only to requests that have a session tag', async () => {
+    const at = '2024-05-01T10:00:00Z'
+    await anna.log(event('m', at))
+    for (let times = 0; times < 5; times++)
+      expect(await ask({ since: Date.parse(at) })).toMatchObject([{ why: 'nothing', rt: 'tag' }])
+    const { mt: _, ...untagged } = request({ since: Date.parse(at) })
+    await anna.receive(untagged)
+    expect(room.frames).toHaveLength(5)
+  })
+})
+
+describe('announced days', () => {
+  beforeEach(() => meet())
+
+  const days = () => loadDayDigests(anna.coordinator, CHAT)
+  const drillDown = async () => buildDrillDown(anna.coordinator, CHAT, await days())
+
+  it('lists event ids for small days and hourly digests for large ones', async () => {
+    await anna.log(
+      ...messageEvents(100, '2024-05-01T10:00:00Z', 'a'),
+      ...messageEvents(101, '2024-05-02T09:59:00Z', 'b'),
+    )
+    const [small, large] = await drillDown()
+    expect(small).toMatchObject({ m: 'ids', n: 100, t: Date.parse('2024-05-01T10:01:39Z') * 1000 })
+    expect(large).toMatchObject({
+      m: 'hours',
+      n: 101,
+      data: { hrs: { '09': { n: 60 }, 10: { n: 41 } } },
+    })
+  })
+
+  it('re-reads only the days that changed', async () => {
+    await anna.log(
+      ...messageEvents(5, '2024-05-01T10:00:00Z', 'a'),
+      ...messageEvents(5, '2024-05-02T10:00:00Z', 'b'),
+    )
+    await drillDown()
+    const read = vi.spyOn(anna.storage, 'readSpans')
+    await drillDown()
+    expect(read).not.toHaveBeenCalled()
+    await anna.log(event('late', '2024-05-02T08:00:00Z'))
+    const [, changed] = await drillDown()
+    expect(changed).toMatchObject({
+      n: 6,
+      data: { ids: expect.arrayContaining(['late', 'b00004']) },
+    })
+    expect(read.mock.calls.map(([, spans]) => spans.length)).toEqual([1])
+  })
+
+  it('rebuilds the day counts when they disagree with the log', async () => {
+    await anna.log(...messageEvents(3, '2024-05-01T10:00:00Z', 'a'), event('b', '2024-05-02'))
+    const before = await days()
+    const { storage } = anna
+    for (const id of ['a00001', 'b']) storage.events.delete(id)
+    vi.advanceTimersByTime(DAY_COUNT_CHECK_INTERVAL_MS)
+    const [day, ...others] = await days()
+    expect(others).toEqual([])
+    expect(day).toMatchObject({ count: 2, dirty: false, hours: { 10: { n: 2 } } })
+    expect(day!.hash).not.toBe(before[0]!.hash)
+    expect([...storage.days.values()].map(({ count }) => count)).toEqual([2, 0])
+  })
+
+  it('keeps the cutoff day’s digest after retention deletes some of its events', async () => {
+    const cutoff = Date.parse('2024-05-01T10:00:01Z')
+    anna = await room.join('anna', { horizonMs: () => cutoff })
+    await anna.log(...messageEvents(3, '2024-05-01T10:00:00Z', 'a'), event('b', '2024-05-02'))
+    const before = await days()
+    anna.storage.events.delete('a00000')
+    vi.advanceTimersByTime(DAY_COUNT_CHECK_INTERVAL_MS)
+    expect(await days()).toEqual(before)
+  })
+})
+
+it('pushes exactly the missing events to a peer that is behind', async () => {
+  await meet()
+  const shared = [
+    ...messageEvents(150, '2024-05-01T10:30:00Z', 'a'),
+    ...messageEvents(2, '2024-05-02T10:00:00Z', 'b'),
+  ]
+  const missed = [
+    event('hour', '2024-05-01T12:00:00Z'),
+    event('day', '2024-05-02T12:00:00Z'),
+    ...messageEvents(3100, '2024-05-03T00:00:00Z', 'c'),
+  ]
+  await anna.log(...shared, ...missed)
+  await boris.log(...shared)
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  await anna.receive(room.frames[0]!.frame)
+  const answers = room.frames.slice(1).map(({ frame }) => frame as ChunkResponse)
+  const sent = answers.map(({ dd = [] }) => dd.flatMap(({ events }) => events.map(({ id }) => id)))
+  expect(sent.flat().sort()).toEqual(missed.map(({ id }) => id).sort())
+  for (const events of sent) expect(events.length).toBeLessThanOrEqual(3000)
+})
+
+it('backs off from pushing events that a peer keeps ignoring', async () => {
+  await meet()
+  const old = messageEvents(5, '2024-01-01T10:00:00Z', 'old')
+  await anna.log(...old, ...messageEvents(2, '2024-05-09T10:00:00Z', 'a'))
+  const offers = async () => {
+    await boris.log(event(`b${Date.now()}`, Date.now() - 1000))
+    const start = room.frames.length
+    await boris.coordinator.broadcastAnnounce(CHAT)
+    await anna.receive(room.frames[start]!.frame)
+    const answers = room.frames.slice(start + 1).map(({ frame }) => frame as ChunkResponse)
+    return answers.flatMap(({ dd = [] }) => dd.map(({ d }) => d)).includes('2024-01-01')
+  }
+  const heard = []
+  for (const ms of [1000, 1000, 1000, 10_000, 10_000]) {
+    heard.push(await offers())
+    vi.advanceTimersByTime(ms)
+  }
+  expect(heard).toEqual([true, true, false, false, true])
+})

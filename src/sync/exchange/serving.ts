@@ -1,0 +1,375 @@
+import { sha256Hex } from '@/protocol/encoding'
+import { requiresMemberGate } from '@/protocol/events/genesis'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { buildChunkId, type ChunkIdParts } from '@/protocol/time'
+import { countWork } from '@/base/counters'
+import type { RawEventRow } from '@/storage/schema'
+import type { PeerState, SyncContext } from '../sync-context'
+import {
+  buildChunkStateFromCache,
+  buildDrillDown,
+  loadDayDigests,
+  streamDaySpan,
+  streamHourSpan,
+} from '../chunks/day-digests'
+import {
+  type AnnounceDrillDown,
+  type ChunkRequest,
+  type ChunkResponse,
+  type DrillDownAnswer,
+  type DrillDownAsk,
+  type HourDigests,
+  MAX_EVENTS_PER_CRS,
+  MAX_STATE_RECORDS_PER_CRS,
+  type PartitionLists,
+  type RefusalReason,
+  type StreamDay,
+  type SyncEvent,
+  type SyncFrame,
+} from '../wire/frames'
+import { KEY_SEPARATOR, peerKey, requestPrint } from './guards'
+import { parseRequestedChunk, getChunkData, toSyncEvent } from '../wire/wire-chunks'
+
+// ── Access to a chat's history ──
+
+export type HistoryClaim =
+  | 'serve'
+  | 'person_blocked'
+  | 'chat_class_unknown'
+  | 'signature_unverified'
+  | 'seat_unknown'
+  | 'seat_without_key'
+  | 'excluded'
+  | 'exit_reason_unnamed'
+
+export async function historyClaim(
+  { storage, options }: SyncContext,
+  chatId: string,
+  { S: did, signed }: SyncFrame,
+): Promise<HistoryClaim> {
+  if (did && (await options.isPersonBlocked?.(did, chatId))) return 'person_blocked'
+  const access = await storage.getChatAccessState(chatId)
+  if (!access) return 'chat_class_unknown'
+  if (!requiresMemberGate(access)) return 'serve'
+
+  if (!did || !signed?.sig) return 'signature_unverified'
+  const seat = await storage.getChatIntroduction(chatId, did)
+  if (!seat) return 'seat_unknown'
+  if (!seat.hotPublicKey) return 'seat_without_key'
+  if (!seat.isActive && seat.leftReason === 'removed') return 'excluded'
+  if (!seat.isActive && seat.leftReason !== 'left') return 'exit_reason_unnamed'
+  try {
+    const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)
+    return valid ? 'serve' : 'signature_unverified'
+  } catch (error) {
+    console.warn('[SyncCoordinator] History gate signature check failed:', error)
+    return 'signature_unverified'
+  }
+}
+
+/**
+ * Whether a frame's sender may receive the chat's history. A refusal is recorded, but not sent to
+ * them.
+ */
+export async function mayServeHistory(
+  context: SyncContext,
+  chatId: string,
+  frame: SyncFrame,
+): Promise<boolean> {
+  const claim = await historyClaim(context, chatId, frame)
+  if (claim === 'serve') return true
+  context.gateRefusals.add(chatId)
+  const who = frame.S || '<no sender>'
+  console.warn(`[SyncCoordinator] No history of ${chatId} for ${who}: ${claim}`)
+  return false
+}
+
+// ── Answering a request ──
+
+export async function handleChunkRequest(
+  context: SyncContext,
+  chatId: string,
+  request: ChunkRequest,
+): Promise<void> {
+  if (await context.isSelfEnvelope(request)) return
+  if ((await context.participation(chatId)) === 'gone') return
+  if (!(await context.mayServeHistory(chatId, request))) return
+
+  const { rid, need, conf = [], dd = [], since } = request
+  if (request.sneed?.length || request.sids?.length) {
+    await context.serveState(chatId, request)
+    if (!need.length && !conf.length && !dd.length && since === undefined) return
+  }
+
+  const { serveGuard, coolTeller, storage } = context
+  const days = await loadDayDigests(context, chatId)
+  const latest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
+  const key = peerKey(chatId, request.S, request.D)
+  const hold = serveGuard.holdFor(
+    key,
+    requestPrint(buildChunkStateFromCache(context, days), latest, request),
+  )
+  if (hold > 0) {
+    countWork('sync.crs.cooled')
+    console.log(`[SyncCoordinator] ${request.S} waits ${Math.ceil(hold / 1000)} s for ${chatId}`)
+    if (coolTeller.shouldTell(key, hold)) await refuse(context, chatId, request, 'cool', hold)
+    return
+  }
+
+  const counts = new Map(days.map(({ id, count }) => [id, count]))
+  const answer = await gather(context, chatId, request, counts)
+  if (answer) {
+    const { mt } = request
+    const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), rid }
+    return send(context, chatId, { ...head, ...(mt && { rt: mt }), ...answer })
+  }
+  // A "nothing" response is cheap and new events may arrive, so it does not count as a repeat.
+  serveGuard.forget(key)
+  console.log(`[SyncCoordinator] Nothing to serve for ${rid}`)
+  await refuse(context, chatId, request, 'nothing')
+}
+
+/**
+ * Collects as much of the requested history as fits in one response. Returns null if we have none
+ * of it.
+ */
+async function gather(
+  { storage }: SyncContext,
+  chatId: string,
+  { need, conf = [], dd: asks = [], since }: ChunkRequest,
+  counts: ReadonlyMap<string, number>,
+): Promise<Pick<ChunkResponse, 'chunks' | 'events' | 'dd' | 'more'> | null> {
+  let left = MAX_EVENTS_PER_CRS
+  let isCut = false
+  /** Reads events up to the remaining limit, plus one to detect truncation. */
+  const take = async (read: (limit: number) => Promise<RawEventRow[]>): Promise<SyncEvent[]> => {
+    const rows = await read(left + 1)
+    if (rows.length > left) isCut = true
+    const taken = rows.slice(0, left).map(toSyncEvent)
+    left -= taken.length
+    return taken
+  }
+
+  const places = new Map<string, ChunkIdParts>()
+  for (const key of [...need, ...conf]) {
+    const place = parseRequestedChunk(chatId, key)
+    if (!place) continue
+    const day = buildChunkId(chatId, place.streamType, place.date, 0)
+    const count = counts.get(day) ?? 0
+    if (!count || places.has(day)) continue
+    if (count > left) {
+      isCut = true
+      continue
+    }
+    places.set(day, place)
+    left -= count
+  }
+  const read = await Promise.all([...places.values()].map((place) => getChunkData(storage, place)))
+  const chunks = read.filter((chunk) => chunk !== null)
+
+  // `since` is exclusive in the request but inclusive in storage, hence the +1.
+  const events =
+    since === undefined
+      ? []
+      : await take((limit) => storage.getEventsSince(chatId, Math.floor(since) + 1, limit))
+
+  const dd: DrillDownAnswer[] = []
+  const found = new Set<string>()
+  for (const ask of asks) {
+    const answer = await answerAsk(storage, chatId, ask, found, take)
+    if (answer) dd.push(answer)
+  }
+  if (!chunks.length && !events.length && !dd.length && !isCut) return null
+  return {
+    chunks,
+    ...(events.length && { events }),
+    ...(dd.length && { dd }),
+    ...(isCut && { more: true }),
+  }
+}
+
+/**
+ * Answers one per-day request for hours or ids. `found` holds the ids already in the response,
+ * because a lost event is requested from every stream.
+ */
+async function answerAsk(
+  storage: SyncContext['storage'],
+  chatId: string,
+  { st, d, hrs, ids = [], after, want }: DrillDownAsk,
+  found: Set<string>,
+  take: (read: (limit: number) => Promise<RawEventRow[]>) => Promise<SyncEvent[]>,
+): Promise<DrillDownAnswer | undefined> {
+  const day = { st, d }
+  const spans = [...new Set(hrs)].sort().map((hour) => streamHourSpan(day, hour))
+  if (hrs && want === 'ids') {
+    const listed = (await storage.readSpans(chatId, spans)).flatMap((span) => span.ids)
+    return listed.length ? { ...day, events: [], ids: listed } : undefined
+  }
+  const events: SyncEvent[] = []
+  if (hrs) {
+    const first = after === undefined ? 0 : Math.floor(after / 1000) + 1
+    for (const span of spans) {
+      const from = new Date(Math.max(first, span.from.getTime()))
+      if (from > span.to) continue
+      events.push(
+        ...(await take((limit) => storage.getRawEventsIn(chatId, { ...span, from }, limit))),
+      )
+    }
+  } else {
+    const missing = ids.filter((id) => !found.has(id))
+    events.push(
+      ...(await take((limit) => storage.getRawEventsByIds(chatId, missing.slice(0, limit)))),
+    )
+    for (const { id } of events) found.add(id)
+  }
+  return events.length ? { ...day, events } : undefined
+}
+
+export async function refuse(
+  context: SyncContext,
+  chatId: string,
+  { rid, mt }: ChunkRequest,
+  why: RefusalReason,
+  pauseMs = 0,
+): Promise<void> {
+  // Without a session tag, the requester could not tell that the refusal is meant for it.
+  if (!mt) return
+  countWork(`sync.crs.refused.${why}`)
+  const pause = Math.ceil(pauseMs)
+  const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), rid, rt: mt }
+  await context.sendSync({ ...head, chunks: [], why, ...(pause > 0 && { wait_ms: pause }) }, chatId)
+}
+
+function send(context: SyncContext, chatId: string, response: ChunkResponse): Promise<void> {
+  const count = countResponseEvents(response)
+  countWork('sync.crs.sent')
+  countWork('sync.crs.events.sent', count)
+  console.log(`[SyncCoordinator] Sending ${count} events of ${chatId}`)
+  return context.sendSync(response, chatId)
+}
+
+export const countResponseEvents = ({ chunks, events = [], dd = [] }: ChunkResponse): number =>
+  [...chunks, ...dd].reduce((sum, part) => sum + part.events.length, events.length)
+
+// ── Collections ──
+
+export async function serveState(
+  context: SyncContext,
+  chatId: string,
+  { rid, mt, sneed = [], sids = [] }: Pick<ChunkRequest, 'rid' | 'mt' | 'sneed' | 'sids'>,
+): Promise<void> {
+  const { stateSync } = context
+  if (!stateSync || !(await context.takesPart(chatId))) return
+  const records = sids.slice(0, MAX_STATE_RECORDS_PER_CRS)
+  const [lists, srec, head] = await Promise.all([
+    sneed.length ? stateSync.partitions(chatId, sneed) : undefined,
+    records.length ? stateSync.envelopes(chatId, records) : undefined,
+    context.frameHeader(chatId),
+  ])
+  countWork('sync.state.served', srec?.length ?? 0)
+  const response: ChunkResponse = {
+    T: 'CRS',
+    ...head,
+    rid,
+    ...(mt && { rt: mt }),
+    chunks: [],
+    ...(lists && { spl: filledOf(lists) }),
+    ...(srec && { srec }),
+    ...(sids.length > records.length && { more: true }),
+  }
+  await context.sendSync(response, chatId)
+}
+
+const filledOf = (lists: PartitionLists): PartitionLists =>
+  Object.fromEntries(Object.entries(lists).filter(([, buckets]) => Object.keys(buckets).length))
+
+// ── Pushing to a peer that is behind ──
+
+/**
+ * Pushes the events that a peer's announce lacks, without waiting for a request. The peer may not
+ * want old days, so repeated offers back off.
+ */
+export async function sendDirectCRSWithDrillDown(
+  context: SyncContext,
+  chatId: string,
+  { key, did }: Pick<PeerState, 'key' | 'did'>,
+  drillDown: readonly AnnounceDrillDown[],
+): Promise<void> {
+  const { storage, serveGuard } = context
+  const theirs = new Map(drillDown.map((day) => [`${day.st}:${day.d}`, day]))
+  const direct = new DirectAnswers(context, chatId)
+  const days = await loadDayDigests(context, chatId)
+  const isOffered = ({ st, d }: StreamDay, missing: readonly string[]) =>
+    missing.length > 0 &&
+    serveGuard.holdFor([key, st, d].join(KEY_SEPARATOR), sha256Hex(missing.join())) === 0
+
+  for (const entry of await buildDrillDown(context, chatId, days)) {
+    const { st, d } = entry
+    const peerDay = theirs.get(`${st}:${d}`)
+    if (peerDay?.m === 'hours' || (!peerDay && entry.m === 'hours')) {
+      const own = days.find(({ streamType, date }) => streamType === st && date === d)!.hours
+      const hours = differingHours(own, peerDay?.m === 'hours' ? peerDay.data.hrs : {})
+      const digests = hours.map((hour) => own[hour]!.h)
+      for (const hour of isOffered(entry, digests) ? hours : [])
+        await direct.add(entry, await storage.getRawEventsIn(chatId, streamHourSpan(entry, hour)))
+      continue
+    }
+    const held = new Set(peerDay?.data.ids)
+    const [logged] =
+      entry.m === 'ids'
+        ? [entry.data]
+        : await storage.readSpans(chatId, [streamDaySpan({ streamType: st, date: d })])
+    const missing = logged!.ids.filter((id) => !held.has(id))
+    if (isOffered(entry, missing))
+      await direct.add(entry, await storage.getRawEventsByIds(chatId, missing))
+  }
+  if (!(await direct.finish())) console.log(`[SyncCoordinator] No missing events to send to ${did}`)
+}
+
+const differingHours = (own: HourDigests, theirs: HourDigests): string[] =>
+  Object.keys(own)
+    .filter((hour) => own[hour]!.n !== theirs[hour]?.n || own[hour]!.h !== theirs[hour]?.h)
+    .sort()
+
+/** Batches unsolicited events into responses and sends each one when it is full. */
+class DirectAnswers {
+  #answers: DrillDownAnswer[] = []
+  #events = 0
+  #sent = 0
+
+  constructor(
+    private readonly context: SyncContext,
+    private readonly chatId: string,
+  ) {}
+
+  async add({ st, d }: StreamDay, rows: readonly RawEventRow[]): Promise<void> {
+    if (this.#events + rows.length > MAX_EVENTS_PER_CRS) await this.#flush()
+    for (let start = 0; start < rows.length; start += MAX_EVENTS_PER_CRS) {
+      if (start) await this.#flush()
+      const events = rows.slice(start, start + MAX_EVENTS_PER_CRS).map(toSyncEvent)
+      this.#answers.push({ st, d, events })
+      this.#events += events.length
+    }
+  }
+
+  /** Sends the remaining events. Returns true if any response was sent. */
+  async finish(): Promise<boolean> {
+    await this.#flush()
+    return this.#sent > 0
+  }
+
+  async #flush(): Promise<void> {
+    if (!this.#answers.length) return
+    const { context, chatId } = this
+    const dd = this.#answers
+    this.#answers = []
+    this.#events = 0
+    this.#sent++
+    await send(context, chatId, {
+      T: 'CRS',
+      ...(await context.frameHeader(chatId)),
+      chunks: [],
+      dd,
+    })
+  }
+}

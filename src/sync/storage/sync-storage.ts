@@ -1,0 +1,90 @@
+import type { AccessState } from '@/protocol/events/genesis'
+import type { StreamType } from '@/protocol/types'
+import type { ChunkCacheRow, RawEventRow, SeatRow } from '@/storage/schema'
+import type { EventIdAndTime } from '../chunks/chunks'
+import type { ParticipationState } from '../participation'
+
+/** A stored chunk's metadata, as the sync coordinator sees it. */
+export interface ChunkView {
+  id: string
+  chatId: string
+  streamType: StreamType
+  date: string
+  seq: number
+  status: string
+  hash: string
+  merkleRoot: string
+  eventCount: number
+  previousChunkId: string | null
+  createdAt: Date
+  closedAt?: Date
+  confirmedAt?: Date
+}
+
+/** A time range that includes both ends. */
+export interface TimeSpan {
+  from: Date
+  to: Date
+}
+
+export const spanOfDays = (firstDay: string, lastDay = firstDay): TimeSpan => ({
+  from: new Date(`${firstDay}T00:00:00.000Z`),
+  to: new Date(`${lastDay}T23:59:59.999Z`),
+})
+
+/** Returns the span of one UTC hour ("00" to "23") of a day. */
+export const spanOfHour = (day: string, hour: string): TimeSpan => ({
+  from: new Date(`${day}T${hour}:00:00.000Z`),
+  to: new Date(`${day}T${hour}:59:59.999Z`),
+})
+
+export interface StreamSpan extends TimeSpan {
+  streamType: StreamType
+}
+
+export interface SpanEventIds {
+  /** Event ids, sorted by time and then by id. */
+  ids: string[]
+  /** The time of the newest event in epoch milliseconds, or 0 if there is none. */
+  newest: number
+}
+
+/** The storage that history sync needs. Times are epoch milliseconds. */
+export interface SyncStorage {
+  // ── The log ──
+  /** Returns the event ids in each span. Reads only the index, not the rows. */
+  readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<SpanEventIds[]>
+  /**
+   * Returns the id, stream and time of every event in a chat. Slower than `readSpans`, but also
+   * index-only.
+   */
+  getEventMarks(chatId: string): Promise<(EventIdAndTime & { streamType: StreamType })[]>
+  countEvents(chatId: string, from?: Date): Promise<number>
+  /** Returns the chat's events with these ids, oldest first. */
+  getRawEventsByIds(chatId: string, ids: readonly string[]): Promise<RawEventRow[]>
+  /** Returns the events in a span, oldest first. */
+  getRawEventsIn(chatId: string, span: StreamSpan, limit?: number): Promise<RawEventRow[]>
+  /** Returns the events from `since` (inclusive) until now, oldest first. */
+  getEventsSince(chatId: string, since: number, limit?: number): Promise<RawEventRow[]>
+  getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null>
+  /** Returns the time of the newest event received from another member, or null. */
+  getLatestReceivedEventTimestamp(chatId: string): Promise<number | null>
+  /** Returns those of the ids that are logged, in any chat. */
+  getLoggedIds(ids: readonly string[]): Promise<Set<string>>
+  /** Logs the events that are new, and returns all given events that still need to be applied. */
+  logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
+  updateRawEvents(changes: readonly (Partial<RawEventRow> & { id: string })[]): Promise<void>
+
+  // ── Chunks and per-day digests ──
+  getChunk(id: string): Promise<ChunkView | undefined>
+  saveChunk(chunk: ChunkView): Promise<void>
+  getChunkCachesForChat(chatId: string): Promise<ChunkCacheRow[]>
+  /** Writes the `next` day rows, skipping any day that has changed since `read` was loaded. */
+  replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]): Promise<void>
+
+  // ── The chat ──
+  getChatAccessState(chatId: string): Promise<AccessState | undefined>
+  getChatParticipation(chatId: string): Promise<ParticipationState>
+  /** Returns a DID's active seat, or else its newest closed one. */
+  getChatIntroduction(chatId: string, did: string): Promise<SeatRow | undefined>
+}

@@ -1,0 +1,218 @@
+import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChunkHashCache } from './chunks/chunks'
+import type { DayDigestDeps } from './chunks/day-digests'
+import type {
+  AnnounceDrillDown,
+  ChunkRequest,
+  ChunkState,
+  ChunkStateAnnounce,
+  PartitionLists,
+  StateDigests,
+  SyncFrame,
+} from './wire/frames'
+import type {
+  AskGuard,
+  CoolTeller,
+  HistoryMark,
+  RefusalMemory,
+  ServeGuard,
+} from './exchange/guards'
+import type { LostEventLedger } from './exchange/lost-event-ledger'
+import type { AnnounceBackoff, ChatTimers, ReconcileBudget } from './exchange/pacing'
+import type { ParticipationState } from './participation'
+import type { StateComparison } from './exchange/planning'
+import type { SyncSessions } from './exchange/sessions'
+import type { SyncStorage } from './storage/sync-storage'
+import type { SyncWaits } from './exchange/sync-waits'
+
+export const REANNOUNCE_DEBOUNCE_MS = 10_000
+/** How many announces per second may trigger requests, once the burst is used up. */
+export const RECONCILE_RATE = 2
+export const RECONCILE_BURST = 8
+/** The delay before retrying a request that was deferred by the rate limit or by load. */
+export const RECONCILE_RETRY_MS = 30_000
+/** History sync is deferred while more envelopes than this are queued for receiving. */
+export const RECEIVE_LOAD_MARK = 256
+
+export interface SyncProgress {
+  chatId: string
+  phase: 'announce' | 'request' | 'complete'
+  /** From 0 to 100. */
+  progress: number
+}
+
+/** The sync coordinator's dependencies and settings. Only `storage` is required. */
+export interface SyncCoordinatorDeps {
+  storage: SyncStorage
+  /** The DID of the current identity. */
+  currentAvatarDid?: string
+  /** This device's id. */
+  instanceId?: string
+  /** Returns the DID that we use in a chat. Defaults to the current identity's. */
+  didOf?(chatId: string): Promise<string>
+  isOwnDid?(did: string): Promise<boolean>
+  /** Signs, encrypts and sends a frame. Must handle its own errors. */
+  sendEnvelope?(frame: SyncFrame, chatId: string): Promise<void>
+  /** Called with newly logged events, to apply them. */
+  onSyncEventsReceived?(chatId: string, rows: readonly RawEventRow[]): Promise<void>
+  onSyncProgress?(progress: SyncProgress): void
+  genesisVerifier?(
+    genesis: ProtocolEvent,
+    chatId: string,
+  ): Promise<{ valid: boolean; creatorDid?: string; error?: string }>
+  isPersonBlocked?(did: string, chatId: string): Promise<boolean>
+  /**
+   * Returns the time (epoch ms) before which a chat's history is not kept, or 0 if all of it is.
+   */
+  horizonMs?(chatId: string): number
+  /** Called with the earliest day of messages still being requested, or null if none is. */
+  onMissingHistory?(chatId: string, day: string | null): void
+
+  /** Returns the number of envelopes queued for receiving. */
+  receiveLoad?(): number
+  /** Returns the number of bytes that relays have yet to deliver to this client. */
+  relayBacklog?(): number
+  relayReceiving?(): boolean
+  /** Requests a call to `retryDeferredAsks` once the relays have drained their backlog. */
+  wakeWhenQuiet?(): void
+
+  reconcileRatePerSecond?: number
+  reconcileBurst?: number
+  chunkHashCache?: ChunkHashCache
+}
+
+/**
+ * Gives sync access to a chat's collections, whose records are synced separately from the event
+ * log.
+ */
+export interface StateSyncProvider {
+  announce(chatId: string): Promise<StateDigests>
+  partitions(chatId: string, keys: readonly string[]): Promise<PartitionLists>
+  envelopes(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
+  receive(chatId: string, envelopes: readonly TransportEnvelope[]): Promise<void>
+}
+
+/** The state that a peer's device last announced. */
+export interface PeerState {
+  /** Identifies the chat, the member and the device. See `peerKey`. */
+  key: string
+  did: string
+  chunkState: ChunkState
+  /** The announced per-hour digests. Id lists are dropped, because planning does not use them. */
+  drillDown: AnnounceDrillDown[]
+  /** The time of the peer's newest event. This and the times below are epoch milliseconds. */
+  latestTs: number
+  receivedAt: number
+  /** The fingerprint of the last announce that we responded to with events, and when. */
+  answered?: { print: string; at: number } | undefined
+}
+
+export interface PendingRequest {
+  chatId: string
+  /** The key of the peer whose announce led to the request. Any member may respond. */
+  peer: string
+  timeout: ReturnType<typeof setTimeout>
+  /** Days on which we and the peer differ. Their chunks are merged with our events. */
+  conflicts: readonly string[]
+}
+
+/** An announce whose requests have been deferred, and since when. */
+export interface DeferredAnnounce {
+  announce: ChunkStateAnnounce
+  since: number
+}
+
+/** The state shared by the four parts of history sync: announcing, serving, requests and intake. */
+export interface SyncContext extends SyncOperations, DayDigestDeps {
+  readonly options: SyncCoordinatorDeps
+  readonly stateSync: StateSyncProvider | undefined
+
+  readonly askGuard: AskGuard
+  readonly serveGuard: ServeGuard
+  readonly refusals: RefusalMemory
+  readonly coolTeller: CoolTeller
+  readonly lostLedger: LostEventLedger
+  readonly sessions: SyncSessions
+  readonly backoff: AnnounceBackoff
+  readonly reconciling: ReconcileBudget
+
+  /** Announced peer states, by chat id and then by peer key. */
+  readonly peers: Map<string, Map<string, PeerState>>
+  /** Chats in which we refused someone history. A membership change may entitle them to it. */
+  readonly gateRefusals: Set<string>
+
+  /** The running sync cycle, by chat id. */
+  readonly cycles: Map<string, Promise<void>>
+  /** Timers for syncs postponed until the end of a cool-down that a peer asked for. */
+  readonly heldSyncs: ChatTimers
+  /**
+   * When (epoch ms) each chat was last re-announced: for a lagging peer, and after a membership
+   * change.
+   */
+  readonly lastReannounce: Map<string, number>
+  readonly lastMembershipReannounce: Map<string, number>
+  readonly reannounces: ChatTimers
+
+  /** Chats in which an announce has already led to requests. */
+  readonly askedChats: Set<string>
+  readonly deferredAsks: Map<string, DeferredAnnounce>
+  readonly deferrals: ChatTimers
+
+  /** Requests awaiting a response, by request id. */
+  readonly pendingRequests: Map<string, PendingRequest>
+  /** The DID of a peer with more history to request, by chat id. */
+  readonly followUps: Map<string, string>
+  /** The latest request for events since a time (epoch ms), by chat id. */
+  readonly sinceRequests: Map<string, { rid: string; since: number }>
+  /**
+   * Event ids requested from a peer's id list, and until when (epoch ms) not to repeat them, by
+   * chat id.
+   */
+  readonly listedAsks: Map<string, { ids: Set<string>; until: number }>
+  readonly waits: SyncWaits
+}
+
+/** The operations that the parts of history sync call on each other. The coordinator binds them. */
+export interface SyncOperations {
+  // ── The coordinator ──
+  participation(chatId: string): Promise<ParticipationState | 'gone'>
+  takesPart(chatId: string): Promise<boolean>
+  /** Whether this device sent the frame. */
+  isSelfEnvelope(frame: SyncFrame): Promise<boolean>
+  /** Returns the sender DID and device id for a new frame in a chat. */
+  frameHeader(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>>
+  sendSync(frame: SyncFrame, chatId: string): Promise<void>
+  historyMark(chatId: string): Promise<HistoryMark>
+  busyReceiving(): boolean
+  reportProgress(progress: SyncProgress): void
+
+  // ── Serving ──
+  /** Whether the frame's sender may receive history. A refusal is recorded in `gateRefusals`. */
+  mayServeHistory(chatId: string, frame: SyncFrame): Promise<boolean>
+  serveState(
+    chatId: string,
+    request: Pick<ChunkRequest, 'rid' | 'mt' | 'sneed' | 'sids'>,
+  ): Promise<void>
+  sendDirectCRSWithDrillDown(
+    chatId: string,
+    peer: Pick<PeerState, 'key' | 'did'>,
+    drillDown: readonly AnnounceDrillDown[],
+  ): Promise<void>
+
+  // ── Requests ──
+  /** Plans and sends requests to a peer. Returns false if there was nothing to request. */
+  sendPlans(chatId: string, peer: PeerState, facts: PeerComparison): Promise<boolean>
+  requestFromPeer(chatId: string, peer: PeerState, streams?: readonly StreamType[]): Promise<void>
+  requestRemaining(chatId: string): Promise<void>
+  /** Requests all events after `since` (epoch ms). */
+  requestSinceLastReceived(chatId: string, since: number): Promise<void>
+}
+
+/** Our state of a chat and how it compares with a peer's. */
+export interface PeerComparison {
+  local: ChunkState
+  /** The time of our newest event in epoch milliseconds, or 0 if there is none. */
+  localLatest: number
+  comparison: StateComparison
+}

@@ -1,0 +1,25 @@
+export interface CreateChatForm {
+  name: string
+  slug: string
+  /** The slug's validation message. Empty if the slug is valid. */
+  slugError: string
+  /** Empty when no pool is selected. */
+  poolId: string
+  poolCount: number
+}
+
+export type CreateChatBlocker = 'no-pools' | 'pool-not-picked' | 'no-name' | 'no-slug' | 'bad-slug'
+
+/**
+ * Returns the first reason why the chat cannot be created yet, or undefined if the form is
+ * complete.
+ */
+export function createChatBlocker(form: CreateChatForm): CreateChatBlocker | undefined {
+  if (!form.poolCount) return 'no-pools'
+  if (!form.poolId) return 'pool-not-picked'
+  if (!form.name.trim()) return 'no-name'
+  if (!form.slug) return 'no-slug'
+  return form.slugError ? 'bad-slug' : undefined
+}
+
+export const canCreateChat = (form: CreateChatForm): boolean => !createChatBlocker(form)

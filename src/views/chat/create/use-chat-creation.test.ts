@@ -1,0 +1,124 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
+import { i18n } from '@/locales'
+import { useChatCreation } from './use-chat-creation'
+import { createChatBlocker } from './create-chat-form'
+import { normalizeSlug, randomSlug, validateSlug } from './slug'
+
+const pool = (id: string, kind: PoolEntry['kind'] = 'regular'): PoolEntry => ({
+  id,
+  slug: `${id}-slug`,
+  name: id,
+  serverUrl: 'wss://relay',
+  kind,
+})
+
+describe('chat slug', () => {
+  it('randomSlug returns 32 lowercase letters and digits', () =>
+    expect(randomSlug()).toMatch(/^[a-z0-9]{32}$/))
+
+  it.each([
+    ['Tea Party_2', 'teaparty2'],
+    ['a--b---c', 'a-b-c'],
+    ['-чай-', '-'],
+    ['-tea-', '-tea-'],
+    ['x'.repeat(40), 'x'.repeat(32)],
+  ])('normalizeSlug turns "%s" into "%s"', (typed, slug) => expect(normalizeSlug(typed)).toBe(slug))
+
+  it.each([
+    ['', 'Slug is required'],
+    ['x'.repeat(33), 'Slug must be 32 characters or less'],
+    ['-tea', 'Slug cannot start or end with hyphen'],
+    ['tea-', 'Slug cannot start or end with hyphen'],
+    ['Tea', 'Only lowercase letters, numbers, and hyphens allowed'],
+    ['tea--2', undefined],
+  ])('validateSlug("%s") returns %s', (slug, error) => expect(validateSlug(slug)).toBe(error))
+})
+
+it('createChatBlocker returns the first missing or invalid field', () => {
+  const complete = { name: 'Tea', slug: 'tea', slugError: '', poolId: 'a', poolCount: 1 }
+  const missing = [
+    ['bad-slug', { slugError: 'no' }],
+    ['no-slug', { slug: '' }],
+    ['no-name', { name: '  ' }],
+    ['pool-not-picked', { poolId: '' }],
+    ['no-pools', { poolCount: 0 }],
+  ] as const
+  expect(createChatBlocker(complete)).toBeUndefined()
+  let form = complete
+  for (const [blocker, gap] of missing) {
+    form = { ...form, ...gap }
+    expect(createChatBlocker(form)).toBe(blocker)
+  }
+})
+
+describe('useChatCreation', () => {
+  const created: string[] = []
+  const createChat = vi.fn<(chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>>()
+  const fresh = () =>
+    useChatCreation({
+      t: i18n.global.t,
+      pools: () => [pool('vault', 'vault'), pool('a'), pool('b')],
+      creator: () => 'anna',
+      createChat,
+      onCreated: (chatId) => created.push(chatId),
+    })
+
+  beforeEach(() => {
+    created.length = 0
+    createChat.mockReset().mockResolvedValue({ ok: true, value: { chatId: 'a:tea:1' } })
+  })
+
+  it('creates one chat from the form values even when submitted twice', async () => {
+    const { form, typeName, typeSlug, submit } = fresh()
+    typeName('  Tea ')
+    typeSlug('Tea')
+    form.pickedPool = 'b'
+    await Promise.all([submit(), submit()])
+    expect(createChat.mock.calls).toEqual([
+      [
+        {
+          name: 'Tea',
+          type: 'group',
+          poolSlug: 'b-slug',
+          encryptionMode: 'basic',
+          inviteMode: 'open',
+          creatorAvatarId: 'anna',
+          slug: 'tea',
+        },
+      ],
+    ])
+    expect(created).toEqual(['a:tea:1'])
+  })
+
+  it('keeps the form after a failure and shows the error until the name changes', async () => {
+    const { form, error, typeName, submit } = fresh()
+    typeName('Tea')
+    const { slug } = form
+    createChat.mockResolvedValueOnce({ ok: false, code: 'timeout', message: 'x' })
+    await submit()
+    expect([error.value, form.name, form.slug]).toEqual([
+      'No answer in time — try again',
+      'Tea',
+      slug,
+    ])
+    createChat.mockRejectedValueOnce(new Error('gone'))
+    await submit()
+    expect(error.value).toBe('Failed to create chat. Please try again.')
+    typeName('Tea 2')
+    expect(error.value).toBe('')
+    await submit()
+    expect(created).toHaveLength(1)
+  })
+
+  it('ignores a pending result after the form was reopened', async () => {
+    const { form, error, isBusy, begin, typeName, submit } = fresh()
+    typeName('Tea')
+    createChat.mockResolvedValueOnce({ ok: false, code: 'internal', message: 'x' })
+    const sent = submit()
+    begin()
+    typeName('Coffee')
+    await sent
+    expect([form.name, error.value, isBusy.value]).toEqual(['Coffee', '', false])
+  })
+})

@@ -1,0 +1,174 @@
+import { computed, type ComputedRef } from 'vue'
+import { chatState } from '@/chat/chat-state'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { caughtWords } from '@/locales/refusal-words'
+import type { MessageFormat } from '@/protocol/types'
+import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showToast } from '@/shell/dialogs/toast'
+import { ComposerDrafts as drafts } from '@/stores/drafts'
+import { cutText } from '@/text/cut-text'
+import { sendFailedText } from '../../messages/composer/send-failure'
+import type {
+  MessageInputEvents,
+  MessageInputProps,
+  MessageListEvents,
+  SendResult,
+} from '../../messages/component-types'
+import { replyText } from '../../messages/parts/reply-text'
+import type { MainScreenContext } from './main-screen-context'
+import { composerDisabledReason } from './disabled-reason'
+
+type Handlers<Events extends Record<string, unknown[]>> = {
+  [Name in keyof Events]: (...payload: Events[Name]) => unknown
+}
+
+export interface Composer {
+  /** Props for `v-bind` on the composer. `events` holds its listeners, for `v-on`. */
+  inputs: ComputedRef<MessageInputProps>
+  events: Handlers<MessageInputEvents>
+  /** Returns the listeners for `v-on` on the given chat's timeline. */
+  listEvents: (
+    chatId: string,
+  ) => Handlers<Pick<MessageListEvents, 'request-edit' | 'delete-message' | 'reply'>>
+}
+
+/** A draft stores only this much of the message it replies to, which is enough for the preview. */
+const REPLY_MAX_CHARS = 300
+
+/** Connects the composer and the timeline to the store: sending, replying, editing and deleting. */
+export function useComposer(screen: MainScreenContext): Composer {
+  const { store, composerChat } = screen
+  const { messageListRegistry: lists } = chatState()
+  const { t } = useInterfaceLanguage()
+  const { confirmDestructive } = useConfirmDialog()
+  const targetChat = (): string => composerChat.value ?? ''
+
+  const replyPreview = computed(() => {
+    const reply = drafts.replyTo(targetChat())
+    if (!reply) return null
+    const { id, senderAvatarId, content = '', type = 'text', quote } = reply
+    const { text } = replyText({ content, type, isDeleted: false }, quote, t)
+    return { messageId: id, senderName: screen.nameOf(composerChat.value, senderAvatarId), text }
+  })
+
+  const disabledReason = computed(() => {
+    const { currentChat: chat, currentUserDid } = store
+    if (!chat || ['opening', 'failed'].includes(screen.openState.value)) return undefined
+    const row = screen.rowOf(chat.id)
+    const facts = {
+      chat,
+      row,
+      routeState: screen.routeState.value,
+      myDid: currentUserDid ?? undefined,
+    }
+    return composerDisabledReason(facts, t)
+  })
+
+  /**
+   * Restores a failed reply or edit, unless the user has since started another one in that chat.
+   */
+  function restoreIfIdle(chat: string, restore: () => void): void {
+    const { replyTo, editing } = drafts.entry(chat)
+    if (!replyTo && !editing) restore()
+  }
+
+  async function send(text: string, format?: MessageFormat): Promise<SendResult> {
+    if (!text.trim()) return { ok: true }
+    const chat = targetChat()
+    const reply = drafts.replyTo(chat)
+    drafts.setReplyTo(chat, null)
+    const answer = await store.sendMessage(text, reply?.id, format, reply?.quote, chat)
+    if (answer.ok) return { ok: true }
+    restoreIfIdle(chat, () => drafts.setReplyTo(chat, reply))
+    void showToast({ message: sendFailedText(answer, t), duration: 4000, color: 'danger' })
+    const { ok, code, message } = answer
+    return { ok, code, message }
+  }
+
+  function editLast(): void {
+    const chat = targetChat()
+    const { currentUser, currentUserDid } = store
+    const own = [currentUser?.id, currentUserDid]
+    const last = lists
+      .get(chat)
+      ?.items.findLast(
+        ({ senderAvatarId, type, isDeleted, status }) =>
+          own.includes(senderAvatarId) && type === 'text' && !isDeleted && status !== 'pending',
+      )
+    if (last) edit(chat, last.id, last.content)
+  }
+
+  const edit = (chat: string, messageId: string, text: string): void =>
+    drafts.setEditing(chat, { messageId, text, original: text })
+
+  async function submitEdit(messageId: string, text: string, format?: MessageFormat) {
+    const chat = targetChat()
+    const { original } = drafts.editing(chat) ?? {}
+    const reopen = (): void =>
+      restoreIfIdle(chat, () =>
+        drafts.setEditing(chat, { messageId, text, original: original ?? '' }),
+      )
+    drafts.setEditing(chat, null)
+
+    if (!text.trim() && !lists.findMessage(messageId)?.fileRefs?.length) {
+      const isAgreed = await confirmDestructive(
+        t('chat_view.edit_empty_delete_title'),
+        t('chat_view.edit_empty_delete_message'),
+        undefined,
+        { enterConfirms: true },
+      )
+      return isAgreed ? remove(messageId) : reopen()
+    }
+    try {
+      await store.editMessage(messageId, text, format)
+    } catch (error) {
+      reopen()
+      const message = caughtWords(error, t, 'chat_view.edit_failed')
+      void showToast({ message, duration: 2000, color: 'danger' })
+    }
+  }
+
+  async function remove(messageId: string): Promise<void> {
+    try {
+      await store.deleteMessage(messageId)
+      const message = t('chat_view.message_deleted')
+      void showToast({ message, duration: 1500, color: 'success' })
+    } catch (error) {
+      const message = caughtWords(error, t, 'chat_view.delete_message_failed')
+      void showToast({ message, duration: 2000, color: 'danger' })
+    }
+  }
+
+  return {
+    inputs: computed(() => ({
+      chatId: composerChat.value,
+      currentUser: store.currentUser,
+      onSend: send,
+      replyTo: replyPreview.value,
+      editing: drafts.editing(targetChat()),
+      disabledReason: disabledReason.value,
+      sendHold: screen.sendHold.value,
+    })),
+    events: {
+      'cancel-reply': () => drafts.setReplyTo(targetChat(), null),
+      'edit-last': editLast,
+      'edit-submit': submitEdit,
+      'cancel-edit': () => drafts.setEditing(targetChat(), null),
+      'file-error': (message) => showToast({ message, duration: 3000, color: 'warning' }),
+    },
+    listEvents: (chat) => ({
+      'request-edit': (messageId, text) => edit(chat, messageId, text),
+      'delete-message': remove,
+      reply({ id, senderAvatarId, content, type, quote }) {
+        const shown = cutText(content, REPLY_MAX_CHARS)
+        drafts.setReplyTo(chat, {
+          id,
+          senderAvatarId,
+          content: shown,
+          type,
+          ...(quote && { quote }),
+        })
+      },
+    }),
+  }
+}

@@ -1,0 +1,139 @@
+import { computed, ref, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { translate } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import { useFirstIdentity } from '../../joining/use-first-identity'
+import { InviteContext, setInviteFlowHooks } from '../../joining/invite-flow'
+import { joinCardState } from '../../joining/join-card-state'
+import { openingState } from '@/shell/opening/chat-opener'
+import { errorMessageOf } from '@/base/errors'
+import type { AvatarRow } from '@/storage/schema'
+import { useAvatarStore } from '@/stores/avatar'
+import { ChatPanes } from '@/stores/panes'
+import { chatAddress } from './use-chat-address'
+import type { MainScreenContext } from './main-screen-context'
+
+const toast = (message: string, color: string, duration = 3000): Promise<void> =>
+  showToast({ message, color, duration })
+
+/**
+ * Drives the welcome and join cards: creates the first identity, reads an invite URL and joins its
+ * chat.
+ */
+export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext) {
+  const avatars = useAvatarStore()
+  const route = useRoute()
+  const router = useRouter()
+  const flow = InviteContext
+  const { userName, language, busy: isCreating, create } = useFirstIdentity()
+  /** True from the click on "Join" until the chat is on screen. */
+  const isJoining = ref(false)
+
+  const card = computed(() =>
+    joinCardState({
+      onJoinRoute: onJoinRoute.value,
+      step: flow.state.value.step,
+      inviteActive: flow.isActive.value,
+      joiningFromHere: isJoining.value,
+    }),
+  )
+
+  // ── Reading the invite URL ──
+
+  /** The URL of the invite on screen. It can change if the user opens another invite. */
+  const inviteAddress = computed(() => (onJoinRoute.value ? route.fullPath : undefined))
+  watch(
+    inviteAddress,
+    (address) => {
+      if (address) void readInvite(address)
+      else if (flow.isActive.value && flow.state.value.step !== 'joining') flow.cancelFlow()
+    },
+    { immediate: true },
+  )
+
+  async function readInvite(address: string): Promise<void> {
+    const isShown = () => inviteAddress.value === address
+    const chatId = routeChat.value!
+    const link = location.href
+    try {
+      await avatars.initialize()
+      if (avatars.hasAvatars) {
+        await store.chatsReady
+        if (!isShown()) return
+        // Already a member: just open the chat.
+        if (store.joinDecisionFor(chatId) === 'open') {
+          await router.replace(chatAddress(chatId))
+          return
+        }
+      }
+      if (!isShown()) return
+      if (avatars.currentAvatar) await choose(avatars.currentAvatar)
+      if (isShown()) await flow.startFlow(link)
+    } catch (error) {
+      console.error('[ChatView] The invite was not read:', error)
+      const reason = errorMessageOf(error) ?? String(error)
+      openingState.failure.value = { chat: chatId, reason }
+    }
+  }
+
+  /** Selects the identity that joins. A personal invite is re-read for each new identity. */
+  async function choose(identity: AvatarRow): Promise<void> {
+    if (flow.state.value.selectedAvatar?.id !== identity.id) await flow.selectAvatar(identity)
+  }
+
+  // ── Joining ──
+
+  async function join(): Promise<void> {
+    if (isJoining.value || isCreating.value) return
+    const isInvited = onJoinRoute.value || flow.isActive.value
+    const identity = avatars.currentAvatar ?? (await create())
+    if (!identity) return
+    if (!isInvited) {
+      if (routeChat.value) await toast(translate('welcome.join_needs_invite'), 'danger')
+      return
+    }
+    await choose(identity)
+    if (flow.canJoin.value) return completeJoin()
+    const { needsPassword, error } = flow.state.value
+    const message = (!needsPassword && error) || translate('welcome.btn_enter_password')
+    await toast(message, 'warning', 2000)
+  }
+
+  async function completeJoin(): Promise<void> {
+    isJoining.value = true
+    try {
+      await flow.completeJoin()
+      // The user opened another invite in the meantime, so `onJoinCompleted` will not run.
+      if (flow.state.value.step !== 'completed') isJoining.value = false
+    } catch (error) {
+      isJoining.value = false
+      await toast(caughtWords(error, translate, 'chat_view.join_failed'), 'danger')
+    }
+  }
+
+  setInviteFlowHooks({
+    async onJoinCompleted(chatId) {
+      ChatPanes.assign(chatId)
+      await router.replace(chatAddress(chatId))
+      isJoining.value = false
+      flow.reset()
+      await toast(translate('chat_view.joined_encrypted'), 'success', 2000)
+    },
+  })
+
+  async function leave(): Promise<void> {
+    flow.cancelFlow()
+    await router.push('/')
+  }
+
+  return {
+    card,
+    userName,
+    language,
+    busy: computed(() => isCreating.value || isJoining.value),
+    flow,
+    join,
+    leave,
+  }
+}

@@ -1,0 +1,54 @@
+import { computed } from 'vue'
+import { useRouter } from 'vue-router'
+import { closeOpenMenus } from '@/shell/menus'
+import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { useChatStore } from '@/stores/chat'
+import { placeholderName, useDisplayName } from '../../people/display-name'
+import { useChatRoute } from '../notices/use-chat-route'
+import { chatAddress, useChatAddress } from './use-chat-address'
+import type { MainScreenContext } from './main-screen-context'
+
+/** Creates the state shared by the main screen's composables. Called once, by `ChatView`. */
+export function useMainScreen(): MainScreenContext {
+  const store = useChatStore()
+  const router = useRouter()
+  const { t } = useInterfaceLanguage()
+  const { displayName } = useDisplayName()
+  const address = useChatAddress()
+  const { routeChat } = address
+
+  const currentChat = computed(() => store.currentChat?.id)
+  const openState = computed(() =>
+    routeChatOpenState({
+      routeChat: routeChat.value,
+      currentChat: currentChat.value,
+      failure: openingState.failure.value,
+    }),
+  )
+  const rowOf: MainScreenContext['rowOf'] = (chatId) =>
+    store.allChats.find(({ id }) => id === chatId)
+
+  return {
+    store,
+    ...address,
+    openState,
+    composerChat: computed(() => routeChat.value ?? currentChat.value),
+    routeState: useChatRoute(currentChat, rowOf),
+    sendHold: computed(() => {
+      if (openState.value === 'failed') return t('chat.input.send_hold_failed')
+      return openState.value === 'opening' ? t('chat.input.send_hold_opening') : undefined
+    }),
+    rowOf,
+
+    nameOf(chatId, id, fallback) {
+      return displayName(id, chatId, fallback || (id && placeholderName(id)))
+    },
+
+    async chooseChat(chatId) {
+      store.reopenChat(chatId)
+      await router.push(chatAddress(chatId))
+      await closeOpenMenus()
+    },
+  }
+}

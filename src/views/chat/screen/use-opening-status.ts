@@ -1,0 +1,34 @@
+import { computed } from 'vue'
+import { errorMessageOf } from '@/base/errors'
+import { openingState } from '@/shell/opening/chat-opener'
+import { useSlowOpeningNotice } from '@/shell/opening/use-slow-opening-notice'
+import { useAvatarStore } from '@/stores/avatar'
+import type { MainScreenContext } from './main-screen-context'
+
+/** Returns the failure or slow-progress state of the chat being opened, and a function to retry. */
+export function useOpeningStatus({ store, openState, routeChat }: MainScreenContext) {
+  const avatars = useAvatarStore()
+  const { failure, openedWith } = openingState
+
+  async function retry(): Promise<void> {
+    const chat = routeChat.value
+    const identity = openedWith.value ?? avatars.currentAvatar
+    if (!chat || !identity) return
+    failure.value = null
+    try {
+      await store.connectToChat(identity.id, chat, identity.name, { restart: true })
+    } catch (error) {
+      console.error('[ChatView]', error)
+      failure.value = { chat, reason: errorMessageOf(error) ?? String(error) }
+    }
+  }
+
+  return {
+    failure: computed(() => (openState.value === 'failed' ? failure.value?.reason : undefined)),
+    slow: useSlowOpeningNotice(
+      () => openState.value,
+      () => routeChat.value,
+    ),
+    retry,
+  }
+}

@@ -1,0 +1,65 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { type InviteLinkDeps, useInviteLink } from './use-invite-link'
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  return () => void vi.restoreAllMocks()
+})
+
+function dialog(calls: Partial<InviteLinkDeps> = {}) {
+  const toasts: string[] = []
+  const copied: string[] = []
+  const invite = useInviteLink((key) => key.replace('invite.', ''), {
+    createInvite: async ({ chat }) => ({ ok: true, value: { url: `link to ${chat}` } }),
+    drawCode: async (text) => `code of ${text}`,
+    copy: async (text) => copied.push(text) > 0,
+    notify: (message) => void toasts.push(message),
+    ...calls,
+  })
+  invite.begin()
+  return { ...invite, toasts, copied }
+}
+
+it('shows the link and its QR code, and shows the "copied" toast only if copying succeeded', async () => {
+  const first = dialog()
+  await first.generate('tea')
+  expect(first.link.value).toMatchObject({ url: 'link to tea', qrCode: 'code of link to tea' })
+  expect(first.toasts).toEqual(['toast_copied'])
+
+  const refused = dialog({ copy: async () => false, drawCode: () => Promise.reject(new Error()) })
+  await refused.generate('tea')
+  expect(refused.link.value).toMatchObject({ url: 'link to tea', qrCode: null })
+  expect(refused.toasts).toEqual([])
+  expect(refused.isBusy.value).toBe(false)
+})
+
+it('discards a link that arrives after the dialog was reopened', async () => {
+  const answers: (() => void)[] = []
+  const invite = dialog({
+    createInvite: ({ chat }) =>
+      new Promise((answer) =>
+        answers.push(() => answer({ ok: true, value: { url: `link to ${chat}` } })),
+      ),
+  })
+  const first = invite.generate('tea')
+  invite.begin()
+  const second = invite.generate('coffee')
+  answers[0]!()
+  await first
+  expect([invite.link.value, invite.isBusy.value]).toEqual([null, true])
+  answers[1]!()
+  await second
+  expect(invite.link.value).toMatchObject({ url: 'link to coffee' })
+  expect(invite.copied).toEqual(['link to coffee'])
+})
+
+it('keeps the previous link when generating another one fails', async () => {
+  const createInvite = vi.fn<InviteLinkDeps['createInvite']>()
+  createInvite.mockResolvedValueOnce({ ok: true, value: { url: 'link' } })
+  createInvite.mockResolvedValueOnce({ ok: false, code: 'denied', message: 'no' })
+  const invite = dialog({ createInvite })
+  await invite.generate('tea')
+  await invite.generate('tea')
+  expect(invite.link.value).toMatchObject({ url: 'link' })
+  expect(invite.toasts).toEqual(['toast_copied', 'toast_failed'])
+})

@@ -1,0 +1,116 @@
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { CommandAnswer } from '@/client/contract/types'
+import type { MessageFormat } from '@/protocol/types'
+import type { EditTarget } from '@/stores/drafts'
+
+// Props and events of the timeline's components and the composer. Components re-emit their
+// children's events unchanged, and the main screen handles them.
+
+/** Returns the display name for an avatar id or DID. */
+export type GetUserName = (id: string | undefined, fallback?: string) => string
+/** Returns a user's picture as base64 JPEG, without a `data:` prefix. */
+export type GetUserImage = (id: string | undefined) => string | undefined
+
+/** Props shared by the message list and its rows. */
+export interface TimelineProps {
+  chatId: string
+  /** Our own messages have either this id or `currentUserDid` as their sender. */
+  currentUserId?: string | undefined
+  currentUserDid?: string | undefined
+  getUserName: GetUserName
+  getUserImage: GetUserImage
+  /** Show the sender's picture beside other people's messages. */
+  showAvatarBubble?: boolean
+  isCreator?: boolean
+  showDeleted?: boolean
+  showTimestamps?: boolean
+}
+
+/** Props of `MessageList`, the timeline of one chat. */
+export interface MessageListProps extends TimelineProps {
+  unreadCount?: number
+  /** The message to scroll to when the chat opens. */
+  openAtMessageId?: string | undefined
+  /** Set while the chat's first events are still missing. Nothing is marked as read until then. */
+  assemblyMissing?: string | undefined
+}
+
+export type MessageListEvents = {
+  'click-username': [avatarId: string]
+  'request-edit': [messageId: string, text: string]
+  'delete-message': [messageId: string]
+  /** `quote` is set when the user quoted part of the message. */
+  reply: [message: MessageRow & { quote?: string }]
+}
+
+/** Methods that `MessageList` exposes to its parent. */
+export interface MessageListHandle {
+  jumpToMessage(messageId: string): Promise<boolean>
+  revealMessage(messageId: string): Promise<boolean>
+  scrollToBottom(): void
+}
+
+/**
+ * Props of `MessageItem`, one timeline row. Read tracking and highlighting are done by the list.
+ */
+export interface MessageItemProps extends TimelineProps {
+  message: MessageRow
+  /** Increases whenever the message changes. */
+  messageVersion: number
+  senderName: string
+  senderImage?: string | undefined
+  senderDid?: string | undefined
+  /** Show the sender's name. Set on the first row of a group. */
+  showUsername?: boolean
+  /** The gap to the previous row of the same sender. */
+  spacingClass: SpacingClass
+  /** The consecutive joins that this row shows together. */
+  joinGroup?: readonly JoinedPerson[] | undefined
+}
+
+export type SpacingClass = 'msg-grouped-tight' | 'msg-grouped-medium' | ''
+
+export interface JoinedPerson {
+  avatarId: string
+  avatarName: string
+}
+
+export type MessageItemEvents = MessageListEvents & {
+  'scroll-to-message': [messageId: string]
+}
+
+/** Props of `MessageInput`, the composer. */
+export interface MessageInputProps {
+  chatId?: string | undefined
+  currentUser?: { id: string; name: string } | null
+  /** Sends a text. If that fails, the composer puts the text back into its chat's draft. */
+  onSend: (text: string, format?: MessageFormat) => Promise<SendResult>
+  replyTo?: ReplyPreview | null | undefined
+  editing?: EditTarget | null | undefined
+  /** Whether Enter sends. If false, Ctrl+Enter or Cmd+Enter does. */
+  enterToSend?: boolean
+  /** Disables the composer and is shown as the reason. */
+  disabledReason?: string | undefined
+  /** Blocks sending for now, and is shown as the reason if the user tries. */
+  sendHold?: string | undefined
+}
+
+export type SendResult =
+  | { ok: true }
+  | Pick<CommandAnswer & { ok: false }, 'ok' | 'code' | 'message'>
+
+export interface ReplyPreview {
+  messageId: string
+  senderName: string
+  text: string
+}
+
+export type MessageInputEvents = {
+  'cancel-reply': []
+  /** The user wants to edit their last message. */
+  'edit-last': []
+  'edit-submit': [messageId: string, text: string, format?: MessageFormat]
+  'cancel-edit': []
+  /** The input was rejected. Carries the error message to show. */
+  'file-error': [text: string]
+}

@@ -1,9 +1,0 @@
-import { type RefusalFacts, refusalWords } from '@/locales/refusal-words'
-
-type Translate = (key: string, named?: Record<string, unknown>) => string
-
-export const isRefusalAnswer = (value: unknown): value is RefusalFacts & { ok: false } =>
-  value instanceof Object && 'ok' in value && value.ok === false
-
-export const sendFailedText = (answer: RefusalFacts, t: Translate): string =>
-  t('chat.send_failed', { reason: refusalWords(answer, (key) => t(key)) })

@@ -1,0 +1,42 @@
+import { computed } from 'vue'
+import { ComposerDrafts } from '@/stores/drafts'
+import type { MessageInputProps } from '../component-types'
+
+/** Returns the composer's text as a writable ref: the chat's draft, or the text being edited. */
+export function useComposerText(inputs: Pick<MessageInputProps, 'chatId' | 'editing'>) {
+  // Computed, so that the chat and its text always switch together. While no chat is set, the last
+  // one stays.
+  const chat = computed<string>((last) => inputs.chatId || last || '')
+
+  const text = computed({
+    get: () =>
+      inputs.editing
+        ? (ComposerDrafts.editing(chat.value)?.text ?? inputs.editing.text)
+        : ComposerDrafts.draft(chat.value),
+    set: (written) =>
+      inputs.editing
+        ? ComposerDrafts.setEditingText(chat.value, written)
+        : ComposerDrafts.setDraft(chat.value, written),
+  })
+
+  return { chat, text, putBack: createDraftRestorer() }
+}
+
+/**
+ * Returns a function that puts unsent texts back at the start of a chat's draft, in the order they
+ * were sent.
+ */
+export function createDraftRestorer(drafts = ComposerDrafts) {
+  /** The restored text at the start of each chat's draft. */
+  const returned = new Map<string, string>()
+
+  return (chat: string, text: string): void => {
+    const draft = drafts.draft(chat)
+    const earlier = returned.get(chat)
+    const isNext = earlier !== undefined && draft.startsWith(earlier)
+    const head = isNext ? `${earlier}\n${text}` : text
+    const typed = isNext ? draft.slice(earlier.length + 1) : draft
+    returned.set(chat, head)
+    drafts.setDraft(chat, typed ? `${head}\n${typed}` : head)
+  }
+}

@@ -1,0 +1,51 @@
+import { expect, it } from 'vitest'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { i18n } from '@/locales'
+import { joinLineSegments, type LineSegments, systemLineSegments } from './line-segments'
+
+const { t } = i18n.global
+
+const read = (segments: LineSegments) =>
+  segments.map((segment) => (typeof segment === 'string' ? segment : `<${segment.name}>`)).join('')
+
+const did = `did:kiv:avatar-${'x'.repeat(10)}`
+
+it.each<[string, MessageRow['technicalData'], string]>([
+  ['leave', { avatarName: 'Boris' }, '<Boris> left the chat'],
+  ['leave', {}, '<Anna> left the chat'],
+  ['leave', undefined, 'as written'],
+  ['participant_removed', { participantDid: did }, '<did:kiv:avat...xxxxxx> was removed from chat'],
+  ['participant_removed', { participantName: 'Boris' }, '<Boris> was removed from chat'],
+  ['invite', { avatarDid: 'did:kiv:avatar-12345' }, '<did:kiv:avatar-12345> was invited'],
+  ['invite', {}, '<Unknown> was invited'],
+  ['key_rotation', { reason: 'lost' }, '<Anna> rotated their encryption keys\nReason: lost'],
+  ['genesis', { chatName: 'Tea' }, 'Chat created: <Tea>'],
+  ['genesis', {}, 'Chat created'],
+  ['chat_metadata', { chatName: 'Tea' }, '<Anna> renamed the chat to “Tea”'],
+  [
+    'access_change',
+    { access: 'odd', inviteMode: 'open' },
+    '<Anna> opened the chat to invite links',
+  ],
+  [
+    'access_change',
+    { access: 'closed', inviteMode: 'open' },
+    '<Anna> closed the chat: personal invites only',
+  ],
+  ['access_change', undefined, '<Anna> changed who can enter the chat'],
+  ['join', {}, 'as written'],
+])('builds the system line for a %s row with %j', (type, technicalData, expected) => {
+  const row = { type, content: 'as written', ...(technicalData && { technicalData }) }
+  expect(read(systemLineSegments(row as MessageRow, 'Anna', t))).toBe(expected)
+})
+
+it.each([
+  ['A', '<A> joined the chat'],
+  ['AB', '<A> and <B> joined the chat'],
+  ['ABC', '<A>, <B> and <C> joined the chat'],
+  ['ABCD', '<A>, <B> and 2 others joined the chat'],
+  ['ABCDEF', '<A>, <B> and 4 others joined the chat'],
+])('lists the users who joined: %s', (names, expected) => {
+  const people = Array.from(names, (avatarName) => ({ avatarId: avatarName, avatarName }))
+  expect(read(joinLineSegments(people, t))).toBe(expected)
+})

@@ -1,0 +1,77 @@
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { chatMetaSystemLine, type Translate } from '@/text/previews'
+import type { JoinedPerson } from '../component-types'
+
+/** The segments of a system line: plain strings, and names to emphasize. */
+export type LineSegments = readonly (string | { name: string; avatarId?: string })[]
+
+const ALL_NAMED = 3
+const NAMED_OF_MANY = 2
+
+/** Builds the line for consecutive joins, such as "A, B and 2 others joined the chat". */
+export function joinLineSegments(people: readonly JoinedPerson[], t: Translate): LineSegments {
+  const others = people.length > ALL_NAMED ? people.length - NAMED_OF_MANY : 0
+  const named = people.slice(0, others ? NAMED_OF_MANY : ALL_NAMED)
+  const segments = named.flatMap(({ avatarId, avatarName: name }, at) => {
+    if (!at) return [{ name, avatarId }]
+    const isLast = !others && at === named.length - 1
+    return [isLast ? ` ${t('chat.system.and')} ` : ', ', { name, avatarId }]
+  })
+  if (others) segments.push(` ${t('chat.system.and_n_others', { count: others })}`)
+  return [...segments, ` ${t('chat.system.joined_the_chat', { count: people.length })}`]
+}
+
+/** Builds the line for a system message, such as a leave or a key rotation. */
+export function systemLineSegments(
+  { type, content, technicalData: facts }: MessageRow,
+  senderName: string,
+  t: Translate,
+): LineSegments {
+  const sender = { name: senderName }
+  switch (type) {
+    case 'chat_metadata':
+      return [sender, ` ${chatMetaSystemLine(facts ?? {}, t)}`]
+    case 'access_change':
+      return [sender, ` ${accessChangeWords(facts, t)}`]
+    case 'chat_key_rotation':
+      return [t('chat.system.chat_key_updated')]
+    case 'buddy_grant':
+      return [t('chat.system.buddy_grant')]
+  }
+  if (!facts) return [content]
+  switch (type) {
+    case 'leave':
+      return [{ name: facts.avatarName || senderName }, ` ${t('chat.system.left_the_chat')}`]
+    case 'participant_removed': {
+      const { participantName, participantDid } = facts
+      const name = typeof participantName === 'string' && participantName
+      return [{ name: name || shortDid(participantDid, t) }, ` ${t('chat.system.was_removed')}`]
+    }
+    case 'invite': {
+      const name = facts.avatarName || shortDid(facts.avatarDid, t)
+      return [{ name }, ` ${t('chat.system.was_invited')}`]
+    }
+    case 'key_rotation': {
+      const { reason } = facts
+      const line = [sender, ` ${t('chat.system.rotated_keys')}`]
+      return reason ? [...line, `\n${t('message_item.reason', { reason })}`] : line
+    }
+    case 'genesis': {
+      const created = t('chat.system.chat_created')
+      return facts.chatName ? [`${created}: `, { name: facts.chatName }] : [created]
+    }
+    default:
+      return [content]
+  }
+}
+
+function accessChangeWords(facts: MessageRow['technicalData'], t: Translate): string {
+  const modes = [facts?.access, facts?.inviteMode]
+  const mode = modes.find((each) => each === 'open' || each === 'closed') ?? 'changed'
+  return t(`chat.system.access_${mode}`)
+}
+
+function shortDid(did: string | undefined, t: Translate): string {
+  if (!did) return t('message_details.unknown')
+  return did.length > 20 ? `${did.slice(0, 12)}...${did.slice(-6)}` : did
+}

@@ -1,0 +1,87 @@
+import { describe, expect, it, test } from 'vitest'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { dayLabel } from './days'
+import { displayRows, getMessageSpacing, shouldShowUsername, timelineSlots } from './timeline-slots'
+
+const NOON = new Date(2026, 0, 31, 12)
+const at = (minutes: number) => new Date(NOON.getTime() + minutes * 60_000)
+
+const row = (id: string, facts: Partial<MessageRow> = {}): MessageRow => ({
+  id,
+  chatId: 'tea',
+  senderAvatarId: 'anna',
+  senderName: 'Anna',
+  type: 'text',
+  content: id,
+  createdAt: NOON,
+  ts: 1,
+  status: 'sent',
+  ...facts,
+})
+const join = (id: string, avatarName: string): MessageRow =>
+  row(id, {
+    type: 'avatar_introduction',
+    senderAvatarId: avatarName,
+    technicalData: { avatarName },
+  })
+
+test.each<[string, Partial<MessageRow>, Partial<MessageRow>, string, boolean]>([
+  ['within 3 minutes', {}, { createdAt: at(2.99) }, 'msg-grouped-tight', false],
+  ['within 10 minutes', {}, { createdAt: at(9) }, 'msg-grouped-medium', false],
+  ['10 minutes later', {}, { createdAt: at(10) }, '', true],
+  ['by somebody else', {}, { senderAvatarId: 'boris' }, '', true],
+  ['after midnight', { createdAt: at(719) }, { createdAt: at(720) }, '', true],
+  ['after a system line', { type: 'join' }, {}, '', true],
+  ['after a deleted one', { isDeleted: true }, {}, '', true],
+  ['and then deleted', {}, { isDeleted: true }, '', false],
+])(
+  'chooses the spacing and sender name for a message sent %s',
+  (_, before, facts, spacing, showsName) => {
+    const [previous, message] = [row('a', before), row('b', facts)]
+    expect(getMessageSpacing(message, previous)).toBe(spacing)
+    expect(shouldShowUsername(message, previous)).toBe(showsName)
+  },
+)
+
+test.each([
+  [new Date(2027, 0, 1, 0, 5), 'Today'],
+  [new Date(2026, 11, 31, 23, 59), 'Yesterday'],
+  [new Date(2026, 11, 30), 'December 30, 2026'],
+  [new Date(2027, 4, 3), 'May 3'],
+])('dayLabel labels %s as "%s"', (date, label) => {
+  const words = { today: 'Today', yesterday: 'Yesterday' }
+  expect(dayLabel(date, 'en', words, new Date(2027, 0, 1, 12))).toBe(label)
+})
+
+describe('timelineSlots', () => {
+  const list = [join('a', 'Anna'), join('b', 'Boris'), row('c'), join('d', 'Dora'), row('e')]
+  const names = {
+    getUserName: (_: string, fallback = '') => fallback,
+    getUserImage: () => undefined,
+  }
+
+  it('merges consecutive joins into one row', () => {
+    const slots = timelineSlots(displayRows(list), { list, ...names })
+    expect(slots.map(({ message }) => message.id)).toEqual(['a', 'c', 'd', 'e'])
+    expect(slots.map(({ joinGroup }) => joinGroup?.map(({ avatarName }) => avatarName))).toEqual([
+      ['Anna', 'Boris'],
+      undefined,
+      ['Dora'],
+      undefined,
+    ])
+    const withoutC = list.with(2, row('c', { isDeleted: true }))
+    expect(displayRows(withoutC).map(({ id }) => id)).toEqual(['a', 'd', 'e'])
+    expect(displayRows(withoutC, true)).toHaveLength(4)
+  })
+
+  it('reuses the slot objects of unchanged rows', () => {
+    const before = timelineSlots(displayRows(list), { list, ...names })
+    expect(timelineSlots(displayRows(list), { list, ...names, before })).toBe(before)
+    const next = [...list, row('f')]
+    const slots = timelineSlots(displayRows(next), { list: next, ...names, before })
+    expect(slots.slice(0, -1).every((slot, place) => slot === before[place])).toBe(true)
+    const third = next.toSpliced(2, 0, join('b2', 'Boris II'))
+    const [joined] = timelineSlots(displayRows(third), { list: third, ...names, before: slots })
+    expect(joined!.joinGroup).toHaveLength(3)
+  })
+})

@@ -1,0 +1,114 @@
+import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
+import type { JoinedPerson, SpacingClass } from '../component-types'
+import { dayKey } from './days'
+import { isGroupable } from './message-kinds'
+
+type Neighbour = Pick<MessageRow, 'type' | 'isDeleted' | 'senderAvatarId' | 'createdAt'>
+
+/** The sender ids that mark a message as ours: our avatar id and our DID. */
+export type OwnIds = ReadonlySet<string | undefined>
+
+const MINUTE_MS = 60_000
+
+const getTimeDiffMinutes = (a: Neighbour, b: Neighbour): number =>
+  Math.abs(a.createdAt.getTime() - b.createdAt.getTime()) / MINUTE_MS
+
+export const startsNewDay = (row: Neighbour, previous: Neighbour | undefined): boolean =>
+  !previous || dayKey(row.createdAt) !== dayKey(previous.createdAt)
+
+/** Returns the CSS class for the gap between a row and the previous one. */
+export function getMessageSpacing(row: Neighbour, previous: Neighbour | undefined): SpacingClass {
+  if (!isGroupable(row) || !previous || shouldShowUsername(row, previous)) return ''
+  return getTimeDiffMinutes(row, previous) < 3 ? 'msg-grouped-tight' : 'msg-grouped-medium'
+}
+
+/** Whether a row starts a new group, and so shows its sender's name. */
+export const shouldShowUsername = (row: Neighbour, previous: Neighbour | undefined): boolean =>
+  !previous ||
+  !isGroupable(previous) ||
+  row.senderAvatarId !== previous.senderAvatarId ||
+  getTimeDiffMinutes(row, previous) >= 10 ||
+  startsNewDay(row, previous)
+
+const isJoin = (row: MessageRow | undefined): boolean => row?.type === 'avatar_introduction'
+
+/**
+ * Returns the rows to render. Consecutive joins collapse into one, and deleted messages are dropped
+ * unless `showDeleted`.
+ */
+export const displayRows = (rows: readonly MessageRow[], showDeleted = false): MessageRow[] =>
+  rows.filter(
+    (row, at) => !(isJoin(row) && isJoin(rows[at - 1])) && (showDeleted || !row.isDeleted),
+  )
+
+/** A message with the display data that depends on its neighbours and its sender. */
+export interface TimelineSlot {
+  message: MessageRow
+  previous: MessageRow | undefined
+  startsDay: boolean
+  showUsername: boolean
+  spacingClass: SpacingClass
+  senderName: string
+  senderImage: string | undefined
+  joinGroup: readonly JoinedPerson[] | undefined
+}
+
+export interface SlotOptions {
+  /** All loaded rows, including the collapsed joins whose names a join row lists. */
+  list: readonly MessageRow[]
+  getUserName: (id: string, fallback?: string) => string
+  getUserImage: (id: string) => string | undefined
+  /** The previous result. Unchanged slots are reused so that their rows don't re-render. */
+  before?: readonly TimelineSlot[] | undefined
+}
+
+export function timelineSlots(
+  rows: readonly MessageRow[],
+  options: SlotOptions,
+): readonly TimelineSlot[] {
+  const { list, getUserName, getUserImage, before = [] } = options
+  const known = new Map(before.map((slot) => [slot.message.id, slot]))
+  const slots = rows.map((message, at) => {
+    const previous = rows[at - 1]
+    const { id, senderAvatarId } = message
+    const senderName = getUserName(senderAvatarId, message.senderName)
+    const senderImage = getUserImage(senderAvatarId)
+    const joinGroup = isJoin(message) ? joinGroupAt(list, message, getUserName) : undefined
+    const old = known.get(id)
+    if (
+      old?.message === message &&
+      old.previous === previous &&
+      old.senderName === senderName &&
+      old.senderImage === senderImage &&
+      isDeepEqual(old.joinGroup, joinGroup)
+    )
+      return old
+    return {
+      message,
+      previous,
+      startsDay: startsNewDay(message, previous),
+      showUsername: shouldShowUsername(message, previous),
+      spacingClass: getMessageSpacing(message, previous),
+      senderName,
+      senderImage,
+      joinGroup,
+    }
+  })
+  const isUnchanged =
+    slots.length === before.length && slots.every((slot, at) => slot === before[at])
+  return isUnchanged ? before : slots
+}
+
+function joinGroupAt(
+  list: readonly MessageRow[],
+  first: MessageRow,
+  getUserName: SlotOptions['getUserName'],
+): JoinedPerson[] {
+  const group: JoinedPerson[] = []
+  for (let at = list.indexOf(first); isJoin(list[at]); at++) {
+    const { senderAvatarId: avatarId, senderName, technicalData } = list[at]!
+    const avatarName = getUserName(avatarId, technicalData?.avatarName ?? senderName)
+    group.push({ avatarId, avatarName })
+  }
+  return group
+}

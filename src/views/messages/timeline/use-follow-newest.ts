@@ -1,0 +1,71 @@
+import { type ComputedRef, watch } from 'vue'
+import { orderKeyOf } from '@/storage/messages/order'
+import { arrivalUnsticks } from '../rules/arrival-burst'
+import type { TimelineSlot } from '../rules/timeline-slots'
+import type { useScrollAnchor } from './use-scroll-anchor'
+import type { Timeline } from './use-timeline'
+import type { useTimelineJumps } from './use-timeline-jumps'
+
+/**
+ * Handles row changes. At the bottom, the view follows a single new message. Otherwise the visible
+ * rows stay in place.
+ */
+export function useFollowNewest(
+  timeline: Timeline,
+  slots: ComputedRef<readonly TimelineSlot[]>,
+  anchor: ReturnType<typeof useScrollAnchor>,
+  jumps: ReturnType<typeof useTimelineJumps>,
+) {
+  const { chatId, store, scroller, rows, ownIds, hasNewer, dividerIndex, placementDone } = timeline
+  /** Whether the loaded window ended before the newest message, as of the last change. */
+  let wasCut = hasNewer.value
+  let lastArrival = 0
+  let toBottom = false
+
+  watch(
+    [slots, dividerIndex, rows],
+    ([, , next], [, , before]) => {
+      const isCut = wasCut
+      wasCut = hasNewer.value
+      const newest = next.at(-1)
+      const hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
+      const isOwn = ownIds.value.has(newest?.senderAvatarId)
+      if (hasArrived && !isCut && placementDone.value && isBurst(next, before, isOwn))
+        anchor.isNearBottom.value = false
+
+      const isFollowing = anchor.isNearBottom.value && !isCut
+      const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
+      toBottom = isFollowing && !stays && hasArrived
+      if (isFollowing && !stays) anchor.drop()
+      else anchor.hold()
+    },
+    { flush: 'pre' },
+  )
+  watch(
+    [slots, dividerIndex, rows],
+    () => {
+      anchor.restoreAfterChange()
+      if (toBottom && !jumps.goingToBottom.value) anchor.scrollBy(-anchor.offset())
+      // If the whole burst fits without scrolling, no scroll event would ever mark it as reached.
+      if (!anchor.isNearBottom.value && !canScroll()) anchor.settle()
+    },
+    { flush: 'post' },
+  )
+
+  const canScroll = (): boolean =>
+    Boolean(scroller.value && scroller.value.scrollHeight > scroller.value.clientHeight)
+
+  /** Counts only unread rows, because synced history can arrive by the hundreds. */
+  function isBurst(next: typeof rows.value, before: typeof rows.value, own: boolean): boolean {
+    if (jumps.goingToBottom.value) return false
+    const readMark = store.readMarkFor(chatId)
+    const known = next.findIndex(({ id }) => id === before.at(-1)?.id)
+    const added = next
+      .slice(known + 1)
+      .filter((row) => !ownIds.value.has(row.senderAvatarId) && orderKeyOf(row) > readMark).length
+    const now = Date.now()
+    const sinceLast = now - lastArrival
+    if (added) lastArrival = now
+    return arrivalUnsticks({ own, added, sinceLast })
+  }
+}

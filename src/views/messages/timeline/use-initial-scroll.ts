@@ -1,0 +1,144 @@
+import { nextTick, watch } from 'vue'
+import { chatState } from '@/chat/chat-state'
+import { loadScrollMemory } from '../rules/scroll-memory'
+import { openingVerdict, openSnapshotFromUnread } from '../rules/initial-position'
+import type { Timeline } from './use-timeline'
+import type { useTimelineJumps } from './use-timeline-jumps'
+import { offsetFromTop } from './row-elements'
+
+/**
+ * How long to wait for the data that decides the initial position, and how long the divider is then
+ * held in view.
+ */
+const LIMIT_MS = 3000
+
+/**
+ * Sets a chat's initial scroll position. In order of priority: the linked message, the first unread
+ * row, the saved position, the newest row.
+ */
+export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof useTimelineJumps>) {
+  const { chatId, inputs, store, scroller, content, rows, ownIds, dividerIndex } = timeline
+  const { placementDone, personScrolled, waitUntil } = timeline
+  const { readCursors } = chatState()
+  /** The last `openAtMessageId` that was handled. */
+  let handled: string | undefined
+  /** Until this time, newly loaded rows may not push the "New messages" divider out of view. */
+  let heldUntil = 0
+  /** The generation of the scroll that placed the divider. Any later scroll ends the hold. */
+  let heldBy = 0
+
+  async function open(): Promise<void> {
+    const startedAt = Date.now()
+    const facts = () => ({
+      // Until the store has delivered this chat's window, the rows are left over from the previous
+      // visit.
+      messages: store.timelineAnswer?.chatId === chatId ? rows.value.length : 0,
+      dividerIndex: dividerIndex.value,
+      expectedUnread: store.ownerUnread(chatId),
+      snapshotTaken: store.visitSnapshotReady(chatId),
+    })
+    const verdict = (waited: number) => openingVerdict({ ...facts(), waited, limit: LIMIT_MS })
+    await waitUntil(() => verdict(0) !== 'wait', LIMIT_MS)
+    const { messages, expectedUnread } = facts()
+    const waited = Date.now() - startedAt
+    const rule = waited < LIMIT_MS ? verdict(waited) : 'срок вышел'
+    console.info(
+      `[Lenta] правило открытия ${chatId}: ${rule}, строк ${messages}, разделитель ${dividerIndex.value}, непрочитанных ${expectedUnread ?? 'не названо'}, ждали ${waited} мс`,
+    )
+    try {
+      // Rows that arrive after the timeout don't move the view.
+      if (messages) await place()
+      else await waitUntil(() => rows.value.length > 0)
+    } catch (error) {
+      console.error(`[Lenta] ${chatId} открыт там, где стоит:`, error)
+    }
+    placementDone.value = true
+    jumps.settled()
+  }
+
+  async function place(): Promise<void> {
+    if (store.ownerUnread(chatId) !== undefined) fixSnapshot()
+    else void waitUntil(() => store.ownerUnread(chatId) !== undefined).then(fixSnapshot)
+    await nextTick()
+    const isPlaced = store.personPlaced(chatId)
+    handled = inputs.openAtMessageId
+    if (handled && (await jumps.jumpToMessage(handled, { smooth: false }))) {
+      jumps.returns.value = []
+      return
+    }
+    if (personScrolled.value || isPlaced) {
+      console.info(`[Lenta] расстановка открытия ${chatId} уступила поступку человека`)
+      return
+    }
+    const firstUnread = rows.value[dividerIndex.value]
+    if (firstUnread) {
+      await jumps.ensureRowsBelow(firstUnread.id)
+      heldUntil = Date.now() + LIMIT_MS
+      await holdDivider()
+    } else await toRememberedPlace()
+  }
+
+  /**
+   * If there is no read position, derives one from the unread count so that the divider can be
+   * placed.
+   */
+  function fixSnapshot(): void {
+    if (readCursors.getOpenSnapshot(chatId)) return
+    const unread = store.ownerUnread(chatId) ?? 0
+    const snapshot = openSnapshotFromUnread(rows.value, unread, ownIds.value)
+    console.info(
+      `[Lenta] снимок открытия ${chatId}: непрочитанных ${unread}, строк ${rows.value.length}, ${snapshot ?? 'нечего'}`,
+    )
+    if (snapshot) readCursors.moveOpenSnapshot(chatId, snapshot)
+  }
+
+  const divider = (): Element | undefined =>
+    content.value?.querySelector('[data-testid="new-messages-divider"]') ?? undefined
+
+  /** Scrolls the "New messages" divider to the top. */
+  const toDivider = (): Promise<boolean> => jumps.place(divider, 0)
+
+  async function holdDivider(): Promise<void> {
+    if (await toDivider()) heldBy = jumps.generation()
+  }
+
+  function isDividerOut(): boolean {
+    const [line, viewport] = [divider(), scroller.value]
+    if (!line || !viewport) return false
+    const offset = offsetFromTop(viewport, line)
+    return offset < 0 || offset > viewport.clientHeight
+  }
+
+  watch(
+    [dividerIndex, rows],
+    () => {
+      const isHeld = Date.now() < heldUntil && heldBy === jumps.generation()
+      if (isHeld && !personScrolled.value && isDividerOut()) void holdDivider()
+    },
+    { flush: 'post' },
+  )
+
+  async function toRememberedPlace(): Promise<void> {
+    const memory = loadScrollMemory(chatId)
+    if (!memory) return
+    const { messageId, offset } = memory
+    const isHere = await jumps.ensureRowLoaded(messageId)
+    console.info(
+      `[MessageList] память позиции ${chatId} при входе: ${messageId} смещение ${offset}${isHere ? '' : ', в окно не попала'}`,
+    )
+    if (!isHere || personScrolled.value) return
+    await jumps.ensureRowsBelow(messageId)
+    await jumps.placeRow(messageId, offset)
+  }
+
+  watch(
+    () => inputs.openAtMessageId,
+    (messageId) => {
+      if (!messageId || messageId === handled || !placementDone.value) return
+      handled = messageId
+      void jumps.jumpToMessage(messageId)
+    },
+  )
+
+  return { open, toDivider }
+}

@@ -1,0 +1,137 @@
+import { useEventListener } from '@vueuse/core'
+import { nextTick, onScopeDispose, watch } from 'vue'
+import { chatState } from '@/chat/chat-state'
+import { personIsLooking } from '@/platform/window-visibility'
+import { orderKeyOf } from '@/storage/messages/order'
+import { unreadAboveView } from '../rules/initial-position'
+import type { useScrollAnchor } from './use-scroll-anchor'
+import type { Timeline } from './use-timeline'
+import type { useInitialScroll } from './use-initial-scroll'
+import { rowsInView, topRowPosition } from './row-elements'
+import { useOnScreen } from './use-on-screen'
+
+/** Debounce delay after the last scroll event. */
+const REST_MS = 150
+
+type Zone = 'у низа' | 'в полосе' | 'выше'
+
+/** Advances the chat's read position when the user can actually see the newest row. */
+export function useMarkRead(
+  timeline: Timeline,
+  anchor: ReturnType<typeof useScrollAnchor>,
+  opening: ReturnType<typeof useInitialScroll>,
+) {
+  const { chatId, inputs, store, scroller, content, list, rows, ownIds } = timeline
+  const { hasNewer, dividerIndex, placementDone } = timeline
+  const { isNearBottom } = anchor
+  const { chatViewLanes, readCursors } = chatState()
+  const isOnScreen = useOnScreen(timeline)
+  const lane = chatViewLanes.claimLane()
+  chatViewLanes.setFirstVisibleGetter(
+    lane,
+    () => topRowPosition(scroller.value, content.value)?.messageId,
+  )
+  /** The reasons for not marking as read that have already been logged. */
+  const logged = new Set<string>()
+  let rest: ReturnType<typeof setTimeout> | undefined
+
+  watch(
+    [anchor.isAtNewest, isOnScreen],
+    ([nearBottom, onScreen]) => chatViewLanes.setLane(lane, chatId, { nearBottom, onScreen }),
+    { immediate: true, flush: 'sync' },
+  )
+  onScopeDispose(() => {
+    clearTimeout(rest)
+    chatViewLanes.releaseLane(lane)
+  })
+
+  function isLastRowInView(): boolean {
+    const last = content.value?.lastElementChild?.lastElementChild
+    return Boolean(
+      last && scroller.value && rowsInView(scroller.value, content.value!).includes(last),
+    )
+  }
+
+  /** Returns why the newest row can't be marked as read (for the log), or undefined if it can. */
+  function obstacle(): string | undefined {
+    if (!placementDone.value) return 'расстановка не кончена'
+    if (!isNearBottom.value) return 'не у низа'
+    if (hasNewer.value) return 'ниже окна есть строки'
+    if (inputs.assemblyMissing) return 'чат ещё собирается'
+    if (document.visibilityState === 'hidden') return 'страница не видна'
+    if (!document.hasFocus()) return 'окно без фокуса'
+    if (!personIsLooking()) return 'приложение не на переднем плане'
+    if (!isOnScreen.value) return 'лента не на экране'
+    if (!rows.value.length) return 'в окне ленты нет строк'
+    return isLastRowInView() ? undefined : 'последняя строка не в кадре'
+  }
+
+  function zone(): Zone {
+    if (anchor.offset() >= -80) return 'у низа'
+    return isNearBottom.value ? 'в полосе' : 'выше'
+  }
+
+  let lastZone: Zone | undefined
+  function markNewest(): void {
+    const present = zone()
+    if (lastZone === 'выше' && present !== 'выше') logged.clear()
+    lastZone = present
+    const reason = obstacle()
+    if (!reason) {
+      logged.clear()
+      // Use `list` rather than `rows`, so that hidden rows are marked as read too.
+      return store.markReadUpTo(chatId, orderKeyOf(list.value.at(-1)!), 'низ ленты')
+    }
+    const key = `${reason}, ${present}`
+    if (logged.has(key)) return
+    logged.add(key)
+    console.info(
+      `[Лента] отметка у низа не поставлена (${key}, ${Math.round(anchor.offset())}, ${lane}, ${chatId})`,
+    )
+  }
+
+  /**
+   * Called when the user returns. Scrolls to unread messages above the view, or else marks the
+   * newest row as read.
+   */
+  async function onUserReturned(): Promise<void> {
+    if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
+    const top = topRowPosition(scroller.value, content.value)
+    const topIndex = rows.value.findIndex(({ id }) => id === top?.messageId)
+    if (!unreadAboveView(rows.value, store.readMarkFor(chatId), topIndex, ownIds.value))
+      return markNewest()
+    store.reopenChat(chatId)
+    await nextTick()
+    if (dividerIndex.value >= 0) await opening.toDivider()
+  }
+
+  watch(
+    () =>
+      [
+        isOnScreen.value && !chatViewLanes.isCovered(),
+        placementDone.value,
+        isNearBottom.value,
+        rows.value.length,
+        readCursors.getOpenedAt(chatId),
+      ] as const,
+    ([isShown], [wasShown]) => {
+      if (isShown && !wasShown) void onUserReturned()
+      else markNewest()
+    },
+    { flush: 'post' },
+  )
+  useEventListener(document, 'visibilitychange', () => {
+    if (document.visibilityState === 'visible') void onUserReturned()
+  })
+  useEventListener(window, 'focus', () => void onUserReturned())
+
+  return {
+    isOnScreen,
+    markNewest,
+    /** Call on every scroll event. */
+    onScroll(): void {
+      clearTimeout(rest)
+      if (isNearBottom.value) rest = setTimeout(markNewest, REST_MS)
+    },
+  }
+}

@@ -1,0 +1,68 @@
+import { useEventListener } from '@vueuse/core'
+import { onBeforeUnmount, watch } from 'vue'
+import { mayRecordScrollMemory, saveScrollMemory } from '../rules/scroll-memory'
+import type { useScrollAnchor } from './use-scroll-anchor'
+import type { Timeline } from './use-timeline'
+import type { useTimelineJumps } from './use-timeline-jumps'
+import type { useMarkRead } from './use-mark-read'
+
+/** Debounce delay after the last scroll event. */
+const REST_MS = 150
+
+/** Saves the chat's scroll position after scrolling and when the user leaves. */
+export function useScrollMemory(
+  { chatId, scroller, rows, placementDone }: Timeline,
+  { isAtNewest }: ReturnType<typeof useScrollAnchor>,
+  { positionToRemember }: ReturnType<typeof useTimelineJumps>,
+  { isOnScreen }: ReturnType<typeof useMarkRead>,
+) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /**
+   * Whether the timeline was visible when it last scrolled. That position is saved even if it is
+   * covered by now.
+   */
+  let wasOnScreen = false
+
+  function schedule(): void {
+    clearTimeout(timer)
+    wasOnScreen = isOnScreen.value
+    timer = setTimeout(() => write('прокрутка', isOnScreen.value), REST_MS)
+  }
+
+  function flush(reason: string): void {
+    if (timer !== undefined) write(reason, wasOnScreen)
+  }
+
+  function write(reason: string, onScreen: boolean): void {
+    clearTimeout(timer)
+    timer = undefined
+    const label = `[MessageList] память позиции ${chatId}`
+    if (!mayRecordScrollMemory({ chatId, placementDone: placementDone.value, onScreen }))
+      return console.info(
+        `${label}: не записано: лента не на экране или не расставлена — ${reason}`,
+      )
+    const position = positionToRemember()
+    saveScrollMemory(chatId, position)
+    const place = position
+      ? `запомнена ${position.messageId} смещение ${position.offset}`
+      : 'стёрта (у низа)'
+    console.info(`${label}: ${place} — ${reason}`)
+  }
+
+  watch(
+    rows,
+    () => {
+      if (placementDone.value && isAtNewest.value) schedule()
+    },
+    { flush: 'post' },
+  )
+  useEventListener(window, 'pagehide', () => flush('уход со страницы'))
+  useEventListener(document, 'visibilitychange', () => {
+    if (document.visibilityState === 'hidden') flush('страница скрыта')
+  })
+  // Save while the rows still exist. The chat list may already cover the view, so don't use
+  // `isOnScreen`.
+  onBeforeUnmount(() => write('уход из чата', Boolean(scroller.value?.clientHeight)))
+
+  return { schedule }
+}

@@ -1,0 +1,170 @@
+import { useEventListener } from '@vueuse/core'
+import { onMounted, onScopeDispose, shallowRef, watch } from 'vue'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { chatState } from '@/chat/chat-state'
+import { personIsLooking } from '@/platform/window-visibility'
+import { orderKeyOf } from '@/storage/messages/order'
+import { messageKindOf } from '../rules/message-kinds'
+import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
+import type { Timeline } from './use-timeline'
+import type { useTimelineJumps } from './use-timeline-jumps'
+import { rowMessageId } from './row-elements'
+import type { useMarkRead } from './use-mark-read'
+
+/**
+ * An unread row stays highlighted for this long before it can count as read. Then the highlight
+ * fades.
+ */
+const UNREAD_ARM_MS = 800
+const UNREAD_FADE_MS = 1500
+
+/**
+ * Tracks which rows the user actually sees, sends read receipts for them and advances the read
+ * position. One IntersectionObserver serves all rows, and is restarted when the timeline becomes
+ * visible again.
+ */
+export function useSeenRows(
+  timeline: Timeline,
+  jumps: ReturnType<typeof useTimelineJumps>,
+  { isOnScreen }: ReturnType<typeof useMarkRead>,
+) {
+  const { chatId, store, scroller, content, rows, ownIds, placementDone } = timeline
+  const { chatViewLanes, readCursors } = chatState()
+  /** The highlight state of rows that were unread when the chat was opened. */
+  const unread = shallowRef<ReadonlyMap<string, 'new' | 'fading'>>(new Map())
+  /** The time from which each highlighted row can count as read. */
+  const armedAt = new Map<string, number>()
+  /** Rows already checked for the unread highlight during this visit. */
+  const checked = new Set<string>()
+  const reported = new Set<string>()
+  const observed = new Set<Element>()
+  const timers = new Set<ReturnType<typeof setTimeout>>()
+  let observer: IntersectionObserver | undefined
+
+  // The last check is not reactive, so it must come last: a watcher has to have read all the
+  // others.
+  const canSee = (): boolean =>
+    placementDone.value &&
+    !jumps.jumpsInProgress.value &&
+    isOnScreen.value &&
+    !chatViewLanes.isCovered() &&
+    personIsLooking()
+
+  const isOwn = ({ senderAvatarId }: MessageRow): boolean => ownIds.value.has(senderAvatarId)
+  const wantsReceipt = (row: MessageRow): boolean =>
+    !reported.has(row.id) && !isOwn(row) && !row.isDeleted && messageKindOf(row.type) === 'chat'
+  const isNew = (id: string): boolean => unread.value.get(id) === 'new'
+
+  function later(work: () => void, ms: number): void {
+    const timer = setTimeout(() => {
+      timers.delete(timer)
+      work()
+    }, ms)
+    timers.add(timer)
+  }
+
+  /**
+   * Highlights unread rows that have not been checked yet. Rows that arrive while the user is
+   * watching are skipped.
+   */
+  function highlightUnread(): void {
+    const snapshot = readCursors.getOpenSnapshot(chatId)
+    const openedAt = readCursors.getOpenedAt(chatId)
+    const isLive = chatViewLanes.isLiveViewing(chatId)
+    const found: string[] = []
+    for (const row of rows.value) {
+      if (checked.has(row.id)) continue
+      checked.add(row.id)
+      const { createdAt } = row
+      const facts = {
+        own: isOwn(row),
+        snapshot,
+        orderKey: orderKeyOf(row),
+        openedAt,
+        createdAt,
+        isLive,
+      }
+      if (qualifiesForUnreadHighlight(facts)) found.push(row.id)
+    }
+    if (!found.length) return
+    const now = Date.now()
+    for (const id of found) armedAt.set(id, now + UNREAD_ARM_MS)
+    unread.value = new Map([...unread.value, ...found.map((id) => [id, 'new'] as const)])
+    later(() => restartObserver(), UNREAD_ARM_MS)
+  }
+
+  function fade(ids: readonly string[]): void {
+    unread.value = new Map([...unread.value, ...ids.map((id) => [id, 'fading'] as const)])
+    later(() => {
+      unread.value = new Map([...unread.value].filter(([id]) => !ids.includes(id)))
+    }, UNREAD_FADE_MS)
+  }
+
+  function onIntersection(entries: readonly IntersectionObserverEntry[]): void {
+    if (!canSee()) return
+    const inView = new Set(
+      entries.filter((entry) => isRowInView(entry)).map(({ target }) => rowMessageId(target)),
+    )
+    if (!inView.size) return
+    const seen = rows.value.filter(({ id }) => inView.has(id))
+    for (const row of seen.filter(wantsReceipt)) {
+      reported.add(row.id)
+      store.markMessageSeen(row.id, chatId)
+    }
+    const now = Date.now()
+    const read = seen.filter(({ id }) => isNew(id) && armedAt.get(id)! <= now)
+    if (!read.length) return
+    store.markReadUpTo(chatId, Math.max(...read.map(orderKeyOf)), 'строка в кадре')
+    fade(read.map(({ id }) => id))
+  }
+
+  /** Observes the rows that still need a read receipt or are still highlighted. */
+  function observe(): void {
+    if (!observer || !content.value) return
+    const wanted = new Set<Element>()
+    const slots = content.value.children
+    for (const [at, row] of rows.value.entries()) {
+      const element = (wantsReceipt(row) || isNew(row.id)) && slots[at]?.lastElementChild
+      if (element) wanted.add(element)
+    }
+    for (const element of observed) if (!wanted.has(element)) observer.unobserve(element)
+    for (const element of wanted) if (!observed.has(element)) observer.observe(element)
+    observed.clear()
+    for (const element of wanted) observed.add(element)
+  }
+
+  /** Restarts the observer so that it reports all visible rows again. */
+  function restartObserver(): void {
+    observer?.disconnect()
+    observed.clear()
+    observe()
+  }
+
+  onMounted(() => {
+    const options = { root: scroller.value, threshold: VIEW_THRESHOLDS }
+    observer = new IntersectionObserver(onIntersection, options)
+    observe()
+  })
+  watch(
+    [() => readCursors.getOpenSnapshot(chatId), () => readCursors.getOpenedAt(chatId)],
+    () => {
+      checked.clear()
+      unread.value = new Map()
+      highlightUnread()
+    },
+    { immediate: true },
+  )
+  watch(rows, highlightUnread)
+  watch(rows, observe, { flush: 'post' })
+  watch([canSee, () => chatViewLanes.settledTick(chatId)], () => canSee() && restartObserver(), {
+    flush: 'post',
+  })
+  useEventListener(document, 'visibilitychange', restartObserver)
+  useEventListener(window, 'focus', restartObserver)
+  onScopeDispose(() => {
+    observer?.disconnect()
+    for (const timer of timers) clearTimeout(timer)
+  })
+
+  return { unread, restartObserver }
+}
