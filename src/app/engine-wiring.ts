@@ -9,6 +9,7 @@ import { chatCommands } from '@/client/local/backends/chats'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
 import { LocalClient } from '@/client/local/local-client'
+import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
 import { keyPorts } from '@/keys/ports'
 import { relayPorts } from '@/relay/ports'
 import { db } from '@/storage/database'
@@ -20,7 +21,10 @@ keyPorts.fill({
   keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
 })
 
-storagePorts.fill({ mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) })
+storagePorts.fill({
+  mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at),
+  fileChunks: chooseChunkStore,
+})
 
 relayPorts.fill({
   presence: sharedChatService.state.presence,

@@ -1,7 +1,26 @@
-/** Passes a chat's class and retention rule to a shell that stores file chunks itself. */
+import { shellGlobal } from './plugins'
+
+/** The desktop shell's own account of the chunks and copies that it stores. Sizes are in bytes. */
 export interface StorageBridge {
+  usage(): Promise<ShellStorageUsage>
+  /** Returns, by chat, the size of the chunks that may have no copy elsewhere. */
+  onlyHere(): Promise<{ chat: string; bytes: number }[]>
+  /** Frees space. `upTo` is the last chat class that may be evicted. */
+  reclaim(bytes: number, upTo: number): Promise<{ freed: number; short: number }>
+  budget(bytes: number | null): unknown
   chatClass(chat: string, chatClass: number): unknown
   retention(chat: string, rule: { forever?: true; days?: number }): unknown
+}
+
+export interface ShellStorageUsage {
+  total: number
+  /** The size of the chunks, by chat class. */
+  byClass: Record<number, { bytes: number }>
+  free?: number | null
+  budget?: number | null
+  copies: { bytes: number; count: number }
+  chunks: { bytes: number; count: number }
+  heldForever?: { chat: string; bytes: number }[]
 }
 
 /** Storage usage and quota, in bytes. */
@@ -10,11 +29,7 @@ export interface StorageEstimateBytes {
   quota: number
 }
 
-export function getStorageBridge(): StorageBridge | undefined {
-  const { storage } = globalThis as { storage?: StorageBridge }
-  // In a browser, `storage` could also be a DOM element with that id.
-  return typeof storage?.chatClass === 'function' ? storage : undefined
-}
+export const getStorageBridge = () => shellGlobal<StorageBridge>('storage', 'chatClass')
 
 export async function storageEstimate(): Promise<StorageEstimateBytes | undefined> {
   try {

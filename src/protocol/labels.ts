@@ -15,3 +15,7 @@ export const CLIENT_POOL_PROOF_CONTEXT = 'kiv-pool-proof-bnd-v1'
 
 /** HKDF info for deriving an avatar's vault pool key. */
 export const VAULT_KEY_INFO = 'kiv-vault1'
+
+/** HKDF salt, and the prefix of the HKDF info, for the IV of one chunk of a file. */
+export const FILE_CHUNK_IV_SALT = 'tob-lamp-drove-qx'
+export const FILE_CHUNK_IV_INFO = 'kiv-file-chunk-'

@@ -9,14 +9,14 @@ it("uses the ports passed to its constructor instead of the page's", async () =>
   const erased = vi.fn(async () => {})
   const anna = new ChatDatabase('anna', {
     locale: () => 'ru',
-    fileChunks: () => ({ delete: erased }),
+    fileChunks: (store) => Object.assign(store, { delete: erased }),
   })
   const boris = new ChatDatabase('boris')
   const owners = await Promise.all([anna, boris].map((client) => client.ensureLocalUser()))
   expect(owners.map(({ settings }) => settings['language'])).toEqual(['ru', 'en'])
 
   for (const client of [anna, boris]) {
-    await client.fileBlobs.add({ hash: 'h1', createdAt: 1 })
+    await client.fileChunks.put('h1', new Uint8Array(1))
     await client.fileMetadata.add({ id: 'f1', chatId: 'c1', createdAt: new Date(), chunks: ['h1'] })
     await client.retireChatData('c1')
   }

@@ -9,7 +9,9 @@ import * as identities from './user/identities'
 import * as localUser from './user/local-user'
 import { localAvatars } from './user/local-avatars'
 import * as pools from './user/pools'
-import { type ChunkEraser, fillDatabasePorts, type StoragePorts } from './ports'
+import type { ChunkStore } from './chunk-store'
+import { fileChunksOf } from './file-chunks'
+import { fillDatabasePorts, type StoragePorts } from './ports'
 import * as reactions from './messages/reactions'
 import * as readMarks from './messages/read-cursors'
 import * as receipts from './messages/receipts'
@@ -56,8 +58,8 @@ export class ChatDatabase extends ChatTables {
     if (ports) fillDatabasePorts(this, ports)
   }
 
-  get fileChunks(): ChunkEraser {
-    return erasure.chunkEraser(this)
+  get fileChunks(): ChunkStore {
+    return fileChunksOf(this)
   }
 
   // The event log

@@ -1,10 +1,6 @@
 import { definePorts } from '@/base/ports'
+import type { ChunkStore } from './chunk-store'
 import type { ChatRow } from './schema'
-
-/** Deletes file chunks, by hash, from wherever their bytes are stored. */
-export interface ChunkEraser {
-  delete(hashes: string[]): Promise<void>
-}
 
 /** The in-memory copy of the user's settings. */
 export interface AccountSettings {
@@ -48,8 +44,8 @@ export interface StoragePorts {
    * of the member's seat decide.
    */
   mayDeleteAny: ((chat: ChatRow, did: string, at: number) => Promise<boolean>) | null
-  /** Returns a database's file chunk store. If null, chunks are kept in the database itself. */
-  fileChunks: ((database: object) => ChunkEraser) | null
+  /** Chooses the chunk store, given the one in the database. If null, that one is used. */
+  fileChunks: ((inDatabase: ChunkStore) => ChunkStore) | null
   /** Returns the language that a new user starts with. If null, it is English. */
   locale: (() => string) | null
   /** Translates a key into the current language. Returns null for an unknown key. */

@@ -439,6 +439,42 @@ export interface InviteRow {
   usedCount: number
 }
 
+/** One encrypted chunk of a file. */
+export interface FileBlobRow {
+  hash: string
+  /** Older rows hold the bytes themselves. */
+  data: Blob | ArrayBuffer | Uint8Array<ArrayBuffer>
+  size: number
+  createdAt?: Date
+  usedAt?: Date
+}
+
+/** A plaintext copy of a file on the device's own file system. */
+export interface VaultFileRow {
+  /** The file's id. For a copy that the user owns, a prefix and the root hash. */
+  fileId: string
+  name: string
+  size: number
+  path: string
+  /** Milliseconds since 1970. */
+  usedAt: number
+  /** The file's root hash. */
+  hash?: string
+  /** The modification time after writing, for telling whether the copy has changed since. */
+  mtime?: number
+  /** Defaults to "vault". The user's copies are never removed. */
+  owner?: 'vault' | 'user'
+  source?: UserCopySource
+}
+
+/** Where a copy that the user owns can be found. */
+export interface UserCopySource {
+  via: 'downloads' | 'folder'
+  /** The platform's handle for the saved file or the linked folder. */
+  locator: string
+  name: string
+}
+
 export interface MessageSearchRow {
   id: string
   chatId: string
@@ -470,7 +506,7 @@ export interface TableRows {
   suspiciousEvents: [SuspiciousEventRow, string]
   chunkCache: [ChunkCacheRow, string]
   fileMetadata: [FileMetadataRow, string]
-  fileBlobs: [StoredRow, string]
+  fileBlobs: [FileBlobRow, string]
   buddyBots: [StoredRow, string]
   reactionsView: [ReactionRow, string]
   avatarImages: [StoredRow, string]
@@ -484,7 +520,7 @@ export interface TableRows {
   folderSyncLinks: [StoredRow, string]
   folderSyncItems: [StoredRow, number]
   knocks: [StoredRow, string]
-  vaultFiles: [StoredRow, string]
+  vaultFiles: [VaultFileRow, string]
   messageSearch: [MessageSearchRow, string]
   searchMeta: [StoredRow, string]
   collectionRecords: [StoredRow, string]

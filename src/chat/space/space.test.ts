@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { ChatDatabase } from '@/storage/database'
-import type { ChunkEraser } from '@/storage/ports'
+import type { ChunkFact, ChunkStore } from '@/storage/chunk-store'
 import type { RetentionRule } from '@/storage/schema'
 import {
   CHAT_CLASS_DIRECT,
@@ -8,12 +8,11 @@ import {
   CHAT_CLASS_UNKNOWN,
   type ChatClass,
   type ChatPolicy,
-  type ChunkFact,
   classOfMembership,
   pickEvictionCandidates,
   reportChatClass,
   reportChatRetention,
-} from './eviction'
+} from '@/files/space/eviction'
 import { ChatSpace, type ChatSpaceDeps } from './space'
 
 const DAY = 86_400_000
@@ -89,12 +88,14 @@ async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?
     chunk('d', { size: 20 }),
   ]
   const fileChunks = {
-    delete: vi.fn<ChunkEraser['delete']>(async () => {}),
+    delete: vi.fn<ChunkStore['delete']>(async () => {}),
     facts: vi.fn(async () => facts),
-    usage: async () => ({ bytes: usage }),
+    usage: async () => ({ bytes: usage, count: facts.length }),
     ...(free !== undefined && { space: async () => ({ free }) }),
   }
-  const db = new ChatDatabase(`space-${Math.random()}`, { fileChunks: () => fileChunks })
+  const db = new ChatDatabase(`space-${Math.random()}`, {
+    fileChunks: (store) => Object.assign(store, fileChunks),
+  })
   const addChat = (id: string, retention?: RetentionRule) =>
     db.chats.add({
       id,

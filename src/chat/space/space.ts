@@ -5,7 +5,8 @@ import {
   storagePersisted,
 } from '@/platform/storage'
 import type { ChatDatabase } from '@/storage/database'
-import type { ChunkEraser } from '@/storage/ports'
+import type { ChatSpaceUsage } from '@/files/space/types'
+import type { ChunkTotal } from '@/storage/chunk-store'
 import type { ChatRow } from '@/storage/schema'
 import {
   CHAT_CLASS_DIRECT,
@@ -13,27 +14,15 @@ import {
   CHAT_CLASS_UNKNOWN,
   type ChatClass,
   type ChatPolicy,
-  type ChunkFact,
   type ChunkInChats,
   classOfMembership,
   highestSpaceClass,
   pickEvictionCandidates,
   type ChatPolicyLookup,
-} from './eviction'
-
-/**
- * The part of the chunk store that space management needs. Stores that don't track usage omit the
- * optional methods.
- */
-export interface SpaceChunkStore extends ChunkEraser {
-  facts?(): Promise<ChunkFact[]>
-  usage?(): Promise<{ bytes: number }>
-  /** Returns the free bytes on the device's disk. */
-  space?(): Promise<{ free: number }>
-}
+} from '@/files/space/eviction'
 
 export interface ChatSpaceDeps {
-  db: Pick<ChatDatabase, 'fileMetadata' | 'chats'> & { readonly fileChunks: SpaceChunkStore }
+  db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks'>
   /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
   /** Returns the user's storage limit in bytes, if they set one. */
@@ -41,20 +30,6 @@ export interface ChatSpaceDeps {
   /** Returns true for chunks that must never be evicted. */
   pinned?: (hash: string) => boolean
   now?: () => number
-}
-
-/** The total size and number of a set of chunks. */
-export interface ChunkTotal {
-  bytes: number
-  count: number
-}
-
-/** The storage used by one chat. */
-export interface ChatSpaceUsage {
-  chat: string
-  bytes: number
-  /** The number of files, not chunks. */
-  count: number
 }
 
 export interface SpaceFacts {
@@ -190,8 +165,7 @@ export class ChatSpace {
   async #room(): Promise<StorageEstimateBytes | undefined> {
     const { fileChunks } = this.deps.db
     if (!fileChunks.space) return storageEstimate()
-    const [{ free }, used] = await Promise.all([fileChunks.space(), fileChunks.usage?.()])
-    const usage = used?.bytes ?? 0
+    const [{ free }, { bytes: usage }] = await Promise.all([fileChunks.space(), fileChunks.usage()])
     return { usage, quota: usage + free }
   }
 }

@@ -29,7 +29,7 @@ const erased = vi.fn<(hashes: string[]) => Promise<void>>(async () => {})
 beforeEach(async () => {
   erased.mockClear()
   db = new ChatTables(`erasure-${Math.random()}`)
-  fillDatabasePorts(db, { fileChunks: () => ({ delete: erased }) })
+  fillDatabasePorts(db, { fileChunks: (store) => Object.assign(store, { delete: erased }) })
   for (const chatId of [CHAT, OTHER]) await fillChat(chatId)
 })
 afterEach(async () => {

@@ -5,7 +5,7 @@ import type { StreamType } from '@/protocol/types'
 import { previewTables, withNewestPreview, withoutPreview } from '../messages/chat-preview'
 import { deleteRawEventsTracked } from '../log/events'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
-import { databasePorts, type ChunkEraser } from '../ports'
+import { fileChunksOf } from '../file-chunks'
 import { emitChatsNeedRecount } from '../messages/read-cursors'
 import type { FileMetadataRow } from '../schema'
 import type { ChatTables } from '../db/tables'
@@ -137,7 +137,7 @@ export async function clearChatData(
     return unusedChunks(db, files)
   })
   if (keepChatRecord) emitChatsNeedRecount([chatId])
-  if (unused.length) await chunkEraser(db).delete(unused)
+  if (unused.length) await fileChunksOf(db).delete(unused)
   invalidateChatFacts(chatId)
 }
 
@@ -205,7 +205,7 @@ export async function eraseChatBefore(
     return unusedChunks(db, files)
   })
   if (counts.messages) emitChatsNeedRecount([chatId])
-  if (unused.length) await chunkEraser(db).delete(unused)
+  if (unused.length) await fileChunksOf(db).delete(unused)
   return { ...counts, blobs: unused.length }
 }
 
@@ -256,10 +256,3 @@ async function unusedChunks(
     })
   return [...unused]
 }
-
-/**
- * Returns the database's file chunk store, falling back to the `fileBlobs` table if none is
- * configured.
- */
-export const chunkEraser = (db: ChatTables): ChunkEraser =>
-  databasePorts(db).fileChunks?.(db) ?? { delete: (hashes) => db.fileBlobs.bulkDelete(hashes) }

@@ -1,5 +1,7 @@
 import { getStorageBridge, type StorageBridge } from '@/platform/storage'
+import type { ChunkFact } from '@/storage/chunk-store'
 import type { RetentionRule } from '@/storage/schema'
+import type { ReclaimOptions } from './types'
 
 export const CHAT_CLASS_UNKNOWN = 0
 export const CHAT_CLASS_GROUP = 1
@@ -10,15 +12,6 @@ export type ChatClass =
   | typeof CHAT_CLASS_UNKNOWN
   | typeof CHAT_CLASS_GROUP
   | typeof CHAT_CLASS_DIRECT
-
-/** A stored file chunk. Times are in milliseconds. */
-export interface ChunkFact {
-  hash: string
-  /** Bytes. */
-  size: number
-  storedAt: number
-  usedAt: number
-}
 
 export interface ChunkInChats extends ChunkFact {
   /** The chats whose files use the chunk. */
@@ -88,8 +81,8 @@ export function highestSpaceClass(chats: readonly string[], policy: ChatPolicyLo
 }
 
 export const retentionKeepsFile = (
-  { chats, storedAt }: ChunkInChats,
-  policy: ChatPolicyLookup,
+  { chats, storedAt }: Pick<ChunkInChats, 'chats' | 'storedAt'>,
+  policy: (chat: string) => Pick<ChatPolicy, 'retention'> | undefined,
   now: number,
 ): boolean =>
   chats.some((chat) => {
@@ -102,6 +95,9 @@ export function evictionRank(chatClass: ChatClass): number {
   if (chatClass === CHAT_CLASS_GROUP) return 0
   return chatClass === CHAT_CLASS_DIRECT ? 1 : 2
 }
+
+export const lastClassToEvict = (options?: ReclaimOptions): ChatClass =>
+  options?.includeOnlyHere ? CHAT_CLASS_UNKNOWN : CHAT_CLASS_GROUP
 
 export function classOfMembership(count: number): ChatClass {
   if (count <= 0) return CHAT_CLASS_UNKNOWN

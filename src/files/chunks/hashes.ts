@@ -1,0 +1,39 @@
+import { type Bytes, bytesToHex, getCrypto, utf8 } from '@/protocol/encoding'
+import { chunkCount, chunkSizeFor } from './layout'
+
+/** A plaintext file that can be read in slices. */
+export interface SliceableFile {
+  readonly size: number
+  slice(start: number, end: number): Pick<Blob, 'arrayBuffer'>
+}
+
+export const sha256HexOf = async (bytes: BufferSource): Promise<string> =>
+  bytesToHex(new Uint8Array(await getCrypto().subtle.digest('SHA-256', bytes)))
+
+/** Returns a file's root hash. It depends on the content and the chunk size, but not on the key. */
+export const fileRootHash = async (
+  file: SliceableFile,
+  chunkSize = chunkSizeFor(file.size),
+): Promise<string> => rootHashOf(await hashPlainChunks(file, chunkSize))
+
+export const rootHashOf = (plainHashes: readonly string[]): Promise<string> =>
+  sha256HexOf(utf8(plainHashes.join('')))
+
+/** Returns the hash of each plaintext chunk, in file order. */
+export async function hashPlainChunks(file: SliceableFile, chunkSize: number): Promise<string[]> {
+  const hashes: string[] = []
+  for await (const plain of readPlainChunks(file, chunkSize)) hashes.push(await sha256HexOf(plain))
+  return hashes
+}
+
+/** Yields a file's plaintext chunks. Each is read only when it is asked for. */
+export async function* readPlainChunks(
+  file: SliceableFile,
+  chunkSize: number,
+): AsyncGenerator<Bytes> {
+  const { size } = file
+  for (let index = 0; index < chunkCount({ size, chunkSize }); index++) {
+    const start = index * chunkSize
+    yield new Uint8Array(await file.slice(start, Math.min(start + chunkSize, size)).arrayBuffer())
+  }
+}

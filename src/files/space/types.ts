@@ -1,0 +1,46 @@
+import type { ChunkTotal } from '@/storage/chunk-store'
+
+/** The storage used by one chat. */
+export interface ChatSpaceUsage {
+  chat: string
+  bytes: number
+  /** The number of files, not chunks. */
+  count: number
+}
+
+/** How much room chat files take on this device. All figures are in bytes; null is unknown. */
+export interface SpaceView {
+  usage: number
+  /** What the device may use: the budget if there is one, else the usage plus the free space. */
+  quota: number | null
+  /** The user's limit, or null for none. */
+  budget: number | null
+  free: number | null
+  /** What other members can supply again if it is deleted. */
+  recoverable: number
+  /** What may have no copy elsewhere. */
+  onlyHere: number
+  chunks: ChunkTotal
+  /** Plaintext copies that the desktop shell keeps. */
+  copies: ChunkTotal
+  /** The chats whose retention is "forever". */
+  heldForever: ChatSpaceUsage[]
+}
+
+export interface ReclaimOptions {
+  /** Allows deleting chunks that may have no copy elsewhere. */
+  includeOnlyHere?: boolean
+}
+
+export interface Reclaimed {
+  bytes: number
+  /** How many of the wanted bytes could not be freed. */
+  short: number
+}
+
+/** Measures and frees space wherever the chunks are: in a node, in the shell or in the page. */
+export interface SpaceViewSource {
+  view(): Promise<SpaceView>
+  onlyHereByChat(): Promise<ChatSpaceUsage[]>
+  reclaim(bytes: number, options?: ReclaimOptions): Promise<Reclaimed>
+}

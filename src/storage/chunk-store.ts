@@ -1,0 +1,44 @@
+import type { Bytes } from '@/protocol/encoding'
+
+/** Keeps encrypted file chunks under their hashes. It never checks a hash; callers do. */
+export interface ChunkStore {
+  has(hash: string): Promise<boolean>
+  get(hash: string): Promise<Bytes | undefined>
+  /** Replaces any chunk with the same hash. Rejects with `DiskFullError` if there is no room. */
+  put(hash: string, bytes: Bytes, chatId?: string): Promise<void>
+  /** Returns those of the hashes that are held, without reading their bytes. */
+  filterAvailable(hashes: readonly string[]): Promise<string[]>
+  getMany(hashes: readonly string[]): Promise<(Bytes | undefined)[]>
+  /** Ignores hashes that are not held. */
+  delete(hashes: readonly string[]): Promise<void>
+  usage(): Promise<ChunkTotal>
+  hashes(): Promise<string[]>
+  /** Absent if the store does not track when its chunks were stored and used. */
+  facts?(): Promise<ChunkFact[]>
+  /** Returns the free bytes on the device's disk. Absent if the store cannot tell. */
+  space?(): Promise<{ free: number }>
+}
+
+/** A stored file chunk. Times are in milliseconds. */
+export interface ChunkFact {
+  hash: string
+  /** Bytes. */
+  size: number
+  storedAt: number
+  usedAt: number
+}
+
+/** The total size and number of a set of chunks. */
+export interface ChunkTotal {
+  bytes: number
+  count: number
+}
+
+/** The device has no room for a chunk. */
+export class DiskFullError extends Error {
+  override name = 'DiskFullError'
+
+  constructor(hash: string, options?: ErrorOptions) {
+    super(`Места на диске нет: кусок ${hash} не записан`, options)
+  }
+}
