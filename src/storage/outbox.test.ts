@@ -1,25 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { MemoryStorage } from '@test/support/memory-storage'
 import type { MessageView } from '@/protocol/types'
 import { Outbox, OUTBOX_KEY_PREFIX, OUTBOX_MAX_ATTEMPTS, type OutboxItem } from './outbox'
 import { clearStorageFull, isQuotaError, noteStorageFull, storageFull } from './cleanup/quota'
-
-/** A fake localStorage that can be made to throw quota errors. */
-class KeyValues implements Storage {
-  readonly #texts = new Map<string, string>()
-  refuses = false
-
-  get length(): number {
-    return this.#texts.size
-  }
-  key = (at: number): string | null => [...this.#texts.keys()][at] ?? null
-  getItem = (key: string): string | null => this.#texts.get(key) ?? null
-  removeItem = (key: string): void => void this.#texts.delete(key)
-  clear = (): void => this.#texts.clear()
-  setItem(key: string, text: string): void {
-    if (this.refuses) throw new DOMException('full', 'QuotaExceededError')
-    this.#texts.set(key, text)
-  }
-}
 
 const message = (id: string, content = 'Tea?'): MessageView => ({
   id,
@@ -36,7 +19,7 @@ const message = (id: string, content = 'Tea?'): MessageView => ({
 const diskFull = () =>
   Object.assign(new Error('AbortError'), { inner: { cause: { name: 'QuotaExceededError' } } })
 
-let storage: KeyValues
+let storage: MemoryStorage
 let outbox: Outbox
 let written: OutboxItem[]
 
@@ -44,7 +27,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
-  storage = new KeyValues()
+  storage = new MemoryStorage()
   outbox = new Outbox(() => storage)
   written = []
   outbox.setPersistHandler(async (item) => written.push(item))
@@ -132,7 +115,9 @@ test('tolerates unavailable localStorage and discards corrupt items', async () =
   expect(written).toEqual([])
   expect(outbox.pendingCount).toBe(0)
 
-  storage.refuses = true
+  storage.setItem = () => {
+    throw new DOMException('full', 'QuotaExceededError')
+  }
   expect(outbox.enqueue('one', 'message', message('one'))).toBe(false)
   const none = new Outbox(() => {
     throw new DOMException('no storage here', 'SecurityError')

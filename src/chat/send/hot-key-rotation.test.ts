@@ -5,21 +5,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
-import { rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
 import type { HotKeyEntry } from '@/keys/ports'
-
-/**
- * Rotates a client's hot key, announces it in its chats, and collects in `entries` what its other
- * devices would receive.
- */
-function rotate({ service, avatar, db }: ChatClient, entries: HotKeyEntry[] = []) {
-  const { coldKeys: cold, hotKeys: hot, avatarKeys, hotKeyPending, keyStore: store } = service.keys
-  const deps = { db, cold, hot, store, publicKeys: avatarKeys, pending: hotKeyPending }
-  return rotateOwnHotKey(avatar, service.publishHotKeyRotation, undefined, {
-    ...deps,
-    personalState: () => ({ publishHotKey: async (entry) => entries.push(entry) > 0 }),
-  })
-}
 
 it('keeps sending in chats that missed a hot key rotation, and completes the next rotation there', async () => {
   const relay = await testRelay()
@@ -48,11 +34,11 @@ it('keeps sending in chats that missed a hot key rotation, and completes the nex
     if (message.chatId !== chats[0]) throw new Error('The page was closed')
     return build(message)
   })
-  expect(await rotate(anna)).toMatchObject({ published: [chats[0]], refused: [{}, {}] })
+  expect(await anna.rotateHotKey()).toMatchObject({ published: [chats[0]], refused: [{}, {}] })
   building.mockRestore()
   await expectHeard('Tea?')
 
-  expect(await rotate(anna)).toMatchObject({ refused: [] })
+  expect(await anna.rotateHotKey()).toMatchObject({ refused: [] })
   await expectHeard('Coffee?')
   const key = await service.keys.hotKeys.publicKey(avatar.id)
   for (const chat of chats)
@@ -73,7 +59,7 @@ it('holds messages on a second device until it receives the rotated hot key', as
     await until(async () => expect(await each.members(chat)).toHaveLength(2))
 
   const entries: HotKeyEntry[] = []
-  await rotate(phone, entries)
+  await phone.rotateHotKey(entries)
   const key = await phone.service.keys.hotKeys.publicKey(phone.avatar.id)
   await until(async () =>
     expect(await tablet.service.verifier.getPublicKey(chat, phone.did)).toBe(key),

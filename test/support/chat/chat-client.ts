@@ -1,10 +1,13 @@
 import { onTestFinished } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
-import type { ClientKeys } from '@/chat/chat-context'
+import { logError } from '@/base/errors'
 import { mayDeleteAny } from '@/chat/membership/membership-sources'
 import type { ChatPorts } from '@/chat/ports'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
+import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
+import type { HotKeyEntry } from '@/keys/ports'
 import { KeyStore } from '@/keys/sealed/key-store'
 import type { AvatarRow } from '@/keys/rows'
 import { WebSocketAdapter } from '@/relay/adapter'
@@ -12,19 +15,29 @@ import { ChatDatabase } from '@/storage/database'
 import { createDefaultLocalUser } from '@/storage/user/local-user'
 import { Outbox } from '@/storage/outbox'
 import { fillDatabasePorts } from '@/storage/ports'
+import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { createClientKeys } from '../client-keys'
 import { testPorts } from '../fakes/chat-ports'
 import { makeIdentity } from '../identity'
+import { MemoryStorage } from '../memory-storage'
+import type { PageFuse } from '../page-fuse'
 import { invite, join, membersOf, readMessages } from './joining'
 import { connectedClient, testClient, type TestClient } from '../relay/relay-client'
 
 type Creation = Omit<Parameters<ChatService['createChatWithGenesis']>[0], 'creatorAvatarId'>
+
+/** What a client runs on. A restart keeps the stored data and the ports. */
+interface Page extends TestClient {
+  storage: MemoryStorage
+  ports: Partial<ChatPorts>
+}
 
 /** A test user with a running chat service. Several can run in one process. */
 export class ChatClient {
   private constructor(
     readonly service: ChatService,
     readonly avatar: AvatarRow,
+    private readonly page: Page,
   ) {}
 
   /** Creates a client with a new identity. Without a relay, it stays offline. */
@@ -59,13 +72,41 @@ export class ChatClient {
     avatar: AvatarRow,
     ports: Partial<ChatPorts>,
   ): Promise<ChatClient> {
-    const service = serviceOf(client, createClientKeys(client.db, store), {
-      identity: { current: () => avatar, settings: () => ({}) },
-      ...ports,
-    })
+    const page = { ...client, storage: new MemoryStorage(), ports }
+    const service = serviceOf(page, store, avatar)
     await service.keys.avatarKeys.loadFromDB(client.db, [avatar.id])
     await service.ensureReady(avatar.id)
-    return new ChatClient(service, avatar)
+    return new ChatClient(service, avatar, page)
+  }
+
+  /** Closes the page on demand or at a chosen write. Calls on a closed client never settle. */
+  get fuse(): PageFuse {
+    return this.page.fuse
+  }
+
+  /**
+   * Closes this client, unless it is closed already, and starts a new one on its stored data in the
+   * app's order. The new client connects to the same relay in the background.
+   */
+  async restart(): Promise<ChatClient> {
+    const { avatar, fuse } = this
+    fuse.blow()
+    const { db, router, ...client } = testClient({}, {}, new ChatDatabase(this.db.name))
+    const storage = new MemoryStorage(this.page.storage)
+    const page = { ...this.page, ...client, db, router, storage }
+    const service = serviceOf(page, this.service.keys.keyStore, avatar)
+    const { coldKeys: cold, keyStore: store, hotKeyPending: pending, avatarKeys } = service.keys
+
+    await router.initialize()
+    for (const { id, serverUrl } of router.getPools())
+      router.connectToServer(serverUrl, [id]).catch(logError('No relay yet:'))
+    await service.initialize()
+    await followSeatHotKey({ db, cold, store, pending }, avatar)
+    await avatarKeys.loadFromDB(db, [avatar.id])
+    await service.initializeServices(avatar.id)
+    const [chat] = await db.getRelayChats()
+    if (chat) await createChatEngine(service).runHousekeeping(chat.id, avatar.id)
+    return new ChatClient(service, avatar, page)
   }
 
   get did(): string {
@@ -97,25 +138,41 @@ export class ChatClient {
     )
   }
 
+  /** Rotates the hot key, and collects in `entries` what the user's other devices would receive. */
+  async rotateHotKey(entries: HotKeyEntry[] = []) {
+    const { db, service } = this
+    const { coldKeys: cold, hotKeys: hot, keyStore: store, ...keys } = service.keys
+    const avatar = (await db.avatars.get(this.avatar.id))!
+    return rotateOwnHotKey(avatar, service.publishHotKeyRotation, undefined, {
+      db,
+      cold,
+      hot,
+      store,
+      publicKeys: keys.avatarKeys,
+      pending: keys.hotKeyPending,
+      personalState: () => ({ publishHotKey: async (entry) => entries.push(entry) > 0 }),
+    })
+  }
+
   say = (chatId: string, text: string): Promise<string> => this.service.sendMessage(text, chatId)
   members = (chatId: string) => membersOf(this.service, chatId)
   messages = (chatId: string) => readMessages(this.service, chatId)
 }
 
 function serviceOf(
-  { db, router }: TestClient,
-  keys: ClientKeys,
-  ports: Partial<ChatPorts>,
+  { db, router, storage, ports }: Page,
+  store: KeyStore,
+  avatar: AvatarRow,
 ): ChatService {
-  const outbox = new Outbox()
+  const outbox = new Outbox(() => storage)
   onTestFinished(() => outbox.stop())
   fillDatabasePorts(db, { mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) })
   return new ChatService({
     db,
     adapter: new WebSocketAdapter(router),
     state: createChatState(),
-    keys,
-    ports: testPorts(ports),
+    keys: createClientKeys(db, store),
+    ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) }, ...ports }),
     outbox,
   })
 }

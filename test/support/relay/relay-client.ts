@@ -8,6 +8,7 @@ import { PoolRouter } from '@/relay/router'
 import type { PoolRouterConfig } from '@/relay/router-state'
 import { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
+import { PageFuse } from '../page-fuse'
 
 /** Starts a relay that is stopped when the test ends. */
 export async function testRelay(options?: RelayOptions): Promise<Relay> {
@@ -21,6 +22,7 @@ export interface TestClient {
   db: ChatDatabase
   /** Every envelope that the router delivered to its listeners. */
   heard: TransportEnvelope[]
+  fuse: PageFuse
 }
 
 export function silenceLog(): void {
@@ -43,6 +45,7 @@ export function testClient(
     { reconnectDelay: 20, ackTimeout: 600_000, headStart: 600_000, ...config },
     { db, ports: relayPorts.create(ports) },
   )
+  const fuse = new PageFuse(db, router.halt)
   const heard: TransportEnvelope[] = []
   router.onV3Envelope((envelope) => heard.push(envelope))
   onTestFinished(async () => {
@@ -51,7 +54,7 @@ export function testClient(
     else await db.delete()
     vi.restoreAllMocks()
   })
-  return { router, db, heard }
+  return { router, db, heard, fuse }
 }
 
 /** Returns a relay URL that identifies the connecting client by name. */
