@@ -33,7 +33,7 @@ export function applyMessage(
   if (isMembershipMessage(message)) return applyMembership(context, message, row, arrival)
   return isEditOrDeletion(message)
     ? applyEditOrDeletion(context, message, row)
-    : applyNewMessage(context, message, row, arrival)
+    : applyNewMessages(context, [{ message, logged: row }], arrival)
 }
 
 /**
@@ -55,14 +55,19 @@ export async function settleEvent(
 export const isEditOrDeletion = ({ type }: MessageView): boolean =>
   type === 'message_edit' || type === 'message_delete'
 
-async function applyNewMessage(
+/** A message and its row in the event log. */
+export interface LoggedMessage {
+  message: MessageView
+  logged: RawEventRow
+}
+
+export async function applyNewMessages(
   context: ChatContext,
-  message: MessageView,
-  row: RawEventRow,
+  entries: readonly LoggedMessage[],
   arrival: Arrival,
 ): Promise<ApplyOutcome> {
-  const shown = await saveAndShow(context, message, row)
-  if (shown && !shown.isDeleted && arrival === 'live') await markUnreadAndNotify(context, shown)
+  for (const shown of await saveAndShow(context, entries))
+    if (!shown.isDeleted && arrival === 'live') await markUnreadAndNotify(context, shown)
   return 'applied'
 }
 
@@ -75,7 +80,7 @@ async function applyEditOrDeletion(
   message: MessageView,
   row: RawEventRow,
 ): Promise<ApplyOutcome> {
-  const stored = await save(context, message, row)
+  const [stored] = await save(context, [{ message, logged: row }])
   const list = context.state.messageListRegistry.get(message.chatId)
   if (!stored || !list?.has(stored.id)) return 'applied'
   const { id, content, format, undecrypted, isEdited, editCount, lastEditedAt } = stored
@@ -86,26 +91,25 @@ async function applyEditOrDeletion(
 }
 
 /**
- * Saves a message and returns its stored row, which may differ if an edit or deletion arrived
- * first.
+ * Saves messages of one chat and returns their stored rows, which may differ if an edit or deletion
+ * arrived first.
  */
 async function save(
   { db }: ChatContext,
-  message: MessageView,
-  logged: RawEventRow,
-): Promise<MessageView | undefined> {
-  const rows = await withStorageFullWarning(() => db.saveMessage(message, { logged }))
-  return rows.find(({ chatId }) => chatId === message.chatId)
+  entries: readonly LoggedMessage[],
+): Promise<MessageView[]> {
+  const rows = await withStorageFullWarning(() => db.persistMessages(entries))
+  // A row of another chat comes back if a message reused its id.
+  return rows.filter(({ chatId }) => chatId === entries[0]?.message.chatId)
 }
 
 async function saveAndShow(
   context: ChatContext,
-  message: MessageView,
-  logged: RawEventRow,
-): Promise<MessageView | undefined> {
-  const row = await save(context, message, logged)
-  if (row) insertMaterializedToCache(context, row)
-  return row
+  entries: readonly LoggedMessage[],
+): Promise<MessageView[]> {
+  const rows = await save(context, entries)
+  for (const row of rows) insertMaterializedToCache(context, row)
+  return rows
 }
 
 export function insertMaterializedToCache({ state }: ChatContext, row: MessageView): void {
@@ -132,10 +136,12 @@ async function markUnreadAndNotify(context: ChatContext, message: MessageView): 
 export async function reconcileKnownMessage(
   context: ChatContext,
   { id, chatId }: MessageView,
+  readStored: () => Promise<MessageView | undefined> | MessageView | undefined = () =>
+    context.db.messagesView.get(id),
 ): Promise<boolean> {
-  const { db, state, quarantine } = context
+  const { state, quarantine } = context
   const listed = state.messageListRegistry.get(chatId)?.get(id)
-  const known = listed ?? (await db.messagesView.get(id))
+  const known = listed ?? (await readStored())
   // A message of another chat must not count as sent because somebody used its id here.
   if (known?.chatId !== chatId) return false
   if (!listed) insertMaterializedToCache(context, known)
@@ -158,7 +164,7 @@ async function applyMembership(
   if (!verdict.accepted) return settleEvent(context, id, verdict)
   const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
   if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
-  await saveAndShow(context, message, row)
+  await saveAndShow(context, [{ message, logged: row }])
   state.membershipPeriods.invalidate(chatId)
   return 'applied'
 }

@@ -4,8 +4,12 @@ import { readMessages } from '@test/support/chat/joining'
 import { Writer } from '@test/support/chat/writer'
 import { buildLeaveEnvelope, buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
+import type { TransportEnvelope } from '@/protocol/types'
 import { clearStorageFull, storageFull } from '@/storage/cleanup/quota'
 import { showNotificationForMessage } from '../signals/notices'
+import type { VerifiedEvent } from './apply'
+import { decodeTransport } from './decode'
+import { LIVE_BATCH_SIZE, queueLiveEvent } from './live-queue'
 import { until } from '@test/support/until'
 
 vi.mock(import('../rotation/epochs'), async (original) => ({
@@ -122,7 +126,7 @@ describe('received messages', () => {
     await anna.service.sendMessage('one', chatId)
     await anna.service.sendMessage('two', chatId)
     const full = Object.assign(new Error('Aborted'), { inner: { name: 'QuotaExceededError' } })
-    vi.spyOn(boris.db, 'saveMessage').mockRejectedValueOnce(full)
+    vi.spyOn(boris.db, 'persistMessages').mockRejectedValueOnce(full)
     const [one, two] = anna.relay.sent.splice(0)
     await boris.service.ingestTransport(one!, 'live')
     expect(storageFull.value).toMatchObject({ site: 'incoming-log' })
@@ -131,6 +135,59 @@ describe('received messages', () => {
     clearStorageFull('incoming-log')
     await boris.service.ingestTransport(one!, 'live')
     expect(await textsAt(boris)).toEqual(['one', 'two'])
+  })
+})
+
+describe('a burst of received messages', () => {
+  const send = async (...texts: string[]) => {
+    const ids: string[] = []
+    for (const text of texts) ids.push(await anna.service.sendMessage(text, chatId))
+    return ids
+  }
+
+  /** Queues envelopes while the chat's lock is held, then lets them through. */
+  async function burst(envelopes: TransportEnvelope[]) {
+    const events: VerifiedEvent[] = []
+    for (const envelope of envelopes)
+      events.push((await decodeTransport(boris.service, envelope, 'live'))!)
+    const release = await boris.service.locks.lockChat(chatId)
+    const applied = Promise.allSettled(events.map((each) => queueLiveEvent(boris.service, each)))
+    release()
+    return (await applied).map(({ status }) => status)
+  }
+
+  const notified = () => vi.mocked(showNotificationForMessage).mock.calls.map(([, { id }]) => id)
+
+  it('is written in batches of limited size, in order of arrival, each ending at any other event', async () => {
+    const numbers = Array.from({ length: LIVE_BATCH_SIZE + 2 }, (_, at) => `${at}`)
+    const before = await send(...numbers)
+    await anna.service.deleteMessage(before[0]!)
+    const after = await send('after', 'last')
+    const sent = anna.relay.sent.splice(0)
+    const write = vi.spyOn(boris.db, 'persistMessages')
+    await burst([...sent, sent.at(-1)!])
+
+    expect(write.mock.calls.map(([entries]) => entries.length)).toEqual([LIVE_BATCH_SIZE, 2, 1, 2])
+    expect(notified()).toEqual([...before, ...after])
+    expect(listedAt(boris)).toEqual([...numbers.slice(1), 'after', 'last'])
+    const logged = await boris.db.rawEvents.bulkGet(sent.map(({ id }) => id))
+    expect(logged.filter((row) => row?.materialized)).toHaveLength(sent.length)
+
+    await burst(sent.slice(-2))
+    expect(notified()).toEqual([...before, ...after])
+  })
+
+  it('loses only the message that cannot be written when its batch fails', async () => {
+    const [one, bad, three] = await send('one', 'bad', 'three')
+    const persistMessages = boris.db.persistMessages.bind(boris.db)
+    vi.spyOn(boris.db, 'persistMessages').mockImplementation(async (entries) => {
+      if (entries.some(({ message }) => message.id === bad)) throw new Error('Not writable')
+      return persistMessages(entries)
+    })
+    expect(await burst(anna.relay.sent.splice(0))).toEqual(['fulfilled', 'rejected', 'fulfilled'])
+    expect(await textsAt(boris)).toEqual(['one', 'three'])
+    expect(notified()).toEqual([one, three])
+    expect(await boris.db.rawEvents.get(bad!)).toBeUndefined()
   })
 })
 

@@ -15,9 +15,11 @@ import { refusedSignal } from '../signals/promise-verdicts'
 import { afterEventLogged, logLiveEvent, toReceivedEventRow } from './event-log'
 import {
   applyMessage,
+  applyNewMessages,
   handleMembershipChange,
   isMembershipMessage,
   type ApplyOutcome,
+  type LoggedMessage,
   reconcileKnownMessage,
   settleEvent,
 } from './apply-message'
@@ -56,6 +58,28 @@ export async function applyLiveLogged(
   if (outcome === 'waiting') context.seatWaits.noteLogWaiting(chatId)
   if (outcome === 'applied' && affectsMembership(metadata))
     await handleMembershipChange(context, chatId)
+}
+
+/**
+ * Logs and applies new messages of one chat in a single transaction. The caller must hold the chat's
+ * lock.
+ */
+export async function applyLiveMessages(
+  context: ChatContext,
+  events: readonly VerifiedEvent[],
+): Promise<void> {
+  const stored = await context.db.messagesView.bulkGet(events.map(({ transport }) => transport.id))
+  const entries = new Map<string, LoggedMessage>()
+  for (const [at, event] of events.entries()) {
+    const message = toTimelineMessage(event)
+    if (!message) throw new Error(`Event ${event.transport.id} is not a message`)
+    if (entries.has(message.id)) continue
+    if (await reconcileKnownMessage(context, message, () => stored[at])) continue
+    const logged = toReceivedEventRow(event.transport, event.metadata)
+    entries.set(message.id, { message, logged })
+  }
+  await applyNewMessages(context, [...entries.values()], 'live')
+  for (const { logged } of entries.values()) await afterEventLogged(context, logged)
 }
 
 /** Applies a logged event and marks it as materialized, unless it has to be retried later. */

@@ -8,8 +8,8 @@ import {
 import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
-import { applyLiveLogged } from './apply'
 import { handleEphemeralEvent } from './ephemeral'
+import { queueLiveEvent } from './live-queue'
 import type { Arrival } from './outcomes'
 
 /**
@@ -22,12 +22,10 @@ export async function routeVerifiedEvent(
   content: EventContent | null,
   arrival: Arrival,
 ): Promise<'intake' | 'unlogged'> {
-  const { id, c: chatId } = transport
+  const { id } = transport
   if (isLoggedType(metadata.T)) {
     notifyCalls(context, transport, mergeEnvelope(metadata, content), arrival)
-    await context.locks.withLiveChatLock(chatId, () =>
-      applyLiveLogged(context, transport, metadata, content),
-    )
+    await queueLiveEvent(context, { transport, metadata, content })
     return 'intake'
   }
   if (context.quarantine.has(id)) await context.quarantine.release(id)

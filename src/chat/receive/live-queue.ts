@@ -1,0 +1,68 @@
+import { isMessageEnvelope } from '@/protocol/codes'
+import type { ChatContext } from '../chat-context'
+import { applyLiveLogged, applyLiveMessages, type VerifiedEvent } from './apply'
+
+/** The maximum number of live messages that are written in one transaction. */
+export const LIVE_BATCH_SIZE = 100
+
+/** The errors of the messages that could not be applied. */
+type Failures = Map<VerifiedEvent, unknown>
+
+/** Consecutive messages of one chat that share a turn at its lock. */
+interface Batch {
+  events: VerifiedEvent[]
+  applied: Promise<Failures>
+}
+
+/** By chat, the batch that is still waiting for the lock and that further messages may join. */
+const openBatches = new WeakMap<ChatContext, Map<string, Batch>>()
+
+/**
+ * Logs and applies a verified event under its chat's lock, in order of arrival. Messages that pile
+ * up while the lock is held are written together, because every commit wakes all views of the chat.
+ * There is no timer, so a lone message is not delayed.
+ */
+export async function queueLiveEvent(context: ChatContext, event: VerifiedEvent): Promise<void> {
+  const { c: chatId } = event.transport
+  const open = openBatches.get(context) ?? new Map<string, Batch>()
+  openBatches.set(context, open)
+  if (!isMessageEnvelope(event.metadata)) {
+    // Later messages must not overtake this event.
+    open.delete(chatId)
+    return context.locks.withLiveChatLock(chatId, () => applySingly(context, event))
+  }
+  const batch = open.get(chatId) ?? openBatch(context, chatId, open)
+  if (batch.events.push(event) === LIVE_BATCH_SIZE) open.delete(chatId)
+  const failures = await batch.applied
+  if (failures.has(event)) throw failures.get(event)
+}
+
+function openBatch(context: ChatContext, chatId: string, open: Map<string, Batch>): Batch {
+  const events: VerifiedEvent[] = []
+  const applied = context.locks.withLiveChatLock(chatId, () => {
+    if (open.get(chatId)?.events === events) open.delete(chatId)
+    return applyBatch(context, events)
+  })
+  const batch = { events, applied }
+  open.set(chatId, batch)
+  return batch
+}
+
+/** Falls back to one write per message, so that one bad message does not take the others with it. */
+async function applyBatch(context: ChatContext, events: VerifiedEvent[]): Promise<Failures> {
+  const failures: Failures = new Map()
+  if (events.length > 1) {
+    try {
+      await applyLiveMessages(context, events)
+      return failures
+    } catch (error) {
+      console.warn(`[ChatService] ${events.length} messages are retried one by one:`, error)
+    }
+  }
+  for (const event of events)
+    await applySingly(context, event).catch((error: unknown) => failures.set(event, error))
+  return failures
+}
+
+const applySingly = (context: ChatContext, { transport, metadata, content }: VerifiedEvent) =>
+  applyLiveLogged(context, transport, metadata, content)
