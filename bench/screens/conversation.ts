@@ -174,7 +174,7 @@ export default bench({
   measures: [
     {
       name: 'opening a chat of 50,000 messages until its newest rows are rendered',
-      atMost: 8,
+      atMost: 3,
       bare: () => bareReading(drawNewest),
       ours: () => pressOn(BIG),
     },
@@ -186,7 +186,7 @@ export default bench({
     },
     {
       name: 'jump to its middle, and back to the newest',
-      atMost: 8,
+      atMost: 3,
       bare: () =>
         bareReading(async () => {
           await drawNewest()
