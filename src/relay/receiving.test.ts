@@ -94,17 +94,17 @@ test('emits each envelope once, even if it is repeated or arrives on several con
   expect(last).toEqual(envelopes.map(({ id }) => id))
 })
 
-test('ignores our own sync frames when the relay echoes them', async () => {
+test('ignores our own sync frames and file chunks when the relay echoes them', async () => {
   const relay = await testRelay()
   const { router, heard } = await connectedClient(relay, 'anna')
   router.subscribe(CHAT)
   await relay.seen({ type: 'subscribed' })
-  const frames = (['a', 'q', 'r', undefined] as const).map((cl) =>
+  const frames = (['a', 'q', 'r', 'b', undefined] as const).map((cl) =>
     testEnvelope(CHAT, cl ? { cl } : {}),
   )
   for (const frame of frames) router.sendTransportEnvelope(frame)
   for (const { id } of frames) await relay.seen({ client: 'anna', dir: 'out', id })
-  await expect.poll(() => heard).toEqual([frames[3]])
+  await expect.poll(() => heard).toEqual([frames[4]])
 })
 
 test('reports evicted envelopes once, with the affected chats', async () => {

@@ -1,4 +1,4 @@
-import { frameClass, isSyncFrameClass } from '@/protocol/events/envelope'
+import { frameClass } from '@/protocol/events/envelope'
 import type { TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { isEnvelope, readRelayMessage, type EvictedPayload, type ServerFrames } from './frames'
@@ -71,11 +71,11 @@ export class RelayReceiver {
   }
 
   /**
-   * Marks an outgoing sync frame as seen, so that the relay's echo, which may be large, is dropped
-   * without decrypting.
+   * Marks an outgoing sync frame or file chunk as seen, so that the relay's echo, which may be large,
+   * is dropped without decrypting.
    */
   noteSent(envelope: TransportEnvelope): void {
-    if (isSyncFrameClass(frameClass(envelope))) this.#isNew(envelope.id, Date.now())
+    if (frameClass(envelope)) this.#isNew(envelope.id, Date.now())
   }
 
   recordBacklog(connection: RelayConnection, q = 0): void {
