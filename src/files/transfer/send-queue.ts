@@ -1,0 +1,67 @@
+/** A sent chunk is queued again when this many later beacons have dealt it to us. */
+const BLOB_RESEND_AFTER_REPEATS = 2
+
+/** What a requester's latest frame asks of this holder. */
+export interface Order {
+  /** The chunks that the requester lacks, the most urgent first. */
+  need: readonly string[]
+  /** The chunks that were dealt to us and that we hold. */
+  share: readonly string[]
+  /** The chunks that were dealt to other holders. */
+  elsewhere: ReadonlySet<string>
+}
+
+/** The chunks that a holder owes one requester, and those that may still be on their way. */
+export class SendQueue {
+  #queue: string[] = []
+  /** How often each sent chunk has been dealt to us again, in the order they were sent. */
+  readonly #sent = new Map<string, number>()
+
+  get size(): number {
+    return this.#queue.length
+  }
+
+  get claim(): string[] {
+    return [...this.#queue, ...this.#sent.keys()]
+  }
+
+  /** Takes the next chunk, which counts as sent from now on. */
+  take(): string | undefined {
+    const hash = this.#queue.shift()
+    if (hash) this.#sent.set(hash, 0)
+    return hash
+  }
+
+  /** Drops a chunk that was taken but could not be sent. */
+  forget(hash: string): void {
+    this.#sent.delete(hash)
+  }
+
+  update({ need, share, elsewhere }: Order): void {
+    const lost = this.#takeLost(new Set(need), elsewhere)
+    const queued = new Set(this.#queue.filter((hash) => !elsewhere.has(hash)))
+    for (const hash of share) if (this.#isDue(hash)) queued.add(hash)
+    const inOrder = need.filter((hash) => queued.has(hash))
+    this.#queue = [...new Set([...lost, ...inOrder])]
+  }
+
+  /** Chunks travel in order, so one that is still needed after a later one has arrived is lost. */
+  #takeLost(needed: ReadonlySet<string>, elsewhere: ReadonlySet<string>): string[] {
+    const sent = [...this.#sent.keys()]
+    const lastArrived = sent.findLastIndex((hash) => !needed.has(hash))
+    const settled = sent.slice(0, lastArrived + 1)
+    for (const hash of [...settled, ...elsewhere]) this.#sent.delete(hash)
+    return settled.filter((hash) => needed.has(hash) && !elsewhere.has(hash))
+  }
+
+  /** Whether a chunk of our share should be queued. The first repeat may have crossed it in flight. */
+  #isDue(hash: string): boolean {
+    const repeats = this.#sent.get(hash)
+    if (repeats !== undefined && repeats + 1 < BLOB_RESEND_AFTER_REPEATS) {
+      this.#sent.set(hash, repeats + 1)
+      return false
+    }
+    this.#sent.delete(hash)
+    return true
+  }
+}
