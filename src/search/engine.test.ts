@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
@@ -93,13 +94,13 @@ test('weights a phrase three times as much as a word when sorting by relevance',
 })
 
 test('finds a message by the names and tags of its attached files', async () => {
-  const song: FileMetadataRow = {
+  const song: FileMetadataRow = fileRow({
     id: 'song',
     chatId: TEA,
     createdAt: new Date(0),
     name: 'track01.mp3',
     info: [{ t: 'id3', v: { TIT2: 'Evening Bells' } }],
-  }
+  })
   await db.fileMetadata.put(song)
   const words = Array.from({ length: 600 }, (_, at) => `w${at}`).join(' ')
   await fill({

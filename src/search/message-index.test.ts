@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { MessageSearchIndex } from './message-index'
@@ -125,7 +126,7 @@ test('preserves edits, deletions and inserts made during a rebuild', async () =>
 })
 
 test('backfills search terms for older files only once', async () => {
-  const file = (id: string, name: string) => ({ id, chatId: CHAT, createdAt: new Date(0), name })
+  const file = (id: string, name: string) => fileRow({ id, chatId: CHAT, name })
   await db.fileMetadata.bulkPut([file('a', 'Song.mp3'), file('b', 'Photo.jpg')])
   await db.fileMetadata.where('id').equals('a').modify({ terms: undefined })
   expect((await db.fileMetadata.get('a'))?.terms).toBeUndefined()

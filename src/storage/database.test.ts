@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import { ChatDatabase, db } from './database'
 
 it('names the database of the page "ChatDB"', () => {
@@ -17,7 +18,9 @@ it("uses the ports passed to its constructor instead of the page's", async () =>
 
   for (const client of [anna, boris]) {
     await client.fileChunks.put('h1', new Uint8Array(1))
-    await client.fileMetadata.add({ id: 'f1', chatId: 'c1', createdAt: new Date(), chunks: ['h1'] })
+    await client.fileMetadata.add(
+      fileRow({ id: 'f1', chatId: 'c1', createdAt: new Date(), chunks: ['h1'] }),
+    )
     await client.retireChatData('c1')
   }
   expect(erased).toHaveBeenCalledExactlyOnceWith(['h1'])

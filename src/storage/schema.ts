@@ -378,37 +378,61 @@ export interface SuspiciousEventRow {
   lastRevalidatedAt?: Date
 }
 
+/** A file known in a chat, and the state of its download. */
 export interface FileMetadataRow {
   id: string
   chatId: string
-  senderDid?: string
-  createdAt: Date
-  name?: string
-  mime?: string
-  size?: number
-  duration?: number
-  /** Hashes of the file's chunks. */
-  chunks?: string[]
-  info?: InfoBlock[]
-  waveform?: number[]
-  /** For a file that is part of another one (see `partOf`), the purpose it serves there. */
-  role?: string
-  partOf?: string
-  coverFileId?: string
+  /** Who announced the file. In a tombstone (see `pendingDelete`), who deleted it. */
+  senderDid: string
+  name: string
+  mime: string
+  /** In bytes, unencrypted. */
+  size: number
+  /** Hashes of the encrypted chunks, in file order. */
+  chunks: string[]
+  chunkSize: number
+  /** The file key, base64. Empty if the file has no body and cannot be downloaded. */
+  ek: string
+  iv: string
+  /** Root hash of the unencrypted file. */
+  hash: string
+  /** A small JPEG, base64. */
+  thumb?: string
   width?: number
   height?: number
-  hash?: string
-  isDeleted?: boolean
-  terms?: string[]
-  downloadStatus?: 'none' | 'partial' | 'complete'
-  downloadedChunks?: number
+  /** In seconds. */
+  duration?: number
+  waveform?: number[]
+  info?: InfoBlock[] | undefined
+  /** The event that last changed each kind of info block, so that an older one cannot undo it. */
+  infoVersions?: { kind: string; ts: number; eventId: string }[]
+  /** For a cover, a part or an avatar picture, the purpose it serves. */
+  role?: string
+  /** The file that this cover or part belongs to. */
+  partOf?: string
+  coverFileId?: string
+  /** When the row was written on this device. */
+  createdAt: Date
+  /** When the sender announced the file. Only on received rows. */
+  announcedAtMs?: number
+  /** Id of the announcing envelope. Empty on rows that this device wrote for its own files. */
+  eventId: string
+  downloadStatus: 'none' | 'partial' | 'complete'
+  downloadedChunks: number
   /** Set while a download is in progress. */
-  downloadActive?: true
-  downloadError?: string
+  downloadActive?: true | undefined
+  downloadError?: string | undefined
   /** Why the last download stalled. */
-  downloadStalled?: string
-  [field: string]: unknown
+  downloadStalled?: DownloadStallReason | undefined
+  /** When a download was last cancelled (ms). Other tabs end the downloads they began before. */
+  downloadCancelledAt?: number
+  isDeleted: boolean
+  /** Marks a tombstone: the deletion has arrived, but the announcement has not. */
+  pendingDelete?: true | undefined
+  terms?: string[] | undefined
 }
+
+export type DownloadStallReason = 'waiting-sender' | 'waiting-holder' | 'idle-holder' | 'no-answer'
 
 export interface PoolSettingsRow {
   /** The pool's id. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { fileRow } from '../support/files/file-row'
 import type { MessageView } from '@/protocol/types'
 import { snippetParts } from '@/search/match'
 import { db } from '@/storage/database'
@@ -59,13 +60,15 @@ test('indexes new messages live, and on reload those written while no index was 
   first.close()
 
   // No search index runs in this window.
-  await db.fileMetadata.put({
-    id: 'song',
-    chatId: CHAT,
-    createdAt: new Date(),
-    name: 'track01.mp3',
-    info: [{ t: 'id3', v: { TIT2: 'Evening Bells' } }],
-  })
+  await db.fileMetadata.put(
+    fileRow({
+      id: 'song',
+      chatId: CHAT,
+      createdAt: new Date(),
+      name: 'track01.mp3',
+      info: [{ t: 'id3', v: { TIT2: 'Evening Bells' } }],
+    }),
+  )
   const song = message('b', '😀 Listen', { type: 'file', fileRefs: ['song'] })
   await db.persistMessages([{ message: song }])
 

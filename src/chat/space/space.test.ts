@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import { ChatDatabase } from '@/storage/database'
 import type { ChunkFact, ChunkStore } from '@/storage/chunk-store'
 import type { RetentionRule } from '@/storage/schema'
@@ -108,12 +109,11 @@ async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?
       ...(retention && { retention }),
     })
   await Promise.all([addChat('group'), addChat('direct'), addChat('album', { forever: true })])
-  const file = { createdAt: new Date(0) }
   await db.fileMetadata.bulkAdd([
-    { ...file, id: 'f1', chatId: 'group', chunks: ['a', 'b'] },
-    { ...file, id: 'f2', chatId: 'album', chunks: ['b'] },
-    { ...file, id: 'f3', chatId: 'direct', chunks: ['c'] },
-    { ...file, id: 'f4', chatId: 'direct', chunks: ['c'] },
+    fileRow({ id: 'f1', chatId: 'group', chunks: ['a', 'b'] }),
+    fileRow({ id: 'f2', chatId: 'album', chunks: ['b'] }),
+    fileRow({ id: 'f3', chatId: 'direct', chunks: ['c'] }),
+    fileRow({ id: 'f4', chatId: 'direct', chunks: ['c'] }),
   ])
   const members: Record<string, number> = { group: 9, direct: 2, album: 3 }
   const space = new ChatSpace({ db, membersOf: (chat) => members[chat] ?? 0, ...deps })

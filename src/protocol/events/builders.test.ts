@@ -108,7 +108,7 @@ test('a message event omits empty lists, and a quote that has no reply target', 
   })
 })
 
-test('omits false flags but keeps an explicitly empty picture or info list', () => {
+test('omits false flags but keeps an explicitly empty picture or info block', () => {
   expect(buildCallJoinEnvelope(ANNA, 'c', 5, { hold: false, mute: true })).toEqual({
     T: 'CJ',
     S: ANNA,
@@ -123,5 +123,7 @@ test('omits false flags but keeps an explicitly empty picture or info list', () 
     cat: expect.any(Number),
     ca: '',
   })
-  expect(buildFileInfoEnvelope(ANNA, 'f', [{ t: 'user', v: {} }]).info).toEqual([])
+  expect(buildFileInfoEnvelope(ANNA, 'f', [{ t: 'user', v: {} }]).info).toEqual([
+    { t: 'user', v: {} },
+  ])
 })

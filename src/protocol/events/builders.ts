@@ -1,7 +1,7 @@
 import { omitNullish } from '@/base/values'
 import { GENESIS_BINDING_VERSION, isDeclaringChatMetadata, safeQuote } from '../codes'
 import { getRandomValues, uint8ArrayToBase64 } from '../encoding'
-import { clampFileInfo } from './file-info'
+import { clampFileInfoChanges } from './file-info'
 import { parseGenesisClass } from '../trust/rules'
 import type {
   ChatType,
@@ -255,7 +255,7 @@ export const buildFileAddedEnvelope = (did: string, file: FileDescriptor) =>
   event('FA', did, { f: file, fid: file.id, fch: file.chunks })
 
 export const buildFileInfoEnvelope = (did: string, fileId: string, info: readonly InfoBlock[]) =>
-  event('FI', did, { t: fileId, info: clampFileInfo(info) ?? [] })
+  event('FI', did, { t: fileId, info: clampFileInfoChanges(info) })
 
 export const buildFileDeletedEnvelope = (did: string, fileId: string) =>
   event('FD', did, { t: fileId })

@@ -9,7 +9,9 @@ export const FILE_INFO_MAX_VALUE_BYTES = 8_192
 export const FULL_INFO_SOURCE = 'full'
 export const FULL_INFO_REF_KIND = 'info'
 export const RECORDING_INFO_SOURCE = 'rec'
-const USER_INFO_SOURCE = 'user'
+export const USER_INFO_SOURCE = 'user'
+/** Source tag of the block that links a file to its parts, such as subtitles. */
+export const PARTS_INFO_SOURCE = 'chat'
 
 type Blocks = readonly InfoBlock[] | null | undefined
 type InfoValue = [name: string, value: string | number]
@@ -66,6 +68,33 @@ function blockOf(t: string, values: InfoValue[], references: InfoReference[]): I
   if (!values.length && !references.length) return []
   return [{ t, v: Object.fromEntries(values), ...(references.length && { r: references }) }]
 }
+
+const isEmptyBlock = ({ v, r }: InfoBlock): boolean => !Object.keys(v).length && !r?.length
+
+/** Replaces the blocks of the incoming kinds. An empty incoming block removes its kind. */
+export function mergeInfoBlocks(
+  current: Blocks,
+  incoming: readonly InfoBlock[],
+): InfoBlock[] | undefined {
+  const replaced = new Set(incoming.map(({ t }) => t))
+  return clampFileInfo([...(current ?? []).filter(({ t }) => !replaced.has(t)), ...incoming])
+}
+
+/** Like `clampFileInfo`, but keeps the empty blocks, which remove their kind from a file. */
+export const clampFileInfoChanges = (blocks: readonly InfoBlock[]): InfoBlock[] => [
+  ...(clampFileInfo(blocks) ?? []),
+  ...blocks.filter(isEmptyBlock).map(({ t }) => ({ t, v: {} })),
+]
+
+export const partLinksOf = (blocks: Blocks): InfoReference[] => [
+  ...(blocks?.find(({ t }) => t === PARTS_INFO_SOURCE)?.r ?? []),
+]
+
+/** Appends a link, replacing an earlier one of the same kind to the same file. */
+export const withPartLink = (
+  links: readonly InfoReference[],
+  link: InfoReference,
+): InfoReference[] => [...links.filter(({ k, id }) => k !== link.k || id !== link.id), link]
 
 /** Returns how many values and references `clampFileInfo` would drop. */
 export const fileInfoDroppedCount = (blocks: Blocks): number =>
@@ -146,6 +175,16 @@ export function parseFullFileInfo(text: string): InfoBlock[] | undefined {
 /** Validates an untrusted info list, dropping anything malformed. */
 export const readFileInfo = (value: unknown): InfoBlock[] | undefined =>
   Array.isArray(value) ? undefinedIfEmpty(value.flatMap(readBlock)) : undefined
+
+/** Like `readFileInfo`, but keeps the blocks that were sent empty to remove their kind. */
+export const readFileInfoChanges = (value: unknown): InfoBlock[] =>
+  Array.isArray(value) ? value.flatMap((block) => readRemoval(block) ?? readBlock(block)) : []
+
+function readRemoval(value: unknown): InfoBlock | undefined {
+  if (!isRecord(value) || !isNonEmptyString(value.t) || !isRecord(value.v)) return undefined
+  const hasReferences = Array.isArray(value.r) && value.r.length > 0
+  return hasReferences || Object.keys(value.v).length ? undefined : { t: value.t, v: {} }
+}
 
 function readBlock(value: unknown): InfoBlock[] {
   if (!isRecord(value) || !isNonEmptyString(value.t)) return []

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import { computeChunkId } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
 import {
@@ -101,8 +102,13 @@ async function fillChat(chatId: string): Promise<void> {
     await saveChunkConfirmation(db, each.id, confirmation)
   }
   await db.fileMetadata.bulkPut([
-    { id: `${chatId}-file`, chatId, createdAt: day(0), chunks: ['shared', `only-${chatId}`] },
-    { id: `${chatId}-new`, chatId, createdAt: day(2), chunks: [`new-${chatId}`] },
+    fileRow({
+      id: `${chatId}-file`,
+      chatId,
+      createdAt: day(0),
+      chunks: ['shared', `only-${chatId}`],
+    }),
+    fileRow({ id: `${chatId}-new`, chatId, createdAt: day(2), chunks: [`new-${chatId}`] }),
   ])
 
   const seen = { chatId, messageId: `${chatId}-0`, senderDid: 'did:anna', senderName: 'Anna' }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import type { MessageView } from '@/protocol/types'
 import {
   dropFeedChanges,
@@ -6,7 +7,7 @@ import {
   subscribeFeedChanges,
   takeFeedChanges,
 } from './search-feed'
-import type { FileMetadataRow, RawEventRow } from '../schema'
+import type { RawEventRow } from '../schema'
 import { ChatTables } from './tables'
 
 const CHAT = 'dev:general:1'
@@ -77,7 +78,7 @@ test('a row with no valid time keeps its position, or falls back to the current 
 })
 
 test("derives a file's search terms from its name, title and artist", async () => {
-  const file = { id: 'f', chatId: CHAT, createdAt: new Date(0) } satisfies FileMetadataRow
+  const file = fileRow({ id: 'f', chatId: CHAT, createdAt: new Date(0) })
   const info = [{ t: 'id3', v: { TIT2: 'Moon River', TPE1: 'Anna' } }]
   await db.fileMetadata.put({ ...file, name: 'track 01.mp3', info })
   expect(await db.fileMetadata.where('terms').equals('river').primaryKeys()).toEqual(['f'])

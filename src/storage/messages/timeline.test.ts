@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import { encodePayload } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import { storagePorts, fillDatabasePorts } from '../ports'
@@ -341,8 +342,15 @@ describe('the chat preview', () => {
   test('skips messages whose attachments were all deleted', async () => {
     const file = { chatId: CHAT, createdAt: new Date(START) }
     await db.fileMetadata.bulkPut([
-      { ...file, id: 'f1', isDeleted: true },
-      { ...file, id: 'f2', name: 'a.ogg', mime: 'audio/ogg', size: 9, waveform: [1, 2, 3] },
+      fileRow({ ...file, id: 'f1', isDeleted: true }),
+      fileRow({
+        ...file,
+        id: 'f2',
+        name: 'a.ogg',
+        mime: 'audio/ogg',
+        size: 9,
+        waveform: [1, 2, 3],
+      }),
     ])
     await persistMessages(db, [
       { message: message('kept', 1, { content: '', fileRefs: ['f2', 'f1'] }) },

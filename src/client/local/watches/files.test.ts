@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import { ChatDatabase } from '@/storage/database'
@@ -8,13 +9,8 @@ import { LocalClient } from '../local-client'
 
 const db = new ChatDatabase()
 
-const file = (id: string, more: Partial<FileMetadataRow> = {}): FileMetadataRow => ({
-  id,
-  chatId: 'c',
-  senderDid: 'anna',
-  createdAt: new Date(1),
-  ...more,
-})
+const file = (id: string, more: Partial<FileMetadataRow> = {}): FileMetadataRow =>
+  fileRow({ id, chatId: 'c', senderDid: 'anna', createdAt: new Date(1), ...more })
 
 function watch(includeParts: boolean, holding: Record<string, string> = {}) {
   const values: FileEntry[][] = []
