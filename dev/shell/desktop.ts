@@ -1,0 +1,77 @@
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ChunksBridge, FolderBridge, VaultBridge } from '@/files/shell/desktop'
+import { assembleTo } from './decrypt'
+import { ShellDisk } from './disk'
+import { createStorage } from './storage'
+import { startStream } from './stream'
+import type { HandOver, Shell } from './types'
+
+/** Starts a stand-in for the desktop shell. */
+export async function startDesktopShell() {
+  const disk = await ShellDisk.create()
+  const stream = await startStream(disk)
+  const chatOfChunk = new Map<string, string | undefined>()
+  const handOvers: HandOver[] = []
+
+  async function handOver(action: HandOver['action'], path: string): Promise<void> {
+    await stat(disk.checked(path))
+    handOvers.push({ action, path })
+  }
+
+  const chunks: ChunksBridge = {
+    has: async (hashes) => disk.heldChunks(hashes),
+    get: async (hash) =>
+      disk.heldChunks([hash]).length ? readFile(disk.path('chunks', hash)) : null,
+    async put(hash, bytes, chatId) {
+      await disk.putChunk(hash, bytes)
+      chatOfChunk.set(hash, chatId)
+    },
+    remove: (hashes) => disk.removeChunks(hashes),
+    list: () => disk.listChunks(),
+  }
+
+  const vault: VaultBridge = {
+    async write(fileId, name, bytes) {
+      const path = disk.path('copies', fileId, name)
+      await disk.write(path, bytes)
+      return path
+    },
+    async assemble(fileId, name, plan) {
+      const path = disk.path('copies', fileId, name)
+      await assembleTo(disk, path, plan)
+      return path
+    },
+    stat: (path) => disk.stat(path),
+    save: async (path, name) => ({
+      ...(await disk.saveToDownloads(path, name)),
+      locator: disk.path('downloads'),
+    }),
+    open: (path) => handOver('open', path),
+    reveal: (path) => handOver('reveal', path),
+    remove: (path) => disk.remove(path),
+    statSaved: async (name) => disk.stat(disk.path('downloads', name)),
+    openSaved: async (name) => handOver('open', disk.path('downloads', name)),
+    revealSaved: async (name) => handOver('reveal', disk.path('downloads', name)),
+  }
+
+  const folderSync: FolderBridge = {
+    async stat(folder, name) {
+      const path = disk.checked(join(folder, name))
+      const { size, mtimeMs } = await stat(path)
+      return { path, size, mtime: mtimeMs }
+    },
+    openFile: (folder, name) => handOver('open', join(folder, name)),
+    reveal: (folder, name) => handOver('reveal', join(folder, name)),
+  }
+
+  const storage = createStorage(disk, chatOfChunk)
+  return {
+    platform: 'desktop',
+    disk,
+    globals: { chunks, vault, folderSync, storage, stream: stream.bridge },
+    plugins: {},
+    handOvers,
+    close: () => Promise.all([stream.close(), disk.destroy()]),
+  } satisfies Shell
+}

@@ -1,0 +1,115 @@
+import type { BrowserContext } from 'playwright'
+import type { PlatformPosterFrame } from '@/files/shell/types'
+import type { Shell } from './types'
+
+type Group = 'globals' | 'plugins'
+type Method = (...args: unknown[]) => unknown
+/** Stands for a function argument, which cannot leave the page. */
+type CallbackRef = { shellCallback: number }
+
+interface PageSetup {
+  platform: Shell['platform']
+  filesUrl: string | undefined
+  pickedPaths: Record<string, string>
+  /** The method names of each global and each plugin. */
+  methods: Record<Group, [name: string, methods: string[]][]>
+}
+
+declare global {
+  var callShell: (group: Group, name: string, method: string, args: unknown[]) => Promise<unknown>
+  var shellCallbacks: Method[]
+}
+
+/**
+ * Makes every page that a browser context loads from now on run inside the shell. `pickedPaths` maps
+ * the names of picked files to the paths that the desktop shell reports for them.
+ */
+export async function installShell(
+  context: BrowserContext,
+  shell: Shell,
+  pickedPaths: Record<string, string> = {},
+): Promise<void> {
+  await context.exposeBinding(
+    'callShell',
+    ({ page }, group: Group, name: string, method: string, args: unknown[]) => {
+      const revive = (arg: unknown) =>
+        isCallbackRef(arg)
+          ? (...values: unknown[]) =>
+              page.evaluate((call) => shellCallbacks[call.shellCallback]!(...call.values), {
+                ...arg,
+                values,
+              })
+          : arg
+      return (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
+    },
+  )
+  const methodsOf = (group: Group): PageSetup['methods'][Group] =>
+    Object.entries(shell[group]).map(([name, bridge]) => [name, Object.keys(bridge)])
+  await context.addInitScript(setUpPage, {
+    platform: shell.platform,
+    filesUrl: shell.filesUrl,
+    pickedPaths,
+    methods: { globals: methodsOf('globals'), plugins: methodsOf('plugins') },
+  })
+}
+
+const isCallbackRef = (value: unknown): value is CallbackRef =>
+  typeof value === 'object' && value !== null && 'shellCallback' in value
+
+/** Runs in the page, so it can use nothing else from this module. */
+function setUpPage({ platform, filesUrl, pickedPaths, methods }: PageSetup): void {
+  globalThis.shellCallbacks = []
+  const toWire = (arg: unknown) =>
+    typeof arg === 'function' ? { shellCallback: shellCallbacks.push(arg as Method) - 1 } : arg
+
+  function proxies(group: Group): Record<string, object> {
+    const proxy = (name: string, method: string) => [
+      method,
+      (...args: unknown[]) => callShell(group, name, method, args.map(toWire)),
+    ]
+    return Object.fromEntries(
+      methods[group].map(([name, names]) => [
+        name,
+        Object.fromEntries(names.map((method) => proxy(name, method))),
+      ]),
+    )
+  }
+
+  /** A real shell has a decoder of its own. This one borrows the browser's. */
+  async function grabPoster(url: string): Promise<PlatformPosterFrame> {
+    const video = Object.assign(document.createElement('video'), { crossOrigin: '', src: url })
+    const isDecoded = await new Promise((done) => {
+      video.onloadedmetadata = () => (video.currentTime = video.duration / 10 || 0)
+      video.onseeked = () => done(video.videoWidth > 0)
+      video.onerror = () => done(false)
+    })
+    if (!isDecoded) return { ok: false, why: 'undecodable' }
+    const size = { width: video.videoWidth, height: video.videoHeight }
+    const canvas = Object.assign(document.createElement('canvas'), size)
+    canvas.getContext('2d')!.drawImage(video, 0, 0)
+    const jpeg = canvas.toDataURL('image/jpeg').split(',')[1]!
+    return { ok: true, jpeg, ...size, durationMs: Math.round(video.duration * 1000) }
+  }
+
+  const plugins = proxies('plugins')
+  Object.assign(globalThis, proxies('globals'), {
+    kivShell: {
+      platform,
+      plugin: (name: string) => plugins[name],
+      fileUrl: (path: string) => `${filesUrl}${encodeURIComponent(path)}`,
+    },
+  })
+  if (platform !== 'desktop')
+    plugins.KivVideo = { poster: ({ url }: { url: string }) => grabPoster(url) }
+  else
+    Object.assign(globalThis, {
+      kivFiles: { pathFor: ({ name }: File) => pickedPaths[name] },
+      kivVideo: {
+        available: true,
+        poster(file: Blob) {
+          const url = URL.createObjectURL(file)
+          return grabPoster(url).finally(() => URL.revokeObjectURL(url))
+        },
+      },
+    })
+}

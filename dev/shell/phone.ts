@@ -1,0 +1,62 @@
+import { readFile, stat } from 'node:fs/promises'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { BlobChunksPlugin, DeviceFilesPlugin } from '@/files/shell/phone'
+import { ShellDisk } from './disk'
+import { serve } from './serve'
+import type { HandOver, Shell } from './types'
+
+const MAX_WRITE_BYTES = 1024 * 1024
+
+/** Starts a stand-in for the Android shell. */
+export async function startPhoneShell() {
+  const disk = await ShellDisk.create()
+  const server = await serve(async (path, _, response) =>
+    response.end(await readFile(disk.checked(path))),
+  )
+  const handOvers: HandOver[] = []
+
+  async function handOver(action: HandOver['action'], path: string, mime: string): Promise<void> {
+    await stat(disk.checked(path))
+    handOvers.push({ action, path, mime })
+  }
+
+  const BlobChunks: BlobChunksPlugin = {
+    has: async ({ hashes }) => ({ present: disk.heldChunks(hashes) }),
+    get: async ({ hash }) =>
+      disk.heldChunks([hash]).length ? { path: disk.path('chunks', hash) } : {},
+    put: ({ hash, data }) => disk.putChunk(hash, Buffer.from(data, 'base64')),
+    remove: ({ hashes }) => disk.removeChunks(hashes),
+    list: () => disk.listChunks(),
+    facts: async () => ({ rows: await disk.chunkFacts() }),
+    space: async () => ({ free: disk.free }),
+  }
+
+  const staged = (name: string) => disk.path('copies', name)
+  const DeviceFiles: DeviceFilesPlugin = {
+    async writeChunk({ name, data, append }) {
+      const bytes = Buffer.from(data, 'base64')
+      if (bytes.length > MAX_WRITE_BYTES) throw new Error('Too much data for one write')
+      await disk.write(staged(name), bytes, append)
+    },
+    stat: async ({ name }) => (await disk.stat(staged(name))) ?? {},
+    shareFile: async ({ name, mime }) => handOver('share', staged(name), mime),
+    async saveToDownloads({ name, keep }) {
+      const saved = await disk.saveToDownloads(staged(name), name)
+      if (!keep) await disk.remove(staged(name))
+      return { ...saved, uri: pathToFileURL(saved.location).href }
+    },
+    discard: async ({ name }) => disk.remove(staged(name)),
+    statSaved: async ({ uri }) => (await disk.stat(fileURLToPath(uri))) ?? {},
+    openSaved: async ({ uri, mime }) => handOver('open', fileURLToPath(uri), mime),
+  }
+
+  return {
+    platform: 'android',
+    disk,
+    globals: {},
+    plugins: { BlobChunks, DeviceFiles },
+    filesUrl: server.url,
+    handOvers,
+    close: () => Promise.all([server.close(), disk.destroy()]),
+  } satisfies Shell
+}

@@ -1,0 +1,22 @@
+import type { ShellDisk } from './disk'
+
+/** A file that a shell has passed to the operating system. */
+export interface HandOver {
+  action: 'open' | 'reveal' | 'share'
+  path: string
+  mime?: string
+}
+
+/** A stand-in for a native shell. Its globals and plugins run in Node. */
+export interface Shell {
+  readonly platform: 'desktop' | 'android'
+  readonly disk: ShellDisk
+  readonly globals: Readonly<Record<string, object>>
+  readonly plugins: Readonly<Record<string, object>>
+  /** The prefix of the URLs at which the page can read the disk's files. */
+  readonly filesUrl?: string
+  /** What a real shell would have opened, revealed or shared so far. */
+  readonly handOvers: readonly HandOver[]
+  /** Stops the shell and deletes its disk. */
+  close(): Promise<unknown>
+}
