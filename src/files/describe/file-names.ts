@@ -1,0 +1,69 @@
+const EXTENSIONS_BY_MIME = {
+  'image/jpeg': ['jpg', 'jpeg'],
+  'image/png': ['png'],
+  'image/gif': ['gif'],
+  'image/webp': ['webp'],
+  'image/heic': ['heic'],
+  'image/heif': ['heif'],
+  'image/avif': ['avif'],
+  'image/bmp': ['bmp'],
+  'image/tiff': ['tiff', 'tif'],
+  'image/svg+xml': ['svg'],
+  'image/x-adobe-dng': ['dng'],
+  'video/mp4': ['mp4', 'm4v'],
+  'video/quicktime': ['mov'],
+  'video/webm': ['webm'],
+  'video/x-matroska': ['mkv'],
+  'video/x-msvideo': ['avi'],
+  'video/3gpp': ['3gp'],
+  'audio/mpeg': ['mp3'],
+  'audio/mp4': ['m4a'],
+  'audio/aac': ['aac'],
+  'audio/ogg': ['ogg', 'opus'],
+  'audio/wav': ['wav'],
+  'audio/flac': ['flac'],
+  'application/pdf': ['pdf'],
+  'text/plain': ['txt'],
+  'text/markdown': ['md'],
+  'text/csv': ['csv'],
+  'application/json': ['json'],
+  'application/xml': ['xml'],
+  'application/zip': ['zip'],
+  'application/gzip': ['gz'],
+  'application/vnd.android.package-archive': ['apk'],
+  'application/msword': ['doc'],
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document': ['docx'],
+  'application/vnd.ms-excel': ['xls'],
+  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet': ['xlsx'],
+  'application/vnd.ms-powerpoint': ['ppt'],
+  'application/vnd.openxmlformats-officedocument.presentationml.presentation': ['pptx'],
+}
+
+const MIME_BY_EXTENSION = new Map(
+  Object.entries(EXTENSIONS_BY_MIME).flatMap(([mime, extensions]) =>
+    extensions.map((extension) => [extension, mime]),
+  ),
+)
+
+/** The extensions of files that some operating system runs or installs when they are opened. */
+export const EXECUTABLE_EXTENSIONS: ReadonlySet<string> = new Set(
+  `exe com scr pif bat cmd msi msp mst cpl msc hta vbs vbe js jse wsf wsh ps1 psm1 lnk scf reg
+  inf url appx msix gadget app command pkg scpt workflow sh bash zsh run appimage deb rpm
+  desktop apk apks xapk jar`.split(/\s+/),
+)
+
+export const mimeFromFileName = (name: string): string =>
+  MIME_BY_EXTENSION.get(afterLastDot(name)) ?? 'application/octet-stream'
+
+/** Returns the extension in lower case. Like Windows, it ignores trailing dots and spaces. */
+export const fileExtensionOf = (name: string): string =>
+  // The lookbehind keeps the match linear on a long run of dots in the middle of a name.
+  afterLastDot(name.replace(/(?<![. ])[. ]+$/, ''))
+
+export const isExecutableFileName = (name: string): boolean =>
+  EXECUTABLE_EXTENSIONS.has(fileExtensionOf(name))
+
+function afterLastDot(name: string): string {
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
+}

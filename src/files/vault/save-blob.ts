@@ -1,0 +1,79 @@
+import { type DeviceFilesPlugin, deviceFilesPlugin } from '../shell/phone'
+import { safeFileName } from './safe-file-name'
+import { stageBlob } from './stage-blob'
+
+const DEFAULT_NAME = 'file'
+/** How long the browser gets to start a download before its object URL is released. */
+const DOWNLOAD_URL_LIFETIME_MS = 10_000
+
+export interface DeviceOptions {
+  /** Forces or forbids use of the phone's plugin. By default it is used on Android only. */
+  isNative?: boolean
+  /** Replaces the phone's plugin. */
+  native?: Pick<DeviceFilesPlugin, 'writeChunk' | 'saveToDownloads' | 'shareFile' | 'discard'>
+}
+
+/** Saves a blob to the user's downloads. `location` is empty if the browser took the download. */
+export async function saveBlobToDevice(
+  blob: Blob,
+  givenName = '',
+  options: DeviceOptions = {},
+): Promise<{ location: string }> {
+  const name = safeFileName(givenName, DEFAULT_NAME)
+  const plugin = choosePlugin(options)
+  if (!plugin) {
+    downloadInBrowser(blob, name)
+    return { location: '' }
+  }
+  try {
+    await stageBlob(plugin, name, blob)
+    return await plugin.saveToDownloads({ name, mime: mimeOf(blob) })
+  } catch (error) {
+    await plugin.discard({ name }).catch(() => {})
+    throw error
+  }
+}
+
+/** Opens the share sheet. Returns false if sharing is unavailable; a dismissed sheet is not that. */
+export async function shareBlob(
+  blob: Blob,
+  givenName = '',
+  options: DeviceOptions = {},
+): Promise<boolean> {
+  const name = safeFileName(givenName, DEFAULT_NAME)
+  const plugin = choosePlugin(options)
+  if (!plugin) return shareInBrowser(new File([blob], name, { type: mimeOf(blob) }))
+  await stageBlob(plugin, name, blob)
+  await plugin.shareFile({ name, mime: mimeOf(blob) })
+  return true
+}
+
+const mimeOf = (blob: Blob): string => blob.type || 'application/octet-stream'
+
+function choosePlugin({ isNative, native }: DeviceOptions): DeviceOptions['native'] {
+  const ofShell = deviceFilesPlugin()
+  if (!(isNative ?? ofShell)) return undefined
+  const plugin = native ?? ofShell
+  if (!plugin) throw new Error('This device has no DeviceFiles plugin')
+  return plugin
+}
+
+function downloadInBrowser(blob: Blob, name: string): void {
+  const link = document.createElement('a')
+  // The sender chose the blob's type, and the URL has the app's origin: it must never run as a page.
+  link.href = URL.createObjectURL(blob.slice(0, blob.size, 'application/octet-stream'))
+  link.download = name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(link.href), DOWNLOAD_URL_LIFETIME_MS)
+}
+
+async function shareInBrowser(file: File): Promise<boolean> {
+  const data = { files: [file] }
+  if (!globalThis.navigator?.share || navigator.canShare?.(data) === false) return false
+  try {
+    await navigator.share(data)
+    return true
+  } catch (error) {
+    return error instanceof Error && error.name === 'AbortError'
+  }
+}

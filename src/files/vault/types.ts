@@ -1,0 +1,34 @@
+import type { UserCopySource } from '@/storage/schema'
+import type { AssemblyPlan, FileStat, SavedCopy } from '../shell/types'
+
+/** Where the vault gets a file's content from. */
+export interface VaultFileSource {
+  download(fileId: string, chatId: string): Promise<Blob>
+  /** Returns a plan if the file's chunks are all on this device. */
+  assemblyPlan?(fileId: string, chatId: string): Promise<AssemblyPlan | null | undefined>
+}
+
+/** What the device can do with a plaintext copy. `write` and `assemble` return the copy's path. */
+export interface FileSink {
+  write: (fileId: string, name: string, content: Blob) => Promise<string>
+  assemble?: (fileId: string, name: string, plan: AssemblyPlan) => Promise<string>
+  stat?: (path: string) => Promise<FileStat | null>
+  share?: (path: string, name: string) => Promise<void>
+  save?: (path: string, name: string) => Promise<SavedCopy>
+  open?: (path: string) => Promise<void>
+  reveal?: (path: string) => Promise<void>
+  remove: (path: string) => Promise<void>
+}
+
+/** Reaches the copies that belong to the user: those in the downloads or in a linked folder. */
+export interface FileReach {
+  stat(source: UserCopySource): Promise<FileStat | null>
+  open(source: UserCopySource): Promise<void>
+  reveal?(source: UserCopySource): Promise<void>
+}
+
+/** Limits on the copies that the vault owns. */
+export interface VaultLimits {
+  maxBytes: number
+  maxAgeMs: number
+}
