@@ -4,13 +4,20 @@
 import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
+import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { chatCommands } from '@/client/local/backends/chats'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
 import { LocalClient } from '@/client/local/local-client'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
+import { probeCanInstall, probeCanOpen, probeCanReveal } from '@/files/vault/sinks'
 import { keyPorts } from '@/keys/ports'
+import {
+  setCanInstallPackages,
+  setCanOpenFilesOutward,
+  setCanRevealFiles,
+} from '@/platform/file-capabilities'
 import { relayPorts } from '@/relay/ports'
 import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
@@ -30,6 +37,13 @@ relayPorts.fill({
   presence: sharedChatService.state.presence,
   presenceMode: () => settingOrDefault(chatPorts.get().identity.settings(), 'presenceMode'),
 })
+
+setCanOpenFilesOutward(probeCanOpen())
+setCanRevealFiles(probeCanReveal())
+setCanInstallPackages(probeCanInstall())
+
+export const createSpaceSource = (budget: () => number | null) =>
+  chooseSpaceSource(sharedChatService, budget)
 
 export const pageEngine = createChatEngine(sharedChatService)
 

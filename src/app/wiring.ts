@@ -13,6 +13,7 @@ import { storagePorts } from '@/storage/ports'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { visibleChats } from '@/stores/panes'
+import { spaceStorePorts } from '@/stores/space'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
@@ -30,6 +31,9 @@ export function fillPorts(): void {
     loadEngine: () => import('./engine-wiring'),
     noteOpeningStep: noteChatOpeningStep,
     onChatRecheck,
+  })
+  spaceStorePorts.fill({
+    loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),
   })
   setSearchFacade(chatContract)
   setKeySharingAsker((purpose) =>

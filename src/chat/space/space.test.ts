@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { chatRow } from '@test/support/files/chat-row'
 import { fileRow } from '@test/support/files/file-row'
 import { ChatDatabase } from '@/storage/database'
 import type { ChunkFact, ChunkStore } from '@/storage/chunk-store'
-import type { RetentionRule } from '@/storage/schema'
 import {
   CHAT_CLASS_DIRECT,
   CHAT_CLASS_GROUP,
@@ -97,18 +97,7 @@ async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?
   const db = new ChatDatabase(`space-${Math.random()}`, {
     fileChunks: (store) => Object.assign(store, fileChunks),
   })
-  const addChat = (id: string, retention?: RetentionRule) =>
-    db.chats.add({
-      id,
-      name: id,
-      createdAt: new Date(0),
-      lastActivity: new Date(0),
-      unreadCount: 0,
-      isArchived: false,
-      isPinned: false,
-      ...(retention && { retention }),
-    })
-  await Promise.all([addChat('group'), addChat('direct'), addChat('album', { forever: true })])
+  await db.chats.bulkAdd([chatRow('group'), chatRow('direct'), chatRow('album', { forever: true })])
   await db.fileMetadata.bulkAdd([
     fileRow({ id: 'f1', chatId: 'group', chunks: ['a', 'b'] }),
     fileRow({ id: 'f2', chatId: 'album', chunks: ['b'] }),
@@ -163,6 +152,27 @@ test.each([
     expect(fileChunks.facts).not.toHaveBeenCalled()
   },
 )
+
+test("evicts once for one shortage, although the browser's estimate stays high", async () => {
+  const db = new ChatDatabase(`space-${Math.random()}`)
+  const hashes = 'abcdefgh'.split('')
+  for (const hash of hashes) await db.fileChunks.put(hash, new Uint8Array(100))
+  await db.chats.add(chatRow('group'))
+  const file = fileRow({ id: 'f', chatId: 'group', chunks: hashes, downloadStatus: 'complete' })
+  await db.fileMetadata.add(file)
+  vi.stubGlobal('navigator', { storage: { estimate: async () => ({ usage: 895, quota: 1000 }) } })
+  const space = new ChatSpace({ db, membersOf: () => 3 })
+
+  await Promise.all([space.makeRoom(10), space.makeRoom(10)])
+  await space.makeRoom(10)
+  expect(await db.fileMetadata.get('f')).toMatchObject({
+    downloadStatus: 'none',
+    downloadedChunks: 6,
+  })
+
+  await space.makeRoom(210)
+  expect(await db.fileChunks.hashes()).toHaveLength(3)
+})
 
 test("falls back to the browser's storage estimate, and evicts nothing without one", async () => {
   const { space, fileChunks } = await spaceOf({ budget: () => 300 })

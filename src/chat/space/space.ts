@@ -1,3 +1,4 @@
+import { ConcurrencyLimiter } from '@/base/limiter'
 import {
   requestPersistentStorage,
   storageEstimate,
@@ -5,6 +6,7 @@ import {
   storagePersisted,
 } from '@/platform/storage'
 import type { ChatDatabase } from '@/storage/database'
+import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage } from '@/files/space/types'
 import type { ChunkTotal } from '@/storage/chunk-store'
 import type { ChatRow } from '@/storage/schema'
@@ -49,6 +51,10 @@ export interface SpaceReport {
 
 /** Reports and frees the storage used by file chunks. */
 export class ChatSpace {
+  readonly #makingRoom = new ConcurrencyLimiter(1)
+  /** The least storage that anything other than chunks was seen to take when room was needed. */
+  #otherBytes = Infinity
+
   constructor(private readonly deps: ChatSpaceDeps) {}
 
   askToPersist = (): Promise<boolean> => requestPersistentStorage()
@@ -70,18 +76,23 @@ export class ChatSpace {
     })
     const chunks = picked.map(({ hash }) => hash)
     if (chunks.length) await db.fileChunks.delete(chunks)
+    await recountFiles(db, new Set(chunks))
     if (short > 0)
       console.warn(`[ChatSpace] Не освободили ${short} байт: остальное дороже, чем вытеснять молча`)
     return { bytes: freed, chunks, short }
   }
 
   /** Evicts group chunks if `bytes` more would bring usage to the fraction `high` of the quota. */
-  async makeRoom(bytes: number, high = 0.9): Promise<void> {
-    const limits = await this.limits()
-    if (!limits || limits.quota <= 0) return
-    const after = limits.usage + bytes
-    const ceiling = limits.quota * high
-    if (after >= ceiling) await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
+  makeRoom(bytes: number, high = 0.9): Promise<void> {
+    // One call at a time, so that two downloads do not both evict for the same shortage.
+    return this.#makingRoom.run(async () => {
+      const limits = await this.limits()
+      if (!limits || limits.quota <= 0) return
+      const ceiling = limits.quota * high
+      if (limits.usage + bytes < ceiling) return
+      const after = (await this.#correctedUsage(limits.usage)) + bytes
+      if (after >= ceiling) await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
+    })
   }
 
   /** Returns the bytes in use and the quota, capped by the user's budget. */
@@ -156,6 +167,16 @@ export class ChatSpace {
   #policyOf({ id, retention }: ChatRow): ChatPolicy {
     const chatClass = classOfMembership(this.deps.membersOf(id))
     return { class: chatClass, ...(retention && { retention }) }
+  }
+
+  /**
+   * The browser's estimate keeps counting deleted chunks for a while. Trusting it would evict again
+   * for a shortage that is already over, so the chunks are counted by their store instead.
+   */
+  async #correctedUsage(estimate: number): Promise<number> {
+    const { bytes } = await this.deps.db.fileChunks.usage()
+    this.#otherBytes = Math.min(this.#otherBytes, Math.max(0, estimate - bytes))
+    return this.#otherBytes + bytes
   }
 
   async #budget(): Promise<number | undefined> {

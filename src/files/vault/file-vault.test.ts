@@ -50,7 +50,11 @@ it.each([
 
 it('sweeps expired copies, then the least recently used, but no kept or saved one', () => {
   const row = (fileId: string, gib: number, daysAgo: number, owner?: 'user'): VaultFileRow => ({
-    ...{ fileId, name: fileId, path: fileId, size: gib * GIB, usedAt: -daysAgo * DAY },
+    fileId,
+    name: fileId,
+    path: fileId,
+    size: gib * GIB,
+    usedAt: -daysAgo * DAY,
     ...(owner && { owner }),
   })
   const pick = (rows: VaultFileRow[], keep?: string[]) =>

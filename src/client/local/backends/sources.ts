@@ -8,6 +8,7 @@ import type { ProfileSelf } from '../../contract/types'
 import { CommandError } from '../refusals'
 import type { ChangeSource, LocalClientDeps, ProfileSource } from '../deps'
 import { rosterSource } from '../watches/members'
+import { spaceSource } from './space'
 import { liveQuery } from '@/storage/db/live-query'
 import type { AvatarRow } from '@/storage/schema'
 
@@ -58,6 +59,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
       },
     },
     timeline: database,
+    space: spaceSource(chats),
     reactions: database,
     receipts: database,
     membership: rosterSource(myDid, rosters),

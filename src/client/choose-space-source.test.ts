@@ -1,0 +1,64 @@
+import { expect, it, vi } from 'vitest'
+import { startDesktopShell } from '@dev/shell/desktop'
+import { startPhoneShell } from '@dev/shell/phone'
+import type { Shell } from '@dev/shell/types'
+import { ChatSpace } from '@/chat/space/space'
+import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
+import { reportChatClass, reportChatRetention } from '@/files/space/eviction'
+import { ChatDatabase } from '@/storage/database'
+import { chatRow } from '@test/support/files/chat-row'
+import { fileRow } from '@test/support/files/file-row'
+import { enterShell } from '@test/support/files/shells'
+import { chooseSpaceSource } from './choose-space-source'
+import { LocalClient } from './local/local-client'
+import { nodeSpaceSource } from './node/node-space-source'
+
+it.each<[string, (() => Promise<Shell>) | undefined]>([
+  ['browser', undefined],
+  ['desktop shell', startDesktopShell],
+  ['phone shell', startPhoneShell],
+])('measures and frees space in the %s, and marks the files it took', async (_, start) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  if (start) await enterShell(start)
+  const db = new ChatDatabase(`space-${Math.random()}`, { fileChunks: chooseChunkStore })
+  const membersOf = (chat: string) => (chat === 'direct' ? 2 : 3)
+  for (const [id, size] of Object.entries({ album: 1, direct: 20, group: 300 })) {
+    const chat = chatRow(id, { forever: id === 'album' })
+    await db.chats.add(chat)
+    reportChatClass(id, membersOf(id))
+    reportChatRetention(id, chat.retention)
+    await db.fileChunks.put(id, new Uint8Array(size), id)
+    await db.fileMetadata.add(fileRow({ id, chatId: id, chunks: [id], downloadStatus: 'complete' }))
+  }
+  const source = chooseSpaceSource({ db, space: new ChatSpace({ db, membersOf }) }, () => null)
+  const statuses = async () => (await db.fileMetadata.toArray()).map((f) => f.downloadStatus)
+
+  expect(await source.view()).toMatchObject({
+    usage: 321,
+    recoverable: 301,
+    onlyHere: 20,
+    budget: null,
+    chunks: { bytes: 321, count: 3 },
+    heldForever: [{ chat: 'album', bytes: 1, count: 1 }],
+  })
+  expect(await source.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 20, count: 1 }])
+  expect(await source.reclaim(1000)).toEqual({ bytes: 300, short: 700 })
+  expect(await statuses()).toEqual(['complete', 'complete', 'none'])
+  expect(await source.reclaim(10, { includeOnlyHere: true })).toEqual({ bytes: 20, short: 0 })
+  expect(await statuses()).toEqual(['complete', 'none', 'none'])
+})
+
+it("shows a node's space with the device's own budget, and passes on its refusals", async () => {
+  const node = new LocalClient({
+    space: {
+      usage: async () => ({ usedBytes: 10, freeBytes: 90, budgetBytes: 7, onlyHereBytes: 4 }),
+      clear: async () => 0,
+      reclaim: async (bytes, all) => ({ freedBytes: all ? bytes : 0, shortBytes: 0 }),
+    },
+  })
+  const source = nodeSpaceSource(node, () => null)
+  expect(await source.view()).toMatchObject({ usage: 10, quota: 100, budget: null, onlyHere: 4 })
+  expect(await nodeSpaceSource(node, () => 50).view()).toMatchObject({ quota: 50, budget: 50 })
+  expect(await source.reclaim(5, { includeOnlyHere: true })).toEqual({ bytes: 5, short: 0 })
+  await expect(source.reclaim(0)).rejects.toThrow('Не названо, сколько освободить')
+})

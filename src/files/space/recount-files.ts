@@ -1,0 +1,22 @@
+import type { ChatDatabase } from '@/storage/database'
+
+/** Corrects the status and chunk count of the files that have lost chunks to an eviction. */
+export async function recountFiles(
+  db: Pick<ChatDatabase, 'fileMetadata' | 'fileChunks'>,
+  evicted: ReadonlySet<string>,
+): Promise<void> {
+  if (!evicted.size) return
+  const files = (await db.fileMetadata.toArray()).filter(({ chunks }) =>
+    chunks.some((hash) => evicted.has(hash)),
+  )
+  const held = new Set(await db.fileChunks.filterAvailable(files.flatMap((f) => f.chunks)))
+  await db.fileMetadata
+    .where(':id')
+    .anyOf(files.map(({ id }) => id))
+    .modify((file) => {
+      const { chunks } = file
+      file.downloadedChunks = chunks.filter((hash) => held.has(hash)).length
+      if (file.downloadStatus === 'complete' && file.downloadedChunks < chunks.length)
+        file.downloadStatus = 'none'
+    })
+}

@@ -1,0 +1,30 @@
+import { currentLocale, translate } from '.'
+
+const UNITS = ['b', 'kb', 'mb', 'gb', 'tb'] as const
+
+export type ByteUnit = (typeof UNITS)[number]
+
+/** Expresses a byte count in the largest unit that it fills. Units are powers of 1024. */
+export function byteUnitOf(bytes: number | null | undefined): { value: number; unit: ByteUnit } {
+  if (!bytes || bytes < 0) return { value: 0, unit: 'b' }
+  const unit = UNITS.findLast((_, power) => bytes >= 1024 ** power) ?? 'b'
+  return { value: bytes / 1024 ** UNITS.indexOf(unit), unit }
+}
+
+/** Formats a byte count, as in "1.5 MB" or "42 GB". */
+export function formatByteCount(
+  bytes: number | null | undefined,
+  unitWord: (unit: ByteUnit) => string,
+  locale = 'ru',
+): string {
+  const { value, unit } = byteUnitOf(bytes)
+  const digits = unit === 'b' || value >= 10 ? 0 : 1
+  const precision = { minimumFractionDigits: digits, maximumFractionDigits: digits }
+  return `${value.toLocaleString(locale, precision)} ${unitWord(unit)}`
+}
+
+/** Formats byte counts in the app's current language. */
+export const useByteFormatter = () => ({
+  formatBytes: (bytes: number | null | undefined): string =>
+    formatByteCount(bytes, (unit) => translate(`units.${unit}`), currentLocale()),
+})

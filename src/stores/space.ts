@@ -1,0 +1,119 @@
+import { defineStore } from 'pinia'
+import { ref, shallowRef } from 'vue'
+import { localUser } from '@/account/current-user'
+import { definePorts, REQUIRED } from '@/base/ports'
+import type { ReclaimOptions, SpaceView, SpaceViewSource } from '@/files/space/types'
+import { getStorageBridge } from '@/platform/storage'
+import { canonicalJson, isRecord } from '@/protocol/encoding'
+import { changeSettings } from '@/storage/settings/actions'
+import { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
+import { adoptLegacyLimit, budgetChoices, shouldAskBudget } from './space-budget'
+import { useBusy } from './use-busy'
+
+export const spaceStorePorts = definePorts<{
+  /** Loads the engine and returns the source for whatever holds this device's chunks. */
+  loadSource(budget: () => number | null): Promise<SpaceViewSource>
+}>('space store', { loadSource: REQUIRED })
+
+/** How much room chat files take, how to free it, and whether to ask the user for a budget. */
+export const useSpaceStore = defineStore('space', () => {
+  const view = shallowRef<SpaceView | null>(null)
+  /** Whether the budget sheet is open. */
+  const asking = ref(false)
+  const { busy, whileBusy } = useBusy()
+
+  const source = () =>
+    spaceStorePorts.get().loadSource(() => asNumber(settings().spaceBudgetBytes) ?? null)
+
+  /** Measures the space. If that fails, it returns null and `view` keeps its last value. */
+  async function load(): Promise<SpaceView | null> {
+    try {
+      return (view.value = await whileBusy(async () => (await source()).view()))
+    } catch (error) {
+      console.warn('[Space] Не посчитать место:', error)
+      return null
+    }
+  }
+
+  const reclaim = (bytes: number, options?: ReclaimOptions) =>
+    whileBusy(async () => {
+      const reclaimed = await (await source()).reclaim(bytes, options)
+      await load()
+      return reclaimed
+    })
+
+  async function onlyHereByChat() {
+    try {
+      return await (await source()).onlyHereByChat()
+    } catch (error) {
+      console.warn('[Space] Не посчитать единственные копии:', error)
+      return []
+    }
+  }
+
+  /** Saves the budget, or null for no limit. Either way the user is not asked again. */
+  async function setBudget(bytes: number | null): Promise<void> {
+    await changeSettings({ spaceBudgetBytes: bytes ?? undefined, spaceBudgetAsked: true })
+    try {
+      await getStorageBridge()?.budget(bytes)
+    } catch {
+      // The budget is saved even if the shell cannot be told.
+    }
+    await load()
+  }
+
+  async function postpone(): Promise<void> {
+    // Closed first, so that the sheet and this flag agree even if the save fails.
+    asking.value = false
+    await changeSettings({
+      spaceBudgetPostponedAt: Date.now(),
+      spaceBudgetPostponedUsage: view.value?.usage ?? 0,
+    })
+  }
+
+  async function adoptOldLimit(): Promise<void> {
+    const { spaceBudgetAsked, storageLimits } = settings()
+    if (spaceBudgetAsked || !isRecord(storageLimits)) return
+    // Every user starts with a limit of zero. Taking that for an answer would mean nobody is asked.
+    const isUntouched =
+      !localUser()?.settingsStamps?.storageLimits &&
+      canonicalJson(storageLimits) === canonicalJson(DEFAULT_STORAGE_LIMITS)
+    if (isUntouched) return
+    const { budget, asked } = adoptLegacyLimit(asNumber(storageLimits.maxStorageBytes))
+    if (asked) await setBudget(budget)
+  }
+
+  /** Opens the budget sheet if the question is due, and returns whether it is open. */
+  async function maybeAsk(): Promise<boolean> {
+    if (asking.value) return true
+    await adoptOldLimit()
+    const space = await load()
+    if (!space) return false
+    const { spaceBudgetAsked, spaceBudgetPostponedAt, spaceBudgetPostponedUsage } = settings()
+    return (asking.value = shouldAskBudget({
+      usage: space.usage,
+      budget: space.budget,
+      asked: Boolean(spaceBudgetAsked),
+      postponedAt: asNumber(spaceBudgetPostponedAt),
+      postponedAtUsage: asNumber(spaceBudgetPostponedUsage),
+      now: Date.now(),
+    }))
+  }
+
+  return {
+    view,
+    busy,
+    asking,
+    load,
+    reclaim,
+    onlyHereByChat,
+    setBudget,
+    postpone,
+    adoptOldLimit,
+    maybeAsk,
+    choices: () => budgetChoices(view.value?.usage ?? 0, view.value?.free ?? 0),
+  }
+})
+
+const settings = (): Record<string, unknown> => localUser()?.settings ?? {}
+const asNumber = (value: unknown) => (typeof value === 'number' ? value : undefined)

@@ -1,0 +1,120 @@
+import '@ionic/vue/css/core.css'
+import '@/styles/colours.css'
+import '@/styles/base.css'
+import '@/styles/buttons.css'
+import { IonApp, IonicVue } from '@ionic/vue'
+import { createPinia } from 'pinia'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type App, createApp, h } from 'vue'
+import { localUser, setLocalUser } from '@/account/current-user'
+import { adoptSettings } from '@/account/device-owner'
+import type { SpaceView } from '@/files/space/types'
+import { db } from '@/storage/database'
+import { storagePorts } from '@/storage/ports'
+import { spaceStorePorts, useSpaceStore } from '@/stores/space'
+import SpaceBudgetHost from '@/views/chat/screen/SpaceBudgetHost.vue'
+
+const GIB = 1024 ** 3
+const NONE = { bytes: 0, count: 0 }
+
+let app: App
+let usage: number
+
+beforeEach(async () => {
+  usage = 9 * GIB
+  await page.viewport(390, 844)
+  await db.localUsers.clear()
+  setLocalUser(await db.ensureLocalUser())
+  storagePorts.fill({ account: { localUser, adoptSettings } })
+  const view = (budget: number | null): SpaceView => ({
+    usage,
+    budget,
+    quota: null,
+    free: 50 * GIB,
+    recoverable: usage - GIB,
+    onlyHere: GIB,
+    chunks: NONE,
+    copies: NONE,
+    heldForever: [],
+  })
+  spaceStorePorts.fill({
+    loadSource: async (budget) => ({
+      view: async () => view(budget()),
+      onlyHereByChat: async () => [],
+      reclaim: async (short) => ({ bytes: 0, short }),
+    }),
+  })
+  app = createApp(() => h(IonApp, () => h(SpaceBudgetHost)))
+  app.use(createPinia()).use(IonicVue, { mode: 'ios', animated: false })
+  app.mount(document.body.appendChild(document.createElement('main')))
+})
+
+afterEach(() => {
+  app.unmount()
+  document.body.replaceChildren()
+  vi.restoreAllMocks()
+})
+
+const save = page.getByTestId('space-ask-save')
+const settings = () => localUser()!.settings
+const maybeAsk = () => useSpaceStore().maybeAsk()
+
+async function openSheet(): Promise<void> {
+  expect(await maybeAsk()).toBe(true)
+  await expect.element(save).toBeInViewport({ ratio: 0.99 })
+}
+
+const closed = () => expect.element(save).not.toBeInTheDocument()
+
+it('asks a new user from 8 GiB on, and remembers the recommended budget', async () => {
+  usage = 7 * GIB
+  expect(await maybeAsk()).toBe(false)
+  usage = 9 * GIB
+  await openSheet()
+  await expect.element(page.getByText('Chat files now take 9.0 GB')).toBeVisible()
+  await expect.element(page.getByRole('radio', { name: '16 GB recommended' })).toBeChecked()
+
+  await save.click()
+  await closed()
+  expect(settings()).toMatchObject({ spaceBudgetBytes: 16 * GIB, spaceBudgetAsked: true })
+  expect(await maybeAsk()).toBe(false)
+})
+
+it('takes "Later" and Escape as a postponement, which ends when the usage doubles', async () => {
+  for (const dismiss of [
+    () => page.getByTestId('space-ask-later').click(),
+    () => userEvent.keyboard('{Escape}'),
+  ]) {
+    await openSheet()
+    await dismiss()
+    await closed()
+    await expect.poll(() => settings().spaceBudgetPostponedUsage).toBe(usage)
+    expect(await maybeAsk()).toBe(false)
+    usage *= 2
+  }
+})
+
+it('stays open with a toast if saving fails, and then saves "No limit"', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(db.localUsers, 'get').mockRejectedValueOnce(new Error('unreadable'))
+  await openSheet()
+  await page.getByTestId('space-ask-option-unlimited').click()
+  await save.click()
+  await expect.element(page.getByText('The limit was not saved. Try again.')).toBeVisible()
+
+  await save.click()
+  await closed()
+  expect([settings().spaceBudgetBytes, settings().spaceBudgetAsked]).toEqual([undefined, true])
+  expect(await maybeAsk()).toBe(false)
+})
+
+it.each([
+  [5 * GIB, 5 * GIB],
+  [0, undefined],
+])('adopts a limit of %i that the user set earlier, without asking', async (limit, budget) => {
+  await db.updateLocalUserSettings(localUser()!.id, { storageLimits: { maxStorageBytes: limit } })
+  setLocalUser(await db.ensureLocalUser())
+  expect(await maybeAsk()).toBe(false)
+  expect([settings().spaceBudgetBytes, settings().spaceBudgetAsked]).toEqual([budget, true])
+})
