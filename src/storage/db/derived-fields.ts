@@ -107,7 +107,11 @@ function deriveMessage(row: MessageView, changed: Changed, now: number): Message
   return derived
 }
 
-function needsTerms(row: { terms?: string[] }, changed: Changed, termFields: string[]): boolean {
+function needsTerms(
+  row: { terms?: string[] | undefined },
+  changed: Changed,
+  termFields: string[],
+): boolean {
   if (!changed) return true
   // An update that sets `terms` explicitly takes precedence.
   return !changed.has('terms') && (!row.terms || termFields.some((field) => changed.has(field)))
