@@ -4,7 +4,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { sleep } from '@/base/sleep'
 import { openTimelinePage } from './support/timeline-page'
 import { until } from '../support/until'
-import { WAIT_LIMIT_MS } from '../support/wait-limit'
+import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
 
 const hasFocus = vi.spyOn(document, 'hasFocus')
 beforeEach(async () => {

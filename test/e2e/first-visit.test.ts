@@ -4,7 +4,7 @@ import { startRelay } from '@dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
 import { DEFAULT_PASSWORD } from '@/keys/sealed/sealing'
 import { readTable, test as people } from './support/people'
-import { WAIT_LIMIT_MS } from '../support/wait-limit'
+import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
 
 /** Adds a `visitor` fixture that opens a page with custom browser options. */
 const test = people.extend<{ visitor: (options: BrowserContextOptions) => Promise<Page> }>({

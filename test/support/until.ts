@@ -1,5 +1,5 @@
 import { expect, vi } from 'vitest'
-import { WAIT_LIMIT_MS } from './wait-limit'
+import { WAIT_LIMIT_MS } from './wait-limit.mjs'
 
 /** Retries `check` until it stops throwing. Pass `timeout` only to wait longer than usual. */
 export const until = <Result>(

@@ -2,7 +2,7 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { inject, test as base } from 'vitest'
 import { configScript } from '../../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../../scripts/setup.mjs'
-import { WAIT_LIMIT_MS } from '../../support/wait-limit'
+import { WAIT_LIMIT_MS } from '../../support/wait-limit.mjs'
 
 interface People {
   browser: Browser

@@ -7,7 +7,7 @@ import { type Relay, startRelay } from '@dev/relay/relay'
 import { configScript, devConfig } from '../../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../../scripts/setup.mjs'
 import { until } from '../../support/until'
-import { WAIT_LIMIT_MS } from '../../support/wait-limit'
+import { WAIT_LIMIT_MS } from '../../support/wait-limit.mjs'
 
 export const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
