@@ -22,7 +22,9 @@ export async function startDesktopShell() {
   const chunks: ChunksBridge = {
     has: async (hashes) => disk.heldChunks(hashes),
     get: async (hash) =>
-      disk.heldChunks([hash]).length ? readFile(disk.path('chunks', hash)) : null,
+      disk.heldChunks([hash]).length
+        ? new Uint8Array(await readFile(disk.path('chunks', hash)))
+        : null,
     async put(hash, bytes, chatId) {
       await disk.putChunk(hash, bytes)
       chatOfChunk.set(hash, chatId)
@@ -71,6 +73,7 @@ export async function startDesktopShell() {
     disk,
     globals: { chunks, vault, folderSync, storage, stream: stream.bridge },
     plugins: {},
+    url: stream.url,
     handOvers,
     close: () => Promise.all([stream.close(), disk.destroy()]),
   } satisfies Shell

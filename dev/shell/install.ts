@@ -7,9 +7,15 @@ type Method = (...args: unknown[]) => unknown
 /** Stands for a function argument, which cannot leave the page. */
 type CallbackRef = { shellCallback: number }
 
+/**
+ * Where the shell's server appears on the page's own origin, as it does in a real shell. The content
+ * security policy would block any other origin.
+ */
+const SHELL_PATH = '/shell/'
+
 interface PageSetup {
   platform: Shell['platform']
-  filesUrl: string | undefined
+  shellPath: string
   pickedPaths: Record<string, string>
   /** The method names of each global and each plugin. */
   methods: Record<Group, [name: string, methods: string[]][]>
@@ -29,9 +35,14 @@ export async function installShell(
   shell: Shell,
   pickedPaths: Record<string, string> = {},
 ): Promise<void> {
+  await context.route(`**${SHELL_PATH}*`, (route) =>
+    route.continue({
+      url: shell.url + new URL(route.request().url()).pathname.slice(SHELL_PATH.length),
+    }),
+  )
   await context.exposeBinding(
     'callShell',
-    ({ page }, group: Group, name: string, method: string, args: unknown[]) => {
+    async ({ page }, group: Group, name: string, method: string, args: unknown[]) => {
       const revive = (arg: unknown) =>
         isCallbackRef(arg)
           ? (...values: unknown[]) =>
@@ -40,14 +51,15 @@ export async function installShell(
                 values,
               })
           : arg
-      return (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
+      const result = await (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
+      return typeof result === 'string' ? result.replace(shell.url, SHELL_PATH) : result
     },
   )
   const methodsOf = (group: Group): PageSetup['methods'][Group] =>
     Object.entries(shell[group]).map(([name, bridge]) => [name, Object.keys(bridge)])
   await context.addInitScript(setUpPage, {
     platform: shell.platform,
-    filesUrl: shell.filesUrl,
+    shellPath: SHELL_PATH,
     pickedPaths,
     methods: { globals: methodsOf('globals'), plugins: methodsOf('plugins') },
   })
@@ -57,7 +69,7 @@ const isCallbackRef = (value: unknown): value is CallbackRef =>
   typeof value === 'object' && value !== null && 'shellCallback' in value
 
 /** Runs in the page, so it can use nothing else from this module. */
-function setUpPage({ platform, filesUrl, pickedPaths, methods }: PageSetup): void {
+function setUpPage({ platform, shellPath, pickedPaths, methods }: PageSetup): void {
   globalThis.shellCallbacks = []
   const toWire = (arg: unknown) =>
     typeof arg === 'function' ? { shellCallback: shellCallbacks.push(arg as Method) - 1 } : arg
@@ -96,7 +108,7 @@ function setUpPage({ platform, filesUrl, pickedPaths, methods }: PageSetup): voi
     kivShell: {
       platform,
       plugin: (name: string) => plugins[name],
-      fileUrl: (path: string) => `${filesUrl}${encodeURIComponent(path)}`,
+      fileUrl: (path: string) => `${shellPath}${encodeURIComponent(path)}`,
     },
   })
   if (platform !== 'desktop')

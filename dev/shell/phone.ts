@@ -55,7 +55,7 @@ export async function startPhoneShell() {
     disk,
     globals: {},
     plugins: { BlobChunks, DeviceFiles },
-    filesUrl: server.url,
+    url: server.url,
     handOvers,
     close: () => Promise.all([server.close(), disk.destroy()]),
   } satisfies Shell

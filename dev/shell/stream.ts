@@ -44,5 +44,5 @@ export async function startStream(disk: ShellDisk) {
     close: async (fileId) => void plans.delete(fileId),
     onNeed: (handler) => void (need = handler),
   }
-  return { bridge, close: server.close }
+  return { bridge, ...server }
 }

@@ -13,8 +13,8 @@ export interface Shell {
   readonly disk: ShellDisk
   readonly globals: Readonly<Record<string, object>>
   readonly plugins: Readonly<Record<string, object>>
-  /** The prefix of the URLs at which the page can read the disk's files. */
-  readonly filesUrl?: string
+  /** The root of the shell's own HTTP server, which serves the phone's files or the desktop's streams. */
+  readonly url: string
   /** What a real shell would have opened, revealed or shared so far. */
   readonly handOvers: readonly HandOver[]
   /** Stops the shell and deletes its disk. */

@@ -1,5 +1,6 @@
 import '../support/key-ports'
 import '@/app/engine-wiring'
+import { createPinia } from 'pinia'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService as service } from '@/chat/shared-chat-service'
 import { LocalClient } from '@/client/local/local-client'
@@ -9,6 +10,7 @@ import { getConnectionManager } from '@/relay/connection-manager'
 import type { TransportEnvelope } from '@/protocol/types'
 import { db } from '@/storage/database'
 import type { ChunkResponse } from '@/sync/wire/frames'
+import { useVaultStore } from '@/stores/vault'
 import { countResponseEvents } from '@/sync/exchange/serving'
 import { contractDeps } from '../support/chat/contract'
 import { NO_SCREENS } from '../support/fakes/chat-ports'
@@ -40,6 +42,7 @@ const offered = {
   db,
   settings,
   notices,
+  vault: useVaultStore(createPinia()),
 
   /** Starts the engine as the named user, creating the identity on first use. */
   async start(name: string): Promise<{ id: string; did: string }> {

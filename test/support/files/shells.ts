@@ -10,7 +10,7 @@ export async function enterShell<Started extends Shell>(
   const kivShell: ShellBridge = {
     platform: shell.platform,
     plugin: (name) => shell.plugins[name],
-    fileUrl: (path) => `${shell.filesUrl}${encodeURIComponent(path)}`,
+    fileUrl: (path) => `${shell.url}${encodeURIComponent(path)}`,
   }
   for (const [name, value] of Object.entries({ ...shell.globals, kivShell }))
     vi.stubGlobal(name, value)
