@@ -7,11 +7,14 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { chatCommands } from '@/client/local/backends/chats'
+import { fileCommands } from '@/client/local/backends/files'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
 import { LocalClient } from '@/client/local/local-client'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
 import { probeCanInstall, probeCanOpen, probeCanReveal } from '@/files/vault/sinks'
+import { nodeFacade } from '@/client/node/current-node'
+import { filePorts } from '@/files/ports'
 import { keyPorts } from '@/keys/ports'
 import {
   setCanInstallPackages,
@@ -33,6 +36,8 @@ storagePorts.fill({
   fileChunks: chooseChunkStore,
 })
 
+filePorts.fill({ hasNode: () => nodeFacade() !== null })
+
 relayPorts.fill({
   presence: sharedChatService.state.presence,
   presenceMode: () => settingOrDefault(chatPorts.get().identity.settings(), 'presenceMode'),
@@ -51,5 +56,9 @@ export const pageEngine = createChatEngine(sharedChatService)
 export const createPageClient = (): ContractClient =>
   new LocalClient({
     ...engineSources(sharedChatService, pageIdentitySource),
-    commands: { ...chatCommands(sharedChatService), ...messageCommands(sharedChatService) },
+    commands: {
+      ...chatCommands(sharedChatService),
+      ...messageCommands(sharedChatService),
+      ...fileCommands(sharedChatService),
+    },
   })

@@ -1,3 +1,6 @@
+import type { ValueLatch } from '@/base/latch'
+import type { FileService } from '@/files/service/file-service'
+import type { SendingRows } from '@/files/service/sending-rows'
 import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/key-access'
 import type { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
@@ -29,6 +32,7 @@ import type { Quarantine } from './receive/quarantine'
 import type { SeatWait } from './receive/seat-wait'
 import type { ReactionService } from './signals/reactions'
 import type { ReadReceiptService } from './signals/receipts'
+import type { ChatSpace } from './space/space'
 import type { ChatLifecycleManager } from './start/chat-lifecycle-manager'
 import type { SyncHooks } from './start/sync-hooks'
 import type { HistorySync } from './start/sync-requests'
@@ -111,6 +115,13 @@ export interface ChatContext extends ChatOperations {
   readonly chatEncryptionMode: Map<string, EncryptionMode>
   /** The state of each chat at the time one of its messages could not be sent. */
   readonly blockedChats: Map<string, string>
+
+  // ── Files ──
+  /** Null until the services have started. */
+  readonly fileService: FileService | null
+  readonly fileServiceReady: ValueLatch<FileService>
+  readonly sendingRows: SendingRows
+  readonly space: ChatSpace
 
   // ── Blocked users ──
   readonly blockedPeople: Set<string>

@@ -1,3 +1,6 @@
+import { ValueLatch } from '@/base/latch'
+import type { FileService } from '@/files/service/file-service'
+import { SendingRows } from '@/files/service/sending-rows'
 import type { EncryptionMode } from '@/protocol/types'
 import type { WebSocketAdapter } from '@/relay/adapter'
 import type { ChatDatabase } from '@/storage/database'
@@ -29,6 +32,7 @@ import * as calls from './send/calls'
 import * as creation from './send/creation'
 import * as describing from './send/chat-metadata'
 import * as edits from './send/edits'
+import * as files from './send/files'
 import * as forward from './send/forward'
 import * as identity from './send/sender'
 import * as introduction from './send/introduction'
@@ -91,6 +95,8 @@ export class ChatService implements ChatContext {
   /** Created when the services first start. */
   syncCoordinator: HistorySync | null = null
   sync: SyncHooks | null = null
+  readonly fileServiceReady = new ValueLatch<FileService>()
+  readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
   readonly lifetime: Lifetime = new Lifetime(this)
 
@@ -132,6 +138,7 @@ export class ChatService implements ChatContext {
       db,
       membersOf: (chatId) => state.membershipCache.get(chatId)?.activeCount() ?? 0,
       budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
+      pinned: (hash) => this.fileService?.isPinned(hash) ?? false,
     })
     const { chatKeys, hotKeyPending: pending } = keys
     this.membership = getMembershipProcessor(db, {
@@ -170,6 +177,10 @@ export class ChatService implements ChatContext {
 
   get ports(): ChatPorts {
     return this.#ownPorts ?? chatPorts.get()
+  }
+
+  get fileService(): FileService | null {
+    return this.fileServiceReady.current
   }
 
   get permissions() {
@@ -261,6 +272,12 @@ export class ChatService implements ChatContext {
   readonly chatSignalVerdict = this.#method(verdicts.chatSignalVerdict)
 
   readonly markChatAsRead = (chatId: string) => this.state.readCursors.markChatFullyRead(chatId)
+
+  // ── Files ──
+  readonly whenFileService = () => this.fileServiceReady.when()
+  readonly acceptFileSend = this.#method(files.acceptFileSend)
+  readonly sendFile = this.#method(files.sendFile)
+  readonly downloadFileFromChat = this.#method(files.downloadFileFromChat)
 
   // ── Chats and their members ──
   readonly createChatWithGenesis = this.#method(creation.createChatWithGenesis)

@@ -1,6 +1,5 @@
 import { definePorts, REQUIRED } from '@/base/ports'
 import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
-import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { PoolConfig } from '@/storage/schema'
 import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
@@ -17,34 +16,6 @@ export interface IdentityPort {
   current(): OwnIdentity | null
   /** Returns the user's current settings, or null if they are not loaded. */
   settings(): Record<string, unknown> | null
-}
-
-/** Handles file events and the frames that transfer file contents. */
-export interface FilesPort {
-  /** Records the file and decides whether to download it now. `at` is in milliseconds. */
-  handleFileAdded(
-    event: ProtocolEvent,
-    content: EventContent | null,
-    chatId: string,
-    eventId: string,
-    at: number,
-  ): Promise<void>
-  handleFileInfo(event: ProtocolEvent, chatId: string): Promise<void>
-  handleFileDeleted(event: ProtocolEvent, chatId: string): Promise<void>
-  handleBlobRequest(event: ProtocolEvent, chatId: string): Promise<void>
-  handleBlobResponse(event: ProtocolEvent, chatId: string): Promise<void>
-  handleBlobNotHeld(event: ProtocolEvent, chatId: string): Promise<void>
-  handleBlobAck(event: ProtocolEvent, chatId: string): Promise<void>
-  handleBlobComplete(event: ProtocolEvent, chatId: string): Promise<void>
-  handleBlobSendClaim(event: ProtocolEvent, chatId: string): Promise<void>
-  /** Announces an existing file in another chat, and returns its id there. */
-  reannounceFile(fileId: string, fromChatId: string, toChatId: string): Promise<string>
-  /** Deletes a file that we sent, for all members. */
-  sendFileDeleted(fileId: string, chatId: string): Promise<void>
-  resumeDownloads(chatId: string): Promise<void>
-  /** Called when a member comes online, since they may hold chunks that we lack. */
-  holderMayHaveAppeared(did: string): void
-  forgetChat(chatId: string): Promise<void> | void
 }
 
 export interface StickersPort {
@@ -181,8 +152,7 @@ export interface ChatPorts {
   identity: IdentityPort
   screens: ScreensPort
 
-  // While one of these four is null, its logged events stay unapplied and its signals are ignored.
-  files: FilesPort | null
+  // While one of these three is null, its logged events stay unapplied and its signals are ignored.
   stickers: StickersPort | null
   collections: CollectionsPort | null
   calls: CallsPort | null
@@ -210,7 +180,6 @@ export interface ChatPorts {
 export const chatPorts = definePorts<ChatPorts>('chat', {
   identity: REQUIRED,
   screens: REQUIRED,
-  files: null,
   stickers: null,
   collections: null,
   calls: null,

@@ -22,6 +22,7 @@ import { membershipSources } from './membership-sources'
 
 type UpkeepContext = Pick<
   ChatContext,
+  | 'fileService'
   | 'backlogSweeping'
   | 'chatEncryptionMode'
   | 'db'
@@ -184,8 +185,8 @@ export async function returnCheck(
  * Erases a left chat's content but keeps its membership log, which other members may still request.
  */
 export async function retireLocalChatData(context: UpkeepContext, chatId: string): Promise<void> {
-  const { db, ports, quarantine, state } = context
-  await ports.files?.forgetChat(chatId)
+  const { db, fileService, quarantine, state } = context
+  await fileService?.forgetChat(chatId)
   await quarantine.clearChat(chatId)
   await db.retireChatData(chatId)
   state.membershipPeriods.invalidate(chatId)
@@ -193,8 +194,8 @@ export async function retireLocalChatData(context: UpkeepContext, chatId: string
 }
 
 export async function purgeChatData(context: UpkeepContext, chatId: string): Promise<void> {
-  const { db, ports, quarantine, state, wsAdapter } = context
-  await ports.files?.forgetChat(chatId)
+  const { db, fileService, quarantine, state, wsAdapter } = context
+  await fileService?.forgetChat(chatId)
   context.sync?.cleanupChat(chatId)
   await quarantine.clearChat(chatId)
   await db.deleteAllChatData(chatId, false)

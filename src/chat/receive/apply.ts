@@ -7,7 +7,7 @@ import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED, refuse } from '../membership/membership-context'
-import type { ChatPorts, CollectionsPort, FilesPort, StickersPort } from '../ports'
+import type { ChatPorts, CollectionsPort, StickersPort } from '../ports'
 import { applyChatKeyRotation } from '../rotation/epochs'
 import type { ChatFeature } from '../membership/chat-promises'
 import type { IncomingReceipt } from '../signals/receipts'
@@ -23,6 +23,7 @@ import {
   reconcileKnownMessage,
   settleEvent,
 } from './apply-message'
+import { applyFileEvent } from './apply-file-event'
 import type { Arrival } from './outcomes'
 
 /** A decrypted event that has passed verification. */
@@ -125,9 +126,9 @@ const APPLIERS: ReadonlyMap<string, Applier> = new Map<string, Applier>([
   ['RC', applyReaction],
   ['RX', applyReaction],
   ['RR', applyReceipt],
-  ['FA', viaService('files', applyFile)],
-  ['FI', viaService('files', applyFile)],
-  ['FD', viaService('files', applyFile)],
+  ['FA', applyFileEvent],
+  ['FI', applyFileEvent],
+  ['FD', applyFileEvent],
   ['SP', viaService('stickers', applyStickerPack)],
   ['SC', viaService('collections', applyDeclaration)],
 ])
@@ -211,7 +212,7 @@ async function checkFeatureAllowed(
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Builds the applier for events that an optional service handles. Without it they stay unapplied. */
-function viaService<Name extends 'files' | 'stickers' | 'collections'>(
+function viaService<Name extends 'stickers' | 'collections'>(
   name: Name,
   handle: (service: NonNullable<ChatPorts[Name]>, event: VerifiedEvent) => Promise<void>,
 ): Applier {
@@ -221,16 +222,6 @@ function viaService<Name extends 'files' | 'stickers' | 'collections'>(
     await handle(service, event)
     return settleEvent(context, event.transport.id, ACCEPTED)
   }
-}
-
-function applyFile(
-  files: FilesPort,
-  { transport, metadata, content }: VerifiedEvent,
-): Promise<void> {
-  const { id, c: chatId, ts } = transport
-  if (metadata.T === 'FI') return files.handleFileInfo(metadata, chatId)
-  if (metadata.T === 'FD') return files.handleFileDeleted(metadata, chatId)
-  return files.handleFileAdded(metadata, content, chatId, id, Math.floor(ts / 1000))
 }
 
 function applyStickerPack(

@@ -7,7 +7,7 @@ import { clientPlatform } from '@/platform/client-platform'
 import { APP_VERSION } from '@/storage/journal/version'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../chat-context'
-import type { CallsPort, FilesPort } from '../ports'
+import type { CallsPort } from '../ports'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { getChatIdentity } from './decrypt'
 
@@ -29,22 +29,10 @@ const toSync: Handler = async ({ sync }, event, chatId) => {
   else console.warn('[ChatService] Received sync event but SyncCoordinator not initialized')
 }
 
-type FileHandler = Extract<keyof FilesPort, `handleBlob${string}`>
 type CallHandler = Exclude<keyof CallsPort, 'handleOffer' | 'handleExit' | 'handleEnd'>
 
-const toFiles =
-  (handler: FileHandler): Handler =>
-  ({ ports }, event, chatId) =>
-    ports.files?.[handler](event, chatId)
-
-/** Like `toFiles`, but does not await the handler, so that slow work cannot block other frames. */
-const toFilesLater =
-  (handler: FileHandler): Handler =>
-  ({ ports }, event, chatId) => {
-    ports.files?.[handler](event, chatId).catch((error: unknown) => {
-      console.error(`[ChatService] File frame ${event.T} failed:`, error)
-    })
-  }
+const toFiles: Handler = ({ fileService }, event, chatId) =>
+  fileService?.handleBlobFrame(event, chatId)
 
 const toCalls =
   (handler: CallHandler, ...needed: string[]): Handler =>
@@ -55,12 +43,12 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map([
   ['CSA', toSync],
   ['CRQ', toSync],
   ['CRS', toSync],
-  ['BRQ', toFiles('handleBlobRequest')],
-  ['BRS', toFiles('handleBlobResponse')],
-  ['BRN', toFiles('handleBlobNotHeld')],
-  ['BRA', toFiles('handleBlobAck')],
-  ['BRC', toFilesLater('handleBlobComplete')],
-  ['BSC', toFilesLater('handleBlobSendClaim')],
+  ['BRQ', toFiles],
+  ['BRS', toFiles],
+  ['BRN', toFiles],
+  ['BRA', toFiles],
+  ['BRC', toFiles],
+  ['BSC', toFiles],
   ['TY', showActivity],
   ['CJ', toCalls('handleJoin', 'cid')],
   ['CQ', toCalls('handleQuery')],

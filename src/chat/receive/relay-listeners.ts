@@ -7,6 +7,7 @@ import { verifyAndRouteEnvelope } from './verify'
 
 type ConnectionContext = Pick<
   ChatContext,
+  | 'fileService'
   | 'catchUpPool'
   | 'ensureServicesReady'
   | 'poolsReadyBeforeServices'
@@ -72,7 +73,11 @@ export function setupConnectionHandler(context: ConnectionContext): () => void {
         logError('[ChatService] Services did not start for a ready pool:'),
       )
     }),
-    state.presence.onCameOnline((did) => context.ports.files?.holderMayHaveAppeared(did)),
+    state.presence.onCameOnline((did) => {
+      context.fileService
+        ?.holderMayHaveAppeared(did)
+        .catch(logError('[ChatService] Stalled downloads were not woken:'))
+    }),
   ]
   return () => stops.forEach((stop) => stop())
 }

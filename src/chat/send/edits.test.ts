@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { sleep } from '@/base/sleep'
-import type { FilesPort, OwnIdentity } from '../ports'
+import type { OwnIdentity } from '../ports'
 import { until } from '@test/support/until'
 
 test('sends edit and delete events for messages that were already sent', async () => {
@@ -84,15 +84,11 @@ test('rejects unauthorized edits and deletions, and empty edits unless the messa
   expect(await anna!.sent()).toEqual(['M mine', 'M look', 'E '])
 })
 
-test('forwards a message with its original source and re-announces its files', async () => {
-  const files = {
-    reannounceFile: vi.fn(async (id: string) => `new ${id}`),
-    sendFileDeleted: vi.fn(async () => {}),
-  }
-  const anna = await Writer.named('anna', { ports: { files: files as unknown as FilesPort } })
+test('forwards a message with its original source', async () => {
+  const anna = await Writer.named('anna')
   const { service, relay } = anna
   const chat = await anna.chat('basic')
-  const id = await service.sendMessageWithFiles('look', ['a', 'b'], chat)
+  const id = await service.sendMessage('look', chat)
   const original = service.state.messageListRegistry.findMessage(id)!
   const source = { senderName: 'Anna', sourceChat: { chatId: 'dev:other:1', chatName: 'Other' } }
   const once = await service.sendForwardedMessage(original, chat, source)
@@ -102,18 +98,11 @@ test('forwards a message with its original source and re-announces its files', a
   const [, first, second] = await Promise.all(relay.sent.map((each) => anna.opened(each)))
   expect(first).toMatchObject({
     m: 'look',
-    fr: ['new a', 'new b'],
     fw: { mid: id, sn: 'Anna', cid: 'dev:other:1', cn: 'Other', ts: +original.createdAt * 1000 },
   })
-  expect(second).toMatchObject({ fr: ['new new a', 'new new b'], fw: first!.fw })
+  expect(second).toMatchObject({ fw: first!.fw })
 
-  await service.deleteMessage(id)
-  expect(files.sendFileDeleted.mock.calls).toEqual([
-    ['a', chat],
-    ['b', chat],
-  ])
   await expect(service.sendForwardedMessage(original, 'dev:new:1')).rejects.toThrow(
     'class is unknown',
   )
-  expect(files.reannounceFile).toHaveBeenCalledTimes(4)
 })

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { PermissionDecision } from '@/protocol/trust/permissions'
 import type { MessageFormat, MessageView } from '@/protocol/types'
@@ -50,9 +51,20 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
     context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload),
   )
   for (const fileId of fileRefs)
-    await context.ports.files?.sendFileDeleted(fileId, chatId).catch((error: unknown) => {
-      console.error(`[ChatService] Не удалось удалить файл ${fileId} вместе с сообщением:`, error)
-    })
+    await deleteAttachedFile(context, fileId, chatId, author).catch(
+      logError(`[ChatService] Не удалось удалить файл ${fileId} вместе с сообщением:`),
+    )
+}
+
+/** A message can name anybody's file, but takes along only those that its author announced. */
+async function deleteAttachedFile(
+  { fileService }: Pick<ChatContext, 'fileService'>,
+  fileId: string,
+  chatId: string,
+  author: string,
+): Promise<void> {
+  if ((await fileService?.getFileMetadata(fileId))?.senderDid === author)
+    await fileService?.sendFileDeleted(fileId, chatId)
 }
 
 async function requireMessage({ db, state }: ChatContext, id: string): Promise<MessageView> {

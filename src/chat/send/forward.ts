@@ -1,6 +1,7 @@
 import { omitNullish } from '@/base/values'
 import type { ForwardedFrom, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { requireFileService } from './files'
 import { newOutgoingMessage, sendOwnMessage } from './messages'
 import { requireChatEncryptionMode } from './encryption-mode'
 
@@ -64,13 +65,12 @@ const buildForwardOrigin = (message: MessageView, { senderName, sourceChat }: Fo
 
 /** Re-announces a message's files in the target chat, one at a time, and returns their new ids. */
 async function reannounceFiles(
-  { ports }: ChatContext,
+  context: Pick<ChatContext, 'fileService'>,
   { fileRefs = [], chatId }: MessageView,
   targetChatId: string,
 ): Promise<string[] | undefined> {
   if (!fileRefs.length) return undefined
-  const { files } = ports
-  if (!files) throw new Error('FileService not initialized — connect to a chat first')
+  const files = requireFileService(context)
   const announced: string[] = []
   for (const fileId of fileRefs)
     announced.push(await files.reannounceFile(fileId, chatId, targetChatId))

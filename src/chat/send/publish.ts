@@ -11,7 +11,7 @@ import { findSigner } from './sender'
 import { buildOwnEnvelope, sealEvent } from './sealing'
 
 /** The socket buffer size, in bytes, above which the next file chunk waits. */
-const BLOB_HIGH_WATER = 4 * 1024 * 1024
+export const BLOB_HIGH_WATER = 4 * 1024 * 1024
 
 /** Encrypts, logs, applies and queues one of our events, given as a message. */
 export async function publishOwnEvent(

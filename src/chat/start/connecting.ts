@@ -82,7 +82,7 @@ export function catchUpPool(
   resendPendingForPool(context, poolId).catch(
     logError('[ChatService] Failed to resend pending messages:'),
   )
-  const { files } = context.ports
+  const files = context.fileService
   if (!files) return
   for (const chatId of chatIds)
     files.resumeDownloads(chatId).catch((error: unknown) => {

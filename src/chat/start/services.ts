@@ -13,6 +13,7 @@ import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
+import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
 import { initializeSyncCoordinator } from './sync'
 
@@ -24,7 +25,7 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
   setKeySharingPolicy(() => setting(context, 'askBeforeKeySharing'))
   // Another identity may have become current while this start was waiting for keys to be unlocked.
   const avatarId = (context.currentAvatarId ||= askedFor)
-  adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
+  const deviceId = adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
   const avatar = await context.db.avatars.get(avatarId)
   const ownDid = avatar?.did || avatarId
   if (avatar?.did) context.avatarDidCache.set(avatarId, avatar.did)
@@ -33,6 +34,7 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
   await initializeSyncCoordinator(context, ownDid)
+  startFiles(context, deviceId)
   startSignals(context, ownDid)
   context.state.readCursors.init(context.db, ownDid, avatarId)
   context.state.readCursors

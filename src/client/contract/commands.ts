@@ -284,7 +284,10 @@ export type AttachmentBytes =
  * Marks an attachment as part of another: one in the same command (`ofIndex`), or a file sent
  * earlier (`of`).
  */
-export type AttachmentPart = { ofIndex: number; role?: string } | { of: string; role?: string }
+export type AttachmentPart = ({ ofIndex: number } | { of: string }) & {
+  role?: string
+  lang?: string
+}
 
 /** Media metadata that the sender already has for a file. */
 export interface FileMedia {

@@ -160,14 +160,14 @@ export class ChatClient {
 }
 
 function serviceOf(
-  { db, router, storage, ports }: Page,
+  { db, router, storage, ports, fuse }: Page,
   store: KeyStore,
   avatar: AvatarRow,
 ): ChatService {
   const outbox = new Outbox(() => storage)
   onTestFinished(() => outbox.stop())
   fillDatabasePorts(db, { mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at) })
-  return new ChatService({
+  const service = new ChatService({
     db,
     adapter: new WebSocketAdapter(router),
     state: createChatState(),
@@ -175,4 +175,9 @@ function serviceOf(
     ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) }, ...ports }),
     outbox,
   })
+  // The browser releases a closed page's locks. Here they live in the process.
+  const stopFiles = () => service.fileService?.dispose()
+  void fuse.blown.then(stopFiles)
+  onTestFinished(stopFiles)
+  return service
 }

@@ -3,6 +3,7 @@ import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
 import { poolBackends } from '@/client/local/backends/pools'
 import type { AvatarRow } from '@/keys/rows'
 import { chatCommands } from '@/client/local/backends/chats'
+import { fileCommands } from '@/client/local/backends/files'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources } from '@/client/local/backends/sources'
 
@@ -13,13 +14,13 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
     ...poolBackends({ db, router: wsAdapter.getPoolRouter() }),
     ...chatCommands(service),
     ...messageCommands(service),
+    ...fileCommands(service),
     addReaction: ({ chat, message, emoji }) => reactionService.addReaction(chat, message, emoji),
     removeReaction: ({ chat, message, emoji }) =>
       reactionService.removeReaction(chat, message, emoji),
   }
   return {
     ...engineSources(service, { current: me, onChanged: () => () => {} }),
-    files: { db },
     commands,
   }
 }

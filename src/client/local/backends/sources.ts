@@ -7,6 +7,7 @@ import { Listeners } from '@/base/listeners'
 import type { ProfileSelf } from '../../contract/types'
 import { CommandError } from '../refusals'
 import type { ChangeSource, LocalClientDeps, ProfileSource } from '../deps'
+import { filesSource } from './files'
 import { rosterSource } from '../watches/members'
 import { spaceSource } from './space'
 import { liveQuery } from '@/storage/db/live-query'
@@ -102,7 +103,8 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         combineStops(router.onSubscriptionsChanged(listener), router.onPoolsChanged(listener)),
     },
     profile: profileSource(chats, reader),
-    sending: { rows: () => [], onChanged: () => () => {} },
+    files: filesSource(chats),
+    sending: chats.sendingRows,
     knocks: {
       peek: () => [],
       refresh() {},

@@ -1,0 +1,138 @@
+import { errorMessageOf } from '@/base/errors'
+import { randomUuid } from '@/base/uuid'
+import { omitNullish } from '@/base/values'
+import { PART_ROLE } from '@/files/service/file-rows'
+import type { FileService } from '@/files/service/file-service'
+import type { SendFileOptions } from '@/files/service/send-file'
+import type { InfoReference } from '@/protocol/types'
+import type { ChatContext } from '../chat-context'
+import { sendMessageWithFiles } from './messages'
+
+/** Marks a file as a part of another: one earlier in the batch (`ofIndex`), or one already sent. */
+export interface BatchPart {
+  ofIndex?: number
+  of?: string
+  role?: string
+  lang?: string
+}
+
+/** A batch of files. `artwork`, `title` and `artist` apply only to a batch of one. */
+export interface FileSendRequest extends Pick<SendFileOptions, 'artwork' | 'voice' | 'note'> {
+  chatId: string
+  text?: string
+  files: readonly File[]
+  /** One entry for each of `files`. */
+  parts?: readonly (BatchPart | undefined)[]
+  title?: string
+  artist?: string
+}
+
+interface BatchEntry {
+  id: string
+  file: File
+  part?: BatchPart & { of: string }
+}
+
+export function requireFileService({ fileService }: Pick<ChatContext, 'fileService'>): FileService {
+  if (!fileService) throw new Error('FileService not initialized — connect to a chat first')
+  return fileService
+}
+
+/** Returns the files' ids at once. The batch is sent in the background; see `sendingRows`. */
+export function acceptFileSend(context: ChatContext, request: FileSendRequest): string[] {
+  const service = requireFileService(context)
+  const { chatId, files, parts = [] } = request
+  const ids = files.map(() => randomUuid())
+  const entries = files.map((file, index): BatchEntry => {
+    const part = parts[index]
+    const of = part?.ofIndex === undefined ? part?.of : ids[part.ofIndex]
+    return { id: ids[index]!, file, ...(of && { part: { ...part, of } }) }
+  })
+  context.sendingRows.accept(
+    entries.map(({ id, file: { name, size } }) => ({ id, chatId, name, size })),
+  )
+  void runFileSend(context, service, request, entries)
+  return ids
+}
+
+async function runFileSend(
+  context: ChatContext,
+  service: FileService,
+  request: FileSendRequest,
+  entries: readonly BatchEntry[],
+): Promise<void> {
+  const { chatId, text = '', voice } = request
+  const sent = await sendEach(context, service, request, entries)
+  await describeBatchParts(service, chatId, sent)
+  const fileIds = sent.flatMap(({ id, part }) => (part ? [] : id))
+  if (!fileIds.length) return
+  try {
+    await sendMessageWithFiles(context, text, fileIds, chatId, voice && { type: 'voice' })
+  } catch (error) {
+    for (const { id } of sent) context.sendingRows.fail(id, errorMessageOf(error) ?? String(error))
+    console.error('[ChatService] Сообщение с вложениями не ушло:', error)
+  }
+}
+
+/** Sends the files one after another, and returns those that were announced. */
+async function sendEach(
+  context: Pick<ChatContext, 'sendingRows'>,
+  service: FileService,
+  { chatId, artwork, title, artist, voice, note }: FileSendRequest,
+  entries: readonly BatchEntry[],
+): Promise<BatchEntry[]> {
+  const tags = entries.length === 1 ? { artwork, edits: omitNullish({ title, artist }) } : {}
+  const sent: BatchEntry[] = []
+  for (const entry of entries) {
+    const { id: fileId, file, part } = entry
+    if (part?.ofIndex !== undefined && !sent.some(({ id }) => id === part.of)) {
+      context.sendingRows.fail(fileId, 'Вложение, частью которого это является, не ушло')
+      continue
+    }
+    try {
+      await service.sendFile(chatId, file, omitNullish({ fileId, part, voice, note, ...tags }))
+      sent.push(entry)
+    } catch (error) {
+      console.error('[ChatService] Вложение не ушло:', file.name, error)
+    }
+  }
+  return sent
+}
+
+/** Links each file of the batch to its parts in the same batch. */
+async function describeBatchParts(
+  service: FileService,
+  chatId: string,
+  sent: readonly BatchEntry[],
+): Promise<void> {
+  for (const owner of sent) {
+    const links = sent.flatMap(({ id, part }): InfoReference[] =>
+      part?.of === owner.id
+        ? [{ k: part.role || PART_ROLE, id, ...omitNullish({ lang: part.lang }) }]
+        : [],
+    )
+    if (!links.length) continue
+    await service.publishPartLinks(chatId, owner.id, links).catch((error: unknown) => {
+      console.error('[ChatService] Ссылки на части из пачки не объявлены:', owner.id, error)
+    })
+  }
+}
+
+/** Sends one file and, unless `silent`, a message that carries it. Returns the file's id. */
+export async function sendFile(
+  context: ChatContext,
+  file: File,
+  options: { chatId?: string; message?: string; silent?: boolean } = {},
+): Promise<string> {
+  const { chatId = context.currentChatId, message = '', silent } = options
+  const service = await context.fileServiceReady.when()
+  const fileId = await service.sendFile(chatId, file)
+  if (!silent) await sendMessageWithFiles(context, message, [fileId], chatId)
+  return fileId
+}
+
+export const downloadFileFromChat = async (
+  context: ChatContext,
+  fileId: string,
+  chatId: string,
+): Promise<Blob> => requireFileService(context).downloadFile(fileId, chatId)

@@ -1,0 +1,47 @@
+import type { FileServiceDeps } from '@/files/service/deps'
+import { FileService } from '@/files/service/file-service'
+import { getStorageBridge } from '@/platform/storage'
+import type { ApplyOwnEvent, ChatContext } from '../chat-context'
+import { handleServiceFile } from '../devices/chat-list-sync'
+import { ACCEPTED } from '../membership/membership-context'
+import { getChatIdentity } from '../receive/decrypt'
+import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
+
+/** Creates the file service, unless an earlier start has. It serves all of the user's identities. */
+export function startFiles(context: ChatContext, deviceId: string): void {
+  if (context.fileService) return
+  const service = new FileService(fileServiceDeps(context, deviceId))
+  service.onFileAdded((...file) => void handleServiceFile(context, ...file))
+  context.fileServiceReady.set(service)
+}
+
+function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {
+  const { db, state } = context
+  const rosters = state.membershipCache
+  return {
+    db,
+    instanceId,
+    sending: context.sendingRows,
+    async getMyDid(chatId) {
+      const identity = await getChatIdentity(context, await db.chats.get(chatId))
+      if (!identity) throw new Error(`No identity takes part in chat ${chatId}`)
+      return identity.did
+    },
+    noCrossChatDedup: () => context.ports.identity.settings()?.noCrossChatDedup === true,
+    sendEnvelope(event, chatId, onLogged) {
+      const apply: ApplyOwnEvent = async ({ transport: { id, ts } }) => {
+        await onLogged?.({ eventId: id, ts })
+        return ACCEPTED
+      }
+      return sendFileEnvelope(context, event, chatId, apply)
+    },
+    waitForRoom: (chatId) => context.wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER),
+    getMembership: (chatId) => rosters.get(chatId)?.getActiveDids() ?? [],
+    getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,
+    isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
+    async makeRoom(bytes) {
+      // The desktop shell manages its own disk space.
+      if (!getStorageBridge()) await context.space.makeRoom(bytes)
+    },
+  }
+}

@@ -1,0 +1,50 @@
+import { omitNullish } from '@/base/values'
+import type { ChatService } from '@/chat/chat-service'
+import { pickedBytes } from '@/files/describe/picked-file'
+import type { FileService } from '@/files/service/file-service'
+import { readFileInfoChanges } from '@/protocol/events/file-info'
+import type { ContractAttachment } from '../../contract/types'
+import type { CommandBackends, FilesSource } from '../deps'
+
+/** Implements the file commands on top of the in-page engine. */
+export function fileCommands(
+  chats: ChatService,
+): Pick<CommandBackends, 'sendFiles' | 'downloadFile' | 'editFileInfo' | 'deleteFile'> {
+  function files(notStarted = 'Файловая служба не поднята'): FileService {
+    if (!chats.fileService) throw new Error(notStarted)
+    return chats.fileService
+  }
+  return {
+    async sendFiles({ chat, text, attachments, artwork, title, artist, voice, note }) {
+      await chats.whenFileService()
+      return chats.acceptFileSend({
+        chatId: chat,
+        files: await Promise.all(attachments.map(attachmentToFile)),
+        parts: attachments.map(({ part }) => part),
+        ...omitNullish({ text, title, artist, voice, note }),
+        ...(artwork && { artwork: await attachmentToFile(artwork) }),
+      })
+    },
+    downloadFile: async ({ file, chat }) => files().ensureFile(file, chat),
+    editFileInfo: async ({ chat, file, info }) =>
+      files().publishInfoBlocks(chat, file, readFileInfoChanges(info)),
+    deleteFile: async ({ file, chat }) =>
+      files('Служба файлов не поднята').sendFileDeleted(file, chat),
+  }
+}
+
+export async function attachmentToFile({
+  name,
+  mime,
+  bytes,
+}: Pick<ContractAttachment, 'name' | 'mime' | 'bytes'>): Promise<File> {
+  if (bytes.kind !== 'blob' && bytes.kind !== 'path')
+    throw new Error(`Окно читает только блоб и путь, а не ${bytes.kind}`)
+  return pickedBytes({ name, mime, source: bytes })
+}
+
+export const filesSource = (chats: ChatService): FilesSource => ({
+  db: chats.db,
+  holdersOf: (chat, file) => chats.fileService?.holdersOf(chat, file),
+  stalledOf: (chat, file) => chats.fileService?.liveStallOf(chat, file),
+})

@@ -1,0 +1,62 @@
+import { reportChatClass, reportChatRetention } from '../space/eviction'
+import { BlobTransfer } from '../transfer/blob-transfer'
+import type { FileServiceDeps } from './deps'
+
+type Deps = Pick<
+  FileServiceDeps,
+  | 'db'
+  | 'instanceId'
+  | 'getMyDid'
+  | 'sendEnvelope'
+  | 'waitForRoom'
+  | 'getMembership'
+  | 'getChatRetention'
+>
+
+/** Holds one `BlobTransfer` for each chat, created on first use. */
+export class ChatTransfers {
+  readonly #byChat = new Map<string, BlobTransfer>()
+
+  constructor(private readonly deps: Deps) {}
+
+  existing(chatId: string): BlobTransfer | undefined {
+    return this.#byChat.get(chatId)
+  }
+
+  async open(chatId: string): Promise<BlobTransfer> {
+    const known = this.existing(chatId)
+    if (known) return known
+    const myDid = await this.deps.getMyDid(chatId)
+    return this.existing(chatId) ?? this.#create(chatId, myDid)
+  }
+
+  close(chatId: string): void {
+    this.existing(chatId)?.dispose()
+    this.#byChat.delete(chatId)
+  }
+
+  closeAll(): void {
+    for (const chatId of this.#byChat.keys()) this.close(chatId)
+  }
+
+  #create(chatId: string, myDid: string): BlobTransfer {
+    const { db, instanceId, sendEnvelope, waitForRoom, getMembership, getChatRetention } = this.deps
+    const transfer = new BlobTransfer({
+      myDid,
+      instanceId,
+      chatId,
+      blobStore: db.fileChunks,
+      lockScope: db.name,
+      sendFn: (event) => sendEnvelope(event, chatId),
+      waitForRoom: () => waitForRoom(chatId),
+    })
+    this.#byChat.set(chatId, transfer)
+    // The desktop shell evicts chunks by itself, and needs to know how precious this chat's are.
+    reportChatClass(chatId, getMembership(chatId).length)
+    getChatRetention(chatId).then(
+      (retention) => reportChatRetention(chatId, retention),
+      () => {},
+    )
+    return transfer
+  }
+}

@@ -1,0 +1,162 @@
+import { countWork } from '@/base/counters'
+import { logError } from '@/base/errors'
+import type { FileMetadataRow } from '@/storage/schema'
+import { DownloadCancelledError, DownloadStalledError } from '../transfer/errors'
+import { completeForwards } from './complete-forwards'
+import {
+  type DownloadKind,
+  type DownloadRequest,
+  FileDownload,
+  type FileDownloadDeps,
+  type OnProgress,
+} from './file-download'
+import { changeRow, findLiveRow, isInterrupted, NO_DOWNLOAD } from './file-rows'
+import { assembleAndDecrypt } from './stored-chunks'
+
+export interface DownloadOptions {
+  /** Lets downloads that the user has asked for go first. */
+  background?: boolean | undefined
+}
+
+/** Keeps at most one download for each file, and restarts those that stalled or were interrupted. */
+export class Downloads {
+  readonly #running = new Map<string, FileDownload>()
+  /** The files whose rows show a stall, with the kind of download to restart. */
+  readonly #stalled = new Map<string, { chatId: string; kind: DownloadKind }>()
+
+  constructor(private readonly deps: FileDownloadDeps) {}
+
+  running(fileId: string): FileDownload | undefined {
+    return this.#running.get(fileId)
+  }
+
+  /** Returns the files that are being downloaded or wait to be woken, with their chats. */
+  unfinished(): { fileId: string; chatId: string }[] {
+    return [
+      ...Array.from(this.#running.values(), ({ request }) => request),
+      ...Array.from(this.#stalled, ([fileId, { chatId }]) => ({ fileId, chatId })),
+    ]
+  }
+
+  isStalledIn(chatId: string, fileId: string): boolean {
+    return this.#stalled.get(fileId)?.chatId === chatId
+  }
+
+  /** Downloads a file and checks its root hash, without keeping the decrypted bytes. */
+  async ensureFile(
+    fileId: string,
+    chatId: string,
+    onProgress?: OnProgress,
+    { background = false }: DownloadOptions = {},
+  ): Promise<void> {
+    await this.#wholeFile({ fileId, chatId, kind: 'file', background, onProgress }, false)
+  }
+
+  /** Like `ensureFile`, and returns the decrypted file. */
+  async downloadFile(
+    fileId: string,
+    chatId: string,
+    onProgress?: OnProgress,
+    { background = false }: DownloadOptions = {},
+  ): Promise<Blob> {
+    const request = { fileId, chatId, kind: 'file', background, onProgress } as const
+    const bytes = await this.#wholeFile(request, true)
+    if (bytes) return bytes
+    // This call joined a download whose check had already begun.
+    const row = await findLiveRow(this.deps.db, fileId)
+    if (!row) throw new Error(`File has been deleted: ${fileId}`)
+    return assembleAndDecrypt(this.deps.db, row)
+  }
+
+  /** Returns the file's running download, or starts one that only stores its chunks. */
+  runningOrChunksOnly(fileId: string, chatId: string, background = false): FileDownload {
+    return this.running(fileId) ?? this.#start({ fileId, chatId, kind: 'chunks', background })
+  }
+
+  /** Ends the file's download in every tab. Resolves once it has ended in this one. */
+  async cancelDownload(fileId: string): Promise<void> {
+    const downloadCancelledAt = Date.now()
+    const download = this.running(fileId)
+    download?.cancel()
+    await download?.result.catch(() => {})
+    this.#stalled.delete(fileId)
+    await changeRow(this.deps.db, fileId, ({ downloadStatus }) =>
+      downloadStatus === 'complete'
+        ? undefined
+        : { ...NO_DOWNLOAD, downloadStatus: 'none', downloadCancelledAt },
+    )
+  }
+
+  /** Restarts a chat's downloads that a lost connection or a closed page has interrupted. */
+  async resumeDownloads(chatId: string): Promise<void> {
+    const { db, transfers } = this.deps
+    transfers.existing(chatId)?.resendActiveDownloads()
+    const rows = await db.fileMetadata.where({ chatId }).filter(isInterrupted).toArray()
+    const idle = rows.filter(({ id }) => !this.running(id))
+    if (idle.length) console.log(`[FileService] Продолжаем ${idle.length} загрузок чата ${chatId}`)
+    for (const { id } of idle) this.restart(id, chatId)
+  }
+
+  wakeStalled(chatId: string, fileId: string): void {
+    if (!this.isStalledIn(chatId, fileId) || this.running(fileId)) return
+    countWork('file.download.woken')
+    this.restart(fileId, chatId)
+  }
+
+  /** Like `wakeStalled`, and also gives a running download another attempt if it stalls now. */
+  noteNewHolder(chatId: string, fileId: string): void {
+    const download = this.running(fileId)
+    if (download?.request.chatId === chatId) download.retriesAfterStall = true
+    this.wakeStalled(chatId, fileId)
+  }
+
+  restart(fileId: string, chatId: string): void {
+    if (this.running(fileId)) return
+    const kind = this.#stalled.get(fileId)?.kind ?? 'file'
+    this.#start({ fileId, chatId, kind, background: true, resumes: true }).result.catch((error) => {
+      if (error instanceof DownloadStalledError || error instanceof DownloadCancelledError) return
+      console.error(`[FileService] Загрузка ${fileId} не возобновилась:`, error)
+    })
+  }
+
+  /** Takes over what any tab has written to a file's row. `row` is undefined if it is gone. */
+  noteRow(fileId: string, row: FileMetadataRow | undefined): void {
+    const download = this.running(fileId)
+    if (!row || download?.isEndedBy(row)) download?.cancel()
+    if (!row?.downloadStalled || row.isDeleted) this.#stalled.delete(fileId)
+    else if (!this.#stalled.has(fileId))
+      this.#stalled.set(fileId, { chatId: row.chatId, kind: 'file' })
+  }
+
+  async #wholeFile(request: DownloadRequest, wantsBytes: boolean): Promise<Blob | undefined> {
+    for (;;) {
+      const download = this.running(request.fileId) ?? this.#start(request)
+      download.background &&= request.background
+      download.wantsBytes ||= wantsBytes
+      const bytes = await download.result
+      if (download.isChecked) return bytes
+    }
+  }
+
+  #start(request: DownloadRequest): FileDownload {
+    const { fileId, chatId, kind } = request
+    const download = new FileDownload(this.deps, request)
+    this.#running.set(fileId, download)
+    // These handlers come first, so every caller that awaits the result finds the download gone.
+    download.result.then(
+      () => {
+        this.#running.delete(fileId)
+        completeForwards(this.deps, fileId).catch(
+          logError('[FileService] Forwarded copies were not completed:'),
+        )
+      },
+      (error: unknown) => {
+        this.#running.delete(fileId)
+        if (!(error instanceof DownloadStalledError)) return
+        this.#stalled.set(fileId, { chatId, kind })
+        if (download.retriesAfterStall) this.wakeStalled(chatId, fileId)
+      },
+    )
+    return download
+  }
+}

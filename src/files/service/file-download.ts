@@ -1,0 +1,242 @@
+import { errorMessageOf, logError } from '@/base/errors'
+import { ValueLatch } from '@/base/latch'
+import type { Listeners } from '@/base/listeners'
+import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
+import type { FileMetadataRow } from '@/storage/schema'
+import type { BlobTransfer } from '../transfer/blob-transfer'
+import { DownloadCancelledError, DownloadStalledError } from '../transfer/errors'
+import type { ChatTransfers } from './chat-transfers'
+import { chunkAdmission } from './chunk-admission'
+import type { ChunkPins } from './chunk-pins'
+import type { FileServiceDeps } from './deps'
+import type { DownloadLanes } from './download-lanes'
+import {
+  changeRow,
+  completeState,
+  findLiveRow,
+  findRowInChat,
+  isInterrupted,
+  NO_DOWNLOAD,
+  type RowChanges,
+  runningState,
+} from './file-rows'
+import {
+  assembleAndDecrypt,
+  countHeldChunks,
+  dropUnusedChunks,
+  verifyStoredFile,
+} from './stored-chunks'
+
+export const PROGRESS_WRITE_MS = 500
+
+/** "file" takes a lane and checks the root hash. "chunks" only stores the chunks, for streaming. */
+export type DownloadKind = 'file' | 'chunks'
+export type OnProgress = (received: number, total: number) => void
+
+export interface FileDownloadDeps extends Pick<FileServiceDeps, 'db' | 'makeRoom'> {
+  pins: ChunkPins
+  lanes: DownloadLanes
+  transfers: ChatTransfers
+  bytesReceived: Listeners<[bytes: number]>
+}
+
+export interface DownloadRequest {
+  fileId: string
+  chatId: string
+  kind: DownloadKind
+  background: boolean
+  /** Continues an interrupted download. Does nothing if it has ended by the time it may run. */
+  resumes?: boolean
+  onProgress?: OnProgress | undefined
+}
+
+/** Names the lock that a tab holds while it downloads a file. */
+export const downloadLockName = (databaseName: string, fileId: string): string =>
+  `kiv-download:${databaseName}:${fileId}`
+
+/** One download of one file, from its wait for a lane to the last write of its row. */
+export class FileDownload {
+  /** Resolves to the decrypted file if `wantsBytes` was set before it was checked. */
+  readonly result: Promise<Blob | undefined>
+  /** Set once this tab is fetching the chunks. */
+  readonly transfer = new ValueLatch<BlobTransfer>()
+  background: boolean
+  wantsBytes = false
+  /** Whether the file has passed its root hash check. */
+  isChecked = false
+  /** Set if a holder may have appeared meanwhile, so that a stall is worth another attempt. */
+  retriesAfterStall = false
+
+  readonly #startedAt = Date.now()
+  readonly #abort = new AbortController()
+  #needsLane: boolean
+  #releaseLock: ReleaseLock | undefined
+
+  constructor(
+    private readonly deps: FileDownloadDeps,
+    readonly request: DownloadRequest,
+  ) {
+    this.background = request.background
+    this.#needsLane = request.kind === 'file'
+    this.result = this.#runInOneTab()
+  }
+
+  cancel(): void {
+    const { fileId } = this.request
+    this.#abort.abort(new DownloadCancelledError(fileId))
+    this.transfer.current?.cancelDownload(fileId)
+  }
+
+  /** Stops, and leaves the file to the other tabs at once, as a closing tab does. */
+  abandon(): void {
+    this.cancel()
+    this.#releaseLock?.()
+  }
+
+  /** Starts without a lane, because somebody is waiting for some of the chunks. */
+  skipQueue(): void {
+    this.#needsLane = false
+    this.deps.lanes.exempt(this)
+  }
+
+  /** Whether the row shows that the file was deleted or this download cancelled, in any tab. */
+  isEndedBy({ isDeleted, downloadCancelledAt = 0 }: FileMetadataRow): boolean {
+    return isDeleted || downloadCancelledAt > this.#startedAt
+  }
+
+  async #runInOneTab(): Promise<Blob | undefined> {
+    const { signal } = this.#abort
+    const lockName = downloadLockName(this.deps.db.name, this.request.fileId)
+    for (;;) {
+      const releaseLane = this.#needsLane ? await this.deps.lanes.take(this, signal) : undefined
+      this.#releaseLock = await tryTabLock(lockName)
+      try {
+        if (this.#releaseLock) return await this.#attempt()
+      } finally {
+        this.#releaseLock?.()
+        releaseLane?.()
+      }
+      await this.#waitForOtherTab(lockName)
+    }
+  }
+
+  /** Shares the other tab's stall or failure: two tabs that retried in turn would never stop. */
+  async #waitForOtherTab(lockName: string): Promise<void> {
+    const release = await acquireTabLock(lockName, this.#abort.signal)
+    release()
+    const { id, downloadStalled, downloadError } = await this.#requireRow()
+    if (downloadStalled) throw new DownloadStalledError(id, downloadStalled)
+    if (downloadError) throw new Error(downloadError)
+  }
+
+  async #requireRow(): Promise<FileMetadataRow> {
+    const { fileId, chatId } = this.request
+    const row = await findRowInChat(this.deps.db, fileId, chatId)
+    this.#abort.signal.throwIfAborted()
+    if (!row) throw new Error(`File metadata not found: ${fileId}`)
+    if (row.isDeleted) throw new Error(`File has been deleted: ${fileId}`)
+    if (!row.ek) throw new Error(`Описание файла ${fileId} без тела: есть только миниатюра`)
+    if (this.isEndedBy(row)) throw new DownloadCancelledError(fileId)
+    return row
+  }
+
+  async #attempt(): Promise<Blob | undefined> {
+    const { db, pins } = this.deps
+    const row = await this.#requireRow()
+    if (this.request.resumes && !isInterrupted(row)) return undefined
+    const unpin = pins.pin(new Set(row.chunks))
+    try {
+      await this.#fetch(row)
+      const bytes = await this.#check(row)
+      if (!(await this.#write({ ...NO_DOWNLOAD, ...completeState(row) })))
+        throw new DownloadCancelledError(row.id)
+      unpin()
+      return bytes
+    } catch (error) {
+      unpin()
+      await this.#recordFailure(row, error).catch(
+        logError('[FileService] The end of a download was not recorded:'),
+      )
+      // Whoever deleted the file could not drop the chunks that were pinned or still arriving.
+      if (!(await findLiveRow(db, row.id))) await dropUnusedChunks(this.deps, row.chunks)
+      throw error
+    }
+  }
+
+  async #fetch(row: FileMetadataRow): Promise<void> {
+    const { id, chatId, chunks, senderDid } = row
+    const [held, transfer] = await Promise.all([
+      countHeldChunks(this.deps.db, row),
+      this.deps.transfers.open(chatId),
+    ])
+    // A background retry leaves the stall on show until a chunk arrives, so the row does not flicker.
+    const isDeferred = this.background && Boolean(row.downloadStalled)
+    if (!isDeferred) {
+      await this.#write(runningState(held))
+      this.#log(`downloadFile: set partial, ${chunks.length} chunks needed (${held} already have)`)
+    }
+    const { signal } = this.#abort
+    signal.throwIfAborted()
+    const stored = transfer.startDownload(id, chunks, {
+      senderDid,
+      onProgress: this.#progressRecorder(row, held, isDeferred),
+      beforeStore: chunkAdmission(this.deps, row, chunks.length - held, signal),
+    })
+    this.transfer.set(transfer)
+    await stored
+  }
+
+  #progressRecorder(row: FileMetadataRow, held: number, isDeferred: boolean): OnProgress {
+    const { kind, onProgress } = this.request
+    let reported = held
+    let writtenAt = isDeferred ? -Infinity : performance.now()
+    return (received, total) => {
+      onProgress?.(received, total)
+      if (received <= reported) return
+      if (kind === 'file') this.deps.bytesReceived.emit((received - reported) * row.chunkSize)
+      reported = received
+      if (performance.now() - writtenAt < PROGRESS_WRITE_MS) return
+      writtenAt = performance.now()
+      this.#log(`progress: ${received}/${total} → writing to DB`)
+      this.#write(runningState(received)).catch(
+        logError('[FileService] Progress was not recorded:'),
+      )
+    }
+  }
+
+  async #check(row: FileMetadataRow): Promise<Blob | undefined> {
+    if (this.request.kind === 'chunks') return undefined
+    this.#log('download complete, decrypting...')
+    const { signal } = this.#abort
+    const check = this.wantsBytes ? assembleAndDecrypt : verifyStoredFile
+    const bytes = await check(this.deps.db, row, signal)
+    this.isChecked = true
+    return bytes
+  }
+
+  async #recordFailure(row: FileMetadataRow, error: unknown): Promise<void> {
+    // The canceller resets the row.
+    if (error instanceof DownloadCancelledError) return
+    const reason = error instanceof DownloadStalledError ? error.reason : undefined
+    if (reason)
+      console.log(`[FileService] Загрузка ${row.id} ждёт (${reason}): проснётся по событию`)
+    else if (this.request.kind === 'file') console.error('[FileService] download failed:', error)
+    else console.error('[FileService] Качание кусков прервано:', error)
+    await this.#write({
+      downloadStatus: 'none',
+      downloadedChunks: await countHeldChunks(this.deps.db, row),
+      downloadActive: undefined,
+      downloadStalled: reason,
+      downloadError: errorMessageOf(error) ?? 'Download failed',
+    })
+  }
+
+  /** Returns false, and writes nothing, if this download has been ended. */
+  #write(changes: RowChanges): Promise<boolean> {
+    return changeRow(this.deps.db, this.request.fileId, (row) => !this.isEndedBy(row) && changes)
+  }
+
+  #log(message: string): void {
+    console.log(`[FileService] +${Date.now() - this.#startedAt}ms ${message}`)
+  }
+}

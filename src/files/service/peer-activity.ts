@@ -1,0 +1,56 @@
+import { type BlobFrame, readBlobFrame } from '@/protocol/events/blob-frames'
+import type { ProtocolEvent } from '@/protocol/types'
+import { decodeChunk } from '../transfer/decode-chunk'
+import type { ChatTransfers } from './chat-transfers'
+import { chunkAdmission } from './chunk-admission'
+import type { FileServiceDeps } from './deps'
+import type { Downloads } from './downloads'
+import { changeRow, findLiveRow, runningState } from './file-rows'
+import { countHeldChunks } from './stored-chunks'
+
+interface Deps extends Pick<FileServiceDeps, 'db' | 'makeRoom' | 'getMembership' | 'getMyDid'> {
+  transfers: ChatTransfers
+  downloads: Downloads
+}
+
+/** Wakes the downloads in the chats of somebody who has come online: they may hold the chunks. */
+export async function holderMayHaveAppeared(deps: Deps, did: string): Promise<void> {
+  for (const { fileId, chatId } of deps.downloads.unfinished())
+    if (deps.getMembership(chatId).includes(did) && did !== (await deps.getMyDid(chatId)))
+      deps.downloads.noteNewHolder(chatId, fileId)
+}
+
+/** Passes a frame to the chat's transfer. A sign of a holder also wakes a stalled download. */
+export async function handleBlobFrame(
+  deps: Deps,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { transfers, downloads } = deps
+  const frame = readBlobFrame(event)
+  if (!frame) return
+  const transfer = await transfers.open(chatId)
+  if (transfer.isSelfMessage(frame.sender)) return
+
+  const { kind, fileId } = frame
+  const isLate = downloads.isStalledIn(chatId, fileId) && !transfer.isDownloading(fileId)
+  if (kind === 'chunk' && isLate) await takeLateChunk(deps, frame, chatId)
+  if (kind === 'complete') downloads.noteNewHolder(chatId, fileId)
+  if (kind === 'chunk' || kind === 'claim') downloads.wakeStalled(chatId, fileId)
+  await transfer.handleFrame(frame)
+}
+
+/** Keeps a chunk that arrives for a stalled download, so that it need not be sent again. */
+async function takeLateChunk(deps: Deps, frame: BlobFrame<'chunk'>, chatId: string): Promise<void> {
+  const { db, downloads } = deps
+  const { fileId, hash } = frame
+  const row = await findLiveRow(db, fileId)
+  if (!row?.chunks.includes(hash) || (await db.fileChunks.has(hash))) return
+  const bytes = await decodeChunk(frame)
+  if (!bytes) return
+  await chunkAdmission(deps, row, 1)(hash, bytes)
+  await db.fileChunks.put(hash, bytes, chatId)
+  const running = runningState(await countHeldChunks(db, row))
+  await changeRow(db, fileId, (current) => Boolean(current.downloadStalled) && running)
+  downloads.restart(fileId, chatId)
+}

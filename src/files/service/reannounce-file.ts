@@ -1,0 +1,141 @@
+// Announces files whose chunks already exist. Nothing is encrypted or copied.
+
+import { randomUuid } from '@/base/uuid'
+import { omitNullish } from '@/base/values'
+import type { FileBody } from '@/protocol/events/file-events'
+import {
+  fullFileInfoRef,
+  retargetFullFileInfoRef,
+  stripFullFileInfoRef,
+} from '@/protocol/events/file-info'
+import type { FileDescriptor, InfoBlock } from '@/protocol/types'
+import type { FileMetadataRow } from '@/storage/schema'
+import { type AnnounceDeps, announceHeld } from './announce-file'
+import type { Downloads } from './downloads'
+import {
+  bodyOf,
+  completeState,
+  COVER_ROLE,
+  findCompanion,
+  findRowInChat,
+  PART_ROLE,
+} from './file-rows'
+
+type Deps = AnnounceDeps & { downloads: Pick<Downloads, 'ensureFile'> }
+
+/** Announces a file in another chat with its cover and side file, and returns its id there. */
+export async function reannounceFile(
+  deps: Deps,
+  fileId: string,
+  fromChatId: string,
+  toChatId: string,
+): Promise<string> {
+  const source = await findRowInChat(deps.db, fileId, fromChatId)
+  if (!source) throw new Error(`reannounceFile: unknown file ${fileId}`)
+  if (source.isDeleted) throw new Error(`reannounceFile: file ${fileId} is deleted`)
+
+  const id = randomUuid()
+  const cover = await findCompanion(deps.db, source, source.coverFileId)
+  const cov = cover && (await announceCompanion(deps, cover, toChatId, COVER_ROLE, id))
+  const info = await forwardedInfo(deps, source, toChatId, id)
+  return announceCopy(deps, source, toChatId, { id, ...omitNullish({ cov, info }) })
+}
+
+/** Forwards the side file that holds the full info list, and points the inline list at the copy. */
+async function forwardedInfo(
+  deps: Deps,
+  source: FileMetadataRow,
+  chatId: string,
+  ownerId: string,
+): Promise<InfoBlock[] | undefined> {
+  const { info } = source
+  const sideFileId = fullFileInfoRef(info)?.id
+  if (!sideFileId) return info
+  try {
+    const sideFile = await findCompanion(deps.db, source, sideFileId)
+    if (sideFile) {
+      const copyId = await announceCompanion(deps, sideFile, chatId, PART_ROLE, ownerId)
+      return retargetFullFileInfoRef(info, copyId)
+    }
+    console.warn(`[FileService] Файл полной меты ${sideFileId} неизвестен: указатель снят`)
+  } catch (error) {
+    console.warn('[FileService] Файл полной меты не переобъявлен:', error)
+  }
+  return stripFullFileInfoRef(info)
+}
+
+/** A companion goes without companions of its own, so a cycle of links cannot be followed. */
+const announceCompanion = (
+  deps: Deps,
+  source: FileMetadataRow,
+  chatId: string,
+  role: string,
+  ownerId: string,
+): Promise<string> =>
+  announceCopy(deps, source, chatId, {
+    id: randomUuid(),
+    role,
+    of: ownerId,
+    ...omitNullish({ info: stripFullFileInfoRef(source.info) }),
+  })
+
+async function announceCopy(
+  deps: Deps,
+  source: FileMetadataRow,
+  chatId: string,
+  fields: Pick<FileDescriptor, 'id' | 'info' | 'cov' | 'role' | 'of'>,
+): Promise<string> {
+  const { name, mime, size, thumb, width: w, height: h, duration: dur, waveform: wf } = source
+  const media = omitNullish({ thumb, w, h, dur, wf })
+  const isHeld = source.downloadStatus === 'complete'
+  const descriptor = { name, mime, size, ...bodyOf(source), ...media, ...fields }
+  await announceHeld(deps, chatId, descriptor, isHeld ? completeState(source) : {})
+  // Only we can serve the other chat. The copy's row completes together with its source.
+  if (!isHeld)
+    deps.downloads
+      .ensureFile(source.id, source.chatId, undefined, { background: true })
+      .catch((error: unknown) =>
+        console.warn('[FileService] пересылка: байты вложения пока не доехали', source.id, error),
+      )
+  return fields.id
+}
+
+// ── Stickers ──
+
+export interface StickerFile
+  extends Partial<FileBody>, Pick<FileDescriptor, 'id' | 'size' | 'thumb' | 'w' | 'h'> {
+  format: string
+}
+
+const STICKER_TYPES: ReadonlyMap<string, string> = new Map([
+  ['webm', 'video/webm'],
+  ['svg', 'image/svg+xml'],
+  ['lottie', 'application/json'],
+])
+
+/** Announces a sticker's file in a chat, and returns its id there. */
+export async function sendStickerAsFile(
+  deps: AnnounceDeps,
+  chatId: string,
+  sticker: StickerFile,
+): Promise<string> {
+  const { format, size, chunks, chunkSize, ek, iv, hash, thumb, w, h } = sticker
+  if (!ek || !iv || !hash || !chunkSize || !chunks?.length)
+    throw new Error(
+      `Наклейка ${sticker.id}: внутренностей файла у страницы нет — байты держит узел`,
+    )
+  const descriptor: FileDescriptor = {
+    id: randomUuid(),
+    name: `sticker.${format}`,
+    mime: STICKER_TYPES.get(format) ?? 'image/webp',
+    size,
+    chunks,
+    chunkSize,
+    ek,
+    iv,
+    hash,
+    ...omitNullish({ thumb, w, h }),
+  }
+  await announceHeld(deps, chatId, descriptor, completeState(descriptor))
+  return descriptor.id
+}

@@ -1,0 +1,105 @@
+import { Listeners } from '@/base/listeners'
+
+export const SENDING_DONE_RETENTION_MS = 1_500
+export const SENDING_FAILED_RETENTION_MS = 15_000
+
+export interface SendingRow {
+  id: string
+  chatId: string
+  name: string
+  size: number
+  phase: 'queued' | 'encrypting' | 'announcing' | 'done' | 'failed'
+  /** How many of the file's bytes have been encrypted. */
+  bytesSealed: number
+  error?: string
+}
+
+export interface SendingRowsOptions {
+  doneRetentionMs?: number
+  failedRetentionMs?: number
+}
+
+const hasEnded = ({ phase }: SendingRow): boolean => phase === 'done' || phase === 'failed'
+
+/**
+ * The progress of the files being sent. A chat's rows stay until all of them have ended, and a
+ * little longer. Calls for an unknown id do nothing.
+ */
+export class SendingRows {
+  readonly #rows = new Map<string, SendingRow>()
+  readonly #expiries = new Map<string, ReturnType<typeof setTimeout>>()
+  readonly #listeners = new Listeners('[SendingRows] A listener failed:')
+
+  constructor(private readonly options: SendingRowsOptions = {}) {}
+
+  rows = (chatId?: string): SendingRow[] =>
+    [...this.#rows.values()].flatMap((row) => (!chatId || row.chatId === chatId ? { ...row } : []))
+
+  onChanged = (listener: () => void): (() => void) => this.#listeners.add(listener)
+
+  accept(files: readonly Pick<SendingRow, 'id' | 'chatId' | 'name' | 'size'>[]): void {
+    for (const chatId of new Set(files.map((file) => file.chatId)))
+      for (const { id } of this.rows(chatId)) this.#cancelExpiry(id)
+    for (const file of files) this.#rows.set(file.id, { ...file, phase: 'queued', bytesSealed: 0 })
+    this.#listeners.emit()
+  }
+
+  start(id: string): void {
+    this.#change(id, () => ({ phase: 'encrypting' }))
+  }
+
+  progress(id: string, bytes: number): void {
+    const row = this.#rows.get(id)
+    const bytesSealed = Math.min(bytes, row?.size ?? 0)
+    if (row && bytesSealed > row.bytesSealed) this.#change(id, () => ({ bytesSealed }))
+  }
+
+  announcing(id: string): void {
+    this.#change(id, ({ size }) => ({ phase: 'announcing', bytesSealed: size }))
+  }
+
+  finish(id: string): void {
+    this.#change(id, ({ size }) => ({ phase: 'done', bytesSealed: size }))
+  }
+
+  fail(id: string, error: string): void {
+    // A row that was already done has been given the shorter retention.
+    this.#cancelExpiry(id)
+    this.#change(id, () => ({ phase: 'failed', error }))
+  }
+
+  forget(id: string): void {
+    this.#cancelExpiry(id)
+    if (this.#rows.delete(id)) this.#listeners.emit()
+  }
+
+  #change(id: string, changes: (row: SendingRow) => Partial<SendingRow>): void {
+    const row = this.#rows.get(id)
+    if (!row) return
+    Object.assign(row, changes(row))
+    if (hasEnded(row)) this.#expireIfIdle(row.chatId)
+    this.#listeners.emit()
+  }
+
+  #expireIfIdle(chatId: string): void {
+    const rows = this.rows(chatId)
+    if (!rows.every(hasEnded)) return
+    const {
+      doneRetentionMs = SENDING_DONE_RETENTION_MS,
+      failedRetentionMs = SENDING_FAILED_RETENTION_MS,
+    } = this.options
+    for (const { id, phase } of rows) {
+      if (this.#expiries.has(id)) continue
+      const delay = phase === 'failed' ? failedRetentionMs : doneRetentionMs
+      this.#expiries.set(
+        id,
+        setTimeout(() => this.forget(id), delay),
+      )
+    }
+  }
+
+  #cancelExpiry(id: string): void {
+    clearTimeout(this.#expiries.get(id))
+    this.#expiries.delete(id)
+  }
+}

@@ -1,0 +1,45 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { expect } from 'vitest'
+import type { FileService } from '@/files/service/file-service'
+import type { FileMetadataRow } from '@/storage/schema'
+import type { ChatClient } from '../chat/chat-client'
+import { until } from '../until'
+
+export const filesOf = (client: ChatClient): FileService => client.service.fileService!
+
+export const randomFile = (size: number, name = 'noise.bin', type = ''): File =>
+  new File([randomBytes(size)], name, { type })
+
+export const sha256 = async (blob: Blob): Promise<string> =>
+  createHash('sha256')
+    .update(new Uint8Array(await blob.arrayBuffer()))
+    .digest('hex')
+
+/** Waits until the client's row of a file has these fields, and returns it. */
+export const untilRow = (
+  client: ChatClient,
+  fileId: string,
+  fields: Partial<FileMetadataRow> = {},
+): Promise<FileMetadataRow> =>
+  until(async () => {
+    const row = await client.db.fileMetadata.get(fileId)
+    expect(row).toBeDefined()
+    for (const [name, value] of Object.entries(fields))
+      expect(row![name as keyof FileMetadataRow], name).toEqual(value)
+    return row!
+  })
+
+/** Creates a chat with these members, and waits until all of them know each other. */
+export async function chatOf(
+  [creator, ...guests]: readonly [ChatClient, ...ChatClient[]],
+  creation?: Parameters<ChatClient['create']>[0],
+): Promise<string> {
+  const chat = await creator.create(creation)
+  for (const guest of guests) await creator.admit(guest, chat)
+  await until(async () => {
+    const members = await creator.members(chat)
+    expect(members.filter(({ name }) => name)).toHaveLength(guests.length + 1)
+    for (const guest of guests) expect(await guest.members(chat)).toEqual(members)
+  })
+  return chat
+}
