@@ -13,6 +13,7 @@ import { i18n } from '@/locales'
 import App from '@/app/App.vue'
 import { canAnimate } from '@/shell/animations'
 import { followRouter } from '@/shell/navigation'
+import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { fillPorts } from '@/app/wiring'
 import { createAppRouter } from '@/app/router'
@@ -30,6 +31,7 @@ void runSteps('[Start]', {
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),
   navigation: () => followRouter(router),
+  overlays: () => closeOverlaysWith(router),
   texts: () => app.use(i18n),
   'first navigation': () => router.isReady(),
   'local node': resolveNodeFacade,

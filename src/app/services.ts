@@ -54,7 +54,7 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
 
 const screen: UnlockPromptDeps = {
   t: translate,
-  present: confirmDialog.present,
+  present: (dialog) => confirmDialog.present({ ...dialog, outlivesScreen: true }),
   toast: showToast,
 }
 

@@ -23,7 +23,7 @@ export async function joinChatWithInvite(
   identity: OwnIdentity,
   { imported = false }: JoinOptions = {},
 ): Promise<void> {
-  const { chatId, invitedAtKey } = invite
+  const { chatId } = invite
   if (!identity.id || !identity.did)
     throw new Error('joinChatWithInvite: avatar with id and did is required')
   await ensurePoolExists(context.wsAdapter.getPoolRouter(), invite)
@@ -39,11 +39,18 @@ export async function joinChatWithInvite(
     sendJoinMessage(chatId)
     context.ports.account?.saveVaultSoon(identity.id)
   }
-  if (!imported) await context.state.readCursors.markJoinRead(chatId, omitNullish({ invitedAtKey }))
+  if (!imported) await context.state.readCursors.markJoinRead(chatId, memberSince(invite))
   context
     .announceChatMembership(chatId)
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
+
+/**
+ * Unread messages start with the membership. A personal invite grants the seat when it is issued.
+ * Any other link may have been around for months, and what was said meanwhile is just history.
+ */
+const memberSince = ({ personalFor, invitedAtKey }: InviteData) =>
+  personalFor ? omitNullish({ invitedAtKey }) : {}
 
 /** Adds the invite's pool, unless its slug is already known, and starts connecting to it. */
 export async function ensurePoolExists(

@@ -33,11 +33,14 @@ export function setUpParticipants(contract: ContractClient) {
   const currentChatId = shallowRef<string | null>(null)
   const members = shallowRef(NO_MEMBERS)
   const presence = shallowRef(NO_PRESENCE)
+  /** While no relay serves the chat, the last known presence is out of date. */
+  const isRouteDown = shallowRef(false)
   let stops: StopWatch[] = []
 
-  const states = computed(
-    () => new Map(presence.value.presence.map(({ id, state }) => [id, state])),
-  )
+  const states = computed(() => {
+    const known = isRouteDown.value ? [] : presence.value.presence
+    return new Map(known.map(({ id, state }) => [id, state]))
+  })
 
   const rowOf = ({ avatarId, did, name = '', joinedAt }: MemberEntry): ParticipantView => ({
     avatarId,
@@ -65,7 +68,11 @@ export function setUpParticipants(contract: ContractClient) {
       currentChatId.value = chat
       members.value = NO_MEMBERS
       presence.value = NO_PRESENCE
+      isRouteDown.value = false
       stops = [
+        watchView(contract, 'route', { chat }, undefined, ({ serving }) => {
+          isRouteDown.value = !serving.length
+        }),
         watchView(contract, 'members', { chat }, undefined, (value) => (members.value = value)),
         watchView(contract, 'presence', { chat }, undefined, (value) => (presence.value = value)),
       ]

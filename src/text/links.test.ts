@@ -32,6 +32,12 @@ it.each([
   expect(linkDisplayText(url)).toBe(shown)
 })
 
+it.each([20, 25, 26, 28, 29, 60])('keeps the end of a host padded with %i letters', (letters) => {
+  const link = `https://bank.com.${'a'.repeat(letters)}.evil.example/login/${'b'.repeat(20)}`
+  expect(linkDisplayText(link)).toContain('.evil.example')
+  expect(linkDisplayText(link)).toHaveLength(50)
+})
+
 it.each([
   ['kiv://join/abc?it=1', '/join/abc?it=1'],
   ['https://a.example/invite/abc?x=1&it=2', '/join/abc?x=1&it=2'],

@@ -44,13 +44,17 @@ function withoutTrailingMarks(link: string): string {
   return link.slice(0, end)
 }
 
-/** Returns a link's short display form: its host and path, truncated if long. */
+/**
+ * Returns a link's short display form: its host and path, truncated if long. The end of the host
+ * always shows, because it tells whose site the link opens.
+ */
 export function linkDisplayText(url: string): string {
   const address = parseUrl(url)
-  const shown = address
-    ? address.host.replace(/^www\./, '') + address.pathname.replace(/^\/$/, '')
-    : url
-  return shown.length > DISPLAY_LIMIT ? `${cutText(shown, DISPLAY_LIMIT - 3)}...` : shown
+  const host = address?.host.replace(/^www\./, '') ?? ''
+  const shown = address ? host + address.pathname.replace(/^\/$/, '') : url
+  if (shown.length <= DISPLAY_LIMIT) return shown
+  const kept = DISPLAY_LIMIT - 3
+  return host.length > kept ? `...${host.slice(-kept)}` : `${cutText(shown, kept)}...`
 }
 
 /** Returns the in-app route for an invite link, or null for any other link. */

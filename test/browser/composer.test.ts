@@ -51,7 +51,7 @@ function open(): void {
   } as unknown as MainScreenContext
   app = createApp({
     setup() {
-      composer = useComposer(screen)
+      composer = useComposer(screen, () => {})
       const { inputs, events } = composer
       return () =>
         h(IonApp, () => [

@@ -47,6 +47,8 @@ export interface ConfirmDialogOptions {
   verticalButtons?: boolean
   /** Pressing Enter outside the fields triggers the first button with this role. */
   defaultRole?: string
+  /** Keeps the dialog open when the URL changes. For questions that concern no screen or chat. */
+  outlivesScreen?: boolean
   testId?: string
 }
 

@@ -1,17 +1,55 @@
-import { toastController, type ToastOptions } from '@ionic/vue'
+import { createAnimation, toastController, type ToastOptions } from '@ionic/vue'
+import { alertCircle, checkmarkCircle, warning } from 'ionicons/icons'
 
-/** Creates a toast without showing it; the caller calls `present()`. The message is plain text. */
-export async function createToast(options: ToastOptions): Promise<HTMLIonToastElement> {
-  const toast = await toastController.create({ position: 'top', ...options })
+const ICONS = new Map([
+  ['success', checkmarkCircle],
+  ['warning', warning],
+  ['danger', alertCircle],
+])
+
+/**
+ * Creates a toast without showing it; the caller calls `present()`. The message is plain text, and
+ * `color` picks the icon beside it.
+ */
+export async function createToast({
+  color = '',
+  ...options
+}: ToastOptions): Promise<HTMLIonToastElement> {
+  const icon = ICONS.get(color)
+  const toast = await toastController.create({
+    position: 'top',
+    enterAnimation: fadeIn,
+    leaveAnimation: (element, offsets) => fadeIn(element, offsets).direction('reverse'),
+    ...(icon && { icon }),
+    ...options,
+  })
+  if (icon) toast.style.setProperty('--kiv-toast-mark', `var(--kiv-${color})`)
   const present = toast.present.bind(toast)
-  // Find the anchor at presentation time, because the visible page may have changed by then.
+  // Place it at presentation time, because the visible page may have changed by then.
   toast.present = () => {
-    const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
-    if (header) toast.positionAnchor = header
+    place(toast)
     letEscapePass(toast)
     return present()
   }
   return toast
+}
+
+/** Centres a toast over the main pane, below its header. With a dialog open it stays above that. */
+function place(toast: HTMLIonToastElement): void {
+  if (document.querySelector('ion-modal.show-modal:not(.overlay-hidden)')) return
+  const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
+  if (header) toast.positionAnchor = header
+  const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
+  if (pane) toast.style.setProperty('--start', `${pane.getBoundingClientRect().left + 10}px`)
+}
+
+/** Fades a toast in at the offset that Ionic computed. Its own animation slides for 400 ms. */
+function fadeIn(toast: HTMLElement, { top, bottom }: { top?: string; bottom?: string } = {}) {
+  return createAnimation()
+    .addElement(toast.shadowRoot?.querySelector('.toast-wrapper') ?? toast)
+    .beforeStyles({ transform: `translateY(${top ?? bottom})` })
+    .fromTo('opacity', 0.01, 1)
+    .duration(150)
 }
 
 /**

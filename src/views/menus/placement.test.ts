@@ -16,3 +16,11 @@ it.each([
 it('keeps the top of a menu visible when it is taller than the viewport', () => {
   expect(placeMenu({ x: 10, y: 50 }, menu, { width: 390, height: 150 }).top).toBe(8)
 })
+
+it.each([
+  ['below it', { top: 100, bottom: 160 }, 168],
+  ['above it when there is no room below', { top: 700, bottom: 760 }, 492],
+  ['at the finger when the message fills the screen', { top: 60, bottom: 780 }, 400],
+])('keeps clear of the pressed message: %s', (_, message, top) => {
+  expect(placeMenu({ x: 100, y: 400 }, menu, phone, message).top).toBe(top)
+})

@@ -8,16 +8,29 @@ export interface Size {
   height: number
 }
 
+/** A vertical range of the viewport. */
+export interface Span {
+  top: number
+  bottom: number
+}
+
 const MARGIN = 8
 
-/** Returns the position of a menu opened at a point, clamped to the viewport. */
+/**
+ * Returns the position of a menu opened at a point, clamped to the viewport. It goes below or above
+ * `avoid` where there is room.
+ */
 export function placeMenu(
   { x, y }: Point,
   menu: Size,
   viewport: Size,
+  avoid?: Span,
 ): { left: number; top: number } {
+  const lowest = viewport.height - menu.height - MARGIN
+  const beside = avoid ? [avoid.bottom + MARGIN, avoid.top - MARGIN - menu.height] : []
+  const clear = beside.find((top) => top >= MARGIN && top <= lowest)
   return {
     left: Math.max(MARGIN, Math.min(x, viewport.width - menu.width - MARGIN)),
-    top: Math.max(MARGIN, Math.min(y, viewport.height - menu.height - MARGIN)),
+    top: clear ?? Math.max(MARGIN, Math.min(y, lowest)),
   }
 }

@@ -48,6 +48,8 @@ export interface MessageListHandle {
   jumpToMessage(messageId: string): Promise<boolean>
   revealMessage(messageId: string): Promise<boolean>
   scrollToBottom(): void
+  /** Whether the view is a screen or more above the newest message, or that one is not loaded. */
+  isFarFromNewest(): boolean
 }
 
 /**
@@ -101,6 +103,7 @@ export type SendResult =
 
 export interface ReplyPreview {
   messageId: string
+  senderId?: string | undefined
   senderName: string
   text: string
 }

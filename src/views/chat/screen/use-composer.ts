@@ -35,8 +35,11 @@ export interface Composer {
 /** A draft stores only this much of the message it replies to, which is enough for the preview. */
 const REPLY_MAX_CHARS = 300
 
-/** Connects the composer and the timeline to the store: sending, replying, editing and deleting. */
-export function useComposer(screen: MainScreenContext): Composer {
+/**
+ * Connects the composer and the timeline to the store: sending, replying, editing and deleting.
+ * `onSending` is called just before a message is added to the timeline.
+ */
+export function useComposer(screen: MainScreenContext, onSending: () => void): Composer {
   const { store, composerChat } = screen
   const { messageListRegistry: lists } = chatState()
   const { t } = useInterfaceLanguage()
@@ -48,7 +51,8 @@ export function useComposer(screen: MainScreenContext): Composer {
     if (!reply) return null
     const { id, senderAvatarId, content = '', type = 'text', quote } = reply
     const { text } = replyText({ content, type, isDeleted: false }, quote, t)
-    return { messageId: id, senderName: screen.nameOf(composerChat.value, senderAvatarId), text }
+    const senderName = screen.nameOf(composerChat.value, senderAvatarId)
+    return { messageId: id, senderId: senderAvatarId, senderName, text }
   })
 
   const disabledReason = computed(() => {
@@ -77,6 +81,7 @@ export function useComposer(screen: MainScreenContext): Composer {
     const chat = targetChat()
     const reply = drafts.replyTo(chat)
     drafts.setReplyTo(chat, null)
+    onSending()
     const answer = await store.sendMessage(text, reply?.id, format, reply?.quote, chat)
     if (answer.ok) return { ok: true }
     restoreIfIdle(chat, () => drafts.setReplyTo(chat, reply))

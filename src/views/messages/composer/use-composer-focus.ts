@@ -1,4 +1,6 @@
 import { nextTick, onMounted, type Ref, watch } from 'vue'
+import { isTouchDevice } from '@/platform/is-touch-device'
+import { focusIfIdle } from '@/shell/autofocus'
 import type { MessageInputProps } from '../component-types'
 
 interface FocusedField {
@@ -6,10 +8,7 @@ interface FocusedField {
   focusEnd: () => void
 }
 
-/** Whether focusing would open an on-screen keyboard, which should only follow a user's action. */
-const opensKeyboard = (): boolean => matchMedia('(pointer: coarse)').matches
-
-/** Focuses the composer when the user starts replying to or editing a message. */
+/** Focuses the composer when it appears, and when the user starts a reply or an edit. */
 export function useComposerFocus(
   field: Readonly<Ref<FocusedField | null>>,
   chat: Readonly<Ref<string>>,
@@ -21,17 +20,18 @@ export function useComposerFocus(
     [chat, () => targets.editing?.messageId, () => targets.replyTo?.messageId],
     ([now, edited, answered], [before]) => {
       const isBegunHere = now === before
-      if (edited ? isBegunHere || !opensKeyboard() : answered && isBegunHere) void focusEnd()
+      if (edited ? isBegunHere || !isTouchDevice() : answered && isBegunHere) void focusEnd()
     },
   )
+  watch(field, (shown) => shown && focusIfIdle(shown), { flush: 'post' })
   onMounted(() => {
-    if (targets.editing && !opensKeyboard()) void focusEnd()
+    if (targets.editing && !isTouchDevice()) void focusEnd()
   })
 
   return {
     /** Focuses the field, unless that would open an on-screen keyboard. */
     focus(): void {
-      if (!opensKeyboard()) field.value?.focus()
+      if (!isTouchDevice()) field.value?.focus()
     },
   }
 }

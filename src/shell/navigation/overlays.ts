@@ -1,0 +1,37 @@
+import { watch } from 'vue'
+import type { Router } from 'vue-router'
+import { isTouchDevice } from '@/platform/is-touch-device'
+
+/** The functions that close the open dialogs and menus, topmost last. */
+const closers: (() => void)[] = []
+
+/**
+ * Closes a dialog, menu or picker when the URL changes, so that it never acts on another chat than
+ * the one it was opened for. Lasts until the current effect scope is disposed.
+ */
+export function closeOnNavigation(isOpen: () => boolean, close: () => void): void {
+  watch(
+    isOpen,
+    (open, _, onCleanup) => {
+      if (!open) return
+      closers.push(close)
+      onCleanup(() => closers.splice(closers.indexOf(close), 1))
+    },
+    { immediate: true, flush: 'sync' },
+  )
+}
+
+/** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
+export function closeOverlaysWith(router: Router): void {
+  let isGoingBack = false
+  router.options.history.listen((_to, _from, { delta }) => (isGoingBack = delta < 0))
+  router.beforeEach(() => {
+    const closeTopmost = isGoingBack && isTouchDevice() ? closers.at(-1) : undefined
+    isGoingBack = false
+    closeTopmost?.()
+    return !closeTopmost
+  })
+  router.afterEach((_to, _from, failure) => {
+    if (!failure) for (const close of [...closers].reverse()) close()
+  })
+}
