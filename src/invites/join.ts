@@ -39,18 +39,12 @@ export async function joinChatWithInvite(
     sendJoinMessage(chatId)
     context.ports.account?.saveVaultSoon(identity.id)
   }
-  if (!imported) await context.state.readCursors.markJoinRead(chatId, memberSince(invite))
+  // Up to now, not up to the invite: a link may be months old, and what was said since is history.
+  if (!imported) await context.state.readCursors.markJoinRead(chatId)
   context
     .announceChatMembership(chatId)
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
-
-/**
- * Unread messages start with the membership. A personal invite grants the seat when it is issued.
- * Any other link may have been around for months, and what was said meanwhile is just history.
- */
-const memberSince = ({ personalFor, invitedAtKey }: InviteData) =>
-  personalFor ? omitNullish({ invitedAtKey }) : {}
 
 /** Adds the invite's pool, unless its slug is already known, and starts connecting to it. */
 export async function ensurePoolExists(

@@ -205,7 +205,7 @@ it('sends a typing indicator on input, but not when a draft is restored', async 
 
 it('does not open or close the on-screen keyboard when switching chats or sending', async () => {
   // The composer was mounted as on a desktop, where it takes the focus.
-  expect(isFocused()).toBe(true)
+  await expect.element(field).toHaveFocus()
   field.element().blur()
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
   const isFocused = () => document.activeElement === field.element()
