@@ -40,7 +40,13 @@ function place(toast: HTMLIonToastElement): void {
   const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
   if (header) toast.positionAnchor = header
   const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
-  if (pane) toast.style.setProperty('--start', `${pane.getBoundingClientRect().left + 10}px`)
+  if (!pane) return
+  // The pane may still change, as when the chat list appears after joining a first chat.
+  const observer = new ResizeObserver(() =>
+    toast.style.setProperty('--start', `${pane.getBoundingClientRect().left + 10}px`),
+  )
+  observer.observe(pane)
+  void toast.onDidDismiss().then(() => observer.disconnect())
 }
 
 /** Fades a toast in at the offset that Ionic computed. Its own animation slides for 400 ms. */
