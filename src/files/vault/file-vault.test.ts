@@ -140,6 +140,14 @@ it('lets the desktop shell decrypt a held file itself, and reveals the copy', as
   await expect(vault.share('f1', 'tea', 'a')).rejects.toThrow('Системного листа')
 })
 
+it('downloads the file if the desktop shell lacks one of its chunks', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { vault, disk, other, lastHandOver } = await vaultIn(startDesktopShell)
+  await disk.removeChunks(other.plan.chunks.slice(-1))
+  await vault.open('other', 'tea', 'a.txt')
+  expect(await readFile(lastHandOver().path)).toEqual(other.content)
+})
+
 describe('on the phone', () => {
   it('installs a package from the downloads, and nothing else', async () => {
     const { vault, disk, handOvers } = await vaultIn(startPhoneShell)

@@ -172,10 +172,8 @@ export class FileVault {
     const { sink, repository } = this.deps
     if (!this.#files) throw new Error('Файловая подсистема не готова: выкладывать нечего')
     const name = safeFileName(givenName, fileId)
-    let written: { path: string; size: number }
-    if (plan && sink.assemble)
-      written = { path: await sink.assemble(fileId, name, plan), size: plan.size }
-    else {
+    let written = plan && (await this.#assemble(fileId, name, plan))
+    if (!written) {
       const content = await this.#files.download(fileId, chatId)
       written = { path: await sink.write(fileId, name, content), size: content.size }
     }
@@ -191,6 +189,20 @@ export class FileVault {
     await repository.put(row)
     await this.sweep(row.usedAt, [fileId])
     return row
+  }
+
+  /**
+   * Has the shell decrypt the file itself. Returns undefined if it cannot, as when some chunks were
+   * evicted or have not moved from the database to its disk yet.
+   */
+  async #assemble(fileId: string, name: string, plan: AssemblyPlan) {
+    try {
+      const path = await this.deps.sink.assemble?.(fileId, name, plan)
+      return path === undefined ? undefined : { path, size: plan.size }
+    } catch (error) {
+      console.warn('[FileVault] The shell could not assemble a copy:', name, error)
+      return undefined
+    }
   }
 
   async #planOf(fileId: string, chatId: string): Promise<AssemblyPlan | undefined> {

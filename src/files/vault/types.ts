@@ -4,7 +4,7 @@ import type { AssemblyPlan, FileStat, SavedCopy } from '../shell/types'
 /** Where the vault gets a file's content from. */
 export interface VaultFileSource {
   download(fileId: string, chatId: string): Promise<Blob>
-  /** Returns a plan if the file's chunks are all on this device. */
+  /** Returns what a shell needs to decrypt the file, unless the file is unknown or deleted. */
   assemblyPlan?(fileId: string, chatId: string): Promise<AssemblyPlan | null | undefined>
 }
 
