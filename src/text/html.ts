@@ -13,10 +13,11 @@ export function parseHtml(text: string): MarkupTree {
 }
 
 /**
- * Formatting tags, which are renamed before parsing. The HTML parser reopens unclosed ones in every
- * later paragraph, so 10 KB of crafted input could freeze the page for minutes.
+ * Tags that are renamed before parsing. The HTML parser reopens unclosed formatting tags in every
+ * later paragraph, so 10 KB of crafted input could freeze the page for minutes. A form exposes its
+ * fields as properties, so a field named "nextSibling" would send the walk in a circle.
  */
-const REOPENED_TAGS = /(<\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)(?=[\s/>])/gi
+const RENAMED_TAGS = /(<\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u|form)(?=[\s/>])/gi
 const OWN_NAME = 'kiv-'
 
 const PIECE_CHARS = 1_000
@@ -27,16 +28,18 @@ const PARSING_LIMIT_MS = 500
  * arbitrarily slow.
  */
 function readDocument(source: string): { body: HTMLElement; isWhole: boolean } {
-  const text = source.replace(REOPENED_TAGS, `$1${OWN_NAME}$2`)
+  const text = source.replace(RENAMED_TAGS, `$1${OWN_NAME}$2`)
   const page = document.implementation.createHTMLDocument()
   const deadline = performance.now() + PARSING_LIMIT_MS
   let at = 0
+  // Named images, frames and embedded objects shadow the document's properties once they are parsed.
+  const [write, close] = [page.write.bind(page), page.close.bind(page)]
   page.open()
   for (; at < text.length && performance.now() < deadline; at += PIECE_CHARS) {
-    page.write(text.slice(at, at + PIECE_CHARS))
+    write(text.slice(at, at + PIECE_CHARS))
   }
-  page.close()
-  return { body: page.body, isWhole: at >= text.length }
+  close()
+  return { body: Reflect.get(Document.prototype, 'body', page), isWhole: at >= text.length }
 }
 
 interface Walk {

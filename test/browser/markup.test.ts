@@ -101,3 +101,14 @@ it.each([
 ])('finishes parsing HTML with a huge number of %s', (_, html) => {
   expect(nodesOf(html)).toBeInstanceOf(Array)
 })
+
+// A form exposes its fields as properties, which hide the DOM's own. So does the document, with
+// forms, images and embedded objects.
+it.each([
+  '<input form=f name=localName><form id=f>a</form>',
+  '<FORM>a<input name=firstChild></FORM>',
+  '<img name=body><embed name=close><object id=write></object>a',
+  '<input form=f name=nextSibling><form id=f></form>a',
+])('reads the text of %s, whose names shadow DOM properties', (html) => {
+  expect(nodesOf(html)).toEqual([text('a')])
+})
