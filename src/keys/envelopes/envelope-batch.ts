@@ -1,5 +1,5 @@
-import { computeBlindKid } from '@/protocol/crypto/boxes'
-import { isRecord, safeJsonParse } from '@/protocol/encoding'
+import { computeBlindKid, DamagedContentError } from '@/protocol/crypto/boxes'
+import { isRecord, safeJsonParse, sha256Hex } from '@/protocol/encoding'
 import {
   type EventContent,
   isFullyBound,
@@ -11,7 +11,7 @@ import { errorMessageOf } from '@/base/errors'
 import { extractProvenKeys } from '@/protocol/events/genesis'
 import { isContentSignature, verifyContentSig } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent, TransportEnvelope, WrappedKeyEntry } from '@/protocol/types'
-import type { ContentOpenRequest } from '../identity/key-access'
+import type { ContentOpenRequest, OpenedContent } from '../identity/key-access'
 import type { ChatKeyManager } from '../epochs/chat-key-manager'
 import { type ChatKeyRecord, ChatKeysMissingError } from '../epochs/chat-key-records'
 import type { DecryptedPayload } from '../epochs/epoch-seals'
@@ -21,7 +21,7 @@ import type { ChatKeyType } from '../rows'
 /** The avatar that reads per-recipient content. `open` decrypts a whole batch in one call. */
 export interface ContentRecipient {
   did: string
-  open(requests: ContentOpenRequest[]): Promise<(string | null)[]>
+  open(requests: ContentOpenRequest[]): Promise<OpenedContent[]>
 }
 
 /** Returns true if the event's sender is blocked, in which case its content is not decrypted. */
@@ -91,6 +91,8 @@ async function whyClosed(
   return new Error('Не удалось расшифровать content ни одной эпохой')
 }
 
+const HASH_MISMATCH = 'Content hash mismatch: content was tampered with'
+
 /** An envelope whose content key is wrapped separately for each recipient. */
 interface WrappedEnvelope {
   transport: TransportEnvelope
@@ -98,7 +100,7 @@ interface WrappedEnvelope {
   payload: string
   keys: WrappedKeyEntry[]
   /** The content as decrypted with the recipient's key. */
-  text?: string | null | undefined
+  text?: OpenedContent | undefined
 }
 
 /** Decrypts envelopes of one chat that arrived together. Use each instance for one `open` call. */
@@ -184,9 +186,12 @@ export class EnvelopeBatch {
     text,
   }: WrappedEnvelope): Promise<EventContent | null> {
     if (!this.recipient) this.#warn(transport, 'не открыть: кадр адресный, а ключей получателя нет')
+    if (text instanceof DamagedContentError) throw text
     if (typeof text !== 'string') return null
     const content = contentOf(text)
     await this.#verifyContentSignature(metadata, content, transport)
+    // Other clients may omit the hash. It is signed, so nobody can strip it.
+    if (metadata.ph !== undefined && metadata.ph !== sha256Hex(text)) throw new Error(HASH_MISMATCH)
     return content
   }
 
@@ -208,7 +213,7 @@ export class EnvelopeBatch {
       metadata.ph === undefined
         ? !isFullyBound(metadata)
         : metadata.ph === sha256HexOfBytes(new Uint8Array(opened.bytes))
-    if (!isExpected) throw new Error('Content hash mismatch: content was tampered with')
+    if (!isExpected) throw new Error(HASH_MISMATCH)
     return contentOf(opened.text)
   }
 

@@ -144,11 +144,14 @@ export class EnvelopeEncryptionService {
       generateChatKey(),
       content && avatarId ? hotKeys.signContent(avatarId, content) : undefined,
     ])
+    const text = content && JSON.stringify(content)
     const [k, contentPayload] = await Promise.all([
       wrapMessageKeys(messageKey, readers, messageId),
-      content ? sealUnder(messageKey, JSON.stringify(content)) : undefined,
+      text ? sealUnder(messageKey, text) : undefined,
     ])
-    const metadata = { ...split.metadata, ...(csg && { csg }), k }
+    // The content signature covers only some fields, and every reader holds the message key. The
+    // hash keeps a reader from resealing other content under this metadata.
+    const metadata = { ...split.metadata, ...(text && { csg, ph: sha256Hex(text) }), k }
     const signed = await this.#signed(metadata, chatId, options)
     return {
       encryptedPayload: await sealUnder(metaKey.key, JSON.stringify(signed)),

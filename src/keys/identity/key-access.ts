@@ -3,6 +3,7 @@ import type { EventContent } from '@/protocol/events/envelope'
 import type { ContentSignature } from '@/protocol/crypto/signatures'
 import type { DidOwnershipProof, KeyProof, ProtocolEvent, WrappedKeyEntry } from '@/protocol/types'
 import type { VaultKeyPair } from '@/protocol/crypto/vault-keys'
+import type { DamagedContentError } from '@/protocol/crypto/boxes'
 
 /** Where the private keys are kept: on this device or in the Lockhold extension. */
 export type KeySource = 'local' | 'lockhold'
@@ -45,6 +46,12 @@ export interface ContentOpenRequest {
   contentPayload: string
 }
 
+/**
+ * A message's plaintext, or null if none of our keys unwraps its message key. If one does and the
+ * content still does not decrypt, the error says so.
+ */
+export type OpenedContent = string | null | DamagedContentError
+
 /** All operations that use an avatar's current hot key. */
 export interface HotKeyAccess {
   readonly source: KeySource
@@ -70,12 +77,7 @@ export interface HotKeyAccess {
   decryptECIES(avatarId: string, box: string): Promise<string>
   openSealed(avatarId: string, blob: string): Promise<string>
   ecdhHandle(avatarId: string): Promise<CryptoKey>
-  /** Returns the plaintext of each item, or null for items that the avatar cannot decrypt. */
-  openContent(
-    avatarId: string,
-    did: string,
-    items: ContentOpenRequest[],
-  ): Promise<(string | null)[]>
+  openContent(avatarId: string, did: string, items: ContentOpenRequest[]): Promise<OpenedContent[]>
   resealUnder(avatarId: string, from: string, to: string): Promise<void>
   /**
    * Reseals the hot key with the unlocked store's salt, so that one key derivation unlocks both the

@@ -1,5 +1,6 @@
 import {
   computeBlindKid,
+  DamagedContentError,
   openMessageContent,
   openWithPrivateKey,
   sealToPublicKey,
@@ -14,6 +15,7 @@ import {
   HotKeyLockedError,
   HotKeyUnavailableError,
   type ContentOpenRequest,
+  type OpenedContent,
 } from './key-access'
 import {
   decryptWithECDH,
@@ -111,8 +113,8 @@ export class LocalHotKey implements HotKeyAccess {
     avatarId: string,
     did: string,
     items: ContentOpenRequest[],
-  ): Promise<(string | null)[]> {
-    const texts = items.map((): string | null => null)
+  ): Promise<OpenedContent[]> {
+    const texts = items.map((): OpenedContent => null)
     if (!items.length) return texts
 
     let closed = [...items.entries()].filter(
@@ -123,7 +125,9 @@ export class LocalHotKey implements HotKeyAccess {
       await Promise.all(
         closed.map(async ([at, { entry, messageId, contentPayload }]) => {
           const text = openMessageContent(entry, did, key, messageId, contentPayload)
-          texts[at] = await text.catch(() => null)
+          texts[at] = await text.catch((error: unknown) =>
+            error instanceof DamagedContentError ? error : null,
+          )
         }),
       )
       const left = closed.filter(([at]) => texts[at] === null)

@@ -216,7 +216,7 @@ describe('decrypting per-recipient content', () => {
       await makeContent(anna.did, second.publicKey, 'm3', 'new'),
       { ...(await makeContent(anna.did, first, 'm4', 'damaged')), contentPayload: 'AAAA' },
     ]
-    const expected = ['old', null, 'new', null]
+    const expected = ['old', null, 'new', expect.objectContaining({ name: 'DamagedContentError' })]
     expect(await page.hot.openContent(anna.id, anna.did, items)).toEqual(expected)
     expect(await page.hot.openContent(anna.id, anna.did, items)).toEqual(expected)
   })

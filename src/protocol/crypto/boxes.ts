@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@/base/errors'
 import {
   base64ToUint8Array,
   type Bytes,
@@ -113,6 +114,11 @@ export async function unwrapMessageKey(
   return getCrypto().subtle.importKey('raw', raw, 'AES-GCM', true, ['encrypt', 'decrypt'])
 }
 
+/** The message key was ours, but the content does not decrypt under it. */
+export class DamagedContentError extends Error {
+  override readonly name = 'DamagedContentError'
+}
+
 /** Unwraps the message key addressed to our DID and decrypts the content with it. */
 export async function openMessageContent(
   entry: WrappedKeyEntry,
@@ -122,6 +128,12 @@ export async function openMessageContent(
   payload: string,
 ): Promise<string> {
   const key = await unwrapMessageKey(entry, ownDid, ownPrivateKey, messageId)
+  return decryptContent(key, payload).catch((cause: unknown) => {
+    throw new DamagedContentError(errorMessageOf(cause) ?? 'Content decrypt failed', { cause })
+  })
+}
+
+async function decryptContent(key: CryptoKey, payload: string): Promise<string> {
   const bytes = base64ToUint8Array(payload)
   if (bytes.length <= ECIES_IV_LENGTH)
     throw new Error('openMessageContent: содержимое короче собственного IV')
