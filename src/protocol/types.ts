@@ -189,8 +189,8 @@ export interface StickerMeta {
   pk: string
   sk: string
   format?: string
-  pi?: string
-  [field: string]: unknown
+  /** The invite to the sticker's pack. Its fields are not validated. */
+  pi?: Record<string, unknown>
 }
 
 /** A message as stored in the database and shown in the timeline. */

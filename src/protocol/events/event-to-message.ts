@@ -2,8 +2,10 @@ import { isNonEmptyString, omitNullish } from '@/base/values'
 import { spotOf } from './calls'
 import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
 import { shortDidLabel } from '../crypto/did'
+import { isContentSignature } from '../crypto/signatures'
 import { isRecord } from '../encoding'
 import { isEncodedPayload, mergeEnvelope, readWrappedKeys, type EventContent } from './envelope'
+import { areKeyProofs } from './genesis'
 import { microsToDate, truncateClockOffset } from '../time'
 import type {
   CallFacts,
@@ -85,7 +87,7 @@ function readMessage(event: ProtocolEvent, content: Content): Facts {
     replyToId,
     quote: replyToId && safeQuote(content?.q),
     fileRefs: asStringList(event.fr),
-    csg: event.csg,
+    csg: readContentSignature(event.csg),
   })
   const text = asString(content?.m) ?? ''
   const stickerMeta = readSticker(content?.sm) ?? readSticker(event.sm)
@@ -104,10 +106,24 @@ function readMessage(event: ProtocolEvent, content: Content): Facts {
 
 const readFormat = (content: Content) => omitNullish({ format: safeMessageFormat(content?.mf) })
 
-const readSticker = (value: unknown): StickerMeta | undefined =>
-  isRecord(value) && isNonEmptyString(value.pk) && isNonEmptyString(value.sk)
-    ? { ...value, pk: value.pk, sk: value.sk }
-    : undefined
+/** An honest pack invite has half as many levels. Far deeper ones overflow the stack when compared. */
+const PACK_INVITE_MAX_DEPTH = 12
+
+function readSticker(value: unknown): StickerMeta | undefined {
+  if (!isRecord(value)) return undefined
+  const { pk, sk, format, pi } = value
+  if (!isNonEmptyString(pk) || !isNonEmptyString(sk)) return undefined
+  const invite = isRecord(pi) && fitsDepth(pi, PACK_INVITE_MAX_DEPTH) ? pi : undefined
+  return { pk, sk, ...omitNullish({ format: asString(format), pi: invite }) }
+}
+
+const fitsDepth = (value: unknown, levels: number): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (levels > 0 && Object.values(value).every((each) => fitsDepth(each, levels - 1)))
+
+const readContentSignature = (value: unknown) =>
+  isContentSignature(value) ? { ch: value.ch, sig: value.sig, pub: value.pub } : undefined
 
 function readForwardOrigin(fw: Record<string, unknown>): ForwardedFrom {
   const ts = asNumber(fw.ts)
@@ -118,7 +134,7 @@ function readForwardOrigin(fw: Record<string, unknown>): ForwardedFrom {
     originalTimestamp: ts === undefined ? undefined : microsToDate(ts),
     originalChatId: asString(fw.cid),
     originalChatName: asString(fw.cn),
-    originalContentSig: fw.cs,
+    originalContentSig: readContentSignature(fw.cs),
   })
 }
 
@@ -160,6 +176,10 @@ const readDidProof = ({ cpk, cps }: ProtocolEvent) =>
     ? { coldPublicKey: cpk, signature: cps }
     : undefined
 
+/** Drops unknown fields from key proofs. Malformed proofs pass through, so that they are refused. */
+const readKeyProofs = ({ kp }: ProtocolEvent): unknown =>
+  areKeyProofs(kp) ? kp.map(({ pk, cps }) => ({ pk, cps })) : kp
+
 const joinFacts: FactsReader = (event, content, timestamp) =>
   omitNullish({
     avatarDid: event.S,
@@ -176,7 +196,7 @@ const joinFacts: FactsReader = (event, content, timestamp) =>
     didProof: readDidProof(event),
     mailboxPublicKey: asString(event.mb),
     bound: isBound(event),
-    keyProofs: event.kp,
+    keyProofs: readKeyProofs(event),
   })
 
 const leaveFacts: FactsReader = (event, _, timestamp) => ({
@@ -249,7 +269,7 @@ const chatMetadataFacts: FactsReader = (event, _, timestamp) =>
     timestamp,
     changedAt: asNumber(event.cat),
     classFields: omitNullish({ ct: event.ct, em: event.em, im: event.im, td: event.td }),
-    keyProofs: event.kp,
+    keyProofs: readKeyProofs(event),
     hotPublicKey: asString(event.pk),
     didProof: readDidProof(event),
   })

@@ -203,7 +203,7 @@ export async function verifyKeyProofs(
   return true
 }
 
-function areKeyProofs(value: unknown): value is KeyProof[] {
+export function areKeyProofs(value: unknown): value is KeyProof[] {
   if (!Array.isArray(value) || !value.length || value.length > KEY_PROOFS_LIMIT) return false
   const keys = new Set(
     value.map((entry: unknown) => isRecord(entry) && isNonEmptyString(entry.cps) && entry.pk),

@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest'
+import type { EventContent } from './envelope'
+import { eventToMessage } from './event-to-message'
+
+const nested: unknown = JSON.parse('{"a":'.repeat(3000) + '1' + '}'.repeat(3000))
+const read = (content: EventContent | null, event = {}) =>
+  eventToMessage({ T: 'M', S: 'did:a', ...event }, content, { id: '1', c: 'c', ts: 1, e: 'e' })!
+
+it('keeps only the known fields of a sticker, a forward and key proofs', () => {
+  const cs = { ch: 'hash', sig: 'signature', pub: 'key' }
+  const pi = { chatId: 'pack', manifest: { stickers: [{ id: 's', chunks: [{ h: 'hash' }] }] } }
+  const sm = { pk: 'pack', sk: 's', format: 'webp', pi }
+  const sticker = (more: object) => read({ sm: { ...sm, ...more } }).stickerMeta
+  const signature = (value: unknown) =>
+    read({ fw: { cs: value } }).forwardedFrom!.originalContentSig
+  const keys = (value: unknown) => Object.keys(value ?? {})
+
+  expect(sticker({})).toEqual(sm)
+  expect(keys(sticker({ format: nested, pi: nested, nested }))).toEqual(['pk', 'sk'])
+  expect(signature(cs)).toEqual(cs)
+  expect(keys(signature({ ...cs, nested }))).toEqual(keys(cs))
+  expect(typeof signature(nested)).toBe('undefined')
+  const { technicalData } = read(null, { T: 'J', kp: [{ pk: 'key', cps: 'proof', nested }] })
+  expect(JSON.stringify(technicalData!.keyProofs)).toBe('[{"pk":"key","cps":"proof"}]')
+})
