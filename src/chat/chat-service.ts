@@ -151,10 +151,7 @@ export class ChatService implements ChatContext {
     this.seatWaits = new SeatWait({
       store: this.quarantine,
       sweepLog: (chatId) => this.materializeBacklog(chatId, { whenBusy: 'rerun' }),
-      reroute: ({ transport, metadata, content, reason }) =>
-        reason === 'epoch-key'
-          ? this.ingestTransport(transport, 'quarantine')
-          : this.verifyAndRouteEnvelope(transport, metadata, content, 'quarantine'),
+      reroute: (held) => listeners.rerouteHeldEnvelope(this, held),
       beforeRecheck: (chatId) => this.verifier.invalidateChat(chatId),
       endWait: (id, reason) => this.quarantine.reject(id, reason),
     })

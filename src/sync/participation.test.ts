@@ -34,7 +34,7 @@ test.each<
     leaving(1),
     left(leaving(1).leftAt!, leaving(1).leftAt! + 1),
     'clear',
-    { state: 'member', since: NOW },
+    { state: 'member', since: leaving(1).leftAt! + 1 },
   ],
   ['may still return', leaving(6), left(1), 'none', leaving(6)],
   ['is gone for a week', leaving(7), left(1), 'retire', { ...leaving(7), state: 'departed' }],

@@ -48,7 +48,7 @@ export function nextParticipation(
 
   const left = present.leftAt ?? present.since
   if (joinedAt !== undefined && left !== undefined && joinedAt > left)
-    return { record: { state: 'member', since: now }, action: 'clear' }
+    return { record: { state: 'member', since: joinedAt }, action: 'clear' }
 
   const age = now - (present.since ?? 0)
   if (age >= DEPARTED_SERVING_MS) return { record: null, action: 'purge' }

@@ -9,10 +9,11 @@ import {
   refuse,
   notifySeatUpdated,
 } from './membership-context'
-import { decideExit, nonEmptyOr, type Seat, type SeatExit } from './seats'
+import { decideExit, nonEmptyOr, type Seat, type SeatExit, seatTimeOf } from './seats'
 
 export const handleLeave: MembershipHandler = async ({ storage, callbacks }, message) => {
-  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { chatId, senderAvatarId, technicalData: data = {} } = message
+  const at = seatTimeOf(message)
   const { bound } = data
   const sender = async () =>
     (await storage.findIntroductionByDid(chatId, senderAvatarId)) ??
@@ -28,20 +29,21 @@ export const handleLeave: MembershipHandler = async ({ storage, callbacks }, mes
     console.log(`[MembershipEngine] Deferring LEAVE of ${did} in ${chatId}: no seat yet`)
     return defer('not_member')
   }
-  const exit: SeatExit = { at: createdAt, reason: 'left', bound }
+  const exit: SeatExit = { at, reason: 'left', bound }
   const verdict = decideExit(seat, exit)
   if (verdict === 'duplicate') return ACCEPTED
   if (verdict === 'stale') warnOfStale('LEAVE', seat, exit)
   if (verdict !== 'apply') return refuse(verdict)
 
-  await storage.deactivateIntroduction(chatId, did, { leftAt: createdAt, reason: 'left', bound })
-  callbacks.onParticipantLeft?.(chatId, { participantDid: did, leftAt: createdAt })
+  await storage.deactivateIntroduction(chatId, did, { leftAt: at, reason: 'left', bound })
+  callbacks.onParticipantLeft?.(chatId, { participantDid: did, leftAt: at })
   console.log(`[MembershipEngine] Processed LEAVE for ${did} in chat ${chatId}`)
   return ACCEPTED
 }
 
 export const handleRemove: MembershipHandler = async ({ storage, callbacks }, message) => {
-  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { chatId, senderAvatarId, technicalData: data = {} } = message
+  const at = seatTimeOf(message)
   const { participantDid: targetDid, removedBy, bound } = data
   if (!targetDid) {
     console.warn('[MembershipEngine] Remove message missing technicalData.participantDid')
@@ -61,7 +63,7 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
     return defer('seat_unknown')
   }
 
-  const exit: SeatExit = { at: createdAt, reason: 'removed', removedBy: actorDid, bound }
+  const exit: SeatExit = { at, reason: 'removed', removedBy: actorDid, bound }
   const verdict = decideExit(target, exit)
   if (verdict === 'duplicate') return ACCEPTED
   const right = resolveRemoveRight({
@@ -81,7 +83,7 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
   if (verdict !== 'apply') return refuse(verdict)
 
   await storage.deactivateIntroduction(chatId, targetDid, {
-    leftAt: createdAt,
+    leftAt: at,
     reason: 'removed',
     removedBy: actorDid,
     bound,
@@ -90,7 +92,7 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
   callbacks.onParticipantRemoved?.(chatId, {
     participantDid: targetDid,
     removedBy: actorDid,
-    removedAt: createdAt,
+    removedAt: at,
   })
   console.log(
     `[MembershipEngine] Processed REMOVE for ${targetDid} by ${actorDid} in chat ${chatId}`,

@@ -6,6 +6,7 @@ import { verifyKeyProofs } from '@/protocol/events/genesis'
 import { type JoinRight, parseInviteToken } from '@/protocol/contact/invites'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
 import type { MembershipVerdict } from './membership-context'
 import { resolveJoinRightWithInviter, wasSeatedAt } from './joins'
@@ -49,7 +50,7 @@ export async function validateJoinEvent(
   if (!isNonEmptyString(pk) || !(await envelopeSigner.verify(event, pk)).valid)
     return reject('sig_not_own_key', `J of ${did} is not signed by the key it carries`)
 
-  const eventTsMs = Math.floor(ts / 1000)
+  const eventTsMs = Math.floor(relayTimeOf(event, ts) / 1000)
   const seat = await seatOf(context, chatId, did)
   const join: SignedJoin = {
     chatId,

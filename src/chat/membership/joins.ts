@@ -28,7 +28,7 @@ import {
   notifySeatUpdated,
 } from './membership-context'
 import type { ChatFacts } from './facts'
-import { type EntryOptions, foldEntry, nonEmptyOr, type Seat } from './seats'
+import { type EntryOptions, foldEntry, nonEmptyOr, type Seat, seatTimeOf } from './seats'
 
 // ── Who may join ──
 
@@ -37,7 +37,7 @@ export interface JoinCandidate {
   did: string
   hotPublicKey?: string | undefined
   inviteToken?: string | undefined
-  /** Time of the join, in milliseconds. */
+  /** Time of the join on the relays' clock, in milliseconds. */
   atMs: number
 }
 
@@ -193,7 +193,7 @@ export const handleJoin: MembershipHandler = async (context, message) => {
     return gate.refusal
   }
 
-  const candidate = { did, hotPublicKey, inviteToken, atMs: createdAt.getTime() }
+  const candidate = { did, hotPublicKey, inviteToken, atMs: seatTimeOf(message).getTime() }
   const { right, seat: existing } = await judgeJoin(context, chatId, gate, candidate)
   if (right.right === 'denied') {
     console.warn(`[MembershipEngine] Rejecting JOIN for ${did} in ${chatId}: ${right.reason}`)
@@ -209,6 +209,7 @@ export const handleJoin: MembershipHandler = async (context, message) => {
     ...newSeat(message, did, role),
     avatarId: senderAvatarId,
     hotPublicKey,
+    ...(hotPublicKey && { hotKeyAt: createdAt }),
     coldPublicKey: coldKey,
     ...omitNullish({
       didProofSignature: data.didProof?.signature,
@@ -339,7 +340,8 @@ function refusalOfRole(
 
 // ── Writing the seat ──
 
-function newSeat({ chatId, createdAt, technicalData }: MessageView, did: string, role: string) {
+function newSeat(message: MessageView, did: string, role: string) {
+  const { chatId, createdAt, technicalData } = message
   const { avatarName = '', coldPublicKeyHash, signature } = technicalData ?? {}
   return {
     // The id is deterministic, because two tabs may apply the same event at once.
@@ -350,7 +352,7 @@ function newSeat({ chatId, createdAt, technicalData }: MessageView, did: string,
     avatarName,
     hotPublicKey: '',
     coldPublicKeyHash: isNonEmptyString(coldPublicKeyHash) ? coldPublicKeyHash : '',
-    introducedAt: createdAt,
+    introducedAt: seatTimeOf(message),
     isActive: true,
     roles: [role],
     ...(isNonEmptyString(signature) && { signature }),
@@ -374,7 +376,7 @@ export async function upsertIntroduction(
       ...record,
       ...(record.language && { languageAt: at }),
       ...(options.roleAuthority && { rolesAt: at }),
-      ...(record.hotPublicKey && { hotKeyAt: at, ...(bound && { hotKeyBound: true }) }),
+      ...(record.hotPublicKey && bound && { hotKeyBound: true }),
       ...(bound && { periodBound: true }),
     }
     await storage.addIntroduction(seat)

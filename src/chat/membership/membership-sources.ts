@@ -8,6 +8,7 @@ import { SignatureVerifier } from '@/protocol/trust/verifier'
 import type { ChatDatabase } from '@/storage/database'
 import type { ChatRow } from '@/storage/schema'
 import { hasBroadcastChannel } from '@/storage/db/watch-table'
+import { compareByOrderKey, orderKeyOf } from '@/storage/messages/order'
 import type { MembershipStorage } from './membership-context'
 import { ChatFacts } from './facts'
 import type { Seat } from './seats'
@@ -86,7 +87,7 @@ export const getSignatureVerifier = (db: ChatDatabase): SignatureVerifier =>
   membershipSources(db).verifier
 
 /**
- * Whether the DID could delete others' messages at time `at` (µs), even if they have left since.
+ * Whether the DID could delete others' messages at time `at` (µs, on the relays' clock), even if they have left since.
  */
 export async function mayDeleteAny(
   db: ChatDatabase,
@@ -116,10 +117,10 @@ async function earlierRoles(
   const invites = await db.messagesView
     .where('[chatId+type]')
     .equals([chatId, 'invite'])
-    .filter(({ ts, technicalData }) => technicalData?.avatarDid === did && ts <= at)
-    .sortBy('ts')
+    .filter((invite) => invite.technicalData?.avatarDid === did && orderKeyOf(invite) <= at)
+    .toArray()
   let roles = [DEFAULT_MEMBER_ROLE]
-  for (const { senderAvatarId, technicalData } of invites) {
+  for (const { senderAvatarId, technicalData } of invites.sort(compareByOrderKey)) {
     const { inviterDid = senderAvatarId, role = DEFAULT_MEMBER_ROLE } = technicalData ?? {}
     const inviter = await storage.findIntroductionByDid(chatId, inviterDid)
     if (roleLevel(inviter?.roles) > roleLevel(roles)) roles = [role]

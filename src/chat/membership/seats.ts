@@ -1,5 +1,8 @@
 import { omitNullish } from '@/base/values'
 import { roleLevel } from '@/protocol/trust/rules'
+import { microsToDate } from '@/protocol/time'
+import type { MessageView } from '@/protocol/types'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { SeatRow } from '@/storage/schema'
 
 // Rules for merging membership events into a seat. Every device must reach the same seat in any
@@ -8,6 +11,12 @@ import type { SeatRow } from '@/storage/schema'
 
 /** A member's seat in a chat, as stored in the database. */
 export type Seat = SeatRow
+
+/**
+ * Returns when an event opens or closes a seat. Seats follow the relays' clock, because the clocks
+ * of a member and of the one who removes her may be hours apart.
+ */
+export const seatTimeOf = (message: MessageView): Date => microsToDate(orderKeyOf(message))
 
 /** Changes to a seat. A field set to undefined is cleared. */
 export type SeatPatch = { [Field in keyof Seat]?: Seat[Field] | undefined }
@@ -28,6 +37,8 @@ export interface SeatEntry extends Pick<
   | 'mutedUntil'
 > {
   at: Date
+  /** When the hot key was announced, on its owner's clock. Defaults to `at`. */
+  hotKeyAt?: Date | undefined
   bound?: boolean | undefined
 }
 
@@ -63,8 +74,8 @@ export interface EntryOptions {
 export interface FoldedEntry {
   patch: SeatPatch
   /**
-   * True if the entry predates the seat's closing. The seat stays closed and only its member's
-   * details are updated.
+   * True if the entry predates the seat's closing. The seat stays closed; it takes the entry's
+   * keys, and its profile only if it has no name yet.
    */
   stale: boolean
   returning: boolean
@@ -74,12 +85,17 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: EntryOptions): 
   const returning = !seat.isActive && reopens(seat, entry)
   const stale = !seat.isActive && !returning
   const { coldPublicKey, didProofSignature, mailboxPublicKey, inviterDid, mutedUntil } = entry
-  const known: SeatPatch = {
-    ...omitNullish({ coldPublicKey, didProofSignature, mailboxPublicKey }),
+  const profile: SeatPatch = {
     ...(entry.avatarName && { avatarName: entry.avatarName }),
-    ...foldHotKey(seat, entry),
     ...foldPicture(entry),
     ...mergeSeatLanguage(seat, entry),
+  }
+  // A former member can backdate a join at will, to show her messages under another name.
+  const isFrozen = stale && seat.avatarName && seat.hotPublicKey
+  const known: SeatPatch = {
+    ...omitNullish({ coldPublicKey, didProofSignature, mailboxPublicKey }),
+    ...(!isFrozen && profile),
+    ...foldHotKey(seat, entry),
     ...foldRoles(seat, entry, returning, options),
   }
   if (stale) return { patch: known, stale, returning }
@@ -141,7 +157,8 @@ export function rolesChangeIsNewer(
 export const nonEmptyOr = <Item>(list: Item[] | undefined, otherwise: Item[]): Item[] =>
   list?.length ? list : otherwise
 
-function foldHotKey(seat: Seat, { hotPublicKey, at, bound }: SeatEntry): SeatPatch {
+function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
+  const { hotPublicKey, bound, hotKeyAt: at = entry.at } = entry
   if (!hotPublicKey) return {}
   const takes =
     Boolean(bound) === Boolean(seat.hotKeyBound)

@@ -10,6 +10,7 @@ import {
   participationOf,
   type ParticipationState,
 } from '@/sync/participation'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { holdsChatKeys } from '../send/encryption-mode'
 import {
@@ -173,7 +174,7 @@ export async function returnCheck(
   const { right } = await membership.joinRightFor(chatId, {
     did,
     hotPublicKey,
-    atMs: Date.now(),
+    atMs: orderKeyNow() / 1000,
     ...omitNullish({ inviteToken }),
   })
   return right === 'granted' ? undefined : 'no-right'

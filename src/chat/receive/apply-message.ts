@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext } from '../chat-context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { MembershipVerdict } from '../membership/membership-context'
@@ -11,6 +12,7 @@ import { showNotificationForMessage } from '../signals/notices'
 import { markApplied, withStorageFullWarning } from './event-log'
 import type { Arrival } from './outcomes'
 import { markMessageSent } from './mark-sent'
+import { deferIfAhead } from './defer-if-ahead'
 
 /**
  * The result of applying a logged event. "applied" and "refused" events are marked as materialized;
@@ -173,14 +175,26 @@ async function applyMembership(
  * Passes a membership or chat metadata message to the membership processor and returns its verdict.
  */
 export async function processMembershipMessage(
-  { membership, verifier }: ChatContext,
+  context: ChatContext,
   message: MessageView,
   arrival: Arrival,
 ): Promise<MembershipVerdict> {
-  const verdict = await membership.processMessage(message)
+  const { membership, verifier } = context
+  const verdict =
+    (await deferIfAhead(context, message)) ?? (await membership.processMessage(message))
   if (!verdict.accepted) logRejection(message, verdict, arrival)
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   return verdict
+}
+
+/** Whether the chat's timeline already has its genesis, under another id. */
+export async function hasOtherGenesis(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  id: string,
+): Promise<boolean> {
+  const ids = await db.messagesView.where('[chatId+type]').equals([chatId, 'genesis']).primaryKeys()
+  return ids.length > 0 && !ids.includes(id)
 }
 
 export const isJoinMessage = ({ type }: MessageView): boolean => type === 'avatar_introduction'
@@ -196,12 +210,12 @@ export function isShownInTimeline(
   message: MessageView,
   stays: readonly MembershipPeriod[],
 ): boolean {
-  const { ts, type, technicalData = {} } = message
+  const { type, technicalData = {} } = message
   const { chatName, chatAvatar, chatPictureFile } = technicalData
   if (type === 'chat_metadata')
     return Boolean(chatName || chatAvatar !== undefined || chatPictureFile)
   if (!isJoinMessage(message)) return true
-  const did = introducedBy(message)
+  const [did, ts] = [introducedBy(message), orderKeyOf(message)]
   return !stays.some((stay) => stay.did === did && stay.from < ts && ts < (stay.to ?? Infinity))
 }
 

@@ -1,5 +1,5 @@
 import { isDeclaringChatMetadata } from '@/protocol/codes'
-import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
+import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -17,6 +17,7 @@ import {
   applyMessage,
   applyNewMessages,
   handleMembershipChange,
+  hasOtherGenesis,
   isMembershipMessage,
   type ApplyOutcome,
   type LoggedMessage,
@@ -49,6 +50,8 @@ export async function applyLiveLogged(
     return
   }
   if (message && (await reconcileKnownMessage(context, message))) return
+  if (message?.type === 'genesis' && (await hasOtherGenesis(context, chatId, id)))
+    return console.warn(`[ChatService] Rejected envelope ${id}: a second genesis`)
 
   const row = toReceivedEventRow(transport, metadata)
   // Regular messages are logged in the same transaction that applies them.
@@ -140,7 +143,7 @@ async function applyChatKey(
   return settleEvent(
     context,
     id,
-    await applyChatKeyRotation(context, chatId, metadata, content, ts),
+    await applyChatKeyRotation(context, chatId, metadata, content, relayTimeOf(metadata, ts)),
   )
 }
 

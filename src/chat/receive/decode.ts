@@ -29,23 +29,38 @@ export async function decodeTransport(
 
     const needsDecryption = await isEncryptedEnvelope(context, transport)
     const event = await (needsDecryption ? unseal : decodePlainEnvelope)(context, transport)
-    return event && { transport, ...event, arrival, needsDecryption }
+    if (!event) return undefined
+    // The sender chooses what a frame claims to be, so the decrypted type has the last word.
+    const isDisguised = claimsUnlogged(transport) && isLoggedType(event.metadata.T)
+    if (isDisguised && (await dropIfLogged(context, transport))) return undefined
+    return { transport, ...event, arrival, needsDecryption }
   } catch (error) {
     console.error(`[ChatService] Failed to process V3 envelope: ${errorMessageOf(error)}`, error)
     return undefined
   }
 }
 
+type DuplicateContext = Pick<ChatContext, 'db' | 'quarantine' | 'state'>
+
+/** Like `dropIfLogged`, but spares knocks, sync frames and file chunks the look-up. */
+export const checkDuplicate = async (
+  context: DuplicateContext,
+  transport: TransportEnvelope,
+): Promise<boolean> =>
+  !isKnockTransport(transport) && !claimsUnlogged(transport) && dropIfLogged(context, transport)
+
+const claimsUnlogged = (transport: TransportEnvelope): boolean =>
+  frameClass(transport) !== undefined || transport.b !== undefined
+
 /**
- * Whether an envelope is already in the log. If so, also releases it from quarantine and, if it is
- * our own pending message, marks it as sent.
+ * Whether an envelope's id is already in the log. If so, also releases it from quarantine and, if
+ * it is our own pending message, marks it as sent.
  */
-export async function checkDuplicate(
-  context: Pick<ChatContext, 'db' | 'quarantine' | 'state'>,
+export async function dropIfLogged(
+  context: DuplicateContext,
   transport: TransportEnvelope,
 ): Promise<boolean> {
-  const isNeverLogged = isKnockTransport(transport) || frameClass(transport)
-  if (isNeverLogged || !(await isLogged(context, transport))) return false
+  if (!(await isLogged(context, transport))) return false
   await Promise.all([
     releaseFromQuarantine(context, transport),
     markSentIfPending(context, transport),
@@ -64,11 +79,13 @@ function receiveKnock(context: ChatContext, transport: TransportEnvelope): undef
   handleKnock(context, transport).catch(logError('[ChatService] Стук не принят:'))
 }
 
-/** Uses a count to avoid loading the row, which holds a whole envelope. */
-const isLogged = async (
-  { db }: Pick<ChatContext, 'db'>,
-  { id }: TransportEnvelope,
-): Promise<boolean> => (await db.rawEvents.where({ id }).count()) > 0
+async function isLogged({ db }: DuplicateContext, transport: TransportEnvelope): Promise<boolean> {
+  const { id } = transport
+  // Count if possible, to avoid loading the row, which holds a whole envelope.
+  if (!db.unverifiedEvents.has(id)) return (await db.rawEvents.where({ id }).count()) > 0
+  const stored = await db.rawEvents.get(id)
+  return stored !== undefined && !db.unverifiedEvents.givesWay(stored, JSON.stringify(transport))
+}
 
 async function releaseFromQuarantine(
   { quarantine }: Pick<ChatContext, 'quarantine'>,

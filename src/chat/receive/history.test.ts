@@ -8,6 +8,7 @@ import { until } from '@test/support/until'
 import { buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { RawEventRow } from '@/storage/schema'
+import { orderKeyOf } from '@/storage/messages/order'
 import { SYNC_SLICE_SIZE } from './slices'
 
 let anna: Writer
@@ -196,7 +197,7 @@ it('shows one join per membership period and starts the period at the oldest joi
   await take(log)
   expect(await linesOf()).toEqual([0, 1])
   const periods = await boris.service.state.membershipPeriods.getPeriods(chatId, boris.db)
-  const { timestamp: from } = log.find(({ id }) => id === joins[0])!
+  const from = orderKeyOf((await boris.db.messagesView.get(joins[0]!))!)
   expect(periods.filter(({ did }) => did === vera.avatar.did)).toMatchObject([{ from }])
 })
 

@@ -1,4 +1,4 @@
-import { isNeverLoggedType } from '@/protocol/codes'
+import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
 import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
@@ -30,6 +30,7 @@ import {
 } from './logged-events'
 import {
   afterMembershipChange,
+  hasOtherGenesis,
   isShownInTimeline,
   isJoinMessage,
   isMembershipMessage,
@@ -38,7 +39,7 @@ import {
   notifyMembershipListeners,
 } from './apply-message'
 import { sortForApply, splitSyncSlices } from './slices'
-import { violatesStrictBinding } from './verify'
+import { isStrangersDeclaration, violatesStrictBinding } from './verify'
 
 // ── Batches: each slice is applied under the chat's lock, follow-up work runs once at the end ──
 
@@ -217,7 +218,20 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
     for (const { row } of part) if (unwritten.has(row.id)) waiting.push({ row })
     for (const id of side.touched) if (!unwritten.has(id)) batch.foldTouched++
   }
+  noteUnverified(context, rows, waiting)
   return waiting
+}
+
+function noteUnverified(
+  { db: { unverifiedEvents } }: ChatContext,
+  rows: readonly RawEventRow[],
+  waiting: readonly WaitingEvent[],
+): void {
+  // A row without a sync time was written by this device, and nothing may replace it.
+  const failed = waiting.filter(({ row, isUnverified }) => isUnverified && row.syncedAt)
+  const ids = new Set(failed.map(({ row }) => row.id))
+  for (const { id } of rows) if (!ids.has(id)) unverifiedEvents.delete(id)
+  for (const { row } of failed) unverifiedEvents.add(row)
 }
 
 async function verifyAndPrepare(
@@ -225,11 +239,18 @@ async function verifyAndPrepare(
   event: LoggedEvent,
   side: SyncBatchSide,
 ): Promise<WaitingEvent | undefined> {
-  const { row, metadata } = event
+  const { row, metadata, verdict } = event
   try {
-    if (await discardIfInvalid(context, event, side)) return undefined
+    if (await pruneIfNotLogged(context, row.id, metadata.T)) return undefined
+    const objection = await findIdObjection(context, event, side)
+    if (objection) return { row, why: objection, isUnverified: true }
     const why = await findApplyBlocker(context, event)
-    if (why) return { row, why }
+    // A genesis and a join carry their own key, so their signature alone vouches for nothing.
+    const isUnverified =
+      verdict.level !== TrustLevel.VERIFIED ||
+      isGenesisEnvelope(metadata) ||
+      isJoinEnvelope(metadata)
+    if (why) return { row, why, isUnverified }
     const outcome = await prepareSyncEvent(context, event, side)
     if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)
     return outcome === 'waiting' ? { row } : undefined
@@ -239,19 +260,24 @@ async function verifyAndPrepare(
   }
 }
 
-async function discardIfInvalid(
+/**
+ * Returns why an event has no claim to its id, or undefined. No signature ties a genesis or an
+ * unbound event to an id, so anybody can repeat them under any.
+ */
+async function findIdObjection(
   context: ChatContext,
   { row: { id, chatId }, metadata }: LoggedEvent,
-  { done }: SyncBatchSide,
-): Promise<boolean> {
-  if (await violatesStrictBinding(context, chatId, metadata)) {
-    console.warn(
-      `[ChatService] Rejected synced envelope ${id} (${metadata.T}): строгий чат, событие без подписанных копий`,
-    )
-    done.push(id)
-    return true
-  }
-  return pruneIfNotLogged(context, id, metadata.T)
+  { messages }: SyncBatchSide,
+): Promise<string | undefined> {
+  if (await violatesStrictBinding(context, chatId, metadata))
+    return `[ChatService] Rejected synced envelope ${id} (${metadata.T}): строгий чат, событие без подписанных копий`
+  if (await isStrangersDeclaration(context, chatId, metadata))
+    return `[ChatService] Rejected synced envelope ${id}: a declaration by a stranger`
+  if (!isGenesisEnvelope(metadata)) return undefined
+  const isRepeated =
+    messages.some(({ message }) => message.type === 'genesis') ||
+    (await hasOtherGenesis(context, chatId, id))
+  return isRepeated ? `[ChatService] Rejected synced envelope ${id}: a second genesis` : undefined
 }
 
 /** Deletes the event if its type must never be logged. Returns whether it did. */

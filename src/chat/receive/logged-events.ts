@@ -6,7 +6,7 @@ import {
   TrustLevel,
 } from '@/protocol/codes'
 import { safeJsonParse } from '@/protocol/encoding'
-import { isSelfKeyedEnvelope, readTransport } from '@/protocol/events/envelope'
+import { isSelfKeyedEnvelope, readTransport, relayTimeOf } from '@/protocol/events/envelope'
 import { errorMessageOf } from '@/base/errors'
 import { computeChunkId, microsToDate } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
@@ -33,6 +33,8 @@ export interface LoggedEvent extends VerifiedEvent {
 export interface WaitingEvent {
   row: RawEventRow
   why?: string | undefined
+  /** Set if nothing shows that the row is the event whose id it has. */
+  isUnverified?: boolean
 }
 
 interface OpenedEvent extends VerifiedEvent {
@@ -122,6 +124,7 @@ async function unpacked(
 const skipped = (row: RawEventRow, why: string): WaitingEvent => ({
   row,
   why: `[ChatService] Skipping failed event: ${row.id} ${why}`,
+  isUnverified: true,
 })
 
 async function check(
@@ -137,7 +140,11 @@ async function check(
   const options = { skipEphemeral: true, wasEncrypted }
   const verdict = await verifier.verify(metadata, transport, options)
   if (verdict.level === TrustLevel.REJECTED)
-    return { row, why: `[ChatService] Rejected synced envelope: ${verdict.reason}` }
+    return {
+      row,
+      why: `[ChatService] Rejected synced envelope: ${verdict.reason}`,
+      isUnverified: true,
+    }
   const filed = correctRow(row, transport, metadata)
   if (filed !== row) await db.saveRawEvent(filed)
   return { ...event, row: filed, verdict }
@@ -202,8 +209,7 @@ async function findJoinBlocker(
 function isSeated(
   { db, state }: ChatContext,
   { c: chatId, ts }: TransportEnvelope,
-  { S: sender, o: offset }: ProtocolEvent,
+  event: ProtocolEvent,
 ): Promise<boolean> {
-  const correctedTs = typeof offset === 'number' ? ts - offset : ts
-  return state.membershipPeriods.seatedForEvent(chatId, sender, ts, correctedTs, db)
+  return state.membershipPeriods.seatedForEvent(chatId, event.S, relayTimeOf(event, ts), db)
 }

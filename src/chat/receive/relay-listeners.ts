@@ -1,7 +1,9 @@
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
-import { staysInQuarantine } from './outcomes'
+import { dropIfLogged } from './decode'
+import { type RouteOutcome, staysInQuarantine } from './outcomes'
+import type { HeldEnvelope } from './quarantine'
 import { markMessageSent } from './mark-sent'
 import { verifyAndRouteEnvelope } from './verify'
 
@@ -41,6 +43,17 @@ export async function routeDecodedEnvelope(
   const { quarantine } = context
   if (arrival === 'quarantine' && !staysInQuarantine(outcome) && quarantine.has(transport.id))
     await quarantine.reject(transport.id, `no-intake:${outcome}`)
+}
+
+/** Retries a quarantined envelope. Returns the outcome if it went straight to verification. */
+export async function rerouteHeldEnvelope(
+  context: ChatContext,
+  { transport, metadata, content, reason }: HeldEnvelope,
+): Promise<RouteOutcome | void> {
+  if (reason === 'epoch-key') return context.ingestTransport(transport, 'quarantine')
+  // Another event may have been logged under this id in the meantime.
+  if (await dropIfLogged(context, transport)) return
+  return verifyAndRouteEnvelope(context, transport, metadata, content, 'quarantine')
 }
 
 /** Subscribes to incoming envelopes and relay acknowledgements. Returns an unsubscribe function. */

@@ -14,6 +14,9 @@ export interface SeatWaitDeps {
   endWait(id: string, reason: string): Promise<void>
 }
 
+/** Events that wait for a time are retried this often, because our own clock may get corrected. */
+const LONGEST_SLEEP_MS = 60_000
+
 /**
  * Retries a chat's quarantined envelopes and pending log events whenever its membership or keys
  * change.
@@ -23,6 +26,7 @@ export class SeatWait {
   readonly #logWaiting = new Set<string>()
   /** Chats being retried now. The value is true if another pass was requested in the meantime. */
   readonly #running = new Map<string, boolean>()
+  readonly #alarms = new Map<string, { at: number; timer: ReturnType<typeof setTimeout> }>()
   #hasStarted = false
 
   constructor(private readonly deps: SeatWaitDeps) {}
@@ -46,6 +50,21 @@ export class SeatWait {
     } finally {
       this.#running.delete(chatId)
     }
+  }
+
+  /** Schedules a retry of a chat's pending log events, unless an earlier one is scheduled. */
+  wakeWithin(chatId: string, ms: number): void {
+    const delay = Math.min(Math.ceil(ms), LONGEST_SLEEP_MS)
+    const at = Date.now() + delay
+    const earlier = this.#alarms.get(chatId)
+    if (earlier && earlier.at <= at) return
+    clearTimeout(earlier?.timer)
+    const timer = setTimeout(() => {
+      this.#alarms.delete(chatId)
+      this.noteLogWaiting(chatId)
+      void this.wake(chatId)
+    }, delay)
+    this.#alarms.set(chatId, { at, timer })
   }
 
   /** Retries all chats with pending log events. Called when our keys are unlocked. */

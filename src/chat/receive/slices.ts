@@ -1,5 +1,6 @@
 import { isDeclaringChatMetadata, isGenesisEnvelope } from '@/protocol/codes'
 import type { RawEventRow } from '@/storage/schema'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import { type VerifiedEvent, affectsMembership } from './apply'
 
 /** The number of synced events applied before the chat's lock is released for live events. */
@@ -39,7 +40,9 @@ type Ordered = Pick<VerifiedEvent, 'transport' | 'metadata'>
  * rest.
  */
 export const sortForApply = <Event extends Ordered>(events: readonly Event[]): Event[] =>
-  [...events].sort((a, b) => rankOf(a) - rankOf(b) || a.transport.ts - b.transport.ts)
+  [...events].sort((a, b) => rankOf(a) - rankOf(b) || shownAt(a) - shownAt(b))
+
+const shownAt = ({ metadata, transport }: Ordered): number => relayTimeOf(metadata, transport.ts)
 
 function rankOf({ metadata }: Ordered): number {
   if (isGenesisEnvelope(metadata)) return 0

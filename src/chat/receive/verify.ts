@@ -1,6 +1,7 @@
 import { isNonEmptyString } from '@/base/values'
 import {
   GENESIS_BINDING_VERSION,
+  isDeclaringChatMetadata,
   isGenesisEnvelope,
   isInviteEnvelope,
   isJoinEnvelope,
@@ -9,7 +10,12 @@ import {
   senderCheckClassOf,
   TrustLevel,
 } from '@/protocol/codes'
-import { type EventContent, isFullyBound, readWrappedKeys } from '@/protocol/events/envelope'
+import {
+  type EventContent,
+  isFullyBound,
+  readWrappedKeys,
+  relayTimeOf,
+} from '@/protocol/events/envelope'
 import { genesisBuilder } from '@/protocol/events/genesis'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { countWork } from '@/base/counters'
@@ -246,6 +252,21 @@ export async function admitJoin(
   return verdict
 }
 
+/**
+ * Whether a class declaration comes from someone without a seat who did not create the chat. It
+ * carries its own key, so anybody can sign one, and logging it would use up the id it has.
+ */
+export async function isStrangersDeclaration(
+  { db, membership, state }: Pick<ChatContext, 'db' | 'membership' | 'state'>,
+  chatId: string,
+  event: ProtocolEvent,
+): Promise<boolean> {
+  if (!isDeclaringChatMetadata(event)) return false
+  const creator = await membership.getGenesisCreatorDid(chatId)
+  if (!creator || creator === event.S) return false
+  return !(await state.membershipCache.ensureLoaded(chatId, db)).get(event.S)
+}
+
 // ── The sender's seat ──
 
 async function stoppedBySeat(
@@ -254,13 +275,17 @@ async function stoppedBySeat(
 ): Promise<RouteOutcome | undefined> {
   const { transport, metadata, wasEncrypted } = incoming
   const { id, c: chatId, ts } = transport
-  const { T: type, S: sender, o: clockOffset } = metadata
+  const { T: type, S: sender } = metadata
+  if (await isStrangersDeclaration(context, chatId, metadata)) {
+    console.warn(`[ChatService] Rejected envelope ${id}: a declaration by the stranger ${sender}`)
+    return 'held-not-member'
+  }
   const checkClass = senderCheckClassOf(metadata)
   // An open channel also serves files to readers who have no seat.
   const needsSeat = checkClass === 'seated' || (checkClass === 'unsigned' && wasEncrypted)
-  const correctedTs = typeof clockOffset === 'number' ? ts - clockOffset : ts
+  const shownAt = relayTimeOf(metadata, ts)
   const isSeated = () =>
-    context.state.membershipPeriods.seatedForEvent(chatId, sender, ts, correctedTs, context.db)
+    context.state.membershipPeriods.seatedForEvent(chatId, sender, shownAt, context.db)
 
   if (!needsSeat || (await isSeated())) {
     if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)

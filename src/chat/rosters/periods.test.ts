@@ -217,11 +217,9 @@ describe('MembershipPeriodsCache', () => {
   it('reports whether a user was a member at a given time, also after a reload', async () => {
     const { anna, boris, chatId, db, state, reads } = await chatThatBorisLeft()
     for (const { membershipPeriods } of [state, createChatState()]) {
-      const seated = (moment: number, corrected = moment) =>
-        membershipPeriods.seatedForEvent(chatId, boris.did, micros(moment), micros(corrected), db)
+      const seated = (moment: number) =>
+        membershipPeriods.seatedForEvent(chatId, boris.did, micros(moment), db)
       expect(await Promise.all([seated(9), seated(15), seated(21)])).toEqual([false, true, false])
-      expect(await seated(21, 19)).toBe(true)
-      expect(await seated(22, 21)).toBe(false)
     }
     // One read per cache: concurrent calls share it.
     expect(reads).toHaveBeenCalledTimes(2)

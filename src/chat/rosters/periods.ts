@@ -2,10 +2,11 @@ import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { roleLevel } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { MembershipCache } from './membership-cache'
 
 // Seats record who is in a chat now. Periods, derived from the timeline's join and exit rows,
-// record who was in it at any given time. All times are in microseconds.
+// record who was in it at any given time. All times are in microseconds on the relays' clock.
 
 export interface MembershipEvent {
   id: string
@@ -50,7 +51,7 @@ export const MEMBERSHIP_VIEW_TYPES: readonly string[] = [...EVENT_TYPES.keys()]
  * names no member.
  */
 export function membershipEventFromMessage(message: MessageView): MembershipEvent | undefined {
-  const { id, ts, createdAt, senderAvatarId, technicalData } = message
+  const { id, ts, createdAt, clockOffset, senderAvatarId, technicalData } = message
   const { avatarDid, participantDid, removedBy, inviterDid, avatarName, bound } =
     technicalData ?? {}
   const type = EVENT_TYPES.get(message.type)
@@ -61,7 +62,7 @@ export function membershipEventFromMessage(message: MessageView): MembershipEven
   return {
     id,
     type,
-    ts: typeof ts === 'number' ? ts : createdAt.getTime() * 1000,
+    ts: orderKeyOf({ ts, createdAt, clockOffset }),
     sender,
     ...(type === 'R' && participantDid && { subject: participantDid }),
     ...(inviterDid && { inviterDid }),
@@ -307,16 +308,20 @@ export class MembershipPeriodsCache {
     return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
   }
 
-  /** @param correctedTs the event's timestamp minus its sender's clock offset */
+  /**
+   * Whether the DID may have sent an event that is shown at `ts`. A former member's seat has the
+   * last word, because a join dated after her removal leaves a period that never ends.
+   */
   async seatedForEvent(
     chatId: string,
     did: string,
     ts: number,
-    correctedTs: number,
     database: ChatDatabase,
   ): Promise<boolean> {
-    if (await this.wasMemberAt(chatId, did, ts, database)) return true
-    return correctedTs !== ts && this.wasMemberAt(chatId, did, correctedTs, database)
+    const roster = this.rosters.get(chatId) ?? (await this.rosters.ensureLoaded(chatId, database))
+    if (roster.isActive(did)) return true
+    if (Math.floor(ts / 1000) > Number(roster.get(did)?.leftAt)) return false
+    return this.wasMemberAt(chatId, did, ts, database)
   }
 
   invalidate(chatId: string): void {

@@ -19,7 +19,7 @@ const shortName = (chatId: string): string => chatId.slice(-12)
 
 // ── Receiving a key rotation ──
 
-/** Applies another member's chat key rotation event. `ts` is in microseconds. */
+/** Applies another member's chat key rotation event. `ts` is in µs on the relays' clock. */
 export async function applyChatKeyRotation(
   context: ChatContext,
   chatId: string,
@@ -148,7 +148,7 @@ interface Unwound {
    * The chat's key chain. The array is replaced on each change, so it can be compared by identity.
    */
   chain: readonly ChatKeyRecord[]
-  /** The number of logged membership events. */
+  /** The number of logged membership events, plus replaced rows. */
   events: number
 }
 
@@ -159,7 +159,8 @@ async function unwindEpochs(context: ChatContext, chatId: string): Promise<numbe
   const done = unwound.get(context) ?? new Map<string, Unwound>()
   unwound.set(context, done)
   const log = db.rawEvents.where('[chatId+streamType]').equals([chatId, 'membership'])
-  const [chain, events] = await Promise.all([keys.chatKeys.getChatKeyChain(chatId), log.count()])
+  const [chain, logged] = await Promise.all([keys.chatKeys.getChatKeyChain(chatId), log.count()])
+  const events = logged + db.unverifiedEvents.replacements
   const before = done.get(chatId)
   if (before?.chain === chain && before.events === events) return 0
 

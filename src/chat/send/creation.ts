@@ -16,6 +16,7 @@ import type {
   TransportEnvelope,
 } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
@@ -206,8 +207,9 @@ async function seatCreator(
     const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
     // Never per-recipient encryption: members who join later must be able to read this event.
     const mode = encryption === 'none' ? 'none' : 'basic'
-    const transport = await sealEvent(context, creator, join, binding, { mode })
-    const line = { ...toTimelineMessage(join, transport), senderAvatarId: creator.id }
+    const timed = { ...join, ...omitNullish({ o: clockOffsets.offsetFor(binding.ts) }) }
+    const transport = await sealEvent(context, creator, timed, binding, { mode })
+    const line = { ...toTimelineMessage(timed, transport), senderAvatarId: creator.id }
     const own = await logFirst(context, join, transport)
     const { accepted, retryable, reason } = await applyOwnLogged(context, own, async () => {
       const verdict = await applyOwnMembershipEvent(context, line)

@@ -1,8 +1,9 @@
 import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { membershipSources } from '../membership/membership-sources'
 import { findSender } from './sender'
-import { newSystemMessage, publishMembershipEvent } from './membership'
+import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
 async function ownAvatar(context: ChatContext): Promise<AvatarRow> {
   const avatar = await findSender(context)
@@ -23,7 +24,9 @@ export async function sendLeaveEvent(context: ChatContext, chatId: string): Prom
       timestamp: new Date().toISOString(),
     },
   })
-  const { accepted, retryable, reason } = await publishMembershipEvent(context, leave)
+  const seat = await membershipSources(context.db).storage.findIntroductionByDid(chatId, did)
+  const dated = datedAfter(leave, seat?.introducedAt)
+  const { accepted, retryable, reason } = await publishMembershipEvent(context, dated)
   if (!accepted && !retryable)
     throw new Error(`Собственный выход отвергнут движком членства: ${reason}`)
   // Readers of an open channel have no seat to close, so evaluate our participation explicitly.

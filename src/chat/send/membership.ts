@@ -1,4 +1,6 @@
 import type { MessageView } from '@/protocol/types'
+import { microsToDate } from '@/protocol/time'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext } from '../chat-context'
 import type { MembershipVerdict } from '../membership/membership-context'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
@@ -18,6 +20,17 @@ export const newSystemMessage = (
     encryptionLevel: 'none',
     ...act,
   })
+
+/**
+ * Moves our event just past `earlier` (on the relays' clock) unless it is later already. Members
+ * would otherwise refuse it as stale whenever our clock is behind.
+ */
+export function datedAfter(act: MessageView, earlier: Date | undefined): MessageView {
+  const lag = earlier ? (earlier.getTime() + 1) * 1000 - orderKeyOf(act) : 0
+  if (lag <= 0) return act
+  const ts = act.ts + lag
+  return { ...act, ts, createdAt: microsToDate(ts) }
+}
 
 export interface PublishMembershipOptions {
   /** Whether the event is shown in the timeline. Defaults to true. */

@@ -70,7 +70,10 @@ export function newOutgoingMessage(
     createdAt: new Date(Math.floor(ts / 1000)),
     ts,
     status: 'pending',
-    ...omitNullish({ encryptionLevel: chatEncryptionMode.get(chatId) }),
+    ...omitNullish({
+      clockOffset: clockOffsets.offsetFor(ts),
+      encryptionLevel: chatEncryptionMode.get(chatId),
+    }),
     ...said,
   }
 }

@@ -6,8 +6,9 @@ import { ACCEPTED } from '../membership/membership-context'
 import { noteKeyEpochAt } from '../rotation/debt'
 import { rotationRight, findRotatingAvatar } from '../rotation/epochs'
 import { membershipSources } from '../membership/membership-sources'
+import { seatTimeOf } from '../membership/seats'
 import { findSender } from './sender'
-import { newSystemMessage } from './membership'
+import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
 import { addToTimeline, publishOwnEvent, queueEnvelope } from './publish'
 import { enhancedRecipients } from './recipients'
@@ -61,11 +62,14 @@ async function publishRemoval(
   const { storage } = membershipSources(db)
   const type = 'participant_removed'
   const seat = await storage.findIntroductionByDid(chatId, participantDid)
-  const removal = newSystemMessage(context, chatId, removedBy, {
-    type,
-    content: 'Participant removed from chat',
-  })
-  const { createdAt: removedAt } = removal
+  const removal = datedAfter(
+    newSystemMessage(context, chatId, removedBy, {
+      type,
+      content: 'Participant removed from chat',
+    }),
+    seat?.introducedAt,
+  )
+  const removedAt = seatTimeOf(removal)
   removal.technicalData = {
     type,
     chatId,
@@ -88,6 +92,8 @@ async function publishRemoval(
     state.membershipPeriods.invalidate(chatId)
     return ACCEPTED
   })
+  if ((await storage.findIntroductionByDid(chatId, participantDid))?.isActive)
+    throw new Error(`Participant ${participantDid} is still a member after the removal`)
 }
 
 // ── Rotating the chat key ──
@@ -135,16 +141,18 @@ async function publishRotation(
   const { db, keys } = context
   const { chatId } = current.meta
   const epoch = await keys.chatKeys.prepareEpoch(chatId)
-  const rotation = newSystemMessage(context, chatId, rotator.id, {
+  const announcement = newSystemMessage(context, chatId, rotator.id, {
     type: 'chat_key_rotation',
     content: '',
     encryptionLevel: 'enhanced',
     technicalData: { ...(await buildRotationPayload(context, current, epoch)), reason },
   })
+  // Only a key dated after a removal settles its debt, and a removal may be dated ahead.
+  const rotation = datedAfter(announcement, await lastRemovalAt(context, chatId))
   const takeOver: OwnEventTransaction = async <Logged>(log: () => Promise<Logged>) => {
     let logged!: Logged
     const write = async () => {
-      const noted = noteKeyEpochAt(db, chatId, rotation.createdAt.getTime())
+      const noted = noteKeyEpochAt(db, chatId, seatTimeOf(rotation).getTime())
       ;[logged] = await Promise.all([log(), noted])
     }
     const tables = [db.rawEvents, db.chunkCache, db.chats]
@@ -159,6 +167,14 @@ async function publishRotation(
   const own = await context.buildTransportAndRawEvent(rotation, takeOver)
   if (!own) throw new Error(`Failed to build ${rotation.type} event ${rotation.id}`)
   queueEnvelope(context, own.transport)
+}
+
+async function lastRemovalAt(
+  { db, state }: ChatContext,
+  chatId: string,
+): Promise<Date | undefined> {
+  const roster = await state.membershipCache.ensureLoaded(chatId, db)
+  return roster.getFormer().find(({ leftReason }) => leftReason === 'removed')?.leftAt
 }
 
 /**

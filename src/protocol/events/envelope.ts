@@ -16,7 +16,7 @@ import {
   uint8ArrayToBase64,
   utf8,
 } from '../encoding'
-import { nowMicroseconds } from '../time'
+import { nowMicroseconds, truncateClockOffset } from '../time'
 import type {
   FrameClass,
   ProofOfWork,
@@ -241,6 +241,10 @@ export const transportBindingHolds = (
   { tb, ib }: ProtocolEvent,
   envelope: Pick<TransportEnvelope, 'id' | 'ts'>,
 ): boolean => (tb === undefined || tb === envelope.ts) && (ib === undefined || ib === envelope.id)
+
+/** Returns an event's time on the relays' clock (µs): its envelope's time less the sender's offset. */
+export const relayTimeOf = ({ o }: ProtocolEvent, ts: number): number =>
+  typeof o === 'number' && Number.isFinite(o) ? ts - truncateClockOffset(o) : ts
 
 export const isFullyBound = ({ cb, tb, ib }: ProtocolEvent): boolean =>
   isString(cb) && typeof tb === 'number' && isString(ib)

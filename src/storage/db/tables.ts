@@ -5,6 +5,7 @@ import { KivDerivedFields } from './derived-fields'
 import { freshRowsMiddleware } from './fresh-rows'
 import { KivIdCache } from './row-cache'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from '../schema'
+import { UnverifiedEvents } from '../log/unverified-events'
 import { UpgradingIdbFactory } from './upgrading-idb-factory'
 
 /** Number of rows per page when reading the event log. */
@@ -24,6 +25,7 @@ const REOPEN_DELAYS_MS = [0, 50, 200, 600, 1500]
 /** The local database's tables and the lifecycle of its connection. */
 export class ChatTables extends TypedDexie {
   readonly eventPageSize = EVENT_PAGE
+  readonly unverifiedEvents = new UnverifiedEvents()
 
   /**
    * Returns the time (ms) before which a chat's history is not kept. Null or 0 keeps everything.

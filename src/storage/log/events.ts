@@ -41,7 +41,11 @@ export async function prepareLogWrite(
   const written = new Map<string, RawEventRow>()
   for (const row of kept) {
     const before = written.get(row.id) ?? earlier.get(row.id)
-    if (before && before.chatId !== row.chatId) warnOfTakenId(row)
+    const isReplacement = before && db.unverifiedEvents.givesWay(before, row.envelope)
+    if (isReplacement)
+      Dexie.currentTransaction.on('complete', () => db.unverifiedEvents.noteReplaced(row.chatId))
+    if (row.materialized) db.unverifiedEvents.delete(row.id)
+    if (before && !isReplacement && before.chatId !== row.chatId) warnOfTakenId(row)
     else written.set(row.id, before?.parked ? { parked: before.parked, ...row } : row)
   }
   const moved = [...written.values()].filter((row) => !sameTime(row, earlier.get(row.id)))
@@ -65,10 +69,19 @@ const warnOfTakenId = (row: RawEventRow): void =>
 export const addRawEvent = (db: ChatTables, row: RawEventRow): Promise<RawEventRow | undefined> =>
   db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
     const [stored, days] = await Promise.all([db.rawEvents.get(row.id), loadDayCounts(db, [row])])
+    if (stored && db.unverifiedEvents.givesWay(stored, row.envelope)) {
+      await replaceRows(db, [row])
+      return undefined
+    }
     if (!stored && keptByRetention(db, [row]).length)
       await Promise.all([db.rawEvents.add(row), bulkUpdateChunkCache(db, [row], days)])
     return stored
   })
+
+async function replaceRows(db: ChatTables, rows: readonly RawEventRow[]): Promise<void> {
+  const write = await prepareLogWrite(db, rows)
+  await write()
+}
 
 /**
  * Stores an event as unapplied unless it is already in the log. Returns "new", "pending" (stored
@@ -101,15 +114,21 @@ export async function logRawEventsIfAbsent(
       .anyOf([...offered.keys()])
       .primaryKeys()
     const waiting: RawEventRow[] = []
+    const replacing: RawEventRow[] = []
     for (const stored of await db.rawEvents.bulkGet(known)) {
       const row = offered.get(stored!.id)!
       offered.delete(row.id)
-      if (stored!.chatId !== row.chatId) warnOfTakenId(row)
+      if (db.unverifiedEvents.givesWay(stored!, row.envelope))
+        replacing.push({ ...row, materialized: false })
+      else if (stored!.chatId !== row.chatId) warnOfTakenId(row)
       else if (!stored!.materialized) waiting.push(stored!)
+      // Another tab may have verified and applied it.
+      else db.unverifiedEvents.delete(row.id)
     }
+    if (replacing.length) await replaceRows(db, replacing)
     const fresh = [...offered.values()].map((row) => ({ ...row, materialized: false }))
     await Promise.all([db.rawEvents.bulkAdd(fresh), bulkUpdateChunkCache(db, fresh)])
-    return [...fresh, ...waiting]
+    return [...fresh, ...replacing, ...waiting]
   })
 }
 
@@ -131,6 +150,7 @@ export async function markEventsMaterialized(
   ids: readonly string[],
 ): Promise<void> {
   if (!ids.length) return
+  ids.forEach(db.unverifiedEvents.delete)
   await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: true } })))
 }
 

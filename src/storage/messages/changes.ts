@@ -7,8 +7,9 @@ import { resolveDeleteRight } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { databasePorts } from '../ports'
-import type { ParkedChange, RawEventRow } from '../schema'
+import type { ParkedChange, RawEventRow, SeatRow } from '../schema'
 import type { ChatTables } from '../db/tables'
+import { orderKeyOf } from './order'
 
 /**
  * The message types that hold user content. Their author can edit and delete them, and they count
@@ -58,12 +59,13 @@ export async function extractChanges(
 
 async function changeOf(
   db: ChatTables,
-  { type, chatId, createdAt: at, ts, content, format, undecrypted }: MessageView,
+  message: MessageView,
   sender: string,
 ): Promise<ParkedChange> {
+  const { type, chatId, createdAt: at, content, format, undecrypted } = message
   if (type === 'message_edit')
     return { kind: 'edit', sender, at, content, ...omitNullish({ format, undecrypted }) }
-  const any = await mayDeleteAny(db, chatId, sender, ts ?? at.getTime() * 1000)
+  const any = await mayDeleteAny(db, chatId, sender, orderKeyOf(message))
   return { kind: 'delete', sender, at, any }
 }
 
@@ -102,15 +104,31 @@ export const sameAuthor = (a: string | undefined, b: string, didOf: DidResolver)
 export interface ModificationContext {
   didOf: DidResolver
   creatorDid: string | undefined
+  /** Returns when a former member's seat was closed, and undefined for a current member. */
+  leftAtOf: (did: string) => Date | undefined
+}
+
+/** Loads the seats of those who sent deletions. Must run in the caller's transaction. */
+export async function loadSenderSeats(
+  db: ChatTables,
+  changes: readonly (ParkedChange | undefined)[],
+): Promise<SeatRow[]> {
+  const senders = new Set(
+    changes.flatMap((change) => (change?.kind === 'delete' ? change.sender : [])),
+  )
+  const seatsOf = (avatarDid: string) => db.chatIntroductions.where({ avatarDid }).toArray()
+  return (await Promise.all([...senders].map(seatsOf))).flat()
 }
 
 export function modificationAllowed(
   row: MessageView,
   { kind, sender, any }: ParkedChange,
-  { didOf, creatorDid }: ModificationContext,
+  { didOf, creatorDid, leftAtOf }: ModificationContext,
 ): boolean {
   if (!OWN_MESSAGE_TYPES.has(row.type)) return false
   if (sameAuthor(row.senderAvatarId, sender, didOf)) return true
+  // A former member can backdate a deletion, so it must not reach messages written after her exit.
+  if (Math.floor(orderKeyOf(row) / 1000) > Number(leftAtOf(sender))) return false
   return kind === 'delete' && (any === true || sameAuthor(creatorDid, sender, didOf))
 }
 

@@ -6,6 +6,7 @@ import {
   extractChanges,
   createDidResolver,
   loadEarlyChanges,
+  loadSenderSeats,
   modificationAllowed,
   parkChanges,
   unparkChanges,
@@ -179,9 +180,15 @@ async function stateBefore(
     usesLog ? loadEarlyChanges(db, ids) : [],
   ])
   const chats = byId(chatRows)
+  const all = [...changes.map(({ change }) => change), ...early.map(({ parked }) => parked)]
+  const seats = all.length ? await loadSenderSeats(db, all) : []
   const contextFor = (chatId: string) => ({
     didOf: createDidResolver(avatars),
     creatorDid: chats.get(chatId)?.creatorDid,
+    leftAtOf(did: string) {
+      const held = seats.filter((seat) => seat.chatId === chatId && seat.avatarDid === did)
+      return held.some(({ isActive }) => isActive) ? undefined : held.at(-1)?.leftAt
+    },
   })
   return { chats, rows: byId(rows), early, contextFor }
 }

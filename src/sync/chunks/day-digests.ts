@@ -48,11 +48,29 @@ export async function loadDayDigests(
   const days = (await isInStep(context, chatId, stored))
     ? stored
     : await repairChunkCache(context, chatId, stored)
-  return digestDays(
-    context,
-    chatId,
-    days.filter(({ count }) => count > 0),
-  )
+  const filled = days.filter(({ count }) => count > 0)
+  return withoutUnverified(context, chatId, await digestDays(context, chatId, filled))
+}
+
+/** Takes unverified rows out of the digests, so that members offer the real events. */
+async function withoutUnverified(
+  { storage }: DayDigestDeps,
+  chatId: string,
+  days: ChunkCacheRow[],
+): Promise<ChunkCacheRow[]> {
+  const missing = storage.unverified.missingIn(chatId)
+  if (!missing.size) return days
+  const affected = new Set(missing.values())
+  const digest = async (day: ChunkCacheRow): Promise<ChunkCacheRow> => {
+    if (!affected.has(day.id)) return day
+    const byHour = (await readIdsByHour(storage, day)).map((ids) =>
+      ids.filter((id) => !missing.has(id)),
+    )
+    const ids = byHour.flat()
+    return { ...day, count: ids.length, hash: idSetDigest(ids), hours: toHourDigests(byHour) }
+  }
+  const digested = await Promise.all(days.map(digest))
+  return digested.filter(({ count }) => count > 0)
 }
 
 /**
@@ -93,7 +111,8 @@ export async function buildDrillDown(
     const { id, streamType: st, date: d, count: n, hours: hrs, updatedAt } = day
     const events = listed.get(id)
     if (!events) return { st, d, m: 'hours', n, t: updatedAt.getTime() * 1000, data: { hrs } }
-    const { ids, newest } = events
+    const { newest } = events
+    const ids = events.ids.filter((each) => !storage.unverified.isMissing(each))
     return ids.length ? { st, d, m: 'ids', n: ids.length, t: newest * 1000, data: { ids } } : []
   })
 }
@@ -203,7 +222,7 @@ async function digestDays(
       ...row,
       count: ids.length,
       hash: idSetDigest(ids),
-      hours: digestHours(row, ids) ?? (await readHours(storage, row)),
+      hours: digestHours(row, ids) ?? toHourDigests(await readIdsByHour(storage, row)),
       dirty: false,
       updatedAt: new Date(),
     }
@@ -231,16 +250,18 @@ function digestHours({ hours }: ChunkCacheRow, ids: readonly string[]): HourDige
   return start === ids.length ? digests : undefined
 }
 
-async function readHours(storage: SyncStorage, row: ChunkCacheRow): Promise<HourDigests> {
+async function readIdsByHour(storage: SyncStorage, row: ChunkCacheRow): Promise<string[][]> {
   const day = { st: row.streamType, d: row.date }
   const spans = HOURS.map((hour) => streamHourSpan(day, hour))
-  const logged = await storage.readSpans(row.chatId, spans)
-  return Object.fromEntries(
-    logged.flatMap(({ ids }, at) =>
+  return (await storage.readSpans(row.chatId, spans)).map(({ ids }) => ids)
+}
+
+const toHourDigests = (idsByHour: readonly string[][]): HourDigests =>
+  Object.fromEntries(
+    idsByHour.flatMap((ids, at) =>
       ids.length ? [[HOURS[at]!, { n: ids.length, h: idSetDigest(ids) }]] : [],
     ),
   )
-}
 
 const HOURS = Array.from({ length: 24 }, (_, hour) => String(hour).padStart(2, '0'))
 

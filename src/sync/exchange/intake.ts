@@ -15,6 +15,7 @@ import {
   type SyncEvent,
   type WireChunk,
 } from '../wire/frames'
+import { broadcastAnnounce } from './announcing'
 import { peerKey } from './guards'
 import { countResponseEvents } from './serving'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
@@ -76,6 +77,7 @@ export async function handleChunkResponse(
     options.onMissingHistory?.(chatId, null)
   }
   waits.resolve(chatId, unapplied.length)
+  await askForBetterCopies(context, chatId, unapplied)
 
   await requestListed(context, chatId, dd).catch(
     logError('[SyncCoordinator] Listing follow-up failed:'),
@@ -278,6 +280,24 @@ function openGenesisIn({ env }: SyncEvent): ProtocolEvent | null {
 }
 
 // ── Follow-up requests ──
+
+/**
+ * Announces our history without the rows that just failed verification, so that a member who has
+ * the real events sends them.
+ */
+async function askForBetterCopies(
+  context: SyncContext,
+  chatId: string,
+  received: readonly RawEventRow[],
+): Promise<void> {
+  const { unverified } = context.storage
+  const ids = received.map(({ id }) => id).filter(unverified.isMissing)
+  if (!ids.length) return
+  // The responses to an announce carry no session tag, so they need an open request.
+  context.sessions.noteRequest(chatId)
+  await broadcastAnnounce(context, chatId)
+  for (const id of ids) unverified.noteAsked(id)
+}
 
 /**
  * Requests the events in a response's id lists that we lack, skipping ids that were requested

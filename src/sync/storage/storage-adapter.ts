@@ -81,6 +81,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     close: async () => {},
 
     // ── The log ──
+    unverified: db.unverifiedEvents,
     readSpans: (chatId, spans) =>
       db.transaction('r', rawEvents, () =>
         Promise.all(
@@ -131,7 +132,12 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     },
 
     getLatestReceivedEventTimestamp: (chatId) => db.lastReceivedAt(chatId),
-    getLoggedIds: async (ids) => new Set(await rawEvents.where('id').anyOf(ids).primaryKeys()),
+
+    async getLoggedIds(ids) {
+      const logged = await rawEvents.where('id').anyOf(ids).primaryKeys()
+      return new Set(logged.filter((id) => !db.unverifiedEvents.isMissing(id)))
+    },
+
     logRawEvents: (rows) => db.logRawEventsIfAbsent(rows),
 
     async updateRawEvents(rows) {

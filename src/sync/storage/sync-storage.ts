@@ -1,6 +1,7 @@
 import type { AccessState } from '@/protocol/events/genesis'
 import type { StreamType } from '@/protocol/types'
 import type { ChunkCacheRow, RawEventRow, SeatRow } from '@/storage/schema'
+import type { UnverifiedEvents } from '@/storage/log/unverified-events'
 import type { EventIdAndTime } from '../chunks/chunks'
 import type { ParticipationState } from '../participation'
 
@@ -52,6 +53,7 @@ export interface SpanEventIds {
 /** The storage that history sync needs. Times are epoch milliseconds. */
 export interface SyncStorage {
   // ── The log ──
+  readonly unverified: UnverifiedEvents
   /** Returns the event ids in each span. Reads only the index, not the rows. */
   readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<SpanEventIds[]>
   /**
@@ -69,7 +71,7 @@ export interface SyncStorage {
   getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null>
   /** Returns the time of the newest event received from another member, or null. */
   getLatestReceivedEventTimestamp(chatId: string): Promise<number | null>
-  /** Returns those of the ids that are logged, in any chat. */
+  /** Returns those of the ids that are logged in any chat, except unverified rows to fetch again. */
   getLoggedIds(ids: readonly string[]): Promise<Set<string>>
   /** Logs the events that are new, and returns all given events that still need to be applied. */
   logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>

@@ -3,6 +3,7 @@ import type { Relay } from '@dev/relay/relay'
 import { sealEvent } from '@/chat/send/sealing'
 import { sealUnder } from '@/keys/epochs/epoch-seals'
 import { opaqueId } from '@/protocol/encoding'
+import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChunkResponse } from '@/sync/wire/frames'
@@ -31,15 +32,21 @@ export class Hostile {
   }
 
   /** Encrypts an event under the chat's key exactly as given, adding no signature or binding. */
-  async sealUnsigned(event: object, id = opaqueId()): Promise<TransportEnvelope> {
+  async sealUnsigned(
+    event: object,
+    id = opaqueId(),
+    ts = nowMicroseconds(),
+  ): Promise<TransportEnvelope> {
     const meta = await this.client.service.keys.chatKeys.getCurrentMetaKey(this.chatId)
     const e = await sealUnder(meta!.key, JSON.stringify(event))
-    return { v: 3, id, c: this.chatId, ts: nowMicroseconds(), e }
+    return { v: 3, id, c: this.chatId, ts, e }
   }
 
-  /** Builds a history response that nobody asked for. */
+  /** Builds an unsigned history response that nobody asked for. */
   respond(response: Partial<ChunkResponse>): Promise<TransportEnvelope> {
-    return this.sealUnsigned({ T: 'CRS', S: this.did, D: 'hostile', chunks: [], ...response })
+    const [id, ts] = [opaqueId(), nowMicroseconds()]
+    const frame = { T: 'CRS', S: this.did, D: 'hostile', chunks: [], ...response }
+    return this.sealUnsigned(bindEnvelope(frame, { chatId: this.chatId, id, ts }), id, ts)
   }
 
   /** Sends an envelope to all members through the relay. */

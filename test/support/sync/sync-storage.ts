@@ -11,9 +11,11 @@ import type {
   SyncStorage,
   TimeSpan,
 } from '@/sync/storage/sync-storage'
+import { UnverifiedEvents } from '@/storage/log/unverified-events'
 
 /** In-memory sync storage. It uses no timers, so it works in tests with fake timers. */
 export class MemorySyncStorage implements SyncStorage {
+  readonly unverified = new UnverifiedEvents()
   readonly events = new Map<string, RawEventRow>()
   readonly chunks = new Map<string, ChunkView>()
   readonly days = new Map<string, ChunkCacheRow>()

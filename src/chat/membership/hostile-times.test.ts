@@ -1,0 +1,183 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import {
+  chatWithHostile,
+  Hostile,
+  inject,
+  loggedEnvelope,
+  withhold,
+} from '@test/support/chat/hostile'
+import { until } from '@test/support/until'
+import * as build from '@/protocol/events/builders'
+import { nowMicroseconds } from '@/protocol/time'
+import { clockOffsets } from '@/storage/messages/relay-clock'
+
+const MINUTE = 60_000_000
+const HOUR = 60 * MINUTE
+const YEAR = 365 * 24 * HOUR
+
+const texts = async (client: ChatClient, chat: string) =>
+  (await client.messages(chat)).map(({ text }) => text)
+const dids = async (client: ChatClient, chat: string) =>
+  (await client.members(chat)).map(({ did }) => did)
+const seatOf = async ({ db }: ChatClient, avatarDid: string) =>
+  db.chatIntroductions.where({ avatarDid }).first()
+
+/** Builds a join event that proves the member's key. */
+async function joinOf({ did, avatar, service }: ChatClient, name: string, inviteToken?: string) {
+  const { hotKeys, coldKeys } = service.keys
+  const key = (await hotKeys.publicKey(avatar.id))!
+  const didProof = await coldKeys.proveOwnership(avatar.id, did, key)
+  return build.buildJoinEnvelope(did, key, name, { didProof, ...(inviteToken && { inviteToken }) })
+}
+
+describe('a removed member who dates events inside her stay', () => {
+  async function afterRemoval(role?: string) {
+    const scene = await chatWithHostile()
+    const { relay, chat, anna, boris, mallory } = scene
+    if (role) {
+      const grant = build.buildInviteEnvelope(anna.did, mallory.did, { role })
+      await inject(boris, await new Hostile(anna, chat).seal(grant))
+    }
+    const earlier = await anna.say(chat, 'Before')
+    await until(async () => expect(await texts(boris, chat)).toEqual(['Before']))
+    const ts = nowMicroseconds()
+    await anna.say(chat, 'Goodbye')
+    withhold(relay, 'mallory')
+    await anna.service.removeParticipant(chat, mallory.did)
+    await until(async () => {
+      expect(await dids(boris, chat)).toHaveLength(2)
+      expect((await boris.db.chats.get(chat))!.keyEpochAt).toBeDefined()
+    })
+    return { ...scene, earlier, ts }
+  }
+
+  it('cannot use the clock offset to place a message after her removal', async () => {
+    const { chat, boris, mallory, ts } = await afterRemoval()
+    const say = (text: string, o: number) =>
+      mallory.seal({ ...build.buildMessageEnvelope(mallory.did, text), o }, { ts })
+    await inject(boris, await say('Newest', -HOUR), await say('Oldest', HOUR), await say('Late', 0))
+    expect((await texts(boris, chat)).sort()).toEqual(['Before', 'Goodbye', 'Late'])
+  })
+
+  it.each(['before', 'after'])(
+    'cannot, as an admin, delete a later message that arrives %s the deletion',
+    async (order) => {
+      const { relay, chat, anna, boris, mallory, earlier, ts } = await afterRemoval('admin')
+      withhold(relay, 'boris')
+      const later = await anna.say(chat, 'After')
+      const deletionOf = (id: string) =>
+        mallory.seal(build.buildDeleteEnvelope(mallory.did, id), { ts })
+      const both = [await loggedEnvelope(anna, later), await deletionOf(later)]
+      await inject(
+        boris,
+        ...(order === 'before' ? both : both.reverse()),
+        await deletionOf(earlier),
+      )
+
+      const rows = await boris.db.messagesView.bulkGet([earlier, later])
+      expect(rows.map((row) => row!.isDeleted)).toEqual([true, false])
+    },
+  )
+
+  it('cannot rename her closed seat', async () => {
+    const { boris, mallory, ts } = await afterRemoval()
+    await inject(boris, await mallory.seal(await joinOf(mallory.client, 'anna'), { ts }))
+    expect(await seatOf(boris, mallory.did)).toMatchObject({
+      avatarName: 'mallory',
+      isActive: false,
+    })
+  })
+})
+
+describe('membership events dated in the future', () => {
+  const friendOf = async (scene: Awaited<ReturnType<typeof chatWithHostile>>) => {
+    const friend = await ChatClient.named('friend')
+    const { chat, anna } = scene
+    const keys = await anna.service.keys.chatKeys.exportDualKeys(chat, {
+      purpose: 'invite',
+      confirmed: true,
+    })
+    await friend.service.keys.chatKeys.importDualKeys(chat, keys!.metaKey, keys!.contentKey)
+    return new Hostile(friend, chat)
+  }
+
+  it.each([
+    ['next year, with an offset that explains it', YEAR, YEAR],
+    ['two hours ahead, as by a fast clock', 2 * HOUR, 2 * HOUR],
+    ['two hours back, as by a slow clock', -2 * HOUR, -2 * HOUR],
+    ['five minutes ahead', 5 * MINUTE, 0],
+  ])('do not prevent the removal of a guest invited %s', async (_, ahead, o) => {
+    const scene = await chatWithHostile()
+    const { chat, anna, boris, mallory } = scene
+    const friend = await friendOf(scene)
+    const dated = () => ({ ts: nowMicroseconds() + ahead })
+    const events = [
+      await mallory.seal({ ...build.buildInviteEnvelope(mallory.did, friend.did), o }, dated()),
+      await friend.seal({ ...(await joinOf(friend.client, 'friend')), o }, dated()),
+      await friend.seal({ ...build.buildMessageEnvelope(friend.did, 'Hello'), o }, dated()),
+    ]
+    await inject(anna, ...events)
+    await inject(boris, ...events.slice(0, 2))
+    expect(await dids(anna, chat)).toContain(friend.did)
+
+    await anna.service.removeParticipant(chat, friend.did)
+    expect(await dids(anna, chat)).not.toContain(friend.did)
+    await until(async () => expect(await dids(boris, chat)).not.toContain(friend.did))
+    for (const { db } of [anna, boris])
+      await until(async () => expect((await db.chats.get(chat))!.keyRotationDebt).toBeUndefined())
+    // What she wrote as a member stays valid for those who receive it only now.
+    await inject(boris, events[2]!)
+    if (o) expect(await texts(boris, chat)).toEqual(['Hello'])
+  })
+
+  it('let nobody write on whose join is dated after her removal', async () => {
+    const scene = await chatWithHostile()
+    const { chat, anna, mallory } = scene
+    const friend = await friendOf(scene)
+    const ts = nowMicroseconds() + 5 * MINUTE
+    await inject(
+      anna,
+      await mallory.seal(build.buildInviteEnvelope(mallory.did, friend.did)),
+      await friend.seal(await joinOf(friend.client, 'friend'), { ts }),
+    )
+    await anna.service.removeParticipant(chat, friend.did)
+    const message = build.buildMessageEnvelope(friend.did, 'Still here')
+    await inject(anna, await friend.seal(message, { ts: ts + YEAR }))
+    expect(await texts(anna, chat)).toEqual([])
+  })
+
+  it.each([
+    ['time', YEAR, 0],
+    ['offset', 0, -YEAR],
+  ])('wait if their %s puts them a year ahead', async (_, ahead, o) => {
+    const { chat, anna, mallory } = await chatWithHostile()
+    const members = await dids(anna, chat)
+    const ts = nowMicroseconds() + ahead
+    await inject(
+      anna,
+      await mallory.seal({ ...build.buildInviteEnvelope(mallory.did, 'did:friend'), o }, { ts }),
+      await mallory.seal({ ...build.buildLeaveEnvelope(mallory.did), o }, { ts }),
+    )
+    expect(await dids(anna, chat)).toEqual(members)
+    await anna.service.removeParticipant(chat, mallory.did)
+    expect(await dids(anna, chat)).not.toContain(mallory.did)
+  })
+
+  it('are judged once their time comes', async () => {
+    const { chat, anna, mallory } = await chatWithHostile()
+    const ts = nowMicroseconds() + 10 * MINUTE + 500_000
+    await inject(anna, await mallory.seal(build.buildLeaveEnvelope(mallory.did), { ts }))
+    await until(async () => expect(await dids(anna, chat)).not.toContain(mallory.did))
+  })
+})
+
+it('removes a member everywhere although the remover dates it before her join', async () => {
+  const { chat, anna, boris, mallory } = await chatWithHostile()
+  // An offset that is too large makes Anna's events as early as a slow clock would.
+  const offset = vi.spyOn(clockOffsets, 'offsetFor').mockReturnValue(2 * HOUR)
+  onTestFinished(() => offset.mockRestore())
+  await anna.service.removeParticipant(chat, mallory.did)
+  for (const each of [anna, boris])
+    await until(async () => expect(await dids(each, chat)).not.toContain(mallory.did))
+})
