@@ -1,11 +1,20 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
-import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
-import { testRelay } from '@test/support/relay/relay-client'
+import { invite, join } from '@test/support/chat/joining'
+import {
+  chatOf,
+  filesOf,
+  randomFile,
+  sha256,
+  twoMembers,
+  untilRow,
+} from '@test/support/files/file-members'
 import { until } from '@test/support/until'
 import type { FilesToSend } from '@/client/contract/commands'
 import { LocalClient } from '@/client/local/local-client'
+import { fullFileInfoRef, partLinksOf, withFullFileInfoRef } from '@/protocol/events/file-info'
+import { DiskFullError } from '@/storage/chunk-store'
 
 const contractOf = (client: ChatClient) =>
   new LocalClient(contractDeps(client.service, () => client.avatar))
@@ -22,15 +31,6 @@ async function send(client: ChatClient, params: FilesToSend): Promise<string[]> 
   const answer = await contractOf(client).command('file.send', params)
   if (!answer.ok) throw new Error(answer.message)
   return answer.value.fileIds
-}
-
-async function twoMembers(creation?: Parameters<typeof chatOf>[1]) {
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  return { relay, anna, boris, chat: await chatOf([anna, boris], creation) }
 }
 
 const messageWithFiles = (client: ChatClient, chat: string) =>
@@ -67,4 +67,115 @@ test.each([
       await sha256(files[index]!),
     )
   }
+})
+
+test('a batch links its parts, and a later member gets them and the edited tags from a holder', async () => {
+  const { relay, anna, boris, chat } = await twoMembers({
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [film, subtitles] = [randomFile(10), randomFile(10, 'a.srt', 'Text/Plain; charset=UTF-8')]
+  const part = { ofIndex: 0, role: 'subtitles', lang: 'en' }
+  const [file = '', partId = ''] = await send(anna, {
+    chat,
+    attachments: [attachment(film), attachment(subtitles, { part })],
+  })
+  expect((await messageWithFiles(boris, chat)).fileRefs).toEqual([file])
+  await filesOf(anna).editFileInfo(chat, file, { title: ' Rivers ', artist: ' ' })
+  await untilRow(boris, partId, {
+    mime: 'text/plain',
+    role: 'part',
+    partOf: file,
+    info: [{ t: 'declared', v: { charset: 'utf-8' } }],
+  })
+  const info = [
+    { t: 'chat', v: {}, r: [{ k: 'subtitles', id: partId, lang: 'en' }] },
+    { t: 'user', v: { title: 'Rivers' } },
+  ]
+  await untilRow(boris, file, { info })
+  await Promise.all([file, partId].map((id) => filesOf(boris).ensureFile(id, chat)))
+
+  const clara = await ChatClient.named('clara', relay)
+  const invitation = await invite(anna.service, anna.avatar, chat, clara.did)
+  anna.fuse.blow()
+  await join(clara.service, clara.avatar, invitation)
+  const row = await untilRow(clara, file, { info })
+  const bytes = await filesOf(clara).downloadFile(partLinksOf(row.info)[0]!.id, chat)
+  expect(await sha256(bytes)).toBe(await sha256(subtitles))
+})
+
+test('a full disk fails a file and its part, leaves no chunks, and the rest of the batch goes', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const store = anna.db.fileChunks
+  vi.spyOn(store, 'put')
+    .mockImplementationOnce(store.put.bind(store))
+    .mockRejectedValueOnce(new DiskFullError('h'))
+  const ids = await send(anna, {
+    chat,
+    attachments: [
+      attachment(randomFile(600_000)),
+      attachment(randomFile(1), { part: { ofIndex: 0 } }),
+      attachment(randomFile(1)),
+    ],
+  })
+  expect((await messageWithFiles(boris, chat)).fileRefs).toEqual([ids[2]])
+  expect(anna.service.sendingRows.rows(chat)).toMatchObject([
+    { phase: 'failed', error: new DiskFullError('h').message },
+    { phase: 'failed', error: 'Вложение, частью которого это является, не ушло' },
+    { phase: 'done', bytesSealed: 1 },
+  ])
+  expect(await store.hashes()).toHaveLength(1)
+})
+
+test('the same content reuses its chunks, and in another chat only if the user allows it', async () => {
+  const settings = { noCrossChatDedup: false }
+  const anna = await ChatClient.named('anna', undefined, {
+    identity: { current: () => null, settings: () => settings },
+  })
+  const [first, second, third] = [await anna.create(), await anna.create(), await anna.create()]
+  const file = randomFile(300_000)
+  const chunksAfterSending = async (chat: string) => {
+    await filesOf(anna).sendFile(chat, file)
+    return (await anna.db.fileChunks.hashes()).length
+  }
+  expect(await chunksAfterSending(first)).toBe(2)
+  expect(await chunksAfterSending(second)).toBe(2)
+  settings.noCrossChatDedup = true
+  expect(await chunksAfterSending(first)).toBe(2)
+  expect(await chunksAfterSending(third)).toBe(4)
+})
+
+test('a forward of a file not yet held reaches the other chat, with its cover and side file', async () => {
+  const { relay, anna, boris, chat } = await twoMembers()
+  const clara = await ChatClient.named('clara', relay)
+  const other = await chatOf([boris, clara])
+  const [song, cover, fileId] = [randomFile(300_000), randomFile(100), 'song']
+  const lyrics = [{ t: 'id3', v: { USLT: 'la'.repeat(9_000) } }]
+  const json = JSON.stringify(lyrics)
+  const files = filesOf(anna)
+  await files.sendFile(chat, cover, { cover: { of: fileId, w: 1, h: 1 } })
+  const side = await files.sendFile(chat, new File([json], 'a.json'), { part: { of: fileId } })
+  await files.sendFile(chat, song, { fileId })
+  await files.publishInfoBlocks(chat, fileId, withFullFileInfoRef(lyrics, side, json)!)
+  await anna.service.sendMessageWithFiles('', [fileId], chat)
+  const message = await messageWithFiles(boris, chat)
+  await until(async () => expect((await untilRow(boris, fileId)).info).toBeDefined())
+
+  relay.client('anna').pause()
+  await boris.service.sendForwardedMessage(message, other)
+  const [copyId = ''] = (await messageWithFiles(clara, other)).fileRefs!
+  const copy = await untilRow(clara, copyId)
+  expect(await contractOf(clara).command('file.download', { chat: other, file: copyId })).toEqual({
+    ok: true,
+    value: { file: copyId, stalled: 'waiting-holder' },
+  })
+
+  relay.client('anna').resume()
+  await untilRow(clara, copyId, { downloadStatus: 'complete' })
+  expect(await sha256(await filesOf(clara).assembleAndDecrypt(copy))).toBe(await sha256(song))
+  for (const id of [copy.coverFileId!, fullFileInfoRef(copy.info)!.id])
+    await untilRow(boris, id, { chatId: other, partOf: copyId, downloadStatus: 'complete' })
+  const coverCopy = await filesOf(clara).downloadFile(copy.coverFileId!, other)
+  expect(await sha256(coverCopy)).toBe(await sha256(cover))
+  expect(await filesOf(clara).fullFileInfo(other, copyId)).toContainEqual(lyrics[0])
 })

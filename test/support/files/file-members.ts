@@ -2,7 +2,8 @@ import { createHash, randomBytes } from 'node:crypto'
 import { expect } from 'vitest'
 import type { FileService } from '@/files/service/file-service'
 import type { FileMetadataRow } from '@/storage/schema'
-import type { ChatClient } from '../chat/chat-client'
+import { ChatClient } from '../chat/chat-client'
+import { testRelay } from '../relay/relay-client'
 import { until } from '../until'
 
 export const filesOf = (client: ChatClient): FileService => client.service.fileService!
@@ -19,7 +20,7 @@ export const sha256 = async (blob: Blob): Promise<string> =>
 export const untilRow = (
   client: ChatClient,
   fileId: string,
-  fields: Partial<FileMetadataRow> = {},
+  fields: { [Field in keyof FileMetadataRow]?: FileMetadataRow[Field] | undefined } = {},
 ): Promise<FileMetadataRow> =>
   until(async () => {
     const row = await client.db.fileMetadata.get(fileId)
@@ -42,4 +43,12 @@ export async function chatOf(
     for (const guest of guests) expect(await guest.members(chat)).toEqual(members)
   })
   return chat
+}
+
+/** Starts a relay and a chat created by Anna, with Boris as a member. */
+export async function twoMembers(creation?: Parameters<ChatClient['create']>[0]) {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const boris = await ChatClient.named('boris', relay)
+  return { relay, anna, boris, chat: await chatOf([anna, boris], creation) }
 }

@@ -1,0 +1,123 @@
+import { describe, expect, test, vi } from 'vitest'
+import type { Relay } from '@dev/relay/relay'
+import type { ChatClient } from '@test/support/chat/chat-client'
+import { filesOf, randomFile, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
+import { until } from '@test/support/until'
+import { DownloadCancelledError } from '@/files/transfer/errors'
+
+const CHUNK_SIZE = 1_000
+
+/** Anna has sent files of 40 chunks each, which Boris knows and does not hold. */
+async function chatWithFiles(count: number) {
+  const scene = await twoMembers()
+  const { anna, boris, chat } = scene
+  const files = Array.from({ length: count }, () => randomFile(40 * CHUNK_SIZE))
+  const ids: string[] = []
+  for (const file of files)
+    ids.push(await filesOf(anna).sendFile(chat, file, { chunkSize: CHUNK_SIZE }))
+  const rows = await Promise.all(ids.map((id) => untilRow(boris, id)))
+  return { ...scene, files, ids, rows, id: ids[0]!, file: files[0]! }
+}
+
+/** Lets `passing` chunks through and drops the rest, until the returned function is called. */
+function holdChunks(relay: Relay, passing: number): () => void {
+  relay.rule({ client: 'boris', cl: 'b', times: passing }, { delay: 0 })
+  return relay.rule({ cl: 'b' }, 'drop')
+}
+
+const outcomeOf = (download: Promise<unknown>) => download.catch((error: unknown) => error)
+
+const untilStored = (client: ChatClient, count: number) =>
+  until(async () => expect(await client.db.fileChunks.hashes()).toHaveLength(count))
+
+test('a deletion ends running and queued downloads, and keeps the chunks of other files', async () => {
+  const { relay, anna, boris, chat, ids, rows, files } = await chatWithFiles(3)
+  const twin = await filesOf(anna).sendFile(chat, files[2]!, { chunkSize: CHUNK_SIZE })
+  holdChunks(relay, 5)
+  const outcomes = ids.map((id) => outcomeOf(filesOf(boris).ensureFile(id, chat)))
+  await untilStored(boris, 5)
+  expect(filesOf(boris).downloadLanesState()).toMatchObject({ active: 2, waiting: 1 })
+  expect(filesOf(boris).isPinned(rows[0]!.chunks[0]!)).toBe(true)
+
+  const invalidated = new Set<string>()
+  filesOf(boris).onBlobsDeleted((id) => invalidated.add(id))
+  for (const index of [2, 1, 0]) {
+    await filesOf(anna).sendFileDeleted(ids[index]!, chat)
+    expect(await outcomes[index]).toBeInstanceOf(DownloadCancelledError)
+  }
+  await untilStored(boris, 0)
+  await untilRow(boris, ids[0]!, { isDeleted: true, downloadStatus: 'none', downloadedChunks: 0 })
+  expect(invalidated).toEqual(new Set(ids))
+  expect(await anna.db.fileChunks.hashes()).toEqual((await untilRow(anna, twin)).chunks.sort())
+})
+
+test('a file that the user asks for overtakes the queue, and a range read skips it', async () => {
+  const { relay, boris, chat, ids, files } = await chatWithFiles(5)
+  const [first = '', second = '', , asked = '', streamed = ''] = ids
+  const service = filesOf(boris)
+  relay.client('anna').pause()
+  for (const id of ids)
+    void outcomeOf(service.ensureFile(id, chat, undefined, { background: true }))
+  const bytes = service.downloadFile(asked, chat)
+  await service.cancelDownload(first)
+  await untilRow(boris, asked, { downloadActive: true })
+
+  const range = (await service.openRangeReader(streamed))!.read(30_500, 100)
+  await untilRow(boris, streamed, { downloadActive: true })
+  await untilRow(boris, second, { downloadActive: true })
+  expect(service.downloadLanesState()).toMatchObject({ active: 2, waiting: 1 })
+  relay.client('anna').resume()
+  expect(await range).toEqual(new Uint8Array(await files[4]!.slice(30_500, 30_600).arrayBuffer()))
+  expect(await sha256(await bytes)).toBe(await sha256(files[3]!))
+})
+
+test('a download goes on after a reload, without storing any chunk twice', async () => {
+  const { relay, boris, chat, id } = await chatWithFiles(1)
+  const deliver = holdChunks(relay, 5)
+  void outcomeOf(filesOf(boris).ensureFile(id, chat))
+  await untilStored(boris, 5)
+  const reloaded = await boris.restart()
+  const put = vi.spyOn(reloaded.db.fileChunks, 'put')
+  deliver()
+  await untilRow(reloaded, id, { downloadStatus: 'complete', downloadedChunks: 40 })
+  expect(put).toHaveBeenCalledTimes(35)
+})
+
+describe('with two tabs', () => {
+  async function downloadInFirstTab() {
+    const scene = await chatWithFiles(1)
+    const { relay, boris, chat, id } = scene
+    const tab = await boris.tab('tab', relay)
+    tab.service.subscribeAndSyncChats([chat])
+    const deliver = holdChunks(relay, 5)
+    const outcome = outcomeOf(filesOf(boris).ensureFile(id, chat))
+    await untilStored(boris, 5)
+    return { ...scene, tab, deliver, outcome }
+  }
+
+  test('both get the file from one download', async () => {
+    const { tab, chat, id, file, deliver, outcome } = await downloadInFirstTab()
+    const put = vi.spyOn(tab.db.fileChunks, 'put')
+    const bytes = filesOf(tab).downloadFile(id, chat)
+    const range = (await filesOf(tab).openRangeReader(id))!.read(39_000, 1)
+    deliver()
+    expect(await outcome).toBeUndefined()
+    expect(await sha256(await bytes)).toBe(await sha256(file))
+    expect(await range).toHaveLength(1)
+    expect(put).not.toHaveBeenCalled()
+  })
+
+  test('a cancel in one holds in both', async () => {
+    const { tab, id, outcome } = await downloadInFirstTab()
+    await filesOf(tab).cancelDownload(id)
+    expect(await outcome).toBeInstanceOf(DownloadCancelledError)
+    await untilRow(tab, id, { downloadStatus: 'none', downloadActive: undefined })
+  })
+
+  test('the other takes over when the working one closes', async () => {
+    const { boris, tab, id, deliver } = await downloadInFirstTab()
+    boris.fuse.blow()
+    deliver()
+    await untilRow(tab, id, { downloadStatus: 'complete' })
+  })
+})
