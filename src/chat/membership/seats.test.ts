@@ -71,13 +71,13 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
     'an update from before the leave',
     closed,
     { minute: 20, avatarName: 'Bo', inviterDid: 'did:clara' },
-    { isActive: false, avatarName: 'Bo', roles: ['admin'], leftAt: at(20) },
+    { isActive: false, avatarName: 'Boris', roles: ['admin'], leftAt: at(20) },
   ],
   [
     'an unbound join after a bound leave',
     { ...closed, periodBound: true },
     { minute: 21, avatarName: 'Bo' },
-    { isActive: false, avatarName: 'Bo' },
+    { isActive: false, avatarName: 'Boris' },
   ],
 ])('foldEntry merges %s into a seat', (_, seat, { minute, ...entry }, expected) => {
   const whole = { ...active, ...seat }
