@@ -22,6 +22,8 @@ export interface Bench {
    */
   in: 'chromium' | 'node'
   measures: Measure[]
+  /** Stops what a Node benchmark has started. */
+  close?: () => Promise<void>
 }
 
 export const bench = (definition: Bench) => ({

@@ -16,7 +16,7 @@ import { contractDeps } from '../support/chat/contract'
 import { NO_SCREENS } from '../support/fakes/chat-ports'
 import { makeIdentity } from '../support/identity'
 import { type Invitation, invite, join, membersOf, readMessages } from '../support/chat/joining'
-import { writeUnsentMessages } from '../support/chat/unsent-messages'
+import { sealMessages, writeUnsentMessages } from '../support/chat/unsent-messages'
 
 // Test page that exposes the engine as `globalThis.engine`, without a UI. Tests call it through
 // Playwright.
@@ -71,6 +71,8 @@ const offered = {
     return chatId
   },
 
+  seal: async (chatId: string, count: number) =>
+    (await sealMessages(service, chatId, count)).map(({ transport }) => transport),
   write: (chatId: string, count: number) => writeUnsentMessages(service, chatId, count),
   /** Decrypts a sync response and returns its event count and size. */
   async measure(sealed: string): Promise<{ events: number; size: number }> {

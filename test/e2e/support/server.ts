@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,6 +5,7 @@ import type { TestProject } from 'vitest/node'
 import { servePage } from '../../../dev/page/serve'
 import { startRelay } from '../../../dev/relay/relay'
 import { devConfig } from '../../../scripts/config-script.mjs'
+import { buildPages, ENGINE_PATH } from './build'
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -20,26 +20,14 @@ declare module 'vitest' {
  */
 export default async function setup(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'kiv-page-'))
-  build('vite.config.ts', folder)
-  build('test/e2e/engine.config.mjs', join(folder, 'engine'))
+  buildPages(folder)
   const relay = await startRelay()
   const page = await servePage(folder, devConfig(relay.url))
   project.provide('page', page.url)
-  project.provide('engine', `${page.url}engine/test/e2e/engine.html`)
+  project.provide('engine', page.url + ENGINE_PATH)
   return async () => {
     await page.close()
     await relay.stop()
     await rm(folder, { recursive: true })
   }
-}
-
-/**
- * Builds in a child process, because NODE_ENV is 'test' here and would produce a development build.
- */
-function build(config: string, folder: string): void {
-  const options = ['build', '--logLevel=warn', `--config=${config}`, `--outDir=${folder}`]
-  execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...options, '--emptyOutDir'], {
-    stdio: 'inherit',
-    env: { ...process.env, NODE_ENV: 'production' },
-  })
 }

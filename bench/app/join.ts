@@ -1,0 +1,51 @@
+import { REANNOUNCE_DEBOUNCE_MS } from '@/sync/sync-context'
+import { toSyncEvent } from '@/sync/wire/wire-chunks'
+import { bench } from '../bench'
+import { bareStore } from '../support/bare-store'
+import { Stage, untilStored } from '../support/stage'
+
+const MESSAGES = 10_000
+
+const stage = await Stage.start()
+const host = await stage.host(MESSAGES)
+const log = await host.page.evaluate(() =>
+  engine.db.rawEvents.where({ streamType: 'messages' }).toArray(),
+)
+/** The megabytes received in each run that the first measure made. */
+const received: number[] = []
+
+export default bench({
+  in: 'node',
+  close: () => stage.stop(),
+  measures: [
+    {
+      name: `joining a chat of ${MESSAGES} messages, from "Join" until all are stored`,
+      atMost: 3,
+      bare: () => bareStore(stage, host, MESSAGES),
+      ours: joinChat,
+    },
+    {
+      name: 'received until all is quiet, against the history sent once',
+      atMost: 1.5,
+      unit: 'MB',
+      // An encrypted frame is base64, which takes four characters for three bytes.
+      bare: () => (JSON.stringify(log.map(toSyncEvent)).length * 4) / 3 / 1e6,
+      ours: () => received.shift(),
+    },
+  ],
+})
+
+async function joinChat(): Promise<number> {
+  const { page, join } = await stage.guest(host.link)
+  const start = performance.now()
+  await join()
+  await untilStored(
+    page,
+    log.map(({ id }) => id),
+  )
+  const taken = performance.now() - start
+  await stage.quiet(REANNOUNCE_DEBOUNCE_MS + 1000)
+  received.push((await page.evaluate(() => socketBytes)) / 1e6)
+  await page.context().close()
+  return taken
+}

@@ -1,0 +1,62 @@
+import type { Page } from 'playwright'
+import { bench } from '../bench'
+import { bareStore } from '../support/bare-store'
+import { Stage, untilStored } from '../support/stage'
+
+const MESSAGES = 500
+
+const stage = await Stage.start()
+const model = await stage.host(1)
+/** The longest task of each run that the first measure made. */
+const blocks: number[] = []
+
+export default bench({
+  in: 'node',
+  close: () => stage.stop(),
+  measures: [
+    {
+      name: `${MESSAGES} live messages, from the first frame until all are stored and the newest is rendered`,
+      atMost: 5,
+      bare: () => bareStore(stage, model, MESSAGES),
+      ours: receiveBurst,
+    },
+    { name: 'the longest block of the page meanwhile', atMost: 100, ours: () => blocks.shift() },
+  ],
+})
+
+async function receiveBurst(): Promise<number> {
+  const host = await stage.host(1)
+  const { page, join } = await stage.guest(host.link)
+  await join()
+  await page.getByTestId('msg-text').waitFor()
+  await stage.quiet(2000)
+  // Sealed in advance and sent by the relay, so that only the receiver is measured.
+  const frames = await host.page.evaluate(([chatId, count]) => engine.seal(chatId, count), [
+    host.chatId,
+    MESSAGES,
+  ] as const)
+  await host.page.context().close()
+  const ids = frames.map(({ id }) => id)
+
+  const tasks = await page.evaluateHandle(() => {
+    const durations: number[] = []
+    new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) durations.push(duration)
+    }).observe({ type: 'longtask' })
+    return durations
+  })
+  const start = performance.now()
+  for (const frame of frames) stage.relay.client('guest').send(frame)
+  await Promise.all([untilRendered(page, ids.at(-1)!), untilStored(page, ids)])
+  const taken = performance.now() - start
+  // The browser reports only tasks of 50 ms or more.
+  blocks.push(Math.max(0, ...(await tasks.jsonValue())))
+  await page.context().close()
+  return taken
+}
+
+const untilRendered = (page: Page, id: string): Promise<void> =>
+  page.evaluate(async (selector) => {
+    while (!document.querySelector(selector)) await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  }, `[data-testid="message-${id}"]`)

@@ -1,0 +1,133 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type BrowserContext, chromium, type Page } from 'playwright'
+import { servePage } from '@dev/page/serve'
+import { type Relay, startRelay } from '@dev/relay/relay'
+import { sleep } from '@/base/sleep'
+import { buildPages, ENGINE_PATH } from '@test/e2e/support/build'
+import { devConfig } from '../../scripts/config-script.mjs'
+import { chromiumOptions } from '../../scripts/setup.mjs'
+
+declare global {
+  /** In a guest's page: how much its WebSockets have received. */
+  var socketBytes: number
+}
+
+const WAIT_MS = 300_000
+
+/** The built app on a server, a relay, and browser profiles on disk. */
+export class Stage {
+  readonly #profiles = new Set<BrowserContext>()
+
+  private constructor(
+    readonly relay: Relay,
+    private readonly server: Awaited<ReturnType<typeof servePage>>,
+    private readonly folder: string,
+  ) {}
+
+  static async start(): Promise<Stage> {
+    // Avoid the system's temp folder: it may be in memory, and the databases must be on disk.
+    const folder = await mkdtemp(join(process.cwd(), 'node_modules/.cache/bench-'))
+    const built = join(folder, 'page')
+    buildPages(built)
+    const relay = await startRelay()
+    return new Stage(relay, await servePage(built, devConfig(relay.url)), folder)
+  }
+
+  /** Opens a blank page in a new profile. The relay identifies its connections by `name`. */
+  async newProfile(name: string): Promise<Page> {
+    const context = await chromium.launchPersistentContext(await mkdtemp(`${this.folder}/user-`), {
+      ...chromiumOptions(),
+      baseURL: this.server.url,
+      viewport: { width: 1280, height: 800 },
+      locale: 'en',
+      userAgent: name,
+    })
+    this.#profiles.add(context)
+    context.on('close', () => this.#profiles.delete(context))
+    context.setDefaultTimeout(WAIT_MS)
+    const [page = await context.newPage()] = context.pages()
+    page.on('pageerror', (error) => console.error(error))
+    // Without the focus, the app neither marks messages as read nor sends receipts.
+    const session = await context.newCDPSession(page)
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    return page
+  }
+
+  /** Starts a user who has the engine but no screens, and creates a chat with `count` messages. */
+  async host(count: number): Promise<Host> {
+    const page = await this.newProfile('host')
+    await page.goto(ENGINE_PATH)
+    await page.waitForFunction(() => 'engine' in globalThis)
+    const chat = await page.evaluate(async (messages) => {
+      await engine.start('Anna')
+      const chatId = await engine.create({
+        chatName: 'Tea',
+        chatType: 'group',
+        encryptionMode: 'basic',
+        inviteMode: 'open',
+      })
+      await engine.write(chatId, messages)
+      const answer = await engine.client.command('invite.create', { chat: chatId, confirmed: true })
+      if (!answer.ok) throw new Error(answer.message)
+      return { chatId, link: answer.value.url }
+    }, count)
+    return { page, ...chat }
+  }
+
+  /** Opens an invite link in a new profile and fills in the form. Only "Join" is left to press. */
+  async guest(link: string): Promise<{ page: Page; join: () => Promise<void> }> {
+    const page = await this.newProfile('guest')
+    await page.addInitScript(countSocketBytes)
+    await page.goto(link)
+    await page.getByTestId('avatar-name-input').fill('Boris')
+    const button = page.getByTestId('join-chat-button')
+    await button.click({ trial: true })
+    return { page, join: () => button.click() }
+  }
+
+  /** Waits until the relay has carried no envelope for `ms`. */
+  async quiet(ms: number): Promise<void> {
+    const lastAt = () => this.relay.frames.findLast(({ type }) => type === 'envelope')?.at ?? 0
+    while (Date.now() - lastAt() < ms) await sleep(200)
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all([...this.#profiles].map((context) => context.close()))
+    await Promise.all([this.server.close(), this.relay.stop()])
+    await rm(this.folder, { recursive: true })
+  }
+}
+
+function countSocketBytes(): void {
+  globalThis.socketBytes = 0
+  globalThis.WebSocket = class extends WebSocket {
+    constructor(url: string | URL) {
+      super(url)
+      this.addEventListener('message', ({ data }) => (socketBytes += String(data).length))
+    }
+  }
+}
+
+export interface Host {
+  page: Page
+  chatId: string
+  link: string
+}
+
+/** Waits until the page's timeline and search index each hold a row for the given messages. */
+export const untilStored = (page: Page, ids: readonly string[]): Promise<void> =>
+  page.evaluate(async (missing) => {
+    const result = <Value>(request: IDBRequest<Value>) =>
+      new Promise<Value>((resolve) => (request.onsuccess = () => resolve(request.result)))
+    const db = await result(indexedDB.open('ChatDB'))
+    // A search row is written after its message. Probing one id at a time keeps the wait cheap.
+    const rows = () => db.transaction('messageSearch').objectStore('messageSearch')
+    while (missing.length) {
+      if (await result(rows().getKey(missing[0]!))) {
+        const stored = new Set(await result(rows().getAllKeys()))
+        missing = missing.filter((id) => !stored.has(id))
+      } else await new Promise((later) => setTimeout(later, 20))
+    }
+    db.close()
+  }, ids)
