@@ -8,6 +8,7 @@ import {
   RECEIVE_LOAD_MARK,
   RECONCILE_BURST,
   RECONCILE_RATE,
+  type SinceRequest,
   type StateSyncProvider,
   type SyncContext,
   type SyncCoordinatorDeps,
@@ -23,6 +24,7 @@ import {
   RefusalMemory,
   ServeGuard,
 } from './exchange/guards'
+import { HistoryFlow } from './exchange/history-flow'
 import { handleChunkResponse } from './exchange/intake'
 import { type LostEnvelope, LostEventLedger } from './exchange/lost-event-ledger'
 import { AnnounceBackoff, ChatTimers, ReconcileBudget } from './exchange/pacing'
@@ -49,6 +51,7 @@ export class SyncCoordinator implements SyncContext {
   readonly coolTeller = new CoolTeller()
   readonly lostLedger = new LostEventLedger()
   readonly sessions = new SyncSessions()
+  readonly flow = new HistoryFlow()
   readonly backoff = new AnnounceBackoff()
   readonly reconciling: ReconcileBudget
 
@@ -64,8 +67,9 @@ export class SyncCoordinator implements SyncContext {
   readonly deferrals = new ChatTimers('[SyncCoordinator] Questions that waited failed for')
   readonly pendingRequests = new Map<string, PendingRequest>()
   readonly followUps = new Map<string, string>()
-  readonly sinceRequests = new Map<string, { rid: string; since: number }>()
+  readonly sinceRequests = new Map<string, SinceRequest>()
   readonly listedAsks = new Map<string, { ids: Set<string>; until: number }>()
+  readonly listedTimeouts = new ChatTimers('[SyncCoordinator] The rest is not asked for in')
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
 
   #onProgress: ((progress: SyncProgress) => void) | undefined
@@ -105,7 +109,10 @@ export class SyncCoordinator implements SyncContext {
     const frame = readSyncFrame(event, chatId)
     if (frame?.T === 'CSA') await announcing.handleChunkStateAnnounce(this, chatId, frame)
     if (frame?.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
-    if (frame?.T === 'CRS') await handleChunkResponse(this, chatId, frame)
+    if (frame?.T === 'CRS')
+      await this.flow.during(chatId, serving.countResponseEvents(frame), () =>
+        handleChunkResponse(this, chatId, frame),
+      )
   }
 
   /** Waits until a chat's pending requests are answered or abandoned, for at most `timeoutMs`. */
@@ -114,6 +121,9 @@ export class SyncCoordinator implements SyncContext {
 
   getPendingRequestsForChat = (chatId: string): string[] =>
     [...this.pendingRequests].flatMap(([rid, request]) => (request.chatId === chatId ? rid : []))
+
+  hasUnansweredRequests = (chatId: string): boolean =>
+    this.getPendingRequestsForChat(chatId).length > 0 || this.flow.hasListedAsks(chatId)
 
   /**
    * Records envelopes that a relay evicted. Anything newer than `floorMicros` may be missing too.
@@ -211,7 +221,8 @@ export class SyncCoordinator implements SyncContext {
   cleanup(): void {
     for (const chatId of new Set([...this.pendingRequests.values()].map((each) => each.chatId)))
       this.#dropRequests(chatId)
-    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear()
+    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs, this.listedTimeouts])
+      timers.clear()
     this.deferredAsks.clear()
     this.followUps.clear()
     this.backoff.forget()
@@ -225,7 +236,8 @@ export class SyncCoordinator implements SyncContext {
   /** Drops the sync state of a chat that is being removed from this device. */
   cleanupChat(chatId: string): void {
     this.#dropRequests(chatId)
-    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs]) timers.clear(chatId)
+    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs, this.listedTimeouts])
+      timers.clear(chatId)
     for (const state of [
       this.deferredAsks,
       this.comparedAt,

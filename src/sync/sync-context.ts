@@ -18,6 +18,7 @@ import type {
   RefusalMemory,
   ServeGuard,
 } from './exchange/guards'
+import type { HistoryFlow } from './exchange/history-flow'
 import type { LostEventLedger } from './exchange/lost-event-ledger'
 import type { AnnounceBackoff, ChatTimers, ReconcileBudget } from './exchange/pacing'
 import type { ParticipationState } from './participation'
@@ -117,6 +118,14 @@ export interface PendingRequest {
   conflicts: readonly string[]
 }
 
+export interface SinceRequest {
+  rid: string
+  /** Epoch milliseconds. */
+  since: number
+  /** Set if a member has meanwhile pushed the events that our announce lacked. */
+  isOvertaken?: boolean
+}
+
 /** An announce whose requests have been deferred, and since when. */
 export interface DeferredAnnounce {
   announce: ChunkStateAnnounce
@@ -134,6 +143,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly coolTeller: CoolTeller
   readonly lostLedger: LostEventLedger
   readonly sessions: SyncSessions
+  readonly flow: HistoryFlow
   readonly backoff: AnnounceBackoff
   readonly reconciling: ReconcileBudget
 
@@ -144,7 +154,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
 
   /** The running sync cycle, by chat id. */
   readonly cycles: Map<string, Promise<void>>
-  /** Timers for syncs postponed until the end of a cool-down that a peer asked for. */
+  /** Timers for syncs postponed by a peer's cool-down, or by history that is still arriving. */
   readonly heldSyncs: ChatTimers
   /**
    * When (epoch ms) each chat was last re-announced: for a lagging peer, and after a membership
@@ -163,13 +173,15 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly pendingRequests: Map<string, PendingRequest>
   /** The DID of a peer with more history to request, by chat id. */
   readonly followUps: Map<string, string>
-  /** The latest request for events since a time (epoch ms), by chat id. */
-  readonly sinceRequests: Map<string, { rid: string; since: number }>
+  /** The latest request for events since a time, by chat id. */
+  readonly sinceRequests: Map<string, SinceRequest>
   /**
    * Event ids requested from a peer's id list, and until when (epoch ms) not to repeat them, by
    * chat id.
    */
   readonly listedAsks: Map<string, { ids: Set<string>; until: number }>
+  /** Timers that resume a sync whose requests for listed ids got no response. */
+  readonly listedTimeouts: ChatTimers
   readonly waits: SyncWaits
 }
 
@@ -184,6 +196,8 @@ export interface SyncOperations {
   frameHeader(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>>
   sendSync(frame: SyncFrame, chatId: string): Promise<void>
   historyMark(chatId: string): Promise<HistoryMark>
+  /** Whether a request for days, hours or listed ids still awaits its response. */
+  hasUnansweredRequests(chatId: string): boolean
   busyReceiving(): boolean
   reportProgress(progress: SyncProgress): void
 

@@ -7,7 +7,9 @@ import {
   messageEvents,
 } from '@test/support/sync/sync-group'
 import { MAX_PEERS_PER_CHAT } from './announcing'
-import type { ChunkStateAnnounce, SyncFrame } from '../wire/frames'
+import { FLOW_GAP_MS } from './history-flow'
+import { countResponseEvents } from './serving'
+import { type ChunkStateAnnounce, MAX_EVENTS_PER_CRS, type SyncFrame } from '../wire/frames'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
 
@@ -166,6 +168,49 @@ it('re-announces after a membership change only if someone was refused, at most 
   expect(room.sentSince(0)).toEqual(['anna CSA'])
   await later(10_000)
   expect(room.sentSince(0)).toEqual(['anna CSA', 'anna CSA'])
+})
+
+describe('a long history', () => {
+  const rows = messageEvents(7000, '2024-05-09T10:00:00Z').map(({ id }, at) =>
+    event(id, Date.parse('2024-05-09T10:00:00Z') + at * 100),
+  )
+  const eventsSent = () =>
+    room.frames.reduce(
+      (sum, { frame }) => sum + (frame.T === 'CRS' ? countResponseEvents(frame) : 0),
+      0,
+    )
+
+  it.each([
+    ['pushed', () => boris.sync()],
+    [
+      'requested by id',
+      async () => {
+        await anna.coordinator.broadcastAnnounce(CHAT)
+        await boris.receive(room.frames.pop()!.frame)
+        await boris.coordinator.requestSinceLastReceived(CHAT, Date.parse('2024-05-02'))
+        await room.settle()
+      },
+    ],
+  ])('is %s once, apart from one response to the request by time', async (_, fetch) => {
+    await anna.log(...rows)
+    await fetch()
+    expect(boris.ids).toEqual(anna.ids)
+    expect(eventsSent()).toBeLessThanOrEqual(rows.length + MAX_EVENTS_PER_CRS)
+    expect(boris.applied.indexOf('m06999')).toBeLessThan(boris.applied.indexOf('m03500'))
+  })
+
+  it('puts off our announces until it has stopped arriving', async () => {
+    await anna.log(...rows)
+    await boris.sync()
+    const start = room.frames.length
+    boris.coordinator.gateRefusals.add(CHAT)
+    await boris.coordinator.notifyMembershipChanged(CHAT)
+    void boris.coordinator.initiateSync(CHAT)
+    await later(FLOW_GAP_MS - 1)
+    expect(room.sentSince(start)).toEqual([])
+    await later(2 * FLOW_GAP_MS)
+    expect(room.sentSince(start)).toEqual(['boris CSA', 'boris CSA', 'boris CRQ'])
+  })
 })
 
 it('keeps only the most recent peers when too many announce', async () => {

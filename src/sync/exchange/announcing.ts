@@ -12,6 +12,7 @@ import {
 import { buildChunkStateFromCache, buildDrillDown, loadDayDigests } from '../chunks/day-digests'
 import type { ChunkStateAnnounce, StateDigests } from '../wire/frames'
 import { chunkStatePrint, peerKey, statePairPrint } from './guards'
+import { FLOW_GAP_MS } from './history-flow'
 import { compareStates, countChunks } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 
@@ -88,6 +89,8 @@ async function runSyncCycle(
   context.reportProgress({ chatId, phase: 'announce', progress: 10 })
   const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? 1
   await sleep(backoff.delayFor(chatId))
+  if (context.flow.isArriving(chatId))
+    return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   await broadcastAnnounce(context, chatId)
   const leader = findLeader(context, chatId)
   if (leader) {
@@ -147,10 +150,11 @@ export async function notifyMembershipChanged(context: SyncContext, chatId: stri
   if (!(await context.takesPart(chatId))) return
   if (!gateRefusals.has(chatId)) return countWork('sync.reannounce.skipped')
   const elapsed = Date.now() - (lastMembershipReannounce.get(chatId) ?? -Infinity)
-  if (elapsed < REANNOUNCE_DEBOUNCE_MS) {
-    const rest = REANNOUNCE_DEBOUNCE_MS - elapsed
-    return reannounces.arm(chatId, rest, () => notifyMembershipChanged(context, chatId))
-  }
+  // Members would answer an announce by sending again what is already on its way.
+  const awaitsHistory = context.flow.isArriving(chatId) || context.hasUnansweredRequests(chatId)
+  const delay = awaitsHistory ? FLOW_GAP_MS : REANNOUNCE_DEBOUNCE_MS - elapsed
+  if (delay > 0)
+    return reannounces.arm(chatId, delay, () => notifyMembershipChanged(context, chatId))
   lastMembershipReannounce.set(chatId, Date.now())
   gateRefusals.delete(chatId)
   await broadcastAnnounce(context, chatId).catch((error: unknown) => {

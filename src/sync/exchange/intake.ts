@@ -33,6 +33,7 @@ export async function handleChunkResponse(
   const { lostLedger, pendingRequests, options, waits } = context
   const { rid = '', why, dd = [], more } = response
   lostLedger.answered(chatId, rid, why)
+  if (!why) context.flow.noteAnswer(rid)
   const request = pendingRequests.get(rid)
   // A refusal ends the request only if it comes from the peer that announced the history.
   const isAnswered = !why || request?.peer === peerKey(chatId, response.S, response.D)
@@ -55,6 +56,7 @@ export async function handleChunkResponse(
 
   const asked = context.sinceRequests.get(chatId)
   const isSinceAnswer = rid !== '' && asked?.rid === rid
+  if (asked && !rid && dd.length) asked.isOvertaken = true
   const logged = [
     ...(await storeChunks(context, chatId, response.chunks, request?.conflicts ?? [])),
     ...(await storeSyncedEvents(context, chatId, response.events ?? [], isSinceAnswer)),
@@ -85,7 +87,10 @@ export async function handleChunkResponse(
   // Step back one millisecond, because the response may have been cut between events with the same
   // time.
   const next = newestIn(response.events) - 1
-  const isChained = more && isSinceAnswer && next > asked.since
+  // The rest is not requested by time if other requests bring it, or a member has pushed it.
+  const isCovered =
+    context.hasUnansweredRequests(chatId) || (asked?.isOvertaken && !unapplied.length)
+  const isChained = more && isSinceAnswer && next > asked.since && !isCovered
   if (isChained) await context.requestSinceLastReceived(chatId, next)
   const hasBroughtHours = request && dd.some(({ events }) => events.length) && unapplied.length
   if (hasBroughtHours || (more && !isChained)) context.followUps.set(chatId, response.S)
@@ -308,7 +313,7 @@ async function requestListed(
   chatId: string,
   answers: readonly { st: StreamType; d: string; ids?: string[] }[],
 ): Promise<void> {
-  const { storage, listedAsks } = context
+  const { storage, listedAsks, listedTimeouts } = context
   const now = Date.now()
   const earlier = listedAsks.get(chatId)
   const asked = earlier && now < earlier.until ? earlier.ids : new Set<string>()
@@ -318,13 +323,20 @@ async function requestListed(
     const logged = await storage.getLoggedIds(ids)
     const missing = ids.filter((id) => !logged.has(id) && !asked.has(id))
     for (const id of missing) asked.add(id)
-    asks.push(...inGroups(missing, MAX_EVENTS_PER_CRS).map((group) => ({ st, d, ids: group })))
+    // Lists are oldest first, but the newest messages are the ones that the user is waiting for.
+    const groups = inGroups(st === 'membership' ? missing : missing.reverse(), MAX_EVENTS_PER_CRS)
+    asks.push(...groups.map((group) => ({ st, d, ids: group })))
   }
   if (!asks.length) return
   listedAsks.set(chatId, { ids: asked, until: now + OPEN_REQUEST_TTL_MS })
   const head = await context.frameHeader(chatId)
-  for (const ask of asks)
-    await context.sendSync({ T: 'CRQ', ...head, rid: opaqueId(), need: [], dd: [ask] }, chatId)
+  for (const ask of asks) {
+    const rid = opaqueId()
+    context.flow.noteListedAsk(chatId, rid)
+    await context.sendSync({ T: 'CRQ', ...head, rid, need: [], dd: [ask] }, chatId)
+  }
+  listedTimeouts.clear(chatId)
+  listedTimeouts.arm(chatId, OPEN_REQUEST_TTL_MS + 1, () => context.requestRemaining(chatId))
 }
 
 /** Stores received collection records and requests the listed ones that we lack. */

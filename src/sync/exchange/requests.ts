@@ -78,10 +78,9 @@ export async function sendPlans(
  * brought nothing, because a peer may announce more than it has.
  */
 export async function requestRemaining(context: SyncContext, chatId: string): Promise<void> {
-  const { followUps, pendingRequests, askGuard } = context
+  const { followUps, askGuard } = context
   const did = followUps.get(chatId)
-  const isWaiting = [...pendingRequests.values()].some((request) => request.chatId === chatId)
-  if (did === undefined || isWaiting) return
+  if (did === undefined || context.hasUnansweredRequests(chatId)) return
   followUps.delete(chatId)
   const peer = latestPeerState(context, chatId, did)
   if (!peer) return

@@ -303,13 +303,14 @@ export async function sendDirectCRSWithDrillDown(
     missing.length > 0 &&
     serveGuard.holdFor([key, st, d].join(KEY_SEPARATOR), sha256Hex(missing.join())) === 0
 
-  for (const entry of await buildDrillDown(context, chatId, days)) {
+  for (const entry of inPushOrder(await buildDrillDown(context, chatId, days))) {
     const { st, d } = entry
     const peerDay = theirs.get(`${st}:${d}`)
     if (peerDay?.m === 'hours' || (!peerDay && entry.m === 'hours')) {
       const own = days.find(({ streamType, date }) => streamType === st && date === d)!.hours
       const hours = differingHours(own, peerDay?.m === 'hours' ? peerDay.data.hrs : {})
       const digests = hours.map((hour) => own[hour]!.h)
+      if (st !== 'membership') hours.reverse()
       for (const hour of isOffered(entry, digests) ? hours : [])
         await direct.add(entry, await storage.getRawEventsIn(chatId, streamHourSpan(entry, hour)))
       continue
@@ -325,6 +326,15 @@ export async function sendDirectCRSWithDrillDown(
   }
   if (!(await direct.finish())) console.log(`[SyncCoordinator] No missing events to send to ${did}`)
 }
+
+/**
+ * Membership goes first, because the rest is checked against it. Then come the newest days, which
+ * the user is waiting for.
+ */
+const inPushOrder = (days: readonly AnnounceDrillDown[]): AnnounceDrillDown[] => [
+  ...days.filter(({ st }) => st === 'membership'),
+  ...days.filter(({ st }) => st !== 'membership').sort((a, b) => b.d.localeCompare(a.d)),
+]
 
 const differingHours = (own: HourDigests, theirs: HourDigests): string[] =>
   Object.keys(own)
@@ -344,9 +354,10 @@ class DirectAnswers {
 
   async add({ st, d }: StreamDay, rows: readonly RawEventRow[]): Promise<void> {
     if (this.#events + rows.length > MAX_EVENTS_PER_CRS) await this.#flush()
-    for (let start = 0; start < rows.length; start += MAX_EVENTS_PER_CRS) {
-      if (start) await this.#flush()
-      const events = rows.slice(start, start + MAX_EVENTS_PER_CRS).map(toSyncEvent)
+    // Rows that fill several responses are sent from the newest end.
+    for (let end = rows.length; end > 0; end -= MAX_EVENTS_PER_CRS) {
+      if (end < rows.length) await this.#flush()
+      const events = rows.slice(Math.max(0, end - MAX_EVENTS_PER_CRS), end).map(toSyncEvent)
       this.#answers.push({ st, d, events })
       this.#events += events.length
     }

@@ -134,7 +134,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     getLatestReceivedEventTimestamp: (chatId) => db.lastReceivedAt(chatId),
 
     async getLoggedIds(ids) {
-      const logged = await rawEvents.where('id').anyOf(ids).primaryKeys()
+      const logged = (await rawEvents.bulkGet([...ids])).flatMap((row) => row?.id ?? [])
       return new Set(logged.filter((id) => !db.unverifiedEvents.isMissing(id)))
     },
 
