@@ -109,19 +109,17 @@ export async function logRawEventsIfAbsent(
   const offered = new Map(keptByRetention(db, rows).map((row) => [row.id, row]))
   if (!offered.size) return []
   return db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
-    const known = await db.rawEvents
-      .where('id')
-      .anyOf([...offered.keys()])
-      .primaryKeys()
+    // Not `anyOf`: its cursor would make one round trip per id.
+    const known = (await db.rawEvents.bulkGet([...offered.keys()])).filter((row) => !!row)
     const waiting: RawEventRow[] = []
     const replacing: RawEventRow[] = []
-    for (const stored of await db.rawEvents.bulkGet(known)) {
-      const row = offered.get(stored!.id)!
+    for (const stored of known) {
+      const row = offered.get(stored.id)!
       offered.delete(row.id)
-      if (db.unverifiedEvents.givesWay(stored!, row.envelope))
+      if (db.unverifiedEvents.givesWay(stored, row.envelope))
         replacing.push({ ...row, materialized: false })
-      else if (stored!.chatId !== row.chatId) warnOfTakenId(row)
-      else if (!stored!.materialized) waiting.push(stored!)
+      else if (stored.chatId !== row.chatId) warnOfTakenId(row)
+      else if (!stored.materialized) waiting.push(stored)
       // Another tab may have verified and applied it.
       else db.unverifiedEvents.delete(row.id)
     }
