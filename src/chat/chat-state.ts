@@ -1,4 +1,5 @@
 import { EventStore, getEventStore } from './event-store'
+import { HistoryBatches } from './lists/history-batches'
 import { ChatViewLanes } from './lists/lanes'
 import { LocalOps } from './lists/local-ops'
 import { MessageCache } from './lists/message-cache'
@@ -27,6 +28,7 @@ export function createChatState(eventStore = new EventStore()) {
     localOps: new LocalOps(eventStore, messageListRegistry),
     chatViewLanes: new ChatViewLanes(),
     renderedChats: new RenderedChats(),
+    historyBatches: new HistoryBatches(),
     reactionCache: new ReactionCache(),
     receiptCache: new ReadReceiptCache(),
     presence: new PresenceStore(),

@@ -75,7 +75,7 @@ export async function applyEventSlices(
 ): Promise<void> {
   const batch: Batch = { context, chatId, later: [], foldTouched: 0, leftUnapplied: false }
   const { later } = batch
-  const leave = trackBatch(context, chatId)
+  const leave = context.state.historyBatches.enter(chatId)
   try {
     for (const ids of slices)
       await context.locks.withLiveChatLock(chatId, () => applySlice(batch, ids), { later })
@@ -98,21 +98,11 @@ function afterSyncedBatch({ context, chatId, later, foldTouched, leftUnapplied }
   void context.locks.runJobs(chatId, later)
 }
 
-/** The chat id of each batch being applied. */
-const activeBatches = new WeakMap<ChatContext, string[]>()
-
-function trackBatch(context: ChatContext, chatId: string): () => void {
-  const chats = activeBatches.get(context) ?? []
-  activeBatches.set(context, chats)
-  chats.push(chatId)
-  return () => void chats.splice(chats.indexOf(chatId), 1)
-}
-
 /**
  * Whether a chat's history is still being requested or applied, so a missing key may yet arrive.
  */
 export const isCatchingUp = (context: ChatContext, chatId: string): boolean =>
-  Boolean(activeBatches.get(context)?.includes(chatId)) ||
+  context.state.historyBatches.isRunning(chatId) ||
   context.sync?.sessionOf(chatId)?.hasOpenRequest === true
 
 // ── Slices ──
@@ -416,7 +406,8 @@ function mergeIntoList(
 ): void {
   const list = state.messageListRegistry.get(chatId)
   if (!list || !rows.length) return
-  const said = new Set(lines.map(({ message }) => message.id))
+  // A list with bounds gets new rows from its window query, which spares it those that fly past.
+  const said = new Set(list.bounds ? [] : lines.map(({ message }) => message.id))
   // Older messages that were edited or deleted are merged only if the list already has them.
   list.merge(rows.filter((row) => row.chatId === chatId && (said.has(row.id) || list.has(row.id))))
   list.trimUnseen()

@@ -31,7 +31,7 @@ import type {
  */
 export interface LocalClientDeps {
   chats?: ChatsSource
-  timeline?: DatabaseSource
+  timeline?: WindowSource
   space?: SpaceSource
   search?: { search(params: CommandParams['search.messages']): Promise<WireSearchResult> }
   knocks?: KnocksSource
@@ -42,8 +42,8 @@ export interface LocalClientDeps {
   membership?: RosterSource
   presence?: PresenceSource
   calls?: ChangeSource & { view(chat: string): CallValue }
-  reactions?: DatabaseSource
-  receipts?: DatabaseSource
+  reactions?: WindowSource
+  receipts?: WindowSource
   account?: { import(file: string, password: string): Promise<CommandAnswer<ImportedAccount>> }
   files?: FilesSource
   profile?: ProfileSource
@@ -62,6 +62,11 @@ export interface LocalClientDeps {
 
 export interface DatabaseSource {
   readonly db: ChatDatabase
+}
+
+/** The source of a view that follows a window of a chat's timeline. */
+export interface WindowSource extends DatabaseSource {
+  isApplyingHistory?(chat: string): boolean
 }
 
 export interface ChangeSource {

@@ -88,11 +88,14 @@ test('starts the next run after a timeout if one hangs, and drops the late resul
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   let release: (() => void) | undefined
   const live = follow(
-    liveQuery(async () => {
-      const a = await value('a')
-      if (a === 'hangs') await new Promise<void>((resolve) => (release = resolve))
-      return a
-    }, 50),
+    liveQuery(
+      async () => {
+        const a = await value('a')
+        if (a === 'hangs') await new Promise<void>((resolve) => (release = resolve))
+        return a
+      },
+      { lateLimitMs: 50 },
+    ),
   )
   await live.until(null)
   await put('a', 'hangs')
@@ -138,4 +141,21 @@ test('reports a closed database to silent() rather than error()', async () => {
   await until(() =>
     expect(closed.heard).toMatchObject([['silent', { name: 'DatabaseClosedError' }]]),
   )
+})
+
+test('keeps a gap between reads, and still delivers the last change and later ones', async () => {
+  const starts: number[] = []
+  const read = () => {
+    starts.push(performance.now())
+    return value('a')
+  }
+  const live = follow(liveQuery(read, { gapMs: () => 100 }))
+  await live.until(null)
+  for (let count = 1; count <= 20; count++) await put('a', count)
+  await live.until(20)
+  await put('a', 'later')
+  await live.until('later')
+  // Timers may fire a little early by this clock.
+  for (const [at, start] of starts.slice(1).entries())
+    expect(start - starts[at]!).toBeGreaterThan(90)
 })

@@ -18,19 +18,27 @@ export interface LiveQuery<T> {
   subscribe(observer: LiveObserver<T> | ((result: T) => void)): { unsubscribe: () => void }
 }
 
+export interface LiveQueryOptions {
+  /** How long a run waits for the previous run to finish. */
+  lateLimitMs?: number
+  /** Returns the least time between the end of one read and the start of the next. */
+  gapMs?: (() => number) | undefined
+}
+
 /**
  * Runs a query now and again after every commit, in any tab, that affects what it read. An older
  * result is never delivered after a newer one.
  */
 export const liveQuery = <T>(
   query: () => T | Promise<T>,
-  lateLimitMs = LIVE_QUERY_RUN_WAIT_MS,
+  { lateLimitMs = LIVE_QUERY_RUN_WAIT_MS, gapMs = () => 0 }: LiveQueryOptions = {},
 ): LiveQuery<T> => ({
   subscribe(observer) {
     const subscription = new LiveSubscription(
       query,
       typeof observer === 'function' ? { next: observer } : observer,
       lateLimitMs,
+      gapMs,
     )
     subscription.start()
     return { unsubscribe: () => subscription.stop() }
@@ -44,6 +52,7 @@ class LiveSubscription<T> {
   private closed = false
   private newest = 0
   private delivered = 0
+  private lastReadAt = -Infinity
   /** The run in progress and its start time (ms). */
   private current: { since: number; done: Promise<void> } | undefined
   /** The last successful run and the ranges it read. */
@@ -57,6 +66,7 @@ class LiveSubscription<T> {
     private readonly query: () => T | Promise<T>,
     private readonly observer: LiveObserver<T>,
     private readonly lateLimitMs: number,
+    private readonly gapMs: () => number,
   ) {}
 
   start(): void {
@@ -85,6 +95,7 @@ class LiveSubscription<T> {
     }
     const run = ++this.newest
     await this.runBefore()
+    await this.gap()
     if (this.closed || run !== this.newest) return
     const current = { since: Date.now(), done: this.read(run, reads) }
     this.current = current
@@ -107,11 +118,16 @@ class LiveSubscription<T> {
       })
   }
 
+  /** Waits out the rest of the gap. Like above, it must be a Dexie promise. */
+  private gap(): Promise<void> {
+    const left = this.lastReadAt + this.gapMs() - performance.now()
+    return left > 0 ? new Dexie.Promise((end) => setTimeout(end, left)) : Dexie.Promise.resolve()
+  }
+
   /** Runs the query, and repeats it as long as a concurrent commit has changed what it read. */
   private async read(run: number, reads: Ranges): Promise<void> {
-    let commits: Ranges[]
     do {
-      commits = []
+      const commits: Ranges[] = []
       this.collected.add(commits)
       try {
         const result = await this.query()
@@ -121,11 +137,10 @@ class LiveSubscription<T> {
         this.failed(run, reads, error)
       }
       this.collected.delete(commits)
-    } while (
-      !this.closed &&
-      run === this.newest &&
-      commits.some((changes) => overlap(changes, reads))
-    )
+      this.lastReadAt = performance.now()
+      if (!commits.some((changes) => overlap(changes, reads))) return
+      await this.gap()
+    } while (!this.closed && run === this.newest)
   }
 
   private failed(run: number, reads: Ranges, error: unknown): void {

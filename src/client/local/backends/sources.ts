@@ -41,7 +41,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
   // Views may request members before the services have started.
   rosters.setDatabase(db)
   const router = wsAdapter.getPoolRouter()
-  const database = { db }
+  const windows = { db, isApplyingHistory: state.historyBatches.isRunning }
   const myDid = () => reader.current()?.did
   const onRoster = (listener: () => void) => rosters.onChanged(() => listener())
   const periodsBuilt = new Listeners<[]>('[ChatStore] Periods of a chat:')
@@ -59,10 +59,10 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         return { slugs, ...(home && { home: home.slug }) }
       },
     },
-    timeline: database,
     space: spaceSource(chats),
-    reactions: database,
-    receipts: database,
+    timeline: windows,
+    reactions: windows,
+    receipts: windows,
     membership: rosterSource(myDid, rosters),
     presence: {
       seatedIn: (chat) => rosters.get(chat)?.getActiveDids() ?? [],

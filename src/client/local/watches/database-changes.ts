@@ -8,8 +8,9 @@ export function watchQuery<Value>(
   view: ViewName,
   read: () => Promise<Value>,
   deliver: (value: Value) => void,
+  gapMs?: () => number,
 ): StopWatch {
-  const subscription = liveQuery(read).subscribe({
+  const subscription = liveQuery(read, { gapMs }).subscribe({
     next: deliver,
     error: (error) => logViewFailure(view, error),
   })

@@ -1,5 +1,4 @@
 import type { Table } from 'dexie'
-import type { ChatDatabase } from '@/storage/database'
 import type { ReactionRow, ReadReceiptRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type {
@@ -9,24 +8,25 @@ import type {
   ViewName,
   ViewParams,
 } from '../../contract/types'
+import type { WindowSource } from '../deps'
 import { serialBuilds } from './view-builder'
 import { compareStrings, loadMemberNames } from './collections'
 import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery, ChangedRowTracker } from './database-changes'
-import { idsInWindow } from './window-rows'
+import { idsInWindow, windowGap } from './window-rows'
 
 export const watchReactions: ViewWatcher<'reactions'> = ({ reactions }, params, deliver) => {
-  const { db } = requireSource(reactions, 'reactions')
+  const source = requireSource(reactions, 'reactions')
   const chat = requireChat('reactions', params)
-  return followSignals('reactions', db, db.reactionsView, params, (rows) =>
+  return followSignals('reactions', source, source.db.reactionsView, params, (rows) =>
     deliver({ chatId: chat, reactions: reactionEntries(rows) }),
   )
 }
 
 export const watchReceipts: ViewWatcher<'receipts'> = ({ receipts }, params, deliver) => {
-  const { db } = requireSource(receipts, 'receipts')
+  const source = requireSource(receipts, 'receipts')
   const chat = requireChat('receipts', params)
-  return followSignals('receipts', db, db.readReceiptsView, params, (rows) =>
+  return followSignals('receipts', source, source.db.readReceiptsView, params, (rows) =>
     deliver({ chatId: chat, receipts: receiptEntries(rows) }),
   )
 }
@@ -76,11 +76,12 @@ interface Signal {
  */
 function followSignals<Row extends Signal>(
   view: ViewName,
-  db: ChatDatabase,
+  source: WindowSource,
   table: Table<Row, string>,
   { limit, ...window }: ViewParams['reactions'],
   deliver: (rows: Row[]) => void,
 ): StopWatch {
+  const { db } = source
   const { chat } = window
   const tracker = new ChangedRowTracker()
   const known = new Map<string, Row[]>()
@@ -143,6 +144,7 @@ function followSignals<Row extends Signal>(
           messageIds = ids
           builds.start()
         },
+        windowGap(source, chat),
       ),
     )
   return () => {

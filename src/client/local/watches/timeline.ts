@@ -4,13 +4,19 @@ import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery } from './database-changes'
-import { rowsInWindow } from './window-rows'
+import { rowsInWindow, windowGap } from './window-rows'
 
 export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, deliver) => {
-  const { db } = requireSource(timeline, 'timeline')
+  const source = requireSource(timeline, 'timeline')
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
-  const follow = () => watchQuery('timeline', () => timelineViewOf(db, params), deliver)
+  const follow = () =>
+    watchQuery(
+      'timeline',
+      () => timelineViewOf(source.db, params),
+      deliver,
+      windowGap(source, chat),
+    )
   let stop = follow()
   // The missing-history mark is not in the database, so the live query cannot see it change.
   // Restarting the query also discards any read still in flight.

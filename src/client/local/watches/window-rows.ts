@@ -2,10 +2,18 @@ import { Dexie } from 'dexie'
 import type { ChatDatabase } from '@/storage/database'
 import type { MessagesAround } from '@/storage/messages/message-queries'
 import type { ViewParams } from '../../contract/types'
+import type { WindowSource } from '../deps'
 
 export type SizedWindow = ViewParams['reactions'] & { limit: number }
 
 type WindowRows = Omit<MessagesAround, 'targetIndex'>
+
+/** While history is applied, a window is read at most this often, and not after every slice. */
+const HISTORY_GAP_MS = 500
+
+/** Returns the pause between two reads of a chat's window, for `watchQuery`. */
+export const windowGap = (source: WindowSource, chat: string) => (): number =>
+  source.isApplyingHistory?.(chat) ? HISTORY_GAP_MS : 0
 
 /**
  * Returns the rows around the window's anchor, or the newest rows if there is no anchor or nothing

@@ -1,4 +1,4 @@
-import { useEventListener } from '@vueuse/core'
+import { useEventListener, whenever } from '@vueuse/core'
 import { onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
@@ -29,7 +29,7 @@ export function useSeenRows(
   { isOnScreen }: ReturnType<typeof useMarkRead>,
 ) {
   const { chatId, store, scroller, content, rows, ownIds, placementDone } = timeline
-  const { chatViewLanes, readCursors } = chatState()
+  const { chatViewLanes, historyBatches, readCursors } = chatState()
   /** The highlight state of rows that were unread when the chat was opened. */
   const unread = shallowRef<ReadonlyMap<string, 'new' | 'fading'>>(new Map())
   /** The time from which each highlighted row can count as read. */
@@ -107,7 +107,8 @@ export function useSeenRows(
     )
     if (!inView.size) return
     const seen = rows.value.filter(({ id }) => inView.has(id))
-    for (const row of seen.filter(wantsReceipt)) {
+    // While history is applied, rows only fly past. Those that stay are reported when it ends.
+    for (const row of historyBatches.isRunning(chatId) ? [] : seen.filter(wantsReceipt)) {
       reported.add(row.id)
       store.markMessageSeen(row.id, chatId)
     }
@@ -159,6 +160,7 @@ export function useSeenRows(
   watch([canSee, () => chatViewLanes.settledTick(chatId)], () => canSee() && restartObserver(), {
     flush: 'post',
   })
+  whenever(() => !historyBatches.isRunning(chatId), restartObserver, { flush: 'post' })
   useEventListener(document, 'visibilitychange', restartObserver)
   useEventListener(window, 'focus', restartObserver)
   onScopeDispose(() => {
