@@ -6,6 +6,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import { clientPlatform } from '@/platform/client-platform'
 import { fakeSync } from '@test/support/fakes/chat-ports'
 import type { ChatPorts } from '../ports'
+import { startFiles } from '../start/files'
 import { handleEphemeralEvent } from './ephemeral'
 
 vi.mock(import('../rotation/epochs'), async (original) => ({
@@ -23,11 +24,12 @@ beforeEach(() => {
 
 it('dispatches ephemeral events to their service and drops those missing required fields', async () => {
   const calls = { handleJoin: vi.fn(), handleQuery: vi.fn(), handleSignal: vi.fn() }
-  const files = { handleBlobRequest: vi.fn(), handleBlobComplete: vi.fn(async () => {}) }
   const handleSyncEnvelope = vi.fn()
-  const ports = { calls, files } as unknown as Partial<ChatPorts>
+  const ports = { calls } as unknown as Partial<ChatPorts>
   const { service } = await Writer.named('anna', { ports })
   service.sync = fakeSync({ handleSyncEnvelope })
+  startFiles(service, 'device')
+  const handleBlobFrame = vi.spyOn(service.fileService!, 'handleBlobFrame')
   const take = (T: string, members: object = {}) =>
     handleEphemeralEvent(service, { T, S: 'did', ...members }, 'chat')
 
@@ -35,13 +37,9 @@ it('dispatches ephemeral events to their service and drops those missing require
   await take('CS', { cid: 'call' })
   expect(calls.handleJoin).not.toHaveBeenCalled()
   expect(calls.handleSignal).not.toHaveBeenCalled()
-  for (const handled of [
-    calls.handleQuery,
-    files.handleBlobRequest,
-    files.handleBlobComplete,
-    handleSyncEnvelope,
-  ])
+  for (const handled of [calls.handleQuery, handleSyncEnvelope])
     expect(handled).toHaveBeenCalledOnce()
+  expect(handleBlobFrame).toHaveBeenCalledTimes(2)
   expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), 'XX')
   await take('CJ', { cid: 'call' })
   await take('CS', { cid: 'call', pd: 'offer' })

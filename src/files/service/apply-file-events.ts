@@ -106,7 +106,9 @@ export async function handleFileDeleted(
   // Somebody else's tombstone may turn out to be void, and must not swallow this deletion.
   if (row.pendingDelete)
     return row.chatId === chatId && row.senderDid === senderDid ? 'done' : 'waiting'
-  if ((await mayChange(deps, row, chatId, senderDid, 'FD')) && !row.isDeleted)
+  // A page that closed midway through a deletion has marked the row, but not dropped the chunks.
+  const isDone = row.isDeleted && !row.downloadedChunks
+  if ((await mayChange(deps, row, chatId, senderDid, 'FD')) && !isDone)
     await applyFileDeletion(deps, row)
   return 'done'
 }
