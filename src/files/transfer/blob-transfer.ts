@@ -90,13 +90,13 @@ export class BlobTransfer {
       case 'beacon':
         return this.#server.serve(frame)
       case 'complete':
-        return this.#server.endSession(frame.fileId, frame.sender)
+        return this.#server.handleBlobComplete(frame)
       case 'claim':
-        return download?.handleClaim(frame)
+        return download?.handleBlobSendClaim(frame)
       case 'not-held':
-        return download?.handleNotHeld(frame)
+        return download?.handleBlobNotHeld(frame)
       case 'chunk':
-        return download?.handleChunk(frame)
+        return download?.handleBlobResponse(frame)
     }
   }
 

@@ -69,8 +69,8 @@ export class ChunkServer {
     if (!isStreaming) void this.#streamChunks(session)
   }
 
-  endSession(fileId: string, requester: BlobPeer): void {
-    const session = this.#responders.get(sessionKey(fileId, requester))
+  handleBlobComplete({ fileId, sender }: BlobFrame<'complete'>): void {
+    const session = this.#responders.get(sessionKey(fileId, sender))
     if (session) this.#end(session)
   }
 

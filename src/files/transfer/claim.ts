@@ -2,7 +2,7 @@ import type { BlobPeer } from '@/protocol/events/blob-frames'
 import { BLOB_INTERVAL_FACTOR, movingAverage } from './pace'
 
 /** How long a holder has to deliver a first chunk. */
-export const BLOB_CLAIM_SILENCE_MS = 10_000
+const BLOB_CLAIM_SILENCE_MS = 10_000
 
 /** What one holder has promised to send for one download, and how well it keeps its promises. */
 export class Claim {

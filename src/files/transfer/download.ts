@@ -147,7 +147,7 @@ export class Download {
 
   // ── Answers ──
 
-  handleClaim({ sender, hashes }: BlobFrame<'claim'>): void {
+  handleBlobSendClaim({ sender, hashes }: BlobFrame<'claim'>): void {
     this.#lastAnswerAt = Date.now()
     this.#pace.noteClaim()
     const claim = this.holders.noteClaim(sender, this.#stillNeeded(hashes))
@@ -156,7 +156,7 @@ export class Download {
     this.#scheduleRollcall()
   }
 
-  handleNotHeld({ sender, hashes }: BlobFrame<'not-held'>): void {
+  handleBlobNotHeld({ sender, hashes }: BlobFrame<'not-held'>): void {
     this.#lastAnswerAt = Date.now()
     const denied = this.#stillNeeded(hashes)
     this.holders.noteDenial(sender, denied)
@@ -167,7 +167,7 @@ export class Download {
   }
 
   /** Checks the chunk first, so that wrong bytes neither count as progress nor block a good copy. */
-  async handleChunk(frame: BlobFrame<'chunk'>): Promise<void> {
+  async handleBlobResponse(frame: BlobFrame<'chunk'>): Promise<void> {
     const { sender, hash } = frame
     this.#lastAnswerAt = Date.now()
     this.holders.noteAnswer(sender)
@@ -208,7 +208,7 @@ export class Download {
     this.#noteStored(hash)
     for (const claim of this.holders.claims) if (claim.chunks.delete(hash)) this.#checkWindow(claim)
     this.#emitProgress()
-    if (!this.#needed.size) this.#complete()
+    if (!this.#needed.size) this.#completeDownload()
     else if (this.#everyoneDeniedRest()) this.#scheduleRollcall()
   }
 
@@ -219,7 +219,7 @@ export class Download {
     if (this.#hasEnded) return
     for (const hash of held) this.#noteStored(hash)
     this.#emitProgress()
-    if (!this.#needed.size) return this.#complete()
+    if (!this.#needed.size) return this.#completeDownload()
     if (this.#hasEnded) return
     this.#sendRequest()
     this.#resetQuietTimer()
@@ -331,7 +331,7 @@ export class Download {
     this.fail(new DownloadStalledError(this.fileId, reason))
   }
 
-  #complete(): void {
+  #completeDownload(): void {
     if (this.#hasEnded) return
     this.#end()
     if (this.hasAsked) {

@@ -1,4 +1,4 @@
-export const BLOB_INITIAL_QUIET_MS = 2000
+const BLOB_INITIAL_QUIET_MS = 2000
 /** The shortest time between two beacons, and how long a roll call waits for more answers. */
 export const BLOB_MIN_GAP_MS = 200
 const BLOB_QUIET_CAP_FLOOR_MS = 5000
