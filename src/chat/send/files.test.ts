@@ -179,3 +179,24 @@ test('a forward of a file not yet held reaches the other chat, with its cover an
   expect(await sha256(coverCopy)).toBe(await sha256(cover))
   expect(await filesOf(clara).fullFileInfo(other, copyId)).toContainEqual(lyrics[0])
 })
+
+test('a download that fills the disk gives up a chunk if its failure cannot be recorded', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const fileId = await filesOf(anna).sendFile(chat, randomFile(600_000))
+  await untilRow(boris, fileId)
+  const { fileChunks, fileMetadata } = boris.db
+  const put = fileChunks.put.bind(fileChunks)
+  vi.spyOn(fileChunks, 'put').mockImplementationOnce(put).mockRejectedValue(new DiskFullError('h'))
+  const erase = vi.spyOn(fileChunks, 'delete')
+  fileMetadata.hook('updating', (changes) => {
+    if (Reflect.get(changes, 'downloadError') && !erase.mock.calls.length)
+      throw new DOMException('No room', 'QuotaExceededError')
+  })
+
+  await expect(filesOf(boris).ensureFile(fileId, chat)).rejects.toThrow(DiskFullError)
+  expect(await fileMetadata.get(fileId)).toMatchObject({
+    downloadStatus: 'none',
+    downloadedChunks: 0,
+    downloadError: new DiskFullError('h').message,
+  })
+})

@@ -2,6 +2,8 @@ import { errorMessageOf, logError } from '@/base/errors'
 import { ValueLatch } from '@/base/latch'
 import type { Listeners } from '@/base/listeners'
 import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
+import { DiskFullError } from '@/storage/chunk-store'
+import { isQuotaError } from '@/storage/cleanup/quota'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { BlobTransfer } from '../transfer/blob-transfer'
 import { DownloadCancelledError, DownloadStalledError } from '../transfer/errors'
@@ -222,12 +224,20 @@ export class FileDownload {
       console.log(`[FileService] Загрузка ${row.id} ждёт (${reason}): проснётся по событию`)
     else if (this.request.kind === 'file') console.error('[FileService] download failed:', error)
     else console.error('[FileService] Качание кусков прервано:', error)
-    await this.#write({
-      downloadStatus: 'none',
-      downloadedChunks: await countHeldChunks(this.deps.db, row),
-      downloadActive: undefined,
-      downloadStalled: reason,
-      downloadError: errorMessageOf(error) ?? 'Download failed',
+    const { db } = this.deps
+    const record = async () =>
+      this.#write({
+        downloadStatus: 'none',
+        downloadedChunks: await countHeldChunks(db, row),
+        downloadActive: undefined,
+        downloadStalled: reason,
+        downloadError: errorMessageOf(error) ?? 'Download failed',
+      })
+    await record().catch(async (writeError: unknown) => {
+      if (!(error instanceof DiskFullError && isQuotaError(writeError))) throw writeError
+      // The chunks have left no room even for the row, which would show a running download forever.
+      await db.fileChunks.delete((await db.fileChunks.filterAvailable(row.chunks)).slice(-1))
+      await record()
     })
   }
 
