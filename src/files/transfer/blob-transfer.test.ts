@@ -156,6 +156,22 @@ describe('over a bad line', () => {
     expect(swarm.sent('chunk')).toHaveLength(100)
   })
 
+  test.each([[['anna']], [['anna', 'clara']]])(
+    'each chunk travels once when the claims of %j queue behind chunks on a slow link',
+    async (holders) => {
+      const swarm = new Swarm(64)
+      let linkFreeAt = 0
+      swarm.deliveries = ({ kind, sender }) => {
+        if (sender.did === 'boris') return [0]
+        linkFreeAt = Math.max(linkFreeAt, Date.now()) + (kind === 'chunk' ? 500 : 0)
+        return [linkFreeAt - Date.now()]
+      }
+      for (const did of holders) swarm.join(did, swarm.hashes)
+      expect((await swarm.join('boris').fetch()).error).toBeUndefined()
+      expect(swarm.sent('chunk')).toHaveLength(64)
+    },
+  )
+
   test('asks again as soon as the connection is back', async () => {
     const swarm = new Swarm(60)
     swarm.join('anna', swarm.hashes)

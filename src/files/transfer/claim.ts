@@ -6,12 +6,17 @@ const BLOB_CLAIM_SILENCE_MS = 10_000
 
 /** What one holder has promised to send for one download, and how well it keeps its promises. */
 export class Claim {
-  /** The promised chunks that are not stored yet. */
+  /** The chunks that were dealt to the holder or that it claims, and that are not stored yet. */
   chunks = new Set<string>()
   /** The number of the latest beacon at the time of the holder's last answer. */
   lastAnsweredBeacon = 0
   /** The number of the last beacon that gave the holder a share. */
   lastDealtBeacon = 0
+  /**
+   * Dealt chunks that no claim has listed yet. On a slow link the claim queues behind earlier chunks,
+   * and dealing these again meanwhile would make them travel twice.
+   */
+  readonly #unconfirmed = new Set<string>()
   /** The size of `chunks` when it last grew. */
   #granted = 0
   #grantedAt = Date.now()
@@ -49,16 +54,21 @@ export class Claim {
     return Date.now() - Math.max(this.#lastChunkAt ?? 0, this.#grantedAt) < limit
   }
 
-  /** Replaces the promise. Chunks that have already arrived stay until they are stored. */
+  /** Replaces the promise. Chunks that have arrived stay, as do those it may not have heard of yet. */
   replace(hashes: readonly string[]): void {
-    const arrived = [...this.chunks].filter((hash) => this.pending.has(hash))
-    const sizeBefore = this.chunks.size
-    this.chunks = new Set([...arrived, ...hashes])
-    if (this.hasOutstanding) this.#startOwing()
-    if (this.chunks.size <= sizeBefore) return
-    this.#granted = this.chunks.size
-    this.#grantedAt = Date.now()
-    this.#topUpAsked = false
+    for (const hash of hashes) this.#unconfirmed.delete(hash)
+    const kept = [...this.chunks].filter((it) => this.pending.has(it) || this.#unconfirmed.has(it))
+    this.#grant([...kept, ...hashes])
+  }
+
+  /** Gives up dealt chunks that the holder has not claimed. */
+  withdraw(hashes: Iterable<string>): void {
+    for (const hash of hashes) if (this.#unconfirmed.delete(hash)) this.chunks.delete(hash)
+  }
+
+  /** Until a holder sends, nothing can delay its claim. Silence means that the beacon was lost. */
+  noteSilence(): void {
+    if (this.#lastChunkAt === undefined) this.withdraw(this.#unconfirmed)
   }
 
   /** Returns true once when half of the last grant is in, and once more when all of it is. */
@@ -73,9 +83,10 @@ export class Claim {
     return true
   }
 
-  noteDealt(beacon: number): void {
+  noteDealt(hashes: readonly string[], beacon: number): void {
     this.lastDealtBeacon = beacon
-    this.#startOwing()
+    for (const hash of hashes) if (!this.chunks.has(hash)) this.#unconfirmed.add(hash)
+    this.#grant([...this.chunks, ...hashes])
   }
 
   noteGoodChunk(): void {
@@ -101,13 +112,20 @@ export class Claim {
   /** Starts afresh after our connection was down, which was not the holder's fault. */
   reset(): void {
     this.chunks.clear()
+    this.#unconfirmed.clear()
     this.#granted = 0
     this.#midStream = false
     this.#avgInterval = undefined
     this.#owesSince = Infinity
   }
 
-  #startOwing(): void {
-    this.#owesSince = Math.min(this.#owesSince, Date.now())
+  #grant(hashes: readonly string[]): void {
+    const sizeBefore = this.chunks.size
+    this.chunks = new Set(hashes)
+    if (this.hasOutstanding) this.#owesSince = Math.min(this.#owesSince, Date.now())
+    if (this.chunks.size <= sizeBefore) return
+    this.#granted = this.chunks.size
+    this.#grantedAt = Date.now()
+    this.#topUpAsked = false
   }
 }

@@ -272,7 +272,7 @@ export class Download {
       need: [...need, ...missing.filter((hash) => claimed.has(hash))],
       shares: roster.length ? shares : undefined,
     })
-    for (const { holder } of shares) this.holders.claimOf(holder)?.noteDealt(this.holders.beaconSeq)
+    this.holders.noteDeal({ need, shares })
   }
 
   /** Acts on the answers once they have stopped coming, so that the quickest does not decide alone. */
@@ -303,6 +303,7 @@ export class Download {
     if (this.#everyoneDeniedRest()) return this.#stall(this.#denialReason())
     if (now - this.#lastProgressAt >= BLOB_IDLE_HOLDER_MS) return this.#stall('idle-holder')
     if (this.holders.claims.length) this.#idleRounds++
+    for (const claim of this.holders.claims) claim.noteSilence()
     this.#maybeBeacon('silence')
     this.#pace.noteSilence()
     this.#resetQuietTimer()

@@ -1,6 +1,6 @@
 import type { BlobPeer } from '@/protocol/events/blob-frames'
 import { Claim } from './claim'
-import type { Candidate } from './deal'
+import type { Candidate, Deal } from './deal'
 import type { Pace } from './pace'
 import { peerKey } from './peers'
 
@@ -65,6 +65,15 @@ export class Holders {
   noteDenial(peer: BlobPeer, hashes: readonly string[]): void {
     const { denied } = this.noteAnswer(peer)
     for (const hash of hashes) denied.add(hash)
+  }
+
+  noteDeal({ need, shares }: Deal): void {
+    for (const { holder, first, count } of shares) {
+      const share = need.slice(first, first + count)
+      const taker = this.claimOf(holder)
+      for (const claim of this.#claims.values()) if (claim !== taker) claim.withdraw(share)
+      taker?.noteDealt(share, this.beaconSeq)
+    }
   }
 
   #addClaim(peer: BlobPeer): Claim {
