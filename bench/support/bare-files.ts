@@ -8,8 +8,12 @@ import type { ChatDatabase } from '@/storage/database'
 const CHAT = 'dev:bare-files'
 const IN_FLIGHT = 16
 const { subtle } = crypto
-const CIPHER = { name: 'AES-GCM', iv: new Uint8Array(12) }
-const key = await subtle.generateKey({ ...CIPHER, length: 256 }, false, ['encrypt', 'decrypt'])
+// Each chunk has its own IV, so that equal plaintext does not give equal hashes.
+const cipher = (index: number) => ({ name: 'AES-GCM', iv: Uint32Array.of(index, 0, 0) })
+const key = await subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
+  'encrypt',
+  'decrypt',
+])
 
 const sha256 = async (bytes: BufferSource) =>
   bytesToHex(new Uint8Array(await subtle.digest('SHA-256', bytes)))
@@ -29,7 +33,7 @@ export async function bareSend(db: ChatDatabase, file: Blob, chunkSize: number):
   for (let start = 0; start < file.size; start += chunkSize) {
     const plain = await file.slice(start, start + chunkSize).arrayBuffer()
     await sha256(plain)
-    const encrypted = await subtle.encrypt(CIPHER, key, plain)
+    const encrypted = await subtle.encrypt(cipher(hashes.length), key, plain)
     const hash = await sha256(encrypted)
     await putRow(db, hash, encrypted)
     hashes.push(hash)
@@ -63,8 +67,8 @@ export async function bareFetch(
     }
   }
   await Promise.all(Array.from({ length: IN_FLIGHT }, moveChunks))
-  for (const hash of hashes)
-    await sha256(await subtle.decrypt(CIPHER, key, await readRow(to, hash)))
+  for (const [index, hash] of hashes.entries())
+    await sha256(await subtle.decrypt(cipher(index), key, await readRow(to, hash)))
   const taken = performance.now() - start
   sender.close()
   receiver.close()
