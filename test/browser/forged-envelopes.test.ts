@@ -85,12 +85,12 @@ const forReaders: Case[] = [
   [
     'a changed character in the content part',
     ({ message }) => ({ ...message, p: altered(message.p) }),
-    'blind',
+    'Content decrypt failed',
   ],
   [
     'the content of another message',
     ({ message, other }) => ({ ...message, p: other.p! }),
-    'blind',
+    'Content decrypt failed',
   ],
   [
     'changed characters in the wrapped keys',
