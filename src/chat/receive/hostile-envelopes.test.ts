@@ -215,6 +215,8 @@ describe('junk under the id of a real event', () => {
 
     await sync(boris, chat)
     await until(() => expect(applying).toHaveBeenCalled())
+    // Anna does not answer a repeated announce, so it takes hers to fetch the row a second time.
+    await sync(anna, chat)
     await until(() => expect(boris.db.unverifiedEvents.missingIn(chat).size).toBe(0))
     await sleep(500)
     expect(applying.mock.calls.length).toBeLessThan(8)
