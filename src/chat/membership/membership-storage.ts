@@ -8,6 +8,7 @@ import type { RawEventRow } from '@/storage/schema'
 import type { MembershipStorage } from './membership-context'
 import { recordKeyRotationDebt, removalDebtReason } from '../rotation/debt'
 import type { LoggedProof } from './facts'
+import { introductionRecord } from './introduction-record'
 import type { Seat } from './seats'
 
 /** Decrypts data that was encrypted with any of a chat's epoch keys. */
@@ -115,19 +116,6 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
       return found
     },
   }
-}
-
-/**
- * Normalises a stored seat: drops nullish fields and converts times, which old rows hold as strings
- * or numbers, to dates.
- */
-export function introductionRecord(row: Seat): Seat {
-  const seat = omitNullish(row) as Seat
-  for (const field of ['introducedAt', 'leftAt', 'rolesAt', 'hotKeyAt', 'languageAt'] as const) {
-    const time = seat[field]
-    if (time !== undefined) seat[field] = new Date(time)
-  }
-  return seat
 }
 
 /** Event types that can carry a key proof. The empty string covers old rows, which have no type. */

@@ -5,7 +5,7 @@ import type { SeatRow } from '@/storage/schema'
 import type { EventStore, ParticipantInvited } from '../event-store'
 import { type AvatarPictures, avatarPictures } from './pictures'
 import { ChatRoster, type RosterExit, type RosterMember } from './roster'
-import { introductionRecord } from '../membership/membership-storage'
+import { introductionRecord } from '../membership/introduction-record'
 
 /** How many chats to read per batch: enough to keep the database busy without blocking the page. */
 const READ_AT_ONCE = 10

@@ -1,0 +1,15 @@
+import { omitNullish } from '@/base/values'
+import type { Seat } from './seats'
+
+/**
+ * Normalises a stored seat: drops nullish fields and converts times, which old rows hold as strings
+ * or numbers, to dates.
+ */
+export function introductionRecord(row: Seat): Seat {
+  const seat = omitNullish(row) as Seat
+  for (const field of ['introducedAt', 'leftAt', 'rolesAt', 'hotKeyAt', 'languageAt'] as const) {
+    const time = seat[field]
+    if (time !== undefined) seat[field] = new Date(time)
+  }
+  return seat
+}
