@@ -1,31 +1,55 @@
 import { gzipSync } from 'node:zlib'
-import { build, type Rolldown } from 'vite'
 import { bench } from '../bench'
+import { Stage } from '../support/stage'
 
-const size = firstLoad()
+const stage = await Stage.start()
+const { link } = await stage.host(0)
+const { page, join } = await stage.guest(link)
+await join()
+await page.getByTestId('chat-title').waitFor()
 
+const firstLoad = await gzipSize(await namedInPage())
+const untilChatList = await gzipSize(await loadedUntilChatList())
+
+// As features are added, these limits may rise to 400 and 580 KB, and no further.
 export default bench({
   in: 'node',
+  close: () => stage.stop(),
   measures: [
     {
       name: 'scripts and styles of the first load, gzip',
-      atMost: 400,
+      atMost: 355,
       unit: 'KB',
-      ours: () => size,
+      ours: () => firstLoad,
+    },
+    {
+      name: 'all that is loaded until the chat list is rendered, gzip',
+      atMost: 520,
+      unit: 'KB',
+      ours: () => untilChatList,
     },
   ],
 })
 
-async function firstLoad(): Promise<number> {
-  const { output } = (await build({
-    logLevel: 'warn',
-    build: { write: false },
-  })) as Rolldown.RolldownOutput
-  const files = new Map(
-    output.map((file) => [file.fileName, file.type === 'chunk' ? file.code : file.source]),
-  )
-  // index.html references the entry script, its static imports and the style sheets.
-  const named = String(files.get('index.html')).matchAll(/"\/(assets\/[^"]+\.(?:js|css))"/g)
-  const sizes = Array.from(named, ([, name = '']) => gzipSync(files.get(name) ?? '').length)
-  return sizes.reduce((sum, size) => sum + size, 0) / 1000
+/** Returns the entry script, its static imports and the style sheets. */
+async function namedInPage(): Promise<string[]> {
+  const html = await (await page.request.get('/')).text()
+  return html.match(/\/assets\/[^"]+\.(?:js|css)/g) ?? []
+}
+
+async function loadedUntilChatList(): Promise<string[]> {
+  await page.goto('/', { waitUntil: 'commit' })
+  return page.evaluate(async () => {
+    while (!document.querySelector('[data-testid^=chat-row-]'))
+      await new Promise(requestAnimationFrame)
+    return performance.getEntriesByType('resource').map(({ name }) => name)
+  })
+}
+
+/** Returns the compressed size of the files at these addresses, in KB. */
+async function gzipSize(addresses: readonly string[]): Promise<number> {
+  let bytes = 0
+  for (const address of new Set(addresses))
+    bytes += gzipSync(await (await page.request.get(address)).body()).length
+  return bytes / 1000
 }

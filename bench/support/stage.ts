@@ -95,7 +95,7 @@ export class Stage {
   async stop(): Promise<void> {
     await Promise.all([...this.#profiles].map((context) => context.close()))
     await Promise.all([this.server.close(), this.relay.stop()])
-    await rm(this.folder, { recursive: true })
+    await rm(this.folder, { recursive: true, maxRetries: 5 })
   }
 }
 
