@@ -62,6 +62,7 @@ export class SyncCoordinator implements SyncContext {
   readonly lastReannounce = new Map<string, number>()
   readonly lastMembershipReannounce = new Map<string, number>()
   readonly reannounces = new ChatTimers('[SyncCoordinator] Announcing anew failed for')
+  readonly lateAnnounces = new ChatTimers('[SyncCoordinator] A postponed announce failed for')
   readonly askedChats = new Set<string>()
   readonly deferredAsks = new Map<string, DeferredAnnounce>()
   readonly deferrals = new ChatTimers('[SyncCoordinator] Questions that waited failed for')
@@ -72,6 +73,13 @@ export class SyncCoordinator implements SyncContext {
   readonly listedTimeouts = new ChatTimers('[SyncCoordinator] The rest is not asked for in')
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
 
+  readonly #timers = [
+    this.reannounces,
+    this.lateAnnounces,
+    this.deferrals,
+    this.heldSyncs,
+    this.listedTimeouts,
+  ]
   #onProgress: ((progress: SyncProgress) => void) | undefined
 
   constructor(readonly options: SyncCoordinatorDeps) {
@@ -221,8 +229,7 @@ export class SyncCoordinator implements SyncContext {
   cleanup(): void {
     for (const chatId of new Set([...this.pendingRequests.values()].map((each) => each.chatId)))
       this.#dropRequests(chatId)
-    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs, this.listedTimeouts])
-      timers.clear()
+    for (const timers of this.#timers) timers.clear()
     this.deferredAsks.clear()
     this.followUps.clear()
     this.backoff.forget()
@@ -236,8 +243,7 @@ export class SyncCoordinator implements SyncContext {
   /** Drops the sync state of a chat that is being removed from this device. */
   cleanupChat(chatId: string): void {
     this.#dropRequests(chatId)
-    for (const timers of [this.reannounces, this.deferrals, this.heldSyncs, this.listedTimeouts])
-      timers.clear(chatId)
+    for (const timers of this.#timers) timers.clear(chatId)
     for (const state of [
       this.deferredAsks,
       this.comparedAt,

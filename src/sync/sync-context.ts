@@ -62,6 +62,8 @@ export interface SyncCoordinatorDeps {
     genesis: ProtocolEvent,
     chatId: string,
   ): Promise<{ valid: boolean; creatorDid?: string; error?: string }>
+  /** Returns our own logged events of the given types. */
+  ownEvents?(chatId: string, types: readonly string[]): Promise<RawEventRow[]>
   isPersonBlocked?(did: string, chatId: string): Promise<boolean>
   /**
    * Returns the time (epoch ms) before which a chat's history is not kept, or 0 if all of it is.
@@ -163,6 +165,8 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly lastReannounce: Map<string, number>
   readonly lastMembershipReannounce: Map<string, number>
   readonly reannounces: ChatTimers
+  /** Announces that the rate limit has postponed, for a peer that may have missed our response. */
+  readonly lateAnnounces: ChatTimers
 
   /** Chats in which an announce has already led to requests. */
   readonly askedChats: Set<string>

@@ -87,7 +87,7 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
     reason: 'removed',
     removedBy: actorDid,
     bound,
-    receivedAt: Date.now(),
+    ...((await storage.wasReceived(message.id)) && { receivedAt: Date.now() }),
   })
   callbacks.onParticipantRemoved?.(chatId, {
     participantDid: targetDid,

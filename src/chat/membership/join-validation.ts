@@ -8,7 +8,7 @@ import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
-import type { MembershipVerdict } from './membership-context'
+import { defer, type MembershipVerdict } from './membership-context'
 import { resolveJoinRightWithInviter, wasSeatedAt } from './joins'
 import type { Seat } from './seats'
 import { membershipSources } from './membership-sources'
@@ -178,6 +178,8 @@ export async function applyOwnMembershipEvent(
         .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
     })
   }
+  // Our inviter may have signed with a hot key that only the chat's history will tell us of.
+  if (reason === 'invalid_token_signature') return defer(reason)
   return { accepted, ...omitNullish({ reason, retryable }) }
 }
 

@@ -85,6 +85,8 @@ export interface MembershipStorage extends ChatFactsSource {
    * transaction.
    */
   deactivateIntroduction(chatId: string, did: string, closing: SeatClosing): Promise<void>
+  /** Whether a logged event came from another device, as opposed to being written on this one. */
+  wasReceived(eventId: string): Promise<boolean>
   getActiveIntroductions(chatId: string): Promise<Seat[]>
   updateChatMetadata(chatId: string, patch: ChatPatch): Promise<void>
   getChatInviteState(chatId: string): Promise<ChatInviteState | undefined>

@@ -72,6 +72,8 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
       })
     },
 
+    wasReceived: async (eventId) => Boolean((await db.rawEvents.get(eventId))?.syncedAt),
+
     async getActiveIntroductions(chatId) {
       return (await db.getActiveIntroductions(chatId)).map(introductionRecord)
     },

@@ -1,11 +1,12 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { type HotKeyPending, hotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
-import { isJoinEnvelope } from '@/protocol/codes'
+import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { JoinRight } from '@/protocol/contact/invites'
 import { isEncryptionMode } from '@/protocol/trust/rules'
 import type { EncryptionMode, MessageView, ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import { type EventStore, getEventStore, type StoreEventPayloads } from '../event-store'
 import type { MembershipCallbacks, MembershipResult } from './membership-context'
@@ -144,21 +145,41 @@ export class MembershipProcessor {
     return (await this.#joinsOf(chatId, did, { pending: true })).length > 0
   }
 
+  /** Returns the hot keys named by the DID's joins and key rotations that are not applied yet. */
+  async pendingHotKeys(chatId: string, did: string): Promise<string[]> {
+    const pending = await this.eventsOf(chatId, did, ['J', 'K'], { pending: true })
+    return pending.flatMap(({ event }) => announcedHotKey(event) ?? [])
+  }
+
+  /** Returns the logged membership events of the given types that name `did` as sender, newest first. */
+  async eventsOf(
+    chatId: string,
+    did: string,
+    types: readonly string[],
+    { pending = false } = {},
+  ): Promise<{ row: RawEventRow; event: ProtocolEvent }[]> {
+    const found: { row: RawEventRow; event: ProtocolEvent }[] = []
+    for await (const page of this.db.eventPages(chatId, 'membership'))
+      for (const row of page) {
+        const { envelopeType, envelope, materialized } = row
+        if ((envelopeType && !types.includes(envelopeType)) || (pending && materialized)) continue
+        const event = await storedEventOf(chatId, envelope, this.deps.chatKeys)
+        if (event?.S === did && types.includes(event.T)) found.push({ row, event })
+      }
+    return found.sort((a, b) => b.row.timestamp - a.row.timestamp)
+  }
+
   /** Stops watching the database. Used by tests and when the database is discarded. */
   stop(): void {
     this.#stopWatching()
   }
 
-  /** Returns the DID's logged join events, newest first. */
-  async #joinsOf(chatId: string, did: string, { pending = false } = {}): Promise<ProtocolEvent[]> {
-    const joins: { event: ProtocolEvent; at: number }[] = []
-    for await (const page of this.db.eventPages(chatId, 'membership'))
-      for (const { envelopeType, envelope, timestamp: at, materialized } of page) {
-        if ((envelopeType && envelopeType !== 'J') || (pending && materialized)) continue
-        const event = await storedEventOf(chatId, envelope, this.deps.chatKeys)
-        if (event?.S === did && isJoinEnvelope(event)) joins.push({ event, at })
-      }
-    return joins.sort((a, b) => b.at - a.at).map(({ event }) => event)
+  async #joinsOf(
+    chatId: string,
+    did: string,
+    options?: { pending: boolean },
+  ): Promise<ProtocolEvent[]> {
+    return (await this.eventsOf(chatId, did, ['J'], options)).map(({ event }) => event)
   }
 }
 

@@ -189,6 +189,7 @@ describe('rematerializeAllChats', () => {
     await device.take(await anna.remove(chatId, 10, boris))
     const { id: _, ...before } = (await device.seat(chatId, boris))!
     await device.db.chatIntroductions.update(_, { avatarName: 'Wrong', isActive: true })
+    await device.db.chats.update(chatId, { pictureFileClock: { ts: Infinity, id: 'wrong' } })
 
     context.backlogSweeping.add(chatId)
     materializeBacklog.mockImplementationOnce(async () => {
@@ -197,6 +198,7 @@ describe('rematerializeAllChats', () => {
     })
     expect(await rematerializeAllChats(context)).toEqual([{ chatId, title: 'Tea', events: 4 }])
     expect(await device.seat(chatId, boris)).toMatchObject(before)
+    expect(await device.db.chats.get(chatId)).not.toHaveProperty('pictureFileClock')
   })
 
   it('throws without deleting anything if the services have not started', async () => {

@@ -248,7 +248,12 @@ async function forgetMembership(
   chatId: string,
 ): Promise<number> {
   const { db, state } = context
-  const clocks = { classDeclarations: undefined, nameClock: undefined, avatarClock: undefined }
+  const clocks = {
+    classDeclarations: undefined,
+    nameClock: undefined,
+    avatarClock: undefined,
+    pictureFileClock: undefined,
+  }
   await db.transaction('rw', [db.chatIntroductions, db.chats, db.messagesView], async () => {
     await db.chatIntroductions.where({ chatId }).delete()
     await db.chats.update(chatId, clocks as object)

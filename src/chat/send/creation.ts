@@ -1,8 +1,9 @@
 import { omitNullish } from '@/base/values'
+import type { EpochPair } from '@/keys/epochs/chat-epochs'
 import type { AvatarRow } from '@/keys/rows'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
-import { encodePayload, splitEnvelope } from '@/protocol/events/envelope'
+import { encodePayload, type PackedEvent, splitEnvelope } from '@/protocol/events/envelope'
 import { featureFlagsFrom, genesisBuilder } from '@/protocol/events/genesis'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { fixedInviteMode } from '@/protocol/trust/rules'
@@ -15,12 +16,12 @@ import type {
   ProtocolEvent,
   TransportEnvelope,
 } from '@/protocol/types'
-import type { ChatRow } from '@/storage/schema'
+import type { ChatRow, RawEventRow } from '@/storage/schema'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
-import { logOwnRawEvent, toRawEventRow } from '../receive/event-log'
+import { toRawEventRow } from '../receive/event-log'
 import { applyOwnLogged, addToTimeline } from './publish'
 import { sealEvent } from './sealing'
 
@@ -62,18 +63,22 @@ export async function createChatWithGenesis(
     (unsigned) => context.keys.hotKeys.signMetadata(creator.avatar.id, unsigned),
   )
   console.log(`[ChatService] Created genesis for chat: ${chatId} (suffix: ${cryptoSuffix})`)
-  // Build the join event before storing anything: it needs the cold key, and a failure later would
-  // leave a chat without its creator.
-  const join = await buildCreatorJoin(context, creator, chatId)
+  const offset = omitNullish({ o: clockOffsets.offsetFor(nowMicroseconds()) })
+  const join = { ...(await buildCreatorJoin(context, creator, chatId)), ...offset }
+  const chatKeys =
+    encryptionMode === 'none' ? undefined : await context.keys.chatKeys.prepareFirstEpoch(chatId)
+  const founding = await sealGenesis(context, genesis, chatId, chatKeys)
+  const joining = await sealCreatorJoin(context, creator.avatar, join, chatId, chatKeys)
+  const events = [founding.rawEvent, joining.rawEvent]
+  await storeChat(context, creator.avatar, { chatId, genesis, chatKeys, events }, creation)
 
-  await storeChat(context, creator.avatar, chatId, genesis, creation)
-  const founding = await logFirst(context, genesis, await sealGenesis(context, genesis, chatId))
+  for (const row of events) context.sync?.onRawEvent(row)
   wsAdapter.subscribe(chatId)
   await applyOwnLogged(context, founding, async ({ transport }) => {
     await addToTimeline(context, toTimelineMessage(genesis, transport))
     return ACCEPTED
   })
-  await seatCreator(context, creator.avatar, chatId, join, encryptionMode)
+  await seatCreator(context, creator.avatar, join, joining)
 
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error(`Chat not found after creation: ${chatId}`)
@@ -119,12 +124,22 @@ async function buildCreatorJoin(
   }
 }
 
-/** Stores the chat's row and its initial keys. */
+interface NewChat {
+  chatId: string
+  genesis: ProtocolEvent
+  /** Undefined for an unencrypted chat. */
+  chatKeys: EpochPair | undefined
+  events: readonly RawEventRow[]
+}
+
+/**
+ * Stores the chat's row, keys and first events in one transaction. If the page closes afterwards,
+ * the next start applies the events from the log.
+ */
 async function storeChat(
-  { db, keys: { chatKeys } }: ChatContext,
+  { db, keys }: Pick<ChatContext, 'db' | 'keys'>,
   founder: AvatarRow,
-  chatId: string,
-  { em, im, ft, td }: ProtocolEvent,
+  { chatId, genesis: { em, im, ft, td }, chatKeys, events }: NewChat,
   { chatName: name, chatType: type, chatAvatar: avatar, isSystem }: ChatCreation,
 ): Promise<void> {
   const facts = {
@@ -136,13 +151,16 @@ async function storeChat(
     ...omitNullish({ avatar, targetDid: td as string | undefined }),
     ...(isSystem && { isSystem }),
   }
-  if (em === 'none') {
-    await db.chats.add({ ...emptyChat(chatId, name, founder.id), ...facts })
-    return
-  }
-  if (em === 'enhanced') await chatKeys.createEnhancedChat(name, founder, chatId)
-  else await chatKeys.createBasicChat(name, founder, chatId)
-  await db.chats.update(chatId, facts)
+  const tables = [db.chats, db.rawEvents, db.chunkCache]
+  const write = () => Promise.all([db.chats.update(chatId, facts), db.saveRawEventsTracked(events)])
+  if (!chatKeys)
+    return db.transaction('rw', tables, async () => {
+      await db.chats.add(emptyChat(chatId, name, founder.id))
+      await write()
+    })
+  const options = { keys: chatKeys, extraWrite: { tables, write } }
+  if (em === 'enhanced') await keys.chatKeys.createEnhancedChat(name, founder, chatId, options)
+  else await keys.chatKeys.createBasicChat(name, founder, chatId, options)
 }
 
 function emptyChat(id: string, name: string, avatarId: string): ChatRow {
@@ -168,26 +186,31 @@ async function sealGenesis(
   { keys }: ChatContext,
   genesis: ProtocolEvent,
   chatId: string,
-): Promise<TransportEnvelope> {
-  const { encryptedPayload, contentPayload } =
-    genesis.em === 'none'
-      ? { encryptedPayload: encodePayload(genesis) }
-      : await keys.envelopes.encryptEnvelope(genesis, chatId, 'basic')
+  chatKeys: EpochPair | undefined,
+): Promise<LoggedOwnEvent> {
+  const { encryptedPayload, contentPayload }: PackedEvent = chatKeys
+    ? await keys.envelopes.encryptEnvelope(genesis, chatId, 'basic', { chatKeys })
+    : { encryptedPayload: encodePayload(genesis) }
   const ts = Number(genesis.cat) * 1000
-  return ProtocolV3Adapter.createTransport(opaqueId(), chatId, encryptedPayload, {
+  const transport = ProtocolV3Adapter.createTransport(opaqueId(), chatId, encryptedPayload, {
     ts,
     contentPayload,
   })
+  return { transport, rawEvent: toRawEventRow(transport, genesis) }
 }
 
-async function logFirst(
+async function sealCreatorJoin(
   context: ChatContext,
-  event: ProtocolEvent,
-  transport: TransportEnvelope,
+  creator: AvatarRow,
+  join: ProtocolEvent,
+  chatId: string,
+  chatKeys: EpochPair | undefined,
 ): Promise<LoggedOwnEvent> {
-  const rawEvent = toRawEventRow(transport, event)
-  await logOwnRawEvent(context, rawEvent)
-  return { rawEvent, transport }
+  const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+  // Never per-recipient encryption: members who join later must be able to read this event.
+  const mode = chatKeys ? 'basic' : 'none'
+  const transport = await sealEvent(context, creator, join, binding, { mode, chatKeys })
+  return { transport, rawEvent: toRawEventRow(transport, join) }
 }
 
 /** Converts the genesis or the creator's join event to a timeline message. */
@@ -199,18 +222,12 @@ function toTimelineMessage(event: ProtocolEvent, transport: TransportEnvelope): 
 async function seatCreator(
   context: ChatContext,
   creator: AvatarRow,
-  chatId: string,
   join: ProtocolEvent,
-  encryption: EncryptionMode,
+  own: LoggedOwnEvent,
 ): Promise<void> {
+  const { chatId } = own.rawEvent
   try {
-    const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
-    // Never per-recipient encryption: members who join later must be able to read this event.
-    const mode = encryption === 'none' ? 'none' : 'basic'
-    const timed = { ...join, ...omitNullish({ o: clockOffsets.offsetFor(binding.ts) }) }
-    const transport = await sealEvent(context, creator, timed, binding, { mode })
-    const line = { ...toTimelineMessage(timed, transport), senderAvatarId: creator.id }
-    const own = await logFirst(context, join, transport)
+    const line = { ...toTimelineMessage(join, own.transport), senderAvatarId: creator.id }
     const { accepted, retryable, reason } = await applyOwnLogged(context, own, async () => {
       const verdict = await applyOwnMembershipEvent(context, line)
       if (verdict.accepted || verdict.retryable) await addToTimeline(context, line)

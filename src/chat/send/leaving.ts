@@ -47,23 +47,35 @@ export interface RotationReport {
   refused: { chatId: string; reason: string }[]
 }
 
-/** Announces the current identity's new hot key in every chat where it has an active seat. */
+/** Announces the current identity's new hot key in every chat that it has joined. */
 export async function publishHotKeyRotation(
   context: ChatContext,
   rotation: HotKeyRotation,
 ): Promise<RotationReport> {
   const avatar = await ownAvatar(context)
-  const seats = await context.db.chatIntroductions
-    .where({ avatarDid: avatar.did })
-    .filter(({ isActive }) => isActive)
-    .toArray()
   const report: RotationReport = { published: [], refused: [] }
-  for (const chatId of new Set(seats.map((seat) => seat.chatId))) {
+  for (const chatId of await joinedChats(context, avatar.did)) {
     const reason = await tryPublishRotation(context, chatId, avatar, rotation)
     if (reason === undefined) report.published.push(chatId)
     else report.refused.push({ chatId, reason })
   }
   return report
+}
+
+/**
+ * Returns the chats with an active seat or a pending join of the DID. A rotation that follows a
+ * pending join waits behind it in the log.
+ */
+async function joinedChats(
+  { db, membership }: Pick<ChatContext, 'db' | 'membership'>,
+  did: string,
+): Promise<Set<string>> {
+  const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
+  const chatIds = new Set(seats.filter(({ isActive }) => isActive).map(({ chatId }) => chatId))
+  for (const chatId of await db.chatsWithPendingEvents())
+    if (!chatIds.has(chatId) && (await membership.hasPendingJoinFrom(chatId, did)))
+      chatIds.add(chatId)
+  return chatIds
 }
 
 async function tryPublishRotation(

@@ -1,3 +1,4 @@
+import type { EpochPair } from '@/keys/epochs/chat-epochs'
 import type { AvatarRow } from '@/keys/rows'
 import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { isContentBearingType } from '@/protocol/codes'
@@ -26,6 +27,8 @@ export interface SealingOptions {
   /** DIDs to encrypt for, whose keys must already be registered. Defaults to all members. */
   recipients?: readonly string[] | undefined
   cl?: FrameClass | undefined
+  /** The keys of a new chat that are not stored yet. */
+  chatKeys?: EpochPair | undefined
 }
 
 /** Signs an event as a local identity and encrypts it according to the chat's mode. */
@@ -34,7 +37,7 @@ export async function sealEvent(
   sender: AvatarRow,
   event: ProtocolEvent,
   { chatId, id, ts }: EnvelopeBinding,
-  { mode, recipients, cl }: SealingOptions = {},
+  { mode, recipients, cl, chatKeys }: SealingOptions = {},
 ): Promise<TransportEnvelope> {
   const { envelopes } = context.keys
   // An event that carries its own public key is signed with our current key, not the one on our
@@ -51,7 +54,7 @@ export async function sealEvent(
   } else if (chatMode === 'none') {
     packed = await sealOpen(context, event, { chatId, id, ts }, sender.id, hotKeys)
   } else {
-    const options = { avatarId: sender.id, hotKeys, binding: { id, ts } }
+    const options = { avatarId: sender.id, hotKeys, binding: { id, ts }, chatKeys }
     packed = await envelopes.encryptEnvelope(event, chatId, 'basic', options, id)
   }
   const { encryptedPayload, contentPayload } = packed

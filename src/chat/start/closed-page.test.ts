@@ -1,11 +1,12 @@
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
+import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 
-const texts = async (client: ChatClient, chat: string) =>
-  (await client.messages(chat)).map(({ text, status }) => status ?? text)
+const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 
 /** What a client is about to do, and the checks for after it was closed midway and restarted. */
 interface Story {
@@ -32,23 +33,150 @@ async function closeAtEveryWrite(tell: (relay: Relay) => Promise<Story>): Promis
   }
 }
 
-it('delivers a message once, wherever its sender is closed', async () => {
-  const writes = await closeAtEveryWrite(async (relay) => {
-    const anna = await ChatClient.named('anna', relay)
-    const boris = await ChatClient.named('boris', relay)
-    const chat = await anna.create()
-    await anna.admit(boris, chat)
-    await until(async () =>
-      expect(await anna.db.getJoinedIntroduction(chat, '', boris.did)).toBeDefined(),
-    )
-    return {
-      client: anna,
-      act: () => anna.say(chat, 'Tea?'),
-      async expectSound(restarted) {
-        for (const each of [restarted, boris])
-          await until(async () => expect(await texts(each, chat)).toEqual(['Tea?']))
-      },
-    }
+describe('a client closed at any write', () => {
+  it.each(['enhanced', 'none'] as const)(
+    'has a whole new chat (%s) or none of it',
+    async (encryptionMode) => {
+      const writes = await closeAtEveryWrite(async (relay) => {
+        const client = await ChatClient.named('anna', relay)
+        const chatType = encryptionMode === 'none' ? 'channel' : 'group'
+        return {
+          client,
+          act: () => client.create({ encryptionMode, chatType }),
+          async expectSound(anna) {
+            const [chat] = await anna.db.chats.toArray()
+            if (!chat) return expect(await anna.db.chatKeys.count()).toBe(0)
+            expect(chat).toMatchObject({ type: chatType, encryptionMode })
+            expect(await anna.db.eventsOfTypes(chat.id, ['G', 'J'])).toHaveLength(2)
+            await untilJoined(chat.id, [anna])
+            await anna.say(chat.id, 'Tea?')
+            await untilAllRead(chat.id, [anna], ['Tea?'])
+          },
+        }
+      })
+      expect(writes).toBeGreaterThan(1)
+    },
+  )
+
+  it('finishes a join, or has no chat', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna'])
+      const [anna] = all
+      const client = await ChatClient.named('boris', relay)
+      const invitation = await invite(anna.service, anna.avatar, chat, client.did)
+      return {
+        client,
+        act: () => join(client.service, client.avatar, invitation),
+        async expectSound(boris) {
+          if (!(await boris.db.chats.get(chat))) await join(boris.service, boris.avatar, invitation)
+          await untilJoined(chat, [anna, boris])
+          await boris.say(chat, 'Tea?')
+          await untilAllRead(chat, [anna, boris], ['Tea?'])
+          expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(2)
+        },
+      }
+    })
+    expect(writes).toBeGreaterThan(1)
   })
-  expect(writes).toBeGreaterThan(1)
+
+  it('delivers a message once', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+      const [client, boris] = all
+      return {
+        client,
+        act: () => client.say(chat, 'Tea?'),
+        expectSound: (anna) => untilAllRead(chat, [anna, boris], ['Tea?']),
+      }
+    })
+    expect(writes).toBeGreaterThan(1)
+  })
+
+  it('finishes a removal with a new key at once, or has removed nobody', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], OPEN)
+      const [client, boris, vera] = all
+      return {
+        client,
+        act: () => client.service.removeParticipant(chat, vera.did),
+        async expectSound(anna) {
+          if (!(await anna.db.firstEventOfType(chat, 'R')))
+            await anna.service.removeParticipant(chat, vera.did)
+          await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+          // Only a removal made on another device may wait for that device's key.
+          expect((await anna.db.chats.get(chat))!.keyRotationDebt?.receivedAt).toBeUndefined()
+          await until(async () => expect(await anna.db.firstEventOfType(chat, 'CK')).toBeDefined())
+          await anna.say(chat, 'Tea?')
+          await untilAllRead(chat, [anna, boris], ['Tea?'])
+          await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+          expect(await vera.messages(chat)).toEqual([])
+        },
+      }
+    })
+    expect(writes).toBeGreaterThan(1)
+  })
+
+  it('is heard in all its chats after a hot key change', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+      const [client, boris] = all
+      const second = await client.create(OPEN)
+      await client.admit(boris, second)
+      await untilJoined(second, all)
+      return {
+        client,
+        act: () => client.rotateHotKey(),
+        async expectSound(anna) {
+          for (const each of [chat, second]) await anna.say(each, 'Tea?')
+          for (const each of [chat, second]) {
+            await untilAllRead(each, [anna, boris], ['Tea?'])
+            await boris.say(each, 'Yes')
+            await untilAllRead(each, [anna, boris], ['Tea?', 'Yes'])
+          }
+        },
+      }
+    })
+    expect(writes).toBeGreaterThan(1)
+  })
+})
+
+describe('after a restart', () => {
+  it('shows its author an edit that was made before any chat was opened', async () => {
+    const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+    const [before, boris] = all
+    const id = await before.say(chat, 'Tea?')
+    await untilAllRead(chat, all, ['Tea?'])
+
+    const anna = await before.restart()
+    await anna.service.editMessage(id, 'Coffee?')
+    await untilAllRead(chat, [boris, anna], ['Coffee?'])
+  })
+
+  it('sends no new join for a member who was removed', async () => {
+    const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
+    const [anna, boris] = all
+    await anna.service.removeParticipant(chat, boris.did)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+
+    const { db } = await boris.restart()
+    expect(await db.eventsOfTypes(chat, ['J'])).toHaveLength(2)
+  })
+
+  it('sends no join for the reader of a public channel', async () => {
+    const relay = await testRelay()
+    const { chat, all } = await groupOf(relay, ['anna'], {
+      chatType: 'channel',
+      encryptionMode: 'none',
+    })
+    const [anna] = all
+    const reader = await ChatClient.named('boris', relay)
+    await openInvitation(
+      reader.service,
+      reader.avatar,
+      await invite(anna.service, anna.avatar, chat),
+    )
+
+    const { db } = await reader.restart()
+    expect(await db.eventsOfTypes(chat, ['J'])).toHaveLength(1)
+  })
 })

@@ -29,6 +29,11 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
   const avatar = await context.db.avatars.get(avatarId)
   const ownDid = avatar?.did || avatarId
   if (avatar?.did) context.avatarDidCache.set(avatarId, avatar.did)
+  // Edits are stored in the actor's name, and can be made before any chat has been opened.
+  if (avatar?.did && avatarId === context.currentAvatarId) {
+    context.state.eventStore.setActorId(avatarId)
+    context.state.eventStore.setActorDid(avatar.did)
+  }
   context.currentUserName ||= avatar?.name ?? ''
   followChatMembershipPull(context, ownDid).catch(
     logError('[ChatService] Участие в чатах с других устройств не читается:'),

@@ -1,13 +1,13 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { untilQuiet } from '@test/support/chat/group'
 import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
-import { until, untilStable } from '@test/support/until'
+import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import type { ProtocolEvent } from '@/protocol/types'
-import { RECEIVE_QUIET_MS } from '@/relay/receiving'
 
 /** Waits until all clients show the same `count` messages. */
 const agree = (chat: string, clients: readonly ChatClient[], count: number) =>
@@ -18,9 +18,6 @@ const agree = (chat: string, clients: readonly ChatClient[], count: number) =>
   })
 
 const DAY = 24 * 3600 * 1000
-
-/** Waits until all syncs have ended, including requests postponed until the relay is quiet. */
-const untilQuiet = (relay: Relay) => untilStable(() => relay.frames.length, RECEIVE_QUIET_MS + 1000)
 
 /**
  * Creates the named clients in a closed chat founded by the first. The relay replays nothing, so

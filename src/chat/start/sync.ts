@@ -56,6 +56,10 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
     isOwnDid: async (did) => (await db.avatars.where({ did }).count()) > 0,
     sendEnvelope: (frame, chatId) => sendEnvelope(context, frame, chatId),
     onSyncEventsReceived: (chatId, rows) => context.handleSyncedEvents(chatId, rows),
+    async ownEvents(chatId, types) {
+      const did = (await identityOf(chatId))?.did ?? ''
+      return (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row)
+    },
     isPersonBlocked: async (did, chatId) => isPersonBlocked(context, did, await identityOf(chatId)),
     horizonMs,
     onMissingHistory: setMissingHistory,

@@ -11,6 +11,7 @@ import {
 import { newContentSalt } from '@/protocol/crypto/payloads'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { HotKeyAccess } from '../identity/key-access'
+import type { EpochPair } from '../epochs/chat-epochs'
 import { ChatKeyManager } from '../epochs/chat-key-manager'
 import { type ChatKeyRecord, generateChatKey } from '../epochs/chat-key-records'
 import {
@@ -42,6 +43,8 @@ export interface EnvelopeEncryptOptions {
   hotKeyPublic?: string | undefined
   /** Id and timestamp of the envelope that will carry the event. */
   binding?: { id: string; ts: number } | undefined
+  /** The keys of a new chat that are not stored yet. Defaults to the chat's current keys. */
+  chatKeys?: EpochPair | undefined
 }
 
 export interface EnvelopeEncryptionDeps {
@@ -97,9 +100,11 @@ export class EnvelopeEncryptionService {
     options: EnvelopeEncryptOptions = {},
   ): Promise<PackedEvent> {
     const { metadata, content } = splitEnvelope(event)
-    const keys: { meta: ChatKeyRecord | null; content?: ChatKeyRecord } | null = content
-      ? await this.keyManager.getSendingPair(chatId)
-      : { meta: await this.keyManager.getCurrentMetaKey(chatId) }
+    const keys: { meta: ChatKeyRecord | null; content?: ChatKeyRecord } | null =
+      options.chatKeys ??
+      (content
+        ? await this.keyManager.getSendingPair(chatId)
+        : { meta: await this.keyManager.getCurrentMetaKey(chatId) })
     if (!keys?.meta) throw new Error('Dual keys not available for chat')
 
     const text = content && JSON.stringify(salted(content))

@@ -63,6 +63,14 @@ export interface CreatedChatInfo {
   participants: string[]
 }
 
+export interface FoundingOptions {
+  isSystem?: boolean
+  /** The result of `prepareFirstEpoch`. Defaults to new keys. */
+  keys?: EpochPair
+  /** Runs after the chat's row is added, in the same transaction. */
+  extraWrite?: ExtraWrite
+}
+
 /** An exported key, as a JSON string or already parsed. */
 type Exported = string | object
 
@@ -217,10 +225,17 @@ export class ChatKeyManager {
         '[ChatKeyManager] у чата уже есть пара ключей, выпускается вторая той же эпохи:',
         chatId,
       )
-    const metaKey = await freshKey(chatId, 'meta', 1)
-    const contentKey = await freshKey(chatId, 'content', 1)
+    const { meta: metaKey, content: contentKey } = await this.prepareFirstEpoch(chatId)
     await this.keyring(chatId).save([metaKey, contentKey])
     return { metaKey, contentKey }
+  }
+
+  /** Generates a new chat's keys without storing them. */
+  async prepareFirstEpoch(chatId: string): Promise<EpochPair> {
+    return {
+      meta: await freshKey(chatId, 'meta', 1),
+      content: await freshKey(chatId, 'content', 1),
+    }
   }
 
   async generateKeyOfType(
@@ -270,7 +285,7 @@ export class ChatKeyManager {
     name: string,
     founder: ChatCreator,
     chatId: string,
-    options?: { isSystem?: boolean },
+    options?: FoundingOptions,
   ): Promise<CreatedChatInfo> {
     return this.foundChat('basic', name, founder, chatId, options)
   }
@@ -279,7 +294,7 @@ export class ChatKeyManager {
     name: string,
     founder: ChatCreator,
     chatId: string,
-    options?: { isSystem?: boolean },
+    options?: FoundingOptions,
   ): Promise<CreatedChatInfo> {
     return this.foundChat('enhanced', name, founder, chatId, options)
   }
@@ -496,13 +511,13 @@ export class ChatKeyManager {
     name: string,
     founder: ChatCreator,
     chatId: string,
-    { isSystem = false }: { isSystem?: boolean } = {},
+    { isSystem = false, keys, extraWrite }: FoundingOptions = {},
   ): Promise<CreatedChatInfo> {
     console.log(`[ChatKeyManager] Creating ${securityMode} chat:`, chatId)
-    await this.generateDualKeys(chatId)
-    console.log('[ChatKeyManager] Generated dual keys for chat:', chatId)
+    const { meta, content } = keys ?? (await this.prepareFirstEpoch(chatId))
+    const { chats } = this.database
     const now = new Date()
-    await this.database.chats.add({
+    const chat = {
       id: chatId,
       name,
       type: 'group',
@@ -515,6 +530,13 @@ export class ChatKeyManager {
       isPinned: false,
       encryptionMode: securityMode,
       ...(isSystem && { isSystem }),
+    } as const
+    await this.keyring(chatId).save([meta, content], {
+      tables: [chats, ...(extraWrite?.tables ?? [])],
+      async write() {
+        await chats.add(chat)
+        await extraWrite?.write()
+      },
     })
     console.log('[ChatKeyManager] Chat created successfully:', chatId)
     return {

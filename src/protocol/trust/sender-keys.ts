@@ -138,6 +138,12 @@ export class JournalSenderKeyResolver implements SenderKeyResolver {
 export const keyAnnouncedAtMs = ({ hotKeyAt }: SenderKey): number =>
   hotKeyAt ? new Date(hotKeyAt).getTime() : NaN
 
+/** Returns the hot key that a join or a key rotation event introduces. */
+export function announcedHotKey({ T, pk, npk }: ProtocolEvent): string | undefined {
+  const key = T === 'K' ? npk : pk
+  return typeof key === 'string' ? key : undefined
+}
+
 async function provenByItself(event: ProtocolEvent, did: string): Promise<string | undefined> {
   const { pk, cpk, cps } = event
   if (!isSelfKeyedEnvelope(event)) return undefined

@@ -172,7 +172,8 @@ describe('verifying ephemeral events', () => {
   it.each([
     ['CSA', 'unsigned', 'verified', 'rejected'],
     ['CSA', 'unknown', 'verified', 'verified'],
-    ['CSA', 'forged', 'rejected', 'rejected'],
+    // It may be signed with the key whose rotation it brings. The history gate checks it again.
+    ['CSA', 'forged', 'verified', 'rejected'],
     // Otherwise anyone with an old chat key could request or serve files in another member's name.
     ['BRQ', 'unsigned', 'rejected', 'verified'],
     ['BRQ', 'unknown', 'suspicious', 'verified'],

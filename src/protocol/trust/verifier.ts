@@ -1,5 +1,12 @@
 import { sha256 } from '@noble/hashes/sha2.js'
-import { rejected, senderCheckClassOf, suspicious, verified } from '../codes'
+import {
+  isNewSyncEnvelope,
+  rejected,
+  senderCheckClassOf,
+  suspicious,
+  TrustLevel,
+  verified,
+} from '../codes'
 import { verifyDidOwnership } from '../crypto/did'
 import { base64ToUint8Array, bytesToHex, hexToBytes, utf8 } from '../encoding'
 import { chatBindingHolds, isSelfKeyedEnvelope, transportBindingHolds } from '../events/envelope'
@@ -94,8 +101,14 @@ export class SignatureVerifier {
     if (!event.sig) return isDeferred ? unsignedSync(wasEncrypted) : rejected(NO_SIGNATURE)
 
     const key = await this.resolver.resolve(transport.c, event.S)
-    if (key) return this.judgeSignature(event, transport, key)
-    return isDeferred ? syncOfUnknown(wasEncrypted) : suspicious(`Unknown sender: ${event.S}`)
+    if (!key)
+      return isDeferred ? syncOfUnknown(wasEncrypted) : suspicious(`Unknown sender: ${event.S}`)
+
+    const verdict = await this.judgeSignature(event, transport, key)
+    // A sync frame may be signed with the very key whose rotation event it brings. Letting it pass
+    // grants no more than leaving the signature out would.
+    const mayBringKey = isDeferred && wasEncrypted && isNewSyncEnvelope(event)
+    return mayBringKey && verdict.level === TrustLevel.REJECTED ? syncOfUnknown(true) : verdict
   }
 
   private async judgeSignature(

@@ -185,6 +185,7 @@ test('eraseChatBefore deletes content older than the cutoff and keeps the member
     messagesView: ['-2'],
     rawEvents: ['-2', '-join-0', '-join-1', '-join-2'],
     fileMetadata: ['-new'],
+    chunkConfirmations: [':membership:2026-05-01:0:did:anna'],
     chunks: [':membership:2026-05-01:0'],
     chunkCache: [
       ...[1, 2, 3].map((date) => `:membership:2026-05-0${date}:0`),

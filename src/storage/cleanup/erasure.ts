@@ -179,6 +179,7 @@ export async function eraseChatBefore(
     db.rawEvents,
     db.chunks,
     db.chunkCache,
+    db.chunkConfirmations,
     db.reactionsView,
     db.readReceiptsView,
   ]
@@ -187,7 +188,10 @@ export async function eraseChatBefore(
     counts.messages += await old(db.messagesView).delete()
     for (const stream of CONTENT_STREAMS) {
       counts.events += await oldEvents(stream).delete()
-      counts.chunks += await oldDays(db.chunks, stream).delete()
+      const chunkIds = await oldDays(db.chunks, stream).primaryKeys()
+      await db.chunkConfirmations.where('chunkId').anyOf(chunkIds).delete()
+      await db.chunks.bulkDelete(chunkIds)
+      counts.chunks += chunkIds.length
       await oldDays(db.chunkCache, stream).delete()
     }
     await db.reactionsView

@@ -1,5 +1,6 @@
 import { getAvatarForChat } from '@/account/chat-avatars'
 import type { ChatService } from '@/chat/chat-service'
+import { membershipSources } from '@/chat/membership/membership-sources'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'
@@ -14,6 +15,10 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
     if (!avatar?.did || !chat?.inviteToken || chatIsLeft(chat)) return
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
+    // Readers of a public channel stay unannounced, and a removed member returns only by choice.
+    if ((chat.encryptionMode ?? chat.classHint?.encryption) === 'none') return
+    const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, avatar.did)
+    if (seat?.leftReason === 'removed') return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
     await chats
       .ensureIntroduced(avatar, chatId)

@@ -34,7 +34,11 @@ export async function initiateSync(
   { byHand }: InitiateSyncOptions = {},
 ): Promise<void> {
   if (!(await context.takesPart(chatId))) return countWork('sync.initiate.departed')
-  if (byHand) context.refusals.forgetNothing(chatId)
+  if (byHand) {
+    context.refusals.forgetNothing(chatId)
+    // The responses to earlier requests may have been lost with the connection.
+    for (const peer of context.peers.get(chatId)?.keys() ?? []) context.askGuard.forget(peer)
+  }
   if (await isHeldByRefusal(context, chatId, streams)) return
 
   countWork('sync.initiate')
@@ -332,26 +336,51 @@ async function servePeer(
   isMember: boolean,
 ): Promise<void> {
   if (!(await context.mayServeHistory(chatId, announce))) return
-  if (!announce.dd?.length) return isMember ? reannounce(context, chatId, peer) : undefined
+  if (!announce.dd?.length) {
+    if (isMember) await reannounce(context, chatId, peer)
+    return
+  }
 
   const now = Date.now()
   const print = sha256Hex(`${announce.lt}|${chunkStatePrint(announce.cst)}`)
   // Respond to an identical announce again only after a delay, in case our response was lost.
   const isRepeated = peer.answered?.print === print
-  if (isRepeated && now - peer.answered!.at < OPEN_REQUEST_TTL_MS)
-    return countWork('sync.push.skipped')
+  if (isRepeated && now - peer.answered!.at < OPEN_REQUEST_TTL_MS) {
+    countWork('sync.push.skipped')
+    return isMember ? reannounceSoon(context, chatId, peer) : undefined
+  }
   peer.answered = { print, at: now }
   await context.sendDirectCRSWithDrillDown(chatId, peer, announce.dd)
 }
 
-/** Announces our state again, rate-limited, so that the peer can request what it lacks. */
-async function reannounce(context: SyncContext, chatId: string, peer: PeerState): Promise<void> {
+/**
+ * Lets a peer that may have missed our response request the events instead. This cannot loop: it
+ * only happens within `OPEN_REQUEST_TTL_MS` of that response.
+ */
+async function reannounceSoon(
+  context: SyncContext,
+  chatId: string,
+  peer: PeerState,
+): Promise<void> {
+  if (await reannounce(context, chatId, peer)) return
+  context.lateAnnounces.arm(chatId, REANNOUNCE_DEBOUNCE_MS, () =>
+    broadcastAnnounce(context, chatId),
+  )
+}
+
+/**
+ * Announces our state again, so that the peer can request what it lacks. Returns false if the rate
+ * limit prevents it.
+ */
+async function reannounce(context: SyncContext, chatId: string, peer: PeerState): Promise<boolean> {
   const { lastReannounce } = context
   const elapsed = Date.now() - (lastReannounce.get(chatId) ?? -Infinity)
   if (!isEmpty(peer) && (elapsed <= REANNOUNCE_DEBOUNCE_MS || !mayReconcile(context))) {
     const rest = Math.max(0, Math.ceil((REANNOUNCE_DEBOUNCE_MS - elapsed) / 1000))
-    return console.log(`[SyncCoordinator] ${chatId} was announced just now, again in ${rest} s`)
+    console.log(`[SyncCoordinator] ${chatId} was announced just now, again in ${rest} s`)
+    return false
   }
   lastReannounce.set(chatId, Date.now())
   await broadcastAnnounce(context, chatId)
+  return true
 }

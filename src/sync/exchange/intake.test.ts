@@ -224,15 +224,15 @@ it('syncs a collection with more records than fit in one response', async () => 
 })
 
 describe('waitForSync', () => {
-  it('resolves with the event count once the responses have arrived', async () => {
+  it('resolves every waiter with the event count once the responses have arrived', async () => {
     const { coordinator } = anna
     expect(await coordinator.waitForSync(CHAT)).toEqual({ completed: true, eventsReceived: 0 })
     await boris.log(...messageEvents(3, `${DAY}T10:00:00Z`))
     await boris.coordinator.broadcastAnnounce(CHAT)
     await anna.receive(room.frames[0]!.frame)
-    const wait = coordinator.waitForSync(CHAT)
+    const waits = [coordinator.waitForSync(CHAT), coordinator.waitForSync(CHAT)]
     await room.settle()
-    expect(await wait).toEqual({ completed: true, eventsReceived: 3 })
+    for (const wait of waits) expect(await wait).toEqual({ completed: true, eventsReceived: 3 })
   })
 
   it('resolves as incomplete after the timeout', async () => {

@@ -81,7 +81,32 @@ export async function mayServeHistory(
   context.gateRefusals.add(chatId)
   const who = frame.S || '<no sender>'
   console.warn(`[SyncCoordinator] No history of ${chatId} for ${who}: ${claim}`)
+  if (frame.T === 'CRQ' && frame.signed?.sig) await identifySelf(context, chatId, frame, claim)
   return false
+}
+
+/**
+ * Sends the events that prove our own key to a requester whom we cannot verify. They may be unable
+ * to verify us either, and then neither side would ever give the other the events that it lacks.
+ */
+async function identifySelf(
+  context: SyncContext,
+  chatId: string,
+  { S: did, mt }: ChunkRequest,
+  claim: HistoryClaim,
+): Promise<void> {
+  const { storage, options, serveGuard } = context
+  const isKeyUnknown = claim === 'signature_unverified'
+  if (!isKeyUnknown && claim !== 'seat_unknown' && claim !== 'seat_without_key') return
+  // Until we have received something, our join event may never have left this device.
+  const isNewcomer = (await storage.getLatestReceivedEventTimestamp(chatId)) === null
+  if (!isKeyUnknown && !isNewcomer) return
+
+  const rows = (await options.ownEvents?.(chatId, isNewcomer ? ['J', 'K'] : ['K'])) ?? []
+  const print = rows.map(({ id }) => id).join()
+  if (!print || serveGuard.holdFor([chatId, did, '', 'self'].join(KEY_SEPARATOR), print)) return
+  const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), ...(mt && { rt: mt }) }
+  await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
 }
 
 // ── Answering a request ──

@@ -5,13 +5,14 @@ export interface SyncWaitResult {
 }
 
 interface Wait {
+  chatId: string
   events: number
   end(completed: boolean): void
 }
 
-/** Lets a caller wait until a chat has no pending requests. Tracks one waiter per chat. */
+/** Lets callers wait until a chat has no pending requests. */
 export class SyncWaits {
-  readonly #waits = new Map<string, Wait>()
+  readonly #waits = new Set<Wait>()
 
   constructor(private readonly hasPending: (chatId: string) => boolean) {}
 
@@ -20,28 +21,30 @@ export class SyncWaits {
     return new Promise((resolve) => {
       const timer = setTimeout(() => wait.end(false), timeoutMs)
       const wait: Wait = {
+        chatId,
         events: 0,
         end: (completed) => {
           clearTimeout(timer)
-          if (this.#waits.get(chatId) === wait) this.#waits.delete(chatId)
+          this.#waits.delete(wait)
           resolve({ completed, eventsReceived: wait.events })
         },
       }
-      this.#waits.set(chatId, wait)
+      this.#waits.add(wait)
     })
   }
 
-  /** Adds received events to a chat's wait, and completes it if no request is pending. */
+  /** Adds received events to a chat's waits, and completes them if no request is pending. */
   resolve(chatId: string, events: number): void {
-    const wait = this.#waits.get(chatId)
-    if (!wait) return
-    wait.events += events
-    if (!this.hasPending(chatId)) wait.end(true)
+    for (const wait of this.#waits) {
+      if (wait.chatId !== chatId) continue
+      wait.events += events
+      if (!this.hasPending(chatId)) wait.end(true)
+    }
   }
 
-  /** Ends the wait of one chat, or of all chats, as incomplete. */
+  /** Ends the waits of one chat, or of all chats, as incomplete. */
   end(chatId?: string): void {
-    const waits = chatId === undefined ? [...this.#waits.values()] : [this.#waits.get(chatId)]
-    for (const wait of waits) wait?.end(false)
+    for (const wait of this.#waits)
+      if (chatId === undefined || wait.chatId === chatId) wait.end(false)
   }
 }

@@ -245,7 +245,11 @@ export class ChatDevice {
   }
 
   async log(...envelopes: TransportEnvelope[]): Promise<void> {
-    await this.db.saveRawEventsTracked(envelopes.map(rawEventOf))
+    const received = envelopes.map((envelope) => ({
+      ...rawEventOf(envelope),
+      syncedAt: new Date(),
+    }))
+    await this.db.saveRawEventsTracked(received)
   }
 
   /** Logs and applies one event. An accepted event is also added to the timeline. */

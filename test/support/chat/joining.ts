@@ -47,6 +47,16 @@ export async function join(
   me: AvatarRow,
   invitation: Invitation,
 ): Promise<void> {
+  await openInvitation(service, me, invitation)
+  await service.ensureIntroduced(me, invitation.chatId)
+}
+
+/** Sets up an invitation's chat without sending a join event. */
+export async function openInvitation(
+  service: ChatService,
+  me: AvatarRow,
+  invitation: Invitation,
+): Promise<void> {
   const { chatId, classHint, inviterDid, inviteToken, keys, bootstrap } = invitation
   if (keys) await service.keys.chatKeys.importDualKeys(chatId, keys.metaKey, keys.contentKey)
   await service.db.chats.put({
@@ -65,7 +75,6 @@ export async function join(
   })
   await service.ingestBootstrapEnvelopes(chatId, bootstrap)
   service.subscribeAndSyncChats([chatId])
-  await service.ensureIntroduced(me, chatId)
 }
 
 /** Returns the active members in the chat's roster, sorted by DID. */

@@ -1,0 +1,123 @@
+import { expect, it } from 'vitest'
+import type { Relay } from '@dev/relay/relay'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { invite, join } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+
+const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
+
+/** Runs `work` while the named clients receive nothing, so that they miss it for good. */
+async function missedBy(relay: Relay, names: string[], work: () => Promise<unknown>) {
+  await untilQuiet(relay)
+  const stops = names.map((client) => relay.rule({ client, type: 'envelope' }, 'drop'))
+  await work()
+  await untilQuiet(relay)
+  for (const stop of stops) stop()
+}
+
+const reconnect = (relay: Relay, name: string) => relay.client(name).cut({ abrupt: true })
+
+it('fills a gap although the first history response was lost with the connection', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  await missedBy(relay, ['boris'], () => anna.say(chat, 'one'))
+  await anna.say(chat, 'two')
+  await untilAllRead(chat, [boris], ['two'])
+  await missedBy(relay, ['boris'], () => boris.service.sync!.initiateSync(chat))
+
+  reconnect(relay, 'boris')
+  await untilAllRead(chat, all, ['one', 'two'])
+})
+
+it('catches up with a member who changed her hot key in our absence', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna] = all
+  await missedBy(relay, ['boris'], async () => {
+    await anna.rotateHotKey()
+    await anna.say(chat, 'one')
+  })
+
+  reconnect(relay, 'boris')
+  await untilAllRead(chat, all, ['one'])
+})
+
+it('reunites two members of a closed chat who both changed their hot keys while apart', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  await missedBy(relay, ['anna', 'boris'], async () => {
+    for (const each of all) {
+      await each.rotateHotKey()
+      await each.rotateHotKey()
+      await each.say(chat, each.avatar.name)
+    }
+  })
+
+  reconnect(relay, 'boris')
+  await untilAllRead(chat, all, ['anna', 'boris'])
+})
+
+it('fetches a message that overtook its sender’s key change', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  await missedBy(relay, ['boris'], () => anna.rotateHotKey())
+  await anna.say(chat, 'one')
+  await untilQuiet(relay)
+  expect(await boris.messages(chat)).toEqual([])
+
+  const change = await anna.db.firstEventOfType(chat, 'K')
+  relay.client('boris').send(change!.envelope)
+  await untilAllRead(chat, all, ['one'])
+})
+
+it('tells a chat of a hot key that changed while our join was still waiting', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const vera = await ChatClient.named('vera', relay)
+  const [, boris] = all
+  // Vera's join waits on her own device, because she does not know her inviter's seat yet.
+  await missedBy(relay, ['vera'], async () => {
+    await boris.admit(vera, chat)
+    await vera.rotateHotKey()
+    await vera.say(chat, 'one')
+  })
+  await untilAllRead(chat, all, ['one'])
+
+  reconnect(relay, 'vera')
+  await untilJoined(chat, [...all, vera])
+  await vera.say(chat, 'two')
+  await untilAllRead(chat, [...all, vera], ['one', 'two'])
+  const key = await vera.service.keys.hotKeys.publicKey(vera.avatar.id)
+  for (const { service } of [...all, vera])
+    await until(async () => expect(await service.verifier.getPublicKey(chat, vera.did)).toBe(key))
+})
+
+it('seats a guest whose invite is signed with a hot key that he has yet to learn of', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna'], OPEN)
+  const [anna] = all
+  await anna.rotateHotKey()
+  const boris = await ChatClient.named('boris', relay)
+  await missedBy(relay, ['boris'], () => anna.admit(boris, chat))
+
+  reconnect(relay, 'boris')
+  await untilJoined(chat, [anna, boris])
+})
+
+it('seats a guest who was closed before his join left the device, while the creator is away', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const vera = await ChatClient.named('vera', relay)
+  const invitation = await invite(anna.service, anna.avatar, chat, vera.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(3))
+  anna.fuse.blow()
+  vera.service.wsAdapter.getPoolRouter().halt()
+  await join(vera.service, vera.avatar, invitation)
+
+  await untilJoined(chat, [boris, await vera.restart()])
+})
