@@ -80,6 +80,10 @@ export class ChatMessageCache {
     return this.#rows.length
   }
 
+  get isFull(): boolean {
+    return this.length >= (this.#bounds?.max ?? Infinity)
+  }
+
   get version(): number {
     return this.#version
   }

@@ -115,8 +115,15 @@ async function saveAndShow(
   return rows
 }
 
-export function insertMaterializedToCache({ state }: ChatContext, row: MessageView): void {
-  const { messageListRegistry: lists } = state
+export function insertMaterializedToCache(
+  { state }: Pick<ChatContext, 'state'>,
+  row: MessageView,
+): void {
+  const { messageListRegistry: lists, chatViewLanes: lanes } = state
+  // A full list drops its oldest row for each new one, and a user who has scrolled up may be reading
+  // that row. The window query then brings the message, or moves the window to where the user is.
+  const isFull = lists.get(row.chatId)?.isFull
+  if (isFull && !lanes.isNearBottom(row.chatId) && lanes.firstVisibleMessageId(row.chatId)) return
   lists.insertMessage({ isEdited: false, isDeleted: false, ...row })
   lists.get(row.chatId)?.trimUnseen()
 }

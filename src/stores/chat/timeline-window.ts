@@ -15,6 +15,11 @@ export interface TimelineViewport {
   place?: () => string | undefined
 }
 
+interface OnScreen {
+  shown: readonly TimelineRow[]
+  view: TimelineViewport
+}
+
 /** Whether to show a delivered window, and which window to request next. */
 export interface WindowVerdict {
   show: boolean
@@ -35,11 +40,17 @@ export const isSameWindow = (a: TimelineWindow, b: TimelineWindow): boolean =>
 export function evaluateWindow(
   value: Pick<TimelineValue, 'messages' | 'hasOlder' | 'hasNewer'>,
   window: TimelineWindow,
-  wanted: 'as it is' | { shown: readonly TimelineRow[]; view: TimelineViewport },
+  wanted: 'as it is' | OnScreen,
 ): WindowVerdict {
   const { limit } = window
-  // Once an anchored window reaches the newest row, drop the anchor so that new messages appear.
-  if (isAnchored(window)) return { show: true, ...(!value.hasNewer && { next: { limit } }) }
+  if (isAnchored(window)) {
+    // History that arrives between the anchor and the visible row can push that row out.
+    const dropped = wanted === 'as it is' ? undefined : droppedPlace(value.messages, wanted)
+    if (dropped && dropped !== window.around)
+      return { show: false, next: { limit, around: dropped } }
+    // Once the window reaches the newest row, drop the anchor so that new messages appear.
+    return { show: true, ...(!value.hasNewer && { next: { limit } }) }
+  }
   if (wanted === 'as it is') return { show: true }
 
   const { shown, view } = wanted
@@ -54,6 +65,13 @@ export function evaluateWindow(
   const place = view.place?.() ?? shown[Math.floor(shown.length / 2)]!.id
   if (value.messages.some(({ id }) => id === place)) return { show: true }
   return { show: false, next: { limit, around: place } }
+}
+
+/** Returns the id of the first visible row if it is not among `rows`. */
+function droppedPlace(rows: readonly TimelineRow[], { shown, view }: OnScreen): string | undefined {
+  const place = view.nearBottom ? undefined : view.place?.()
+  const isPlace = ({ id }: TimelineRow) => id === place
+  return shown.some(isPlace) && !rows.some(isPlace) ? place : undefined
 }
 
 /** Returns the oldest order key that the window must include. */

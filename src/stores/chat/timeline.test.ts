@@ -2,6 +2,7 @@ import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { createChatState } from '@/chat/chat-state'
+import { insertMaterializedToCache } from '@/chat/receive/apply-message'
 import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
 import { setUpTimeline } from './timeline'
 import { ChatVisits } from './chat-visits'
@@ -180,6 +181,29 @@ it('keeps the visible row in the window while history is filled in', async () =>
   page.chat.history = numbers(1, 1100)
   await page.pushHistory()
   expect(page.keys()).toContain(1050)
+})
+
+it('keeps the visible row when a gap between it and the anchor is filled in', async () => {
+  const page = await shownChat([...numbers(1, 100), ...numbers(1000, 2000)])
+  page.requestWindow({ limit: 500, around: idOf(1000) })
+  await page.settle()
+  page.state.chatViewLanes.setNearBottom(CHAT, false)
+  page.state.chatViewLanes.setFirstVisibleGetter(`sole:${CHAT}`, () => idOf(90))
+  page.chat.history = numbers(1, 2000)
+  await page.pushHistory()
+  expect(page.keys()).toContain(90)
+})
+
+it('keeps the visible row when more live messages arrive than the list holds', async () => {
+  const page = await shownChat(numbers(1, 20))
+  page.state.chatViewLanes.setNearBottom(CHAT, false)
+  page.state.chatViewLanes.setFirstVisibleGetter(`sole:${CHAT}`, () => idOf(5))
+  for (const key of numbers(21, 600)) insertMaterializedToCache(page, rowOf(key))
+  expect(page.keys()).toContain(5)
+  page.chat.history = numbers(1, 600)
+  await page.pushHistory()
+  expect(page.keys()).toContain(5)
+  expect(page.list.bounds?.newerBeyond).toBe(true)
 })
 
 describe('opening a chat', () => {
