@@ -29,6 +29,25 @@ test.for([
   expect(new URL(await anna.copyLink()).searchParams.get('name')).toBe(afterBack)
 })
 
+test('Back closes a dialog straight after joining on a phone, and then leaves', async ({
+  visitor,
+}) => {
+  const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await boris.page.goto(await anna.copyLink())
+  await boris.createIdentity()
+
+  await boris.see('chat-invite').click()
+  await boris.see('invite-modal-subtitle').waitFor()
+  await boris.page.evaluate(() => history.back())
+  await boris.see('invite-modal').waitFor({ state: 'hidden' })
+  await boris.isIn('Tea')
+  await boris.page.evaluate(() => history.back())
+  await boris.page.waitForURL('about:blank')
+})
+
 test('a new member starts at the newest message, with the history read', async ({ visitor }) => {
   const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
   await anna.page.goto('/')

@@ -68,7 +68,9 @@ export async function navigate(event: NavEvent): Promise<NavTransition> {
 
 async function changeAddress({ history, located }: NavTransition): Promise<void> {
   if (!router || history === 'none') return
-  const hasPrevious = Boolean(router.options.history.state.back)
+  const { back, current: here } = router.options.history.state
+  // An entry that was repeated for an overlay is not a previous screen.
+  const hasPrevious = Boolean(back) && back !== here
   if (history === 'back' && hasPrevious) return router.back()
   const address = routeOf(located)
   await (history === 'push' ? router.push(address) : router.replace(address))

@@ -1,9 +1,9 @@
-import { watch } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import type { Router } from 'vue-router'
 import { isTouchDevice } from '@/platform/is-touch-device'
 
 /** The functions that close the open dialogs and menus, topmost last. */
-const closers: (() => void)[] = []
+const closers = shallowReactive<(() => void)[]>([])
 
 /**
  * Closes a dialog, menu or picker when the URL changes, so that it never acts on another chat than
@@ -23,6 +23,7 @@ export function closeOnNavigation(isOpen: () => boolean, close: () => void): voi
 
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
 export function closeOverlaysWith(router: Router): void {
+  if (isTouchDevice()) keepBackOnPage(router)
   let isGoingBack = false
   router.options.history.listen((_to, _from, { delta }) => (isGoingBack = delta < 0))
   router.beforeEach(() => {
@@ -33,5 +34,21 @@ export function closeOverlaysWith(router: Router): void {
   })
   router.afterEach((_to, _from, failure) => {
     if (!failure) for (const close of [...closers].reverse()) close()
+  })
+}
+
+/**
+ * On the page's first history entry, Back leaves the page without asking the router. So an overlay
+ * that opens there repeats the entry, and Back skips the repeat once nothing is left to close.
+ */
+function keepBackOnPage({ options: { history } }: Router): void {
+  watch(
+    () => closers.length > 0,
+    (isCovered) => {
+      if (isCovered && !history.state.back) history.push(history.location)
+    },
+  )
+  history.listen((to, from, { delta }) => {
+    if (delta < 0 && to === from && !closers.length) history.go(-1)
   })
 }
