@@ -33,8 +33,8 @@ it.each<[...Parameters<typeof displayName>, shown: string]>([
 it.each([
   [OWN, 'Anna'],
   [OTHER, 'Boris'],
-  ['did:key:z6Mknobody', 'User body'],
-])('nameAnywhere(%s) returns "%s"', (did, shown) => expect(nameFromAnyChat(did)).toBe(shown))
+  ['did:key:z6Mknobody', '…Mknobody'],
+])('nameFromAnyChat(%s) returns "%s"', (did, shown) => expect(nameFromAnyChat(did)).toBe(shown))
 
 it.each([
   ['', '#FF6B6B'],

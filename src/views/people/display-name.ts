@@ -24,12 +24,12 @@ function nameInChat(id: string, chatId: string | undefined): string | undefined 
   return membershipCache.resolveName(chatId, id)
 }
 
-/** Returns a user's name from any chat that we share with them, or a placeholder. */
+/** Returns a user's name from any chat that we share with them, or else their shortened DID. */
 export function nameFromAnyChat(did: string): string {
   const { membershipCache } = chatState()
   membershipCache.trackVersion()
   const chatId = membershipCache.keys().find((chat) => membershipCache.resolveName(chat, did))
-  return displayName(did, chatId, placeholderName(did))
+  return displayName(did, chatId)
 }
 
 export const useDisplayName = () => ({ displayName })
