@@ -11,10 +11,17 @@ const BUILD = 'node_modules/.cache/screenshot'
 const DESKTOP = { viewport: { width: 1040, height: 760 }, colorScheme: 'light' }
 const PHONE = { viewport: { width: 360, height: 760 }, colorScheme: 'dark', hasTouch: true }
 const GROUP = 'Saturday hike'
+/** The colours that each person may have, so that the three are easy to tell apart. */
+const COLOURS = {
+  Anna: ['#FF6B6B', '#FF9F43', '#FECA57'],
+  Boris: ['#4ECDC4', '#96CEB4', '#00D2D3'],
+  Vera: ['#FF9FF3', '#5F27CD'],
+}
 
 await build({ logLevel: 'warn', build: { outDir: BUILD } })
 const { startRelay } = await importTypeScript('dev/relay/relay.ts')
 const { servePage } = await importTypeScript('dev/page/serve.ts')
+const { colorForName } = await importTypeScript('src/views/people/name-colour.ts')
 const relay = await startRelay({ record: false })
 const server = await servePage(BUILD, devConfig(relay.url))
 const browser = await chromium.launch(chromiumOptions())
@@ -30,7 +37,7 @@ try {
 
 /** Returns the pages to show: Anna's desktop and Boris's phone. */
 async function holdConversation() {
-  const anna = await signUp('Anna', DESKTOP, server.url)
+  const anna = await signUp('Anna', DESKTOP)
   for (const [title, text] of [
     ['Recipes', 'Plum cake: 40 minutes at 180 °C'],
     ['Family', 'Landed! See you all on Sunday'],
@@ -41,9 +48,9 @@ async function holdConversation() {
   }
   await createChat(anna, GROUP)
   const link = await createInvite(anna)
-  const boris = await signUp('Boris', PHONE, link)
+  const boris = await join(await signUp('Boris', PHONE), link)
   await anna.getByTestId('chat-subtitle').getByText('2 of 2').waitFor()
-  const vera = await signUp('Vera', DESKTOP, link)
+  const vera = await join(await signUp('Vera', DESKTOP), link)
   await anna.getByTestId('chat-subtitle').getByText('3 of 3').waitFor()
 
   for (const [author, text, replyTo] of [
@@ -71,12 +78,31 @@ async function holdConversation() {
   return [anna, boris]
 }
 
-async function signUp(name, device, url) {
+/** Creates identities until one has a wanted colour, which is derived from its random DID. */
+async function signUp(name, device) {
   const page = await browser.newPage({ ...device, locale: 'en', deviceScaleFactor: 1.5 })
-  await page.goto(url)
+  await page.goto(server.url)
   await page.getByTestId('avatar-name-input').fill(name)
   await page.getByTestId('join-chat-button').click()
   await page.getByTestId('welcome-card').waitFor({ state: 'detached' })
+  if (COLOURS[name].includes(colorForName(await page.evaluate(readOwnDid)))) return page
+  await page.close()
+  return signUp(name, device)
+}
+
+/** Runs in the browser. */
+async function readOwnDid() {
+  const resultOf = (request) =>
+    new Promise((resolve) => request.addEventListener('success', () => resolve(request.result)))
+  const db = await resultOf(indexedDB.open('ChatDB'))
+  const [{ did }] = await resultOf(db.transaction('avatars').objectStore('avatars').getAll())
+  db.close()
+  return did
+}
+
+async function join(page, link) {
+  await page.goto(link)
+  await page.getByTestId('join-chat-button').click()
   return page
 }
 
