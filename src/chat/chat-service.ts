@@ -50,7 +50,7 @@ import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/promise-verdicts'
 import { ChatSpace } from './space/space'
 import * as connecting from './start/connecting'
-import { Lifetime } from './start/lifetime'
+import { ChatServiceStartup } from './start/chat-service-startup'
 import * as mailbox from './start/mailbox'
 import { ChatLifecycleManager } from './start/chat-lifecycle-manager'
 import { setupOutbox } from './start/setup-outbox'
@@ -98,7 +98,7 @@ export class ChatService implements ChatContext {
   readonly fileServiceReady = new ValueLatch<FileService>()
   readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
-  readonly lifetime: Lifetime = new Lifetime(this)
+  readonly lifetime: ChatServiceStartup = new ChatServiceStartup(this)
 
   readonly chatEncryptionMode = new Map<string, EncryptionMode>()
   readonly blockedChats = new Map<string, string>()

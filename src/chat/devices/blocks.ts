@@ -4,7 +4,7 @@ import { isRecord } from '@/protocol/encoding'
 export const BLOCKED = 'blocked'
 
 /** Read and write access to an account's block list. */
-export interface BlockAccess {
+export interface BlockListAccess {
   /**
    * Returns the storage chat and the DID that owns the list. Rejects if there is no storage chat
    * yet.
@@ -32,11 +32,11 @@ const restOf = (key: string, prefix: string): string | undefined =>
   key.startsWith(prefix) && key.length > prefix.length ? key.slice(prefix.length) : undefined
 
 /** Blocks or unblocks a chat. */
-export const setBlocked = (access: BlockAccess, chatId: string, on: boolean): Promise<void> =>
+export const setBlocked = (access: BlockListAccess, chatId: string, on: boolean): Promise<void> =>
   setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on)
 
 export async function setPersonBlocked(
-  access: BlockAccess,
+  access: BlockListAccess,
   did: string,
   on: boolean,
 ): Promise<void> {
@@ -45,7 +45,7 @@ export async function setPersonBlocked(
 }
 
 async function setBlock(
-  access: BlockAccess,
+  access: BlockListAccess,
   key: string,
   subject: { y: string; i: string },
   on: boolean,
@@ -57,13 +57,13 @@ async function setBlock(
   await access.write(chat, { owner, name: BLOCKED, key, body })
 }
 
-export const isChatBlockedIn = async (access: BlockAccess, chatId: string): Promise<boolean> =>
+export const isChatBlockedIn = async (access: BlockListAccess, chatId: string): Promise<boolean> =>
   chatId !== '' && holds(access, blockKey(chatId))
 
-export const isPersonBlockedIn = async (access: BlockAccess, did: string): Promise<boolean> =>
+export const isPersonBlockedIn = async (access: BlockListAccess, did: string): Promise<boolean> =>
   did !== '' && holds(access, personBlockKey(did))
 
-async function holds(access: BlockAccess, key: string): Promise<boolean> {
+async function holds(access: BlockListAccess, key: string): Promise<boolean> {
   const { chat, owner } = await access.where()
   return Boolean(await access.value(chat, owner, key))
 }

@@ -7,7 +7,7 @@ import { type AccountPort, chatPorts } from '../ports'
 import { followChatMembershipPull } from './account-watch'
 import {
   blockedByChat,
-  type BlockAccess,
+  type BlockListAccess,
   isPersonBlockedIn,
   setBlocked,
   setPersonBlocked,
@@ -79,7 +79,7 @@ const chatsOf = ({ context }: TestDevice) => context.db.chats.toArray()
 const listed = (name = 'chats') =>
   [...account.values.values()].filter(({ place }) => place.name === name).map(({ key }) => key)
 
-const accessBy = (port: AccountPort, { did } = ANNA): BlockAccess => ({
+const accessBy = (port: AccountPort, { did } = ANNA): BlockListAccess => ({
   where: async () => ({ chat: SharedAccount.storageOf({ did }), owner: did }),
   value: (chat, owner, key) => port.value({ chat, owner, name: 'blocked' }, key),
   write: (chat, { owner, name, key, body }) => port.write({ chat, owner, name }, key, body),

@@ -5,7 +5,7 @@ import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
-import { BLOCKED, type BlockAccess, isChatBlockedIn } from './blocks'
+import { BLOCKED, type BlockListAccess, isChatBlockedIn } from './blocks'
 import {
   type ChatMembershipRecord,
   chatMembershipRecordBody,
@@ -169,7 +169,7 @@ const addChatRow = (
   })
 
 /** Returns access to an identity's block list. */
-export const createBlockAccess = (account: AccountPort, identity: Identity): BlockAccess => ({
+export const createBlockAccess = (account: AccountPort, identity: Identity): BlockListAccess => ({
   async where() {
     const chat = await account.storageChat(identity)
     if (!chat) throw new Error('хранилище учётки не готово')

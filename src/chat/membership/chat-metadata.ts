@@ -233,8 +233,8 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
 }
 
 /**
- * Whether the change replaces the stored one. A signed timestamp wins, then the later time, then
- * "closed".
+ * Whether a change of the invite mode replaces the stored one. A change whose timestamp is signed
+ * beats one whose is not. Otherwise the later one wins, and on a tie "closed" beats "open".
  */
 function changesAccess(
   { inviteMode, changedAt, changedBound }: Required<ChatInviteState> & { changedAt: number },

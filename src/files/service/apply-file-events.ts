@@ -7,7 +7,7 @@ import type { FileMetadataRow } from '@/storage/schema'
 import { applyFileDeletion, type DeleteDeps } from './delete-file'
 import type { EventStamp, FileDatabase, FileServiceDeps } from './deps'
 import { applyInfoBlocks } from './edit-file-info'
-import { COVER_ROLE, findCompanion, mayLink, rowFromDescriptor, tombstoneRow } from './file-rows'
+import { COVER_ROLE, findLinkedFile, mayLink, rowFromDescriptor, tombstoneRow } from './file-rows'
 
 export interface FileEventDeps extends DeleteDeps, Pick<FileServiceDeps, 'isChatCreator'> {
   fileAdded: Listeners<[chatId: string, fileId: string, name: string]>
@@ -60,7 +60,7 @@ const putWithCoverLinks = (db: FileDatabase, row: FileMetadataRow): Promise<File
   db.transaction('rw', db.fileMetadata, async () => {
     const files = db.fileMetadata
     if (row.partOf) {
-      const owner = row.role === COVER_ROLE && (await findCompanion(db, row, row.partOf))
+      const owner = row.role === COVER_ROLE && (await findLinkedFile(db, row, row.partOf))
       if (owner) await files.update(owner.id, { coverFileId: row.id })
     } else if (row.coverFileId) {
       const cover = await files.get(row.coverFileId)

@@ -5,7 +5,7 @@ import type { AnnounceDeps } from './announce-file'
 import type { ChunkPins } from './chunk-pins'
 import type { FileServiceDeps } from './deps'
 import type { Downloads } from './downloads'
-import { findCompanion, findRowInChat, NO_DOWNLOAD } from './file-rows'
+import { findLinkedFile, findRowInChat, NO_DOWNLOAD } from './file-rows'
 import { dropUnusedChunks } from './stored-chunks'
 
 export interface DeleteDeps extends Pick<FileServiceDeps, 'db' | 'forgetMediaPosition'> {
@@ -28,7 +28,7 @@ export async function sendFileDeleted(
   if (!row || row.isDeleted) return
   const event = buildFileDeletedEnvelope(await getMyDid(chatId), fileId)
   await sendEnvelope(event, chatId, () => applyFileDeletion(deps, row))
-  const cover = await findCompanion(db, row, row.coverFileId)
+  const cover = await findLinkedFile(db, row, row.coverFileId)
   if (cover) await sendFileDeleted(deps, cover.id, chatId)
 }
 

@@ -20,7 +20,7 @@ export class DownloadLanes {
     return { active: this.#active, waiting: this.#waiting.size, waitingFront }
   }
 
-  /** Waits for a lane. If the signal aborts first, leaves the queue at once and rejects. */
+  /** Waits until another download may run. If the signal aborts first, leaves the queue at once and rejects. */
   async take(request: LaneRequest, signal?: AbortSignal): Promise<ReleaseLane> {
     if (this.#active < DOWNLOADS_AT_ONCE) return this.#occupy()
     const granted = new Promise<ReleaseLane>((grant) => this.#waiting.set(request, grant))

@@ -96,7 +96,7 @@ export const mayLink = (a: FileMetadataRow, b: FileMetadataRow): boolean =>
   a.chatId === b.chatId && a.senderDid === b.senderDid
 
 /** Returns the cover or side file that `owner` names, if it exists and may be linked to it. */
-export async function findCompanion(
+export async function findLinkedFile(
   db: FileDatabase,
   owner: FileMetadataRow,
   fileId: string | undefined,

@@ -2,7 +2,7 @@ import { fullFileInfoRef, mergeFullFileInfo, parseFullFileInfo } from '@/protoco
 import type { InfoBlock } from '@/protocol/types'
 import type { FileDatabase } from './deps'
 import type { Downloads } from './downloads'
-import { findCompanion, findRowInChat } from './file-rows'
+import { findLinkedFile, findRowInChat } from './file-rows'
 
 /** Reads the info lists that were too long to send inline and travel as side files. */
 export class FullInfoLoader {
@@ -19,7 +19,7 @@ export class FullInfoLoader {
     const row = await findRowInChat(this.db, fileId, chatId)
     const sideFileId = fullFileInfoRef(row?.info)?.id
     if (!row || !sideFileId) return row?.info
-    if (!(await findCompanion(this.db, row, sideFileId))) return row.info
+    if (!(await findLinkedFile(this.db, row, sideFileId))) return row.info
 
     const load = this.#loads.get(sideFileId) ?? this.#load(sideFileId, chatId)
     this.#loads.set(sideFileId, load)

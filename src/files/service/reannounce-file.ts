@@ -16,7 +16,7 @@ import {
   bodyOf,
   completeState,
   COVER_ROLE,
-  findCompanion,
+  findLinkedFile,
   findRowInChat,
   PART_ROLE,
 } from './file-rows'
@@ -35,7 +35,7 @@ export async function reannounceFile(
   if (source.isDeleted) throw new Error(`reannounceFile: file ${fileId} is deleted`)
 
   const id = randomUuid()
-  const cover = await findCompanion(deps.db, source, source.coverFileId)
+  const cover = await findLinkedFile(deps.db, source, source.coverFileId)
   const cov = cover && (await announceCompanion(deps, cover, toChatId, COVER_ROLE, id))
   const info = await forwardedInfo(deps, source, toChatId, id)
   return announceCopy(deps, source, toChatId, { id, ...omitNullish({ cov, info }) })
@@ -52,7 +52,7 @@ async function forwardedInfo(
   const sideFileId = fullFileInfoRef(info)?.id
   if (!sideFileId) return info
   try {
-    const sideFile = await findCompanion(deps.db, source, sideFileId)
+    const sideFile = await findLinkedFile(deps.db, source, sideFileId)
     if (sideFile) {
       const copyId = await announceCompanion(deps, sideFile, chatId, PART_ROLE, ownerId)
       return retargetFullFileInfoRef(info, copyId)

@@ -10,7 +10,7 @@ export interface Candidate {
 }
 
 export interface Deal {
-  /** The shares one after another, followed by the chunks that nobody got. */
+  /** The missing chunks: first those of each holder's share, then those assigned to nobody. */
   need: string[]
   shares: BlobShare[]
 }

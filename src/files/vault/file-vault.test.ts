@@ -149,7 +149,7 @@ it('downloads the file if the desktop shell lacks one of its chunks', async () =
 })
 
 describe('on the phone', () => {
-  it('installs a package from the downloads, and nothing else', async () => {
+  it('opens a downloaded .apk for installation, and refuses other files', async () => {
     const { vault, disk, handOvers } = await vaultIn(startPhoneShell)
     await expect(vault.install('f1', 'tea', 'app.zip')).rejects.toThrow('только пакет Android')
     await vault.install('f1', 'tea', 'app.apk')

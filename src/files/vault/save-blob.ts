@@ -34,7 +34,7 @@ export async function saveBlobToDevice(
   }
 }
 
-/** Opens the share sheet. Returns false if sharing is unavailable; a dismissed sheet is not that. */
+/** Opens the share sheet. Returns false only if sharing is unavailable, not if the user cancels. */
 export async function shareBlob(
   blob: Blob,
   givenName = '',

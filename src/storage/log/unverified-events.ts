@@ -10,9 +10,9 @@ interface Entry extends Pick<RawEventRow, 'chatId' | 'chunkId'> {
 }
 
 /**
- * The pending log rows that no key opens or no signature vouches for. Anybody can put such a row
- * under the id of a real event, so it must not count as that event. Kept in memory only: pending
- * rows are checked again at every start.
+ * Tracks pending log rows that could not be decrypted or verified. Anybody can forge such a row with
+ * the id of a real event, so it must not count as that event. Kept in memory only: pending rows are
+ * checked again at every start.
  */
 export class UnverifiedEvents {
   readonly #entries = new Map<string, Entry>()

@@ -91,7 +91,7 @@ class UnreadCounts {
     const known = this.known.get(key)
     if (known?.isMarkKnown) return known.count()
 
-    // Set before reading, so that a cursor move during the read resets it.
+    // Set the flag before reading the cursor, so that a cursor move during the read clears it again.
     if (known) known.isMarkKnown = true
     const mark = (await getReadCursor(this.db, reader.chatId, reader.avatarDid))?.lastReadTs ?? 0
     if (known?.moveTo(mark)) return known.count()

@@ -1,4 +1,4 @@
-import type { BlockAccess } from '@/chat/devices/blocks'
+import type { BlockListAccess } from '@/chat/devices/blocks'
 import { isRecord } from '@/protocol/encoding'
 
 /** Name of the collection that lists the pinned chats. */
@@ -8,7 +8,7 @@ const CHAT = 'chat:'
 
 /** Pins or unpins a chat on all devices of the account. */
 export async function setChatPinned(
-  access: BlockAccess,
+  access: BlockListAccess,
   chatId: string,
   pinned: boolean,
 ): Promise<void> {

@@ -5,7 +5,7 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
 import { PINNED_COLLECTION, pinTimesByChat } from '../backends/pins'
-import { batchedBuilds } from './view-builder'
+import { createBatchedViewBuilder } from './view-builder'
 import {
   type ChatFacts,
   chatListRow,
@@ -35,7 +35,7 @@ export const watchChats: ViewWatcher<'chats'> = ({ chats }, _, deliver) => {
 
 function watchChatList(source: ChatsSource, deliver: (rows: ChatRow[]) => void): StopWatch {
   const list = new ChatList(source)
-  const builds = batchedBuilds('chats', CHAT_LIST_GAP_MS, list.build, deliver)
+  const builds = createBatchedViewBuilder('chats', CHAT_LIST_GAP_MS, list.build, deliver)
   const stops = list.tables.map(([table, tracker]) =>
     watchTable(table, (ids) => {
       tracker.note(ids)

@@ -4,7 +4,7 @@ import type { FileMetadataRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { FileEntry } from '../../contract/types'
 import type { FilesSource } from '../deps'
-import { batchedBuilds } from './view-builder'
+import { createBatchedViewBuilder } from './view-builder'
 import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { setIfChanged, ChangedRowTracker } from './database-changes'
 
@@ -15,7 +15,7 @@ export const watchFiles: ViewWatcher<'files'> = ({ files }, params, deliver) => 
   const source = requireSource(files, 'files')
   const chat = requireChat('files', params)
   const list = new ChatFiles(source, chat, params.includeParts ?? false)
-  const builds = batchedBuilds('files', FILES_GAP_MS, list.build, (entries) =>
+  const builds = createBatchedViewBuilder('files', FILES_GAP_MS, list.build, (entries) =>
     deliver({ chatId: chat, files: entries }),
   )
   const stop = watchTable('fileMetadata', (ids) => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
-import { batchedBuilds, serialBuilds } from './view-builder'
+import { createBatchedViewBuilder, serialBuilds } from './view-builder'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -15,7 +15,7 @@ test('batches changes into one build and waits for the gap after each delivery',
     await sleep(50)
     return read
   }
-  const builds = batchedBuilds('chats', 80, build, (value) => delivered.push(value))
+  const builds = createBatchedViewBuilder('chats', 80, build, (value) => delivered.push(value))
   const change = () => {
     state++
     builds.start()

@@ -88,7 +88,7 @@ export function serialBuilds<Value>(
  * Builds immediately, then batches all changes within `gapMs` into one build. The gap starts only
  * after the previous build has finished. A build returns undefined if nothing changed.
  */
-export function batchedBuilds<Value>(
+export function createBatchedViewBuilder<Value>(
   view: ViewName,
   gapMs: number,
   build: Build<Value | undefined>,

@@ -3,7 +3,7 @@ import { initialize } from './initialize'
 import { startServices } from './services'
 
 /** Starts the chat service and makes concurrent callers share each start-up step. */
-export class Lifetime {
+export class ChatServiceStartup {
   servicesUp = false
   /** Pools that became ready before the services started, with their chat ids. */
   readonly poolsReadyBeforeServices = new Map<string, readonly string[]>()
