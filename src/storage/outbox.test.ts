@@ -128,7 +128,7 @@ test('tolerates unavailable localStorage and discards corrupt items', async () =
   expect(none.has('one')).toBe(false)
 })
 
-test('storageFull tracks the latest failing site, and only that site clears it', () => {
+test('storageFull names the kind of write that last hit the quota, and only that kind clears it', () => {
   expect(noteStorageFull('own-log', new Error('closed'))).toBe(false)
   expect(isQuotaError({ inner: 'QuotaExceededError' })).toBe(false)
   expect(noteStorageFull('own-log', diskFull())).toBe(true)

@@ -169,7 +169,10 @@ const addChatRow = (
   })
 
 /** Returns access to an identity's block list. */
-export const createBlockAccess = (account: AccountPort, identity: Identity): BlockListAccess => ({
+export const createBlockListAccess = (
+  account: AccountPort,
+  identity: Identity,
+): BlockListAccess => ({
   async where() {
     const chat = await account.storageChat(identity)
     if (!chat) throw new Error('хранилище учётки не готово')
@@ -187,7 +190,7 @@ async function chatIsBlocked(
 ): Promise<boolean> {
   if (!account) return false
   try {
-    return await isChatBlockedIn(createBlockAccess(account, identity), chatId)
+    return await isChatBlockedIn(createBlockListAccess(account, identity), chatId)
   } catch (error) {
     console.error(
       `[ChatService] Список заблокированных не прочитан для ${shortName(chatId)}:`,

@@ -154,14 +154,14 @@ async function ownMembershipLog(db: ChatContext['db'], chatId: string): Promise<
 
 // ── Rejoining ──
 
-export type ReturnRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
+export type RejoinRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
 
 /** Returns why the identity cannot rejoin a chat that it left, or undefined if it can. */
 export async function returnCheck(
   context: Pick<ChatContext, 'db' | 'keys' | 'membership'>,
   chatId: string,
   { did, hotPublicKey }: { did: string; hotPublicKey: string },
-): Promise<ReturnRefusal | undefined> {
+): Promise<RejoinRefusal | undefined> {
   const { db, membership } = context
   const chat = await db.chats.get(chatId)
   if (participationOf(chat?.participation) !== 'leaving') return 'not-left'

@@ -9,7 +9,7 @@ import type { PoolConfig } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../chat-context'
 import { isPersonBlockedIn } from '../devices/blocks'
-import { createBlockAccess } from '../devices/chat-list-sync'
+import { createBlockListAccess } from '../devices/chat-list-sync'
 import { chatKeyAsk } from '../rotation/key-requests'
 import type { MailboxRules } from '../ports'
 
@@ -122,7 +122,7 @@ async function isPersonBlocked({ ports }: ChatContext, did: string): Promise<boo
   try {
     const identity = ports.identity.current()
     if (!identity?.did) throw new Error('личности нет: чёрный список не прочесть')
-    return await isPersonBlockedIn(createBlockAccess(ports.account, identity), did)
+    return await isPersonBlockedIn(createBlockListAccess(ports.account, identity), did)
   } catch (error) {
     console.warn('[ChatService] чёрный список не прочитан, стук судим без него:', error)
     return false

@@ -13,7 +13,7 @@ import { participationOf } from '@/sync/participation'
 import { initSyncCoordinator } from '@/sync/init-coordinator'
 import type { ChatContext } from '../chat-context'
 import { isPersonBlockedIn } from '../devices/blocks'
-import { createBlockAccess } from '../devices/chat-list-sync'
+import { createBlockListAccess } from '../devices/chat-list-sync'
 import { receiveQueueDepth } from '../receive/relay-listeners'
 import { getChatIdentity } from '../receive/decrypt'
 import { findSigner } from '../send/sender'
@@ -106,7 +106,7 @@ async function isPersonBlocked(
 ): Promise<boolean> {
   if (!identity || !account?.syncEnabled()) return false
   try {
-    return await isPersonBlockedIn(createBlockAccess(account, identity), did)
+    return await isPersonBlockedIn(createBlockListAccess(account, identity), did)
   } catch (error) {
     console.warn('[SyncCoordinator] Чёрный список не прочитан:', error)
     return false

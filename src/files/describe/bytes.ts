@@ -9,8 +9,8 @@ export const readUintLE = (bytes: Bytes, offset: number, length: number): number
   bytes.subarray(offset, offset + length).reduceRight((value, byte) => value * 256 + byte, 0)
 
 /** Reads a short identifier, such as a chunk type, with one character for each byte. */
-export const readCode = (bytes: Bytes, offset: number, length = 4): string =>
+export const readAsciiCode = (bytes: Bytes, offset: number, length = 4): string =>
   String.fromCharCode(...bytes.subarray(offset, offset + length))
 
-export const hasCode = (bytes: Bytes, offset: number, code: string): boolean =>
-  readCode(bytes, offset, code.length) === code
+export const hasAsciiCode = (bytes: Bytes, offset: number, code: string): boolean =>
+  readAsciiCode(bytes, offset, code.length) === code

@@ -1,4 +1,4 @@
-import { type Bytes, hasCode, readUintBE, readUintLE } from './bytes'
+import { type Bytes, hasAsciiCode, readUintBE, readUintLE } from './bytes'
 
 const ORIENTATION_TAG = 0x0112
 const ENTRY_BYTES = 12
@@ -19,7 +19,7 @@ export function keepOnlyOrientation(exif: Bytes): Bytes | undefined {
 }
 
 function readOrientation(exif: Bytes): number {
-  const readUint = hasCode(exif, 0, 'II') ? readUintLE : readUintBE
+  const readUint = hasAsciiCode(exif, 0, 'II') ? readUintLE : readUintBE
   const directory = readUint(exif, 4, 4)
   const entries = readUint(exif, directory, 2)
   for (let index = 0; index < entries; index++) {

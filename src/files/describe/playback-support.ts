@@ -15,7 +15,7 @@ export interface PlaybackEnvironment {
   probe?: PlaybackProbe | undefined
 }
 
-export type AudioPlaybackRoad =
+export type AudioPlaybackMethod =
   | { road: 'shell' | 'page' }
   | { road: 'refuse'; why: 'not-audio' | 'container-not-supported' | 'bytes-not-addressable' }
 
@@ -23,7 +23,7 @@ export type AudioPlaybackRoad =
 export function audioPlaybackRoad(
   file: AudioFile,
   environment: PlaybackEnvironment,
-): AudioPlaybackRoad {
+): AudioPlaybackMethod {
   const { hasShellPlayer, url } = environment
   if (!audioMimeOf(file.mime, file.name).startsWith('audio/'))
     return { road: 'refuse', why: 'not-audio' }

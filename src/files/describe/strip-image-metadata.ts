@@ -1,5 +1,5 @@
 import { BufferedBlob } from './buffered-blob'
-import { type Bytes, hasCode, readCode, readUintBE } from './bytes'
+import { type Bytes, hasAsciiCode, readAsciiCode, readUintBE } from './bytes'
 import { keepOnlyOrientation } from './exif-orientation'
 
 const APP1 = 0xe1
@@ -57,8 +57,8 @@ export async function stripImageMetadata(file: File): Promise<StrippedImage> {
 
 async function findCuts(image: BufferedBlob): Promise<Cut[] | undefined> {
   const head = await image.read(0, PNG_SIGNATURE.length)
-  if (image.size > 3 && hasCode(head, 0, '\xff\xd8')) return findJpegCuts(image)
-  return hasCode(head, 0, PNG_SIGNATURE) ? findPngCuts(image) : undefined
+  if (image.size > 3 && hasAsciiCode(head, 0, '\xff\xd8')) return findJpegCuts(image)
+  return hasAsciiCode(head, 0, PNG_SIGNATURE) ? findPngCuts(image) : undefined
 }
 
 function applyCuts(file: File, cuts: readonly Cut[]): File {
@@ -106,10 +106,10 @@ async function* jpegSegments(image: BufferedBlob) {
 
 /** Whether an APP14 segment names a colour transform other than YCbCr, which decoders assume. */
 const changesColours = (data: Bytes): boolean =>
-  hasCode(data, 0, 'Adobe') && data.length >= 12 && data[11] !== 1
+  hasAsciiCode(data, 0, 'Adobe') && data.length >= 12 && data[11] !== 1
 
 function orientationSegment(data: Bytes): Bytes | undefined {
-  if (!hasCode(data, 0, EXIF_PREFIX)) return undefined
+  if (!hasAsciiCode(data, 0, EXIF_PREFIX)) return undefined
   const exif = keepOnlyOrientation(data.subarray(EXIF_PREFIX.length))
   if (!exif) return undefined
   const payload = [...data.subarray(0, EXIF_PREFIX.length), ...exif]
@@ -121,7 +121,7 @@ async function findPngCuts(image: BufferedBlob): Promise<Cut[]> {
   for (let start = PNG_SIGNATURE.length; start + 8 <= image.size;) {
     const header = await image.read(start, 8)
     const length = readUintBE(header, 0, 4)
-    const label = readCode(header, 4)
+    const label = readAsciiCode(header, 4)
     const end = start + 12 + length
     if (end > image.size || label === 'IEND') break
     if (PNG_STRIPPED_CHUNKS.has(label)) {

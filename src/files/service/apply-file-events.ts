@@ -7,7 +7,13 @@ import type { FileMetadataRow } from '@/storage/schema'
 import { applyFileDeletion, type DeleteDeps } from './delete-file'
 import type { EventStamp, FileDatabase, FileServiceDeps } from './deps'
 import { applyInfoBlocks } from './edit-file-info'
-import { COVER_ROLE, findLinkedFile, mayLink, rowFromDescriptor, tombstoneRow } from './file-rows'
+import {
+  COVER_ROLE,
+  findLinkedFile,
+  mayLinkFiles,
+  rowFromDescriptor,
+  tombstoneRow,
+} from './file-rows'
 
 export interface FileEventDeps extends DeleteDeps, Pick<FileServiceDeps, 'isChatCreator'> {
   fileAdded: Listeners<[chatId: string, fileId: string, name: string]>
@@ -64,11 +70,11 @@ const putWithCoverLinks = (db: FileDatabase, row: FileMetadataRow): Promise<File
       if (owner) await files.update(owner.id, { coverFileId: row.id })
     } else if (row.coverFileId) {
       const cover = await files.get(row.coverFileId)
-      if (cover && !mayLink(row, cover)) delete row.coverFileId
+      if (cover && !mayLinkFiles(row, cover)) delete row.coverFileId
       else if (cover) await files.update(cover.id, { role: COVER_ROLE, partOf: row.id })
     } else {
       const parts = await files.where({ partOf: row.id }).toArray()
-      const cover = parts.find((part) => part.role === COVER_ROLE && mayLink(row, part))
+      const cover = parts.find((part) => part.role === COVER_ROLE && mayLinkFiles(row, part))
       if (cover) row.coverFileId = cover.id
     }
     await files.put(row)

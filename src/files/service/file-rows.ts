@@ -92,7 +92,7 @@ export async function findLiveRow(
 }
 
 /** Covers and side files count only between files of one sender in one chat. */
-export const mayLink = (a: FileMetadataRow, b: FileMetadataRow): boolean =>
+export const mayLinkFiles = (a: FileMetadataRow, b: FileMetadataRow): boolean =>
   a.chatId === b.chatId && a.senderDid === b.senderDid
 
 /** Returns the cover or side file that `owner` names, if it exists and may be linked to it. */
@@ -102,7 +102,7 @@ export async function findLinkedFile(
   fileId: string | undefined,
 ): Promise<FileMetadataRow | undefined> {
   const row = fileId ? await findLiveRow(db, fileId) : undefined
-  return row && mayLink(owner, row) ? row : undefined
+  return row && mayLinkFiles(owner, row) ? row : undefined
 }
 
 /** The fields to change in a row. An undefined value removes its field. */

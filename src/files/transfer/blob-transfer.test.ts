@@ -56,7 +56,7 @@ describe('among honest members', () => {
     expect(swarm.frames).toEqual([])
   })
 
-  test('a second start joins the first, and a cancel stops both and the holder', async () => {
+  test('two downloads of one file share a transfer, and cancelling stops both and the sender', async () => {
     const swarm = new Swarm(100)
     swarm.join('anna', swarm.hashes)
     const boris = swarm.join('boris')
@@ -120,7 +120,7 @@ describe('among honest members', () => {
     expect(swarm.sent('chunk')).toHaveLength(100)
   })
 
-  test('a holder is silent while it fetches the same file', async () => {
+  test('a holder answers no requests for a file that it is still downloading', async () => {
     const swarm = new Swarm(4)
     const anna = swarm.join('anna', swarm.hashes.slice(1))
     anna.transfer.startDownload(FILE_ID, swarm.hashes).catch(() => {})

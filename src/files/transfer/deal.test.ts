@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { type Candidate, deal } from './deal'
+import { type CandidateHolder, deal } from './deal'
 
-type Seat = Partial<Omit<Candidate, 'denied'>> & { denied?: string }
+type Seat = Partial<Omit<CandidateHolder, 'denied'>> & { denied?: string }
 
 // Each letter is a chunk. The expected result lists each holder's share, then the undealt chunks.
 test.each<[string, Seat[], string, string]>([

@@ -1,6 +1,6 @@
 import type { BlobPeer, BlobShare } from '@/protocol/events/blob-frames'
 
-export interface Candidate {
+export interface CandidateHolder {
   holder: BlobPeer
   /** How many more chunks fit into its window. */
   room: number
@@ -9,13 +9,13 @@ export interface Candidate {
   denied: ReadonlySet<string>
 }
 
-export interface Deal {
+export interface ChunkAssignment {
   /** The missing chunks: first those of each holder's share, then those assigned to nobody. */
   need: string[]
   shares: BlobShare[]
 }
 
-interface Hand extends Candidate {
+interface Hand extends CandidateHolder {
   share: string[]
   /** The size at which the share stops growing in the current round. */
   cap: number
@@ -29,9 +29,9 @@ interface Hand extends Candidate {
 export function deal(
   open: readonly string[],
   priority: ReadonlySet<string>,
-  roster: readonly Candidate[],
+  roster: readonly CandidateHolder[],
   window: number,
-): Deal {
+): ChunkAssignment {
   const urgent = open.filter((hash) => priority.has(hash))
   const plain = open.filter((hash) => !priority.has(hash))
   const hands = roster

@@ -1,6 +1,6 @@
 import type { BlobPeer } from '@/protocol/events/blob-frames'
 import { Claim } from './claim'
-import type { Candidate, Deal } from './deal'
+import type { CandidateHolder, ChunkAssignment } from './deal'
 import type { Pace } from './pace'
 import { peerKey } from './peers'
 
@@ -67,7 +67,7 @@ export class Holders {
     for (const hash of hashes) denied.add(hash)
   }
 
-  noteDeal({ need, shares }: Deal): void {
+  noteDeal({ need, shares }: ChunkAssignment): void {
     for (const { holder, first, count } of shares) {
       const share = need.slice(first, first + count)
       const taker = this.claimOf(holder)
@@ -107,7 +107,7 @@ export class Holders {
   }
 
   /** The holders that answered one of the last two beacons, in the order in which they are dealt. */
-  roster(window: number): Candidate[] {
+  roster(window: number): CandidateHolder[] {
     const roster = [...this.#claims]
       .filter(([, claim]) => this.#isAnswering(claim))
       .sort(([a], [b]) => (a < b ? -1 : 1))

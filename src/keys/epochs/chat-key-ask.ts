@@ -60,13 +60,13 @@ export interface ChatKeyAskDeps extends EpochKeyLimitDeps {
   now?(): number
 }
 
-export interface AskResult {
+export interface KeyRequestResult {
   /** Number of members the request was sent to. */
   asked: number
   outcome: 'nobody-to-ask' | 'cooldown' | 'asked'
 }
 
-export type AskOutcome =
+export type KeyRequestOutcome =
   | 'malformed'
   | 'no-seat'
   | 'no-epoch'
@@ -74,7 +74,7 @@ export type AskOutcome =
   | 'already-has'
   | 'given'
 
-export type GiveOutcome =
+export type KeyGrantOutcome =
   | 'malformed'
   | 'not-member'
   | 'no-seat-of-mine'
@@ -93,7 +93,7 @@ export class ChatKeyAsk {
     return this.deps.now?.() ?? Date.now()
   }
 
-  async ask(chatId: string): Promise<AskResult> {
+  async ask(chatId: string): Promise<KeyRequestResult> {
     if (!chatId) return { asked: 0, outcome: 'nobody-to-ask' }
     const last = this.asked.get(chatId)
     if (last !== undefined && this.clock() - last < CHATKEY_ASK_COOLDOWN_SECONDS * 1000)
@@ -119,7 +119,7 @@ export class ChatKeyAsk {
   }
 
   /** Answers a member's key request. `senderDid` must be the knock's verified sender. */
-  async onAsk(senderDid: string, message: unknown): Promise<AskOutcome> {
+  async onAsk(senderDid: string, message: unknown): Promise<KeyRequestOutcome> {
     if (!isChatKeyAskKnock(message)) return 'malformed'
     const { chatId, have = [] } = message
     if (!(await this.deps.seatActive(chatId, senderDid))) return 'no-seat'
@@ -166,7 +166,7 @@ export class ChatKeyAsk {
    * Imports both keys of an offered epoch, or neither. `senderDid` must be the knock's verified
    * sender.
    */
-  async onGive(senderDid: string, message: unknown): Promise<GiveOutcome> {
+  async onGive(senderDid: string, message: unknown): Promise<KeyGrantOutcome> {
     if (!isChatKeyGiveKnock(message)) return 'malformed'
     const { chatId, meta, content } = message
     if (!(await this.deps.seatActive(chatId, senderDid))) return 'not-member'
@@ -189,7 +189,7 @@ export class ChatKeyAsk {
     return holdsEpochKeys(this.deps, chatId, keyText)
   }
 
-  private async refusalOf(chatId: string, keyText: string): Promise<GiveOutcome | null> {
+  private async refusalOf(chatId: string, keyText: string): Promise<KeyGrantOutcome | null> {
     const named = tryParseObject(keyText)
     if (named && named.chatId !== chatId) return 'malformed'
     if (isFutureEpoch(keyText, this.clock())) {

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import type { ReadCursorManager } from '@/chat/signals/cursors'
-import type { WindowMover } from './types'
+import type { WindowMoveOrigin } from './types'
 
 /**
  * Tracks each visit to a chat and when the user moved its timeline. Both are numbered from one
@@ -36,7 +36,7 @@ export class ChatVisits {
   /**
    * Records that the timeline was positioned deliberately, so that it is not moved automatically.
    */
-  notePlaced(chatId: string, placer: WindowMover, why: string): void {
+  notePlaced(chatId: string, placer: WindowMoveOrigin, why: string): void {
     this.#placements.set(chatId, ++this.#last)
     console.info(`[Лента] ${chatId}: расставил ${placer} (${why})`)
   }

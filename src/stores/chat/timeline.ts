@@ -5,7 +5,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { type FeedIntent, logFeedIntent } from '../feed-intent'
 import type {
   ChatStoreDeps,
-  WindowMover,
+  WindowMoveOrigin,
   TimelineAnswer,
   TimelineWindow,
   WindowOutcome,
@@ -257,13 +257,13 @@ export function setUpTimeline(options: TimelineDeps) {
 
   // ── Moving the window ──
 
-  function notePlacer(placer: WindowMover, why: string): void {
+  function notePlacer(placer: WindowMoveOrigin, why: string): void {
     const { chatId } = request.value
     if (placer === 'человек' && chatId) visits.notePlaced(chatId, placer, why)
   }
 
   /** Re-centres a window of maximum size on a row at one of its ends. */
-  function shift(messageId: string, placer: WindowMover): boolean {
+  function shift(messageId: string, placer: WindowMoveOrigin): boolean {
     const { limit, around } = request.value.window
     if (!messageId || limit < WINDOW_MAX || around === messageId) return false
     notePlacer(placer, 'сдвиг')
@@ -297,13 +297,13 @@ export function setUpTimeline(options: TimelineDeps) {
 
       requestWindow,
       waitForWindowAnswer,
-      growTimelineWindow(step?: number, placer: WindowMover = 'автоматика'): number {
+      growTimelineWindow(step?: number, placer: WindowMoveOrigin = 'автоматика'): number {
         notePlacer(placer, 'рост')
         return requestWindow(growWindow(request.value.window, step))
       },
-      shiftTimelineWindowOlder: (id: string, placer: WindowMover = 'автоматика') =>
+      shiftTimelineWindowOlder: (id: string, placer: WindowMoveOrigin = 'автоматика') =>
         shift(id, placer),
-      shiftTimelineWindowNewer: (id: string, placer: WindowMover = 'автоматика') =>
+      shiftTimelineWindowNewer: (id: string, placer: WindowMoveOrigin = 'автоматика') =>
         shift(id, placer),
       anchorTimelineWindow: (
         messageId: string,

@@ -104,7 +104,7 @@ export type WindowOutcome = 'answered' | 'superseded' | 'timeout'
 /**
  * Who moved the window: the user or the app. A move by the user holds until the chat is reopened.
  */
-export type WindowMover = 'человек' | 'автоматика'
+export type WindowMoveOrigin = 'человек' | 'автоматика'
 
 /** The reason why a timeline has no older messages to show. */
 export interface TimelineEdge {
@@ -210,14 +210,14 @@ interface TimelineMembers {
     timeoutMs: number,
     keep?: (window: TimelineWindow) => boolean,
   ) => Promise<WindowOutcome>
-  growTimelineWindow: (step?: number, placer?: WindowMover) => number
+  growTimelineWindow: (step?: number, placer?: WindowMoveOrigin) => number
   /**
    * Re-centres a window of maximum size on its oldest row. Returns false if the window can still
    * grow.
    */
-  shiftTimelineWindowOlder: (messageId: string, placer?: WindowMover) => boolean
+  shiftTimelineWindowOlder: (messageId: string, placer?: WindowMoveOrigin) => boolean
   /** Like `shiftTimelineWindowOlder`, for the newest row. */
-  shiftTimelineWindowNewer: (messageId: string, placer?: WindowMover) => boolean
+  shiftTimelineWindowNewer: (messageId: string, placer?: WindowMoveOrigin) => boolean
   anchorTimelineWindow: (messageId: string, intent?: FeedIntent) => number
   /** Moves the window back to the newest rows. */
   resetTimelineWindow: () => number

@@ -1,12 +1,12 @@
 import type { ProfileValue } from '../../contract/types'
 import type { ProfileSource } from '../deps'
-import { rebuildOnChange, logViewFailure, parallelBuilds } from './view-builder'
+import { rebuildOnChange, logViewFailure, createParallelViewBuilder } from './view-builder'
 import { deliverOnChange, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 export const watchProfile: ViewWatcher<'profile'> = ({ profile }, _, deliver) => {
   const source = requireSource(profile, 'profile')
   return rebuildOnChange(
-    parallelBuilds('profile', () => profileViewOf(source), deliver),
+    createParallelViewBuilder('profile', () => profileViewOf(source), deliver),
     source,
   )
 }

@@ -3,7 +3,11 @@ import type { ChatDatabase } from '@/storage/database'
 import type { StopWatch } from '../../contract/types'
 import type { BlockedEntry, CollectionEntry, CollectionRecord } from '../../contract/types'
 import type { CollectionChange, CollectionsSource } from '../deps'
-import { type ViewBuilder, parallelBuilds, serialBuilds } from './view-builder'
+import {
+  type ViewBuilder,
+  createParallelViewBuilder,
+  createSerialViewBuilder,
+} from './view-builder'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 /** Builds once the source is ready, and again after every change that `concerns` accepts. */
@@ -29,7 +33,7 @@ const mayBe = (changed: string | undefined, shown: string): boolean =>
 export const watchCollections: ViewWatcher<'collections'> = ({ collections }, params, deliver) => {
   const source = requireSource(collections, 'collections')
   const chat = requireChat('collections', params)
-  const builds = serialBuilds(
+  const builds = createSerialViewBuilder(
     'collections',
     async () => ({ chatId: chat, collections: await collectionsViewOf(source, chat) }),
     deliver,
@@ -74,7 +78,7 @@ export const watchCollection: ViewWatcher<'collection'> = ({ collections }, para
   const { owner, name } = params
   if (!owner) throw watchError('collection', ' без владельца коллекции')
   if (!name) throw watchError('collection', ' без имени коллекции')
-  const builds = serialBuilds(
+  const builds = createSerialViewBuilder(
     'collection',
     async () => {
       const values = await recordsOf(source, chat, owner, name)
@@ -119,7 +123,7 @@ export const watchBlocked: ViewWatcher<'blocked'> = ({ blocked }, _, deliver) =>
     'blocked',
     'без источника: список заблокированных читать нечем',
   )
-  const builds = parallelBuilds(
+  const builds = createParallelViewBuilder(
     'blocked',
     async () => ({ blocked: blockedViewOf(await source.values()) }),
     deliver,

@@ -9,7 +9,7 @@ import type {
   RouteValue,
 } from '../../contract/types'
 import type { DiagnosticsSource, RelayConnectionInfo, RouteSource } from '../deps'
-import { rebuildOnChange, parallelBuilds } from './view-builder'
+import { rebuildOnChange, createParallelViewBuilder } from './view-builder'
 import { deliverOnChange, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 const DIAGNOSTICS_PERIOD_MS = 1000
@@ -65,7 +65,7 @@ function diagnosticsOf(source: DiagnosticsSource | undefined): DiagnosticsValue 
 
 export const watchPools: ViewWatcher<'pools'> = ({ pools }, _, deliver) => {
   const source = requireSource(pools, 'pools')
-  const builds = parallelBuilds(
+  const builds = createParallelViewBuilder(
     'pools',
     () => source.pools(),
     (rows) => deliver({ pools: rows.map(poolEntry) }),

@@ -5,7 +5,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import { watchTable } from '@/storage/db/watch-table'
 import type { CollectionRef, PlaylistEntry } from '../../contract/types'
 import type { CollectionsSource, StoredCollectionValue } from '../deps'
-import { parallelBuilds } from './view-builder'
+import { createParallelViewBuilder } from './view-builder'
 import { compareStrings, loadMemberNames } from './collections'
 import { requireSource, type ViewWatcher } from './view-watcher'
 
@@ -14,7 +14,7 @@ const PLAYLIST_PREFIX = 'x.pl.'
 export const watchPlaylists: ViewWatcher<'playlists'> = ({ collections }, _, deliver) => {
   const source = requireSource(collections, 'playlists')
   const chats = new ChatTitleTracker(source.db)
-  const builds = parallelBuilds(
+  const builds = createParallelViewBuilder(
     'playlists',
     async () => ({ playlists: await playlistsViewOf(source, chats) }),
     deliver,

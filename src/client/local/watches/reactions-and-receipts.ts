@@ -9,11 +9,11 @@ import type {
   ViewParams,
 } from '../../contract/types'
 import type { WindowSource } from '../deps'
-import { serialBuilds } from './view-builder'
+import { createSerialViewBuilder } from './view-builder'
 import { compareStrings, loadMemberNames } from './collections'
 import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery, ChangedRowTracker } from './database-changes'
-import { idsInWindow, windowGap } from './window-rows'
+import { idsInWindow, windowReadPause } from './window-rows'
 
 export const watchReactions: ViewWatcher<'reactions'> = ({ reactions }, params, deliver) => {
   const source = requireSource(reactions, 'reactions')
@@ -122,7 +122,7 @@ function followSignals<Row extends Signal>(
     }
   }
 
-  const builds = serialBuilds(view, build, deliver)
+  const builds = createSerialViewBuilder(view, build, deliver)
   const start = () => {
     // Wait until the window's message ids are known, or the build would read the whole chat.
     if (!limit || messageIds) builds.start()
@@ -144,7 +144,7 @@ function followSignals<Row extends Signal>(
           messageIds = ids
           builds.start()
         },
-        windowGap(source, chat),
+        windowReadPause(source, chat),
       ),
     )
   return () => {

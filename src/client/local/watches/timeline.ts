@@ -4,7 +4,7 @@ import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery } from './database-changes'
-import { rowsInWindow, windowGap } from './window-rows'
+import { rowsInWindow, windowReadPause } from './window-rows'
 
 export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, deliver) => {
   const source = requireSource(timeline, 'timeline')
@@ -15,7 +15,7 @@ export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, del
       'timeline',
       () => timelineViewOf(source.db, params),
       deliver,
-      windowGap(source, chat),
+      windowReadPause(source, chat),
     )
   let stop = follow()
   // The missing-history mark is not in the database, so the live query cannot see it change.

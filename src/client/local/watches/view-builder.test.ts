@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
-import { createBatchedViewBuilder, serialBuilds } from './view-builder'
+import { createBatchedViewBuilder, createSerialViewBuilder } from './view-builder'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -49,7 +49,7 @@ test('skips a stale result, but still delivers periodically under constant chang
     await sleep(100)
     return read
   }
-  const builds = serialBuilds('receipts', build, (value) => delivered.push(value))
+  const builds = createSerialViewBuilder('receipts', build, (value) => delivered.push(value))
   const change = () => {
     state++
     builds.start()

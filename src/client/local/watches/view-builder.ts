@@ -16,7 +16,7 @@ export const logViewFailure = (view: ViewName, error: unknown): void =>
   console.error(`[LocalClient] Вид ${view} не пересчитался:`, error)
 
 /** Runs builds concurrently, and drops a result if a newer build has already delivered. */
-export function parallelBuilds<Value>(
+export function createParallelViewBuilder<Value>(
   view: ViewName,
   build: Build<Value>,
   deliver: (value: Value) => void,
@@ -49,7 +49,7 @@ const LONGEST_SILENCE_MS = 1000
  * Runs one build at a time. If something changes during a build, it builds again and skips the
  * stale result: the change may already be on screen, and the stale value would briefly undo it.
  */
-export function serialBuilds<Value>(
+export function createSerialViewBuilder<Value>(
   view: ViewName,
   build: Build<Value>,
   deliver: (value: Value) => void,

@@ -12,7 +12,7 @@ type WindowRows = Omit<MessagesAround, 'targetIndex'>
 const HISTORY_GAP_MS = 500
 
 /** Returns the pause between two reads of a chat's window, for `watchQuery`. */
-export const windowGap = (source: WindowSource, chat: string) => (): number =>
+export const windowReadPause = (source: WindowSource, chat: string) => (): number =>
   source.isApplyingHistory?.(chat) ? HISTORY_GAP_MS : 0
 
 /**

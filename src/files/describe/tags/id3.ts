@@ -1,6 +1,6 @@
 import type { InfoBlock } from '@/protocol/types'
 import type { BufferedBlob } from '../buffered-blob'
-import { type Bytes, hasCode, readCode, readUintBE } from '../bytes'
+import { type Bytes, hasAsciiCode, readAsciiCode, readUintBE } from '../bytes'
 import {
   type ContainerTags,
   decodeLegacyText,
@@ -47,7 +47,7 @@ export async function readId3Tags(file: BufferedBlob): Promise<ContainerTags> {
 async function readVersion1(file: BufferedBlob): Promise<InfoBlock> {
   const values = new TagValues('id3v1')
   const tag = await file.read(Math.max(0, file.size - V1_BYTES), V1_BYTES)
-  if (tag.length < V1_BYTES || !hasCode(tag, 0, 'TAG')) return values.toBlock()
+  if (tag.length < V1_BYTES || !hasAsciiCode(tag, 0, 'TAG')) return values.toBlock()
   for (const [field, start, end] of V1_TEXT_FIELDS)
     values.add(field, decodeLegacyText(tag.subarray(start, end)))
   if (tag[125] === 0 && tag[126]) values.add('track', tag[126])
@@ -60,13 +60,13 @@ async function readVersion2Frames(file: BufferedBlob): Promise<{ id: string; dat
   const version = readUintBE(header, 3, 1)
   const size = readSyncsafe(header, 6)
   // Version 2.2 has shorter frame headers, which would be read as garbage.
-  if (!hasCode(header, 0, 'ID3') || version < 3 || size > MAX_TAG_BYTES) return []
+  if (!hasAsciiCode(header, 0, 'ID3') || version < 3 || size > MAX_TAG_BYTES) return []
   if (readUintBE(header, 5, 1) & EXTENDED_HEADER_FLAG) return []
 
   const frames = []
   let rest = await file.read(HEADER_BYTES, size)
   while (rest.length > HEADER_BYTES && frames.length < MAX_HEADERS) {
-    const id = readCode(rest, 0)
+    const id = readAsciiCode(rest, 0)
     const length = version >= 4 ? readSyncsafe(rest, 4) : readUintBE(rest, 4, 4)
     if (id === '\0\0\0\0' || !length) break
     frames.push({ id, data: rest.subarray(HEADER_BYTES, HEADER_BYTES + length) })

@@ -1,6 +1,6 @@
 // WAVE and AIFF files are both lists of chunks. They differ in the byte order of the sizes.
 import { BufferedBlob } from '../buffered-blob'
-import { hasCode, readCode, readUintBE, readUintLE } from '../bytes'
+import { hasAsciiCode, readAsciiCode, readUintBE, readUintLE } from '../bytes'
 import { readId3Tags } from './id3'
 import { type ContainerTags, decodeLegacyText, MAX_HEADERS, TagValues } from './media-tags'
 
@@ -13,7 +13,7 @@ export async function readWaveTags(file: BufferedBlob): Promise<ContainerTags> {
   const values = new TagValues('riff')
   const chunks = chunkWalker(file, readUintLE)
   for await (const { id, start, size } of chunks(FILE_HEADER_BYTES, file.size)) {
-    if (id !== 'LIST' || !hasCode(await file.read(start, 4), 0, 'INFO')) continue
+    if (id !== 'LIST' || !hasAsciiCode(await file.read(start, 4), 0, 'INFO')) continue
     for await (const entry of chunks(start + 4, start + size))
       values.add(entry.id, decodeLegacyText(await file.read(entry.start, entry.size)))
   }
@@ -37,7 +37,7 @@ export async function readAiffTags(file: BufferedBlob): Promise<ContainerTags> {
 
 async function hasForm(file: BufferedBlob, magic: string, form: string): Promise<boolean> {
   const header = await file.read(0, FILE_HEADER_BYTES)
-  return hasCode(header, 0, magic) && hasCode(header, 8, form)
+  return hasAsciiCode(header, 0, magic) && hasAsciiCode(header, 8, form)
 }
 
 /**
@@ -51,7 +51,7 @@ function chunkWalker(file: BufferedBlob, readUint: typeof readUintBE) {
       const header = await file.read(start - 8, 8)
       const size = readUint(header, 4, 4)
       if (start + size > to) return
-      if (size && size <= MAX_CHUNK_BYTES) yield { id: readCode(header, 0), start, size }
+      if (size && size <= MAX_CHUNK_BYTES) yield { id: readAsciiCode(header, 0), start, size }
       // An odd size is followed by one byte of padding.
       start += size + (size % 2) + 8
     }

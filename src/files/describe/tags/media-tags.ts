@@ -1,6 +1,6 @@
 import type { InfoBlock } from '@/protocol/types'
 import { decodeTextBytes } from '@/text/charset'
-import { type Bytes, hasCode } from '../bytes'
+import { type Bytes, hasAsciiCode } from '../bytes'
 
 /** The largest tag structure that is read into memory. */
 export const MAX_TAG_BYTES = 32 * 1024 * 1024
@@ -37,8 +37,8 @@ export function toCover(data: Bytes, declaredType?: string): Blob | undefined {
 }
 
 function sniffImageType(data: Bytes): string | undefined {
-  if (hasCode(data, 0, '\xff\xd8')) return 'image/jpeg'
-  return hasCode(data, 0, '\x89P') ? 'image/png' : undefined
+  if (hasAsciiCode(data, 0, '\xff\xd8')) return 'image/jpeg'
+  return hasAsciiCode(data, 0, '\x89P') ? 'image/png' : undefined
 }
 
 const utf8 = new TextDecoder()

@@ -1,6 +1,6 @@
 import type { InfoBlock } from '@/protocol/types'
 import type { BufferedBlob } from '../buffered-blob'
-import { type Bytes, readCode, readUintBE } from '../bytes'
+import { type Bytes, readAsciiCode, readUintBE } from '../bytes'
 import {
   type ContainerTags,
   decodeUtf8Text,
@@ -47,7 +47,7 @@ function readHeader(bytes: Bytes, offset: number) {
   const headerSize = shortSize === 1 ? 16 : 8
   const size = shortSize === 1 ? readUintBE(bytes, offset + 8, 8) : shortSize
   if (offset + headerSize > bytes.length || size < headerSize) return undefined
-  return { type: readCode(bytes, offset + 4), size, headerSize }
+  return { type: readAsciiCode(bytes, offset + 4), size, headerSize }
 }
 
 function* boxes(bytes: Bytes) {

@@ -1,7 +1,7 @@
 // FLAC and Ogg files both keep their tags as Vorbis comments.
 import type { InfoBlock } from '@/protocol/types'
 import type { BufferedBlob } from '../buffered-blob'
-import { type Bytes, hasCode, readUintBE, readUintLE } from '../bytes'
+import { type Bytes, hasAsciiCode, readUintBE, readUintLE } from '../bytes'
 import { type ContainerTags, decodeUtf8Text, MAX_HEADERS, TagValues, toCover } from './media-tags'
 
 /** Tags are only looked for in this much of the file's start. */
@@ -18,7 +18,7 @@ const OGG_COMMENT_PREFIXES = ['\x03vorbis', 'OpusTags']
 export async function readFlacTags(file: BufferedBlob): Promise<ContainerTags> {
   const head = await file.read(0, HEAD_BYTES)
   const tags: ContainerTags = { blocks: [] }
-  if (!hasCode(head, 0, 'fLaC')) return tags
+  if (!hasAsciiCode(head, 0, 'fLaC')) return tags
   for (let offset = 4, count = 0; count < MAX_HEADERS; count++) {
     const end = offset + 4 + readUintBE(head, offset + 1, 3)
     if (end > head.length) break
@@ -42,7 +42,7 @@ function readFlacPicture(block: Bytes): Blob | undefined {
 
 export async function readOggTags(file: BufferedBlob): Promise<ContainerTags> {
   for (const payload of oggPages(await file.read(0, HEAD_BYTES))) {
-    const prefix = OGG_COMMENT_PREFIXES.find((code) => hasCode(payload, 0, code))
+    const prefix = OGG_COMMENT_PREFIXES.find((code) => hasAsciiCode(payload, 0, code))
     const block = prefix && readComments(payload.subarray(prefix.length))
     if (block && Object.keys(block.v).length) return { blocks: [block] }
   }
@@ -50,7 +50,7 @@ export async function readOggTags(file: BufferedBlob): Promise<ContainerTags> {
 }
 
 function* oggPages(head: Bytes) {
-  for (let offset = 0; hasCode(head, offset, 'OggS');) {
+  for (let offset = 0; hasAsciiCode(head, offset, 'OggS');) {
     const table = offset + OGG_HEADER_BYTES
     const start = table + readUintBE(head, table - 1, 1)
     offset = head.subarray(table, start).reduce((end, segmentSize) => end + segmentSize, start)

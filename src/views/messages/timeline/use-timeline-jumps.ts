@@ -237,7 +237,7 @@ export function useTimelineJumps(
 function untilStill(offset: () => number, isOver: () => boolean): Promise<void> {
   return new Promise((resolve) => {
     let before = offset()
-    // Starts negative because a smooth scroll takes a few frames to begin.
+    // Counts frames without movement. Starts negative, as a smooth scroll takes a few frames to begin.
     let still = -6
     const timer = setTimeout(end, SMOOTH_MS)
     let frame = requestAnimationFrame(look)

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
-import type { WindowMover, TimelineWindow } from '@/stores/chat'
+import type { WindowMoveOrigin, TimelineWindow } from '@/stores/chat'
 import { WINDOW_STEP } from '@/stores/chat/timeline-window'
 import type { Timeline } from './use-timeline'
 
@@ -36,7 +36,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   const presentWindow = () =>
     answered(store.requestWindow(store.timelineWindow), GROWTH_MS, () => true)
 
-  async function loadOlder(placer: WindowMover = 'автоматика'): Promise<void> {
+  async function loadOlder(placer: WindowMoveOrigin = 'автоматика'): Promise<void> {
     if (!isOpen() || loadingOlder.value || !(hasOlder.value || isMissing())) return
     loadingOlder.value = true
     const before = list.value[0]?.id ?? ''
@@ -52,7 +52,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     }
   }
 
-  async function loadNewer(placer: WindowMover = 'автоматика'): Promise<void> {
+  async function loadNewer(placer: WindowMoveOrigin = 'автоматика'): Promise<void> {
     if (!isOpen() || loadingNewer.value || !hasNewer.value) return
     loadingNewer.value = true
     const before = list.value.at(-1)?.id ?? ''
