@@ -11,7 +11,7 @@ import { emitMembershipChanged } from '../membership/membership-changed'
 import { showNotificationForMessage } from '../signals/notices'
 import { markApplied, withStorageFullWarning } from './event-log'
 import type { Arrival } from './outcomes'
-import { refetchRejectedEvents } from './rejected-signatures'
+import { resyncAfterKey } from './resync-after-key'
 import { markMessageSent } from './mark-sent'
 import { deferIfAhead } from './defer-if-ahead'
 
@@ -192,7 +192,7 @@ export async function processMembershipMessage(
     (await deferIfAhead(context, message)) ?? (await membership.processMessage(message))
   if (!verdict.accepted) logRejection(message, verdict, arrival)
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
-  else if (message.type === 'key_rotation') refetchRejectedEvents(context, message.chatId)
+  else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
   return verdict
 }
 

@@ -7,6 +7,7 @@ import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
 import { askForChatKey } from '../rotation/key-requests'
+import { noteDroppedForKey, resyncAfterKey } from './resync-after-key'
 import { handleKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
 import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
@@ -132,4 +133,8 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
     `[ChatService] Кадр переговоров не открылся (${kind}): в карантин ему нельзя — ${id} в ${chat}`,
   )
   askForChatKey(context, chatId)
+  if (kind === 'b') return
+  noteDroppedForKey(context, chatId)
+  // The key may have arrived since the frame failed to open.
+  if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncAfterKey(context, chatId)
 }

@@ -26,7 +26,7 @@ import { logUnappliedEnvelope } from './event-log'
 import { getChatIdentity, isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
 import type { HoldReason } from './quarantine'
-import { noteRejectedSignature } from './rejected-signatures'
+import { noteDroppedForKey } from './resync-after-key'
 import { routeVerifiedEvent } from './route'
 
 /** A decoded envelope that is being verified. */
@@ -113,7 +113,7 @@ async function stoppedBySignature(
   const { T: type, S: sender } = metadata
   if (verdict.level === TrustLevel.REJECTED) {
     console.warn(describeRejection(incoming, verdict))
-    if (isLoggedType(type)) noteRejectedSignature(context, transport.c)
+    if (isLoggedType(type)) noteDroppedForKey(context, transport.c)
     await endWait(context, transport, `signature: ${verdict.reason ?? 'rejected'}`)
     return 'signature'
   }

@@ -8,6 +8,7 @@ import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
+import { resyncAfterKey } from '../receive/resync-after-key'
 import type { ChatContext } from '../chat-context'
 import { findSender } from '../send/sender'
 import { getChatEncryptionMode } from '../send/encryption-mode'
@@ -120,11 +121,13 @@ async function takeKey(
 
 /** Retries the envelopes that were waiting for a key, once the chat lock is released. */
 async function retryWaitingEnvelopes(
-  { seatWaits, locks }: ChatContext,
+  context: ChatContext,
   { chatId, name }: OfferedEpoch,
 ): Promise<void> {
+  const { seatWaits, locks } = context
   seatWaits.noteLogWaiting(chatId)
   await locks.afterChatUnlock(chatId, () => {
+    resyncAfterKey(context, chatId)
     seatWaits.wake(chatId).catch((error: unknown) => {
       console.error(
         `[ChatService] Пробуждение ждущих ${name} не удалось для ${shortName(chatId)}:`,

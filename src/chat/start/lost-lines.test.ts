@@ -74,6 +74,22 @@ it('fetches a message that overtook its sender’s key change', async () => {
   await untilAllRead(chat, all, ['one'])
 })
 
+it('syncs again if an announce overtook the chat key that it was encrypted under', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna] = all
+  await missedBy(relay, ['boris'], async () => {
+    await anna.say(chat, 'one')
+    await anna.service.rotateChatKey(chat, 'manual')
+  })
+  await anna.service.sync!.initiateSync(chat)
+  await untilQuiet(relay)
+
+  const rotation = await anna.db.firstEventOfType(chat, 'CK')
+  relay.client('boris').send(rotation!.envelope)
+  await untilAllRead(chat, all, ['one'])
+})
+
 it('tells a chat of a hot key that changed while our join was still waiting', async () => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
