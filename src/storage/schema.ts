@@ -269,6 +269,10 @@ export interface LocalUserRow {
   folderTombstones?: Record<string, number>
   /** Id of the chat through which the account's devices sync. */
   syncChatId?: string
+  /** Equals `syncChatId` once this device has made that chat, or has fetched all of its records. */
+  caughtUpChatId?: string
+  /** Set while the storage chat is being made, in case the page closes before its id is stored. */
+  isMakingSyncChat?: boolean
   /** Id of the account's private pool. */
   vaultPoolId?: string
 }

@@ -1,23 +1,8 @@
+import { idAfter, type PersonalRecordStore } from '@/collections/personal/record-store'
 import { isRecord } from '@/protocol/encoding'
 
 /** The name of the account collection that lists blocked chats and users. */
 export const BLOCKED = 'blocked'
-
-/** Read and write access to an account's block list. */
-export interface BlockListAccess {
-  /**
-   * Returns the storage chat and the DID that owns the list. Rejects if there is no storage chat
-   * yet.
-   */
-  where(): Promise<{ chat: string; owner: string }>
-  /** Resolves to undefined if the key has no value. */
-  value(chat: string, owner: string, key: string): Promise<unknown>
-  write(
-    chat: string,
-    value: { owner: string; name: string; key: string; body: object },
-  ): Promise<unknown>
-  nowMicros(): number
-}
 
 const CHAT = 'chat:'
 const PERSON = 'did:'
@@ -25,18 +10,18 @@ const PERSON = 'did:'
 export const blockKey = (chatId: string): string => CHAT + chatId
 export const personBlockKey = (did: string): string => PERSON + did
 
-export const chatOfBlockKey = (key: string): string | undefined => restOf(key, CHAT)
-export const personOfBlockKey = (key: string): string | undefined => restOf(key, PERSON)
-
-const restOf = (key: string, prefix: string): string | undefined =>
-  key.startsWith(prefix) && key.length > prefix.length ? key.slice(prefix.length) : undefined
+export const chatOfBlockKey = (key: string): string | undefined => idAfter(CHAT, key)
+export const personOfBlockKey = (key: string): string | undefined => idAfter(PERSON, key)
 
 /** Blocks or unblocks a chat. */
-export const setBlocked = (access: BlockListAccess, chatId: string, on: boolean): Promise<void> =>
-  setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on)
+export const setBlocked = (
+  access: PersonalRecordStore,
+  chatId: string,
+  on: boolean,
+): Promise<void> => setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on)
 
 export async function setPersonBlocked(
-  access: BlockListAccess,
+  access: PersonalRecordStore,
   did: string,
   on: boolean,
 ): Promise<void> {
@@ -45,7 +30,7 @@ export async function setPersonBlocked(
 }
 
 async function setBlock(
-  access: BlockListAccess,
+  access: PersonalRecordStore,
   key: string,
   subject: { y: string; i: string },
   on: boolean,
@@ -57,13 +42,17 @@ async function setBlock(
   await access.write(chat, { owner, name: BLOCKED, key, body })
 }
 
-export const isChatBlockedIn = async (access: BlockListAccess, chatId: string): Promise<boolean> =>
-  chatId !== '' && holds(access, blockKey(chatId))
+export const isChatBlockedIn = async (
+  access: PersonalRecordStore,
+  chatId: string,
+): Promise<boolean> => chatId !== '' && holds(access, blockKey(chatId))
 
-export const isPersonBlockedIn = async (access: BlockListAccess, did: string): Promise<boolean> =>
-  did !== '' && holds(access, personBlockKey(did))
+export const isPersonBlockedIn = async (
+  access: PersonalRecordStore,
+  did: string,
+): Promise<boolean> => did !== '' && holds(access, personBlockKey(did))
 
-async function holds(access: BlockListAccess, key: string): Promise<boolean> {
+async function holds(access: PersonalRecordStore, key: string): Promise<boolean> {
   const { chat, owner } = await access.where()
   return Boolean(await access.value(chat, owner, key))
 }

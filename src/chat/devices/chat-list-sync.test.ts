@@ -1,17 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { SharedAccount } from '@test/support/fakes/account'
 import { ChatDevice } from '@test/support/chat/chat'
 import { testContext } from '@test/support/chat/test-context'
 import type { ChatContext } from '../chat-context'
 import { type AccountPort, chatPorts } from '../ports'
 import { followChatMembershipPull } from './account-watch'
-import {
-  blockedByChat,
-  type BlockListAccess,
-  isPersonBlockedIn,
-  setBlocked,
-  setPersonBlocked,
-} from './blocks'
+import { blockedByChat, isPersonBlockedIn, setBlocked, setPersonBlocked } from './blocks'
 import { parseChatMembershipRecord } from './chat-record'
 import { announceChatMembership, dropChatMembership } from './chat-list-sync'
 import { until } from '@test/support/until'
@@ -79,7 +74,7 @@ const chatsOf = ({ context }: TestDevice) => context.db.chats.toArray()
 const listed = (name = 'chats') =>
   [...account.values.values()].filter(({ place }) => place.name === name).map(({ key }) => key)
 
-const accessBy = (port: AccountPort, { did } = ANNA): BlockListAccess => ({
+const accessBy = (port: AccountPort, { did } = ANNA): PersonalRecordStore => ({
   where: async () => ({ chat: SharedAccount.storageOf({ did }), owner: did }),
   value: (chat, owner, key) => port.value({ chat, owner, name: 'blocked' }, key),
   write: (chat, { owner, name, key, body }) => port.write({ chat, owner, name }, key, body),

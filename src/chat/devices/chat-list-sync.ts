@@ -1,11 +1,12 @@
 import { logError } from '@/base/errors'
+import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
-import { BLOCKED, type BlockListAccess, isChatBlockedIn } from './blocks'
+import { BLOCKED, isChatBlockedIn } from './blocks'
 import {
   type ChatMembershipRecord,
   chatMembershipRecordBody,
@@ -172,7 +173,7 @@ const addChatRow = (
 export const createBlockListAccess = (
   account: AccountPort,
   identity: Identity,
-): BlockListAccess => ({
+): PersonalRecordStore => ({
   async where() {
     const chat = await account.storageChat(identity)
     if (!chat) throw new Error('хранилище учётки не готово')

@@ -4,7 +4,7 @@ import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
-import { PINNED_COLLECTION, pinTimesByChat } from '../backends/pins'
+import { PINNED_COLLECTION, pinnedChatTimes } from '@/collections/personal/pins'
 import { createBatchedViewBuilder } from './view-builder'
 import {
   type ChatFacts,
@@ -217,5 +217,5 @@ async function readPins(source: ChatsSource): Promise<ChatFacts['pins']> {
     .where('[chatId+owner+name]')
     .equals([user.syncChatId, owner, PINNED_COLLECTION])
     .toArray()
-  return pinTimesByChat(values.map(({ key, state }) => ({ key: String(key), state })))
+  return pinnedChatTimes(values.map(({ key, state }) => ({ key: String(key), state })))
 }

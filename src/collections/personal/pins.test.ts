@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { pinTimesByChat, setChatPinned } from './pins'
+import { pinnedChatTimes, setChatPinned } from './pins'
 
 test('pins and unpins a chat, skipping writes that would change nothing', async () => {
   interface Body {
@@ -26,7 +26,7 @@ test('pins and unpins a chat, skipping writes that would change nothing', async 
 
   const stored = Array.from(values, ([key, { s }]) => ({ key, state: s }))
   expect(
-    pinTimesByChat([...stored, { key: 'chat:2', state: {} }, { key: 'chat:', state: {} }]),
+    pinnedChatTimes([...stored, { key: 'chat:2', state: {} }, { key: 'chat:', state: {} }]),
   ).toEqual(
     new Map([
       ['dev:1', 9],

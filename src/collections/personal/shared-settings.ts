@@ -1,0 +1,82 @@
+import { canonicalJson } from '@/protocol/encoding'
+import { nowMicroseconds } from '@/protocol/time'
+import { isAccountSetting, type Settings, type SettingStamps } from '@/storage/settings/stamps'
+import type { PersonalStateHooks } from './hooks'
+import type { PersonalWriter } from './personal-writer'
+import { idAfter, type PersonalValue } from './record-store'
+import { fieldsOf } from './records'
+
+type SettingRecords = Map<string, { value: unknown; ts: number }>
+
+const isSame = (a: unknown, b: unknown) => canonicalJson([a ?? null]) === canonicalJson([b ?? null])
+
+/** Publishes the account's settings, and applies those of the other devices. */
+export class SharedSettings {
+  /** When each setting was last published here (µs). An older record must not undo that change. */
+  readonly #ownSettingAt = new Map<string, number>()
+
+  constructor(
+    private readonly hooks: Pick<PersonalStateHooks, 'applyRemoteSettings' | 'localSettings'>,
+    private readonly writer: PersonalWriter,
+  ) {}
+
+  publish = (changes: Settings): void => {
+    const now = nowMicroseconds()
+    for (const [key, v] of Object.entries(changes)) {
+      if (!isAccountSetting(key)) continue
+      this.#ownSettingAt.set(key, now)
+      const body = (owner: string) => ({ t: { y: 'account', i: owner }, s: { v } })
+      const write = { name: 'settings', key: `set:${key}`, origin: 'user' } as const
+      this.writer.write({ ...write, body: v === undefined ? undefined : body })
+    }
+  }
+
+  /** Returns the function that applies the snapshots of one subscription. */
+  follow(mayPublishMissing: boolean): (values: readonly PersonalValue[]) => Promise<void> {
+    let seen: SettingRecords = new Map()
+    let isReconciled = !mayPublishMissing
+    return async (values) => {
+      const records = settingRecordsIn(values)
+      await this.#apply(records, seen)
+      seen = records
+      if (!isReconciled) await this.#reconcile(records)
+      isReconciled = true
+    }
+  }
+
+  async #apply(records: SettingRecords, seen: SettingRecords): Promise<void> {
+    const local = await this.hooks.localSettings()
+    const values: Settings = {}
+    const stamps: SettingStamps = {}
+    for (const [key, { value, ts }] of records) {
+      if (ts < (this.#ownSettingAt.get(key) ?? 0) || ts === seen.get(key)?.ts) continue
+      const stamp = Math.floor(ts / 1000)
+      // Records 1 µs apart have the same stamp. The collection has decided between them.
+      const isTie = stamp === local.stamps[key] && !isSame(value, local.values[key])
+      values[key] = value
+      stamps[key] = isTie ? stamp + 1 : stamp
+    }
+    for (const key of seen.keys()) if (!records.has(key)) values[key] = undefined
+    if (Object.keys(values).length) await this.hooks.applyRemoteSettings(values, stamps)
+  }
+
+  /** Publishes the local settings that the collection lacks or holds an older value of. */
+  async #reconcile(records: SettingRecords): Promise<void> {
+    const { values, stamps } = await this.hooks.localSettings()
+    const newer = Object.entries(stamps).filter(([key, stamp]) => {
+      const { value, ts = 0 } = records.get(key) ?? {}
+      return stamp * 1000 > ts && !isSame(value, values[key])
+    })
+    this.publish(Object.fromEntries(newer.map(([key]) => [key, values[key]])))
+  }
+}
+
+const settingRecordsIn = (values: readonly PersonalValue[]): SettingRecords =>
+  new Map(
+    values.flatMap(({ key, state, ts }) => {
+      const setting = idAfter('set:', key)
+      return setting && isAccountSetting(setting)
+        ? [[setting, { value: fieldsOf(state).v, ts }]]
+        : []
+    }),
+  )
