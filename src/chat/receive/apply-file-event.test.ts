@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { chatWithHostile, Hostile, inject } from '@test/support/chat/hostile'
+import { chatWithHostile, Hostile, inject, withhold } from '@test/support/chat/hostile'
 import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
 import { until } from '@test/support/until'
 import { fileRootHash } from '@/files/chunks/hashes'
@@ -126,6 +126,15 @@ test('edits wait for their file, the later one of each kind wins, and an empty o
 
   await inject(anna, await edit(mallory, 'f', [{ t: 'user', v: {} }], now + 3))
   await untilRow(anna, 'f', { info: [notes] })
+})
+
+test('an edit that waits in one tab is applied by the tab that gets the announcement', async () => {
+  const { relay, anna, mallory } = await chatWithHostile()
+  const tab = await anna.tab('tab', relay)
+  withhold(relay, 'tab')
+  await inject(anna, await edit(mallory, 'f', titled('edited')))
+  await inject(tab, await announce(mallory, { id: 'f' }))
+  await untilRow(tab, 'f', { info: titled('edited') })
 })
 
 test.each([

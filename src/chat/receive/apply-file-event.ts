@@ -9,18 +9,28 @@ export async function applyFileEvent(
   context: ChatContext,
   { transport, metadata, content }: SplitEvent & { transport: TransportEnvelope },
 ): Promise<ApplyOutcome> {
-  const { fileService: files, locks, seatWaits } = context
+  const { fileService: files, locks } = context
   if (!files) return 'unserved'
   const { id: eventId, c: chatId, ts } = transport
   const stamp = { eventId, ts }
 
   if (metadata.T === 'FA') {
     await files.handleFileAdded(metadata, content, chatId, stamp)
-    // Edits and deletions of this file may be waiting in the log.
-    await locks.afterChatUnlock(chatId, () => void seatWaits.wake(chatId))
+    await locks.afterChatUnlock(chatId, () => retryWaitingEvents(context, chatId))
   } else {
     const handle = metadata.T === 'FI' ? files.handleFileInfo : files.handleFileDeleted
     if ((await handle(metadata, chatId, stamp)) === 'waiting') return 'waiting'
   }
   return settleEvent(context, eventId, ACCEPTED)
+}
+
+/**
+ * Edits and deletions of an announced file may be waiting. The log is asked, because another tab may
+ * have left them there.
+ */
+async function retryWaitingEvents({ db, seatWaits }: ChatContext, chatId: string): Promise<void> {
+  const pending = db.rawEvents.where('[chatId+pending]').equals([chatId, 1])
+  if (!(await pending.limit(1).primaryKeys()).length) return
+  seatWaits.noteLogWaiting(chatId)
+  void seatWaits.wake(chatId)
 }
