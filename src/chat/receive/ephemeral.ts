@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { buildPresenceAnswerEnvelope } from '@/protocol/events/builders'
 import { isChatDirect } from '@/protocol/codes'
@@ -34,13 +35,20 @@ type CallHandler = Exclude<keyof CallsPort, 'handleOffer' | 'handleExit' | 'hand
 const toFiles: Handler = ({ fileService }, event, chatId) =>
   fileService?.handleBlobFrame(event, chatId)
 
+const toFilesAndSync: Handler = (context, event, chatId) => {
+  context.fileService
+    ?.handlePeerAnnounce(event, chatId)
+    .catch(logError('[ChatService] Stalled downloads were not woken:'))
+  return toSync(context, event, chatId)
+}
+
 const toCalls =
   (handler: CallHandler, ...needed: string[]): Handler =>
   ({ ports }, event, chatId) =>
     needed.every((field) => event[field]) ? ports.calls?.[handler](chatId, event) : undefined
 
 const HANDLERS: ReadonlyMap<string, Handler> = new Map([
-  ['CSA', toSync],
+  ['CSA', toFilesAndSync],
   ['CRQ', toSync],
   ['CRS', toSync],
   ['BRQ', toFiles],

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
+import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
 
 /** Anna has sent a file of six chunks, and Clara has fetched it. Boris has only its announcement. */
 async function twoHolders() {
@@ -30,4 +31,52 @@ test('a file arrives intact although chunks are damaged, dropped and doubled', a
     relay.rule({ client: 'boris', cl: 'b', times: 1 }, mishap)
 
   expect(await sha256(await filesOf(boris).downloadFile(id, chat))).toBe(await sha256(file))
+})
+
+describe('beside a member who denies having the file', () => {
+  /** Only Anna holds the file. Clara answers Boris at once that she does not. */
+  async function oneHolder() {
+    const relay = await testRelay()
+    const anna = await ChatClient.named('anna', relay)
+    const boris = await ChatClient.named('boris', relay)
+    const clara = await ChatClient.named('clara', relay)
+    const chat = await chatOf([anna, boris, clara])
+    const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+    await untilRow(boris, id)
+    const stall = () =>
+      expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({ code: 'stalled' })
+    const arrival = () => untilRow(boris, id, { downloadStatus: 'complete' })
+    return { relay, anna, stall, arrival }
+  }
+
+  test('a holder who always answers after the roll call still delivers', async () => {
+    const { relay, stall, arrival } = await oneHolder()
+    relay.client('anna').pause()
+    await stall()
+    relay.rule({ client: 'anna', type: 'envelope' }, { delay: 4 * BLOB_MIN_GAP_MS })
+    relay.client('anna').resume()
+    await arrival()
+  })
+
+  test('a holder who missed the request is asked again', async () => {
+    const { relay, stall, arrival } = await oneHolder()
+    const deliver = relay.rule({ client: 'anna', type: 'envelope' }, 'drop')
+    await stall()
+    deliver()
+    await arrival()
+  })
+})
+
+test('a holder who comes online without showing presence wakes a stalled download', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await chatOf([anna, boris])
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+  await untilRow(boris, id)
+  anna.fuse.blow()
+  await boris.db.fileMetadata.update(id, { downloadStalled: 'no-answer' })
+
+  await anna.restart()
+  await untilRow(boris, id, { downloadStatus: 'complete' })
 })

@@ -121,3 +121,21 @@ describe('with two tabs', () => {
     await untilRow(tab, id, { downloadStatus: 'complete' })
   })
 })
+
+test('the chunks of a send go when its page has closed, and stay while it runs in another tab', async () => {
+  const { relay, anna, chat, rows } = await chatWithFiles(1)
+  const { fileChunks } = anna.db
+  const put = fileChunks.put.bind(fileChunks)
+  let stored = 0
+  vi.spyOn(fileChunks, 'put').mockImplementation((...chunk) =>
+    ++stored > 16 ? new Promise(() => {}) : put(...chunk),
+  )
+  void filesOf(anna).sendFile(chat, randomFile(40 * CHUNK_SIZE), { chunkSize: CHUNK_SIZE })
+  await untilStored(anna, 40 + 16)
+  await filesOf(await anna.tab('tab', relay)).sweepUnsentChunks()
+  await untilStored(anna, 40 + 16)
+
+  const reloaded = await anna.restart()
+  await until(async () => expect(await reloaded.db.fileMetadata.count()).toBe(1))
+  expect(await reloaded.db.fileChunks.hashes()).toEqual(rows[0]!.chunks.toSorted())
+})

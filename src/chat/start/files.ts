@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { FileServiceDeps } from '@/files/service/deps'
 import { FileService } from '@/files/service/file-service'
 import { getStorageBridge } from '@/platform/storage'
@@ -13,6 +14,7 @@ export function startFiles(context: ChatContext, deviceId: string): void {
   const service = new FileService(fileServiceDeps(context, deviceId))
   service.onFileAdded((...file) => void handleServiceFile(context, ...file))
   context.fileServiceReady.set(service)
+  service.sweepUnsentChunks().catch(logError('[ChatService] Unsent chunks were not dropped:'))
 }
 
 function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {

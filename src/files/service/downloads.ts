@@ -1,5 +1,6 @@
 import { countWork } from '@/base/counters'
 import { logError } from '@/base/errors'
+import type { BlobPeer } from '@/protocol/events/blob-frames'
 import type { FileMetadataRow } from '@/storage/schema'
 import { DownloadCancelledError, DownloadStalledError } from '../transfer/errors'
 import { completeForwards } from './complete-forwards'
@@ -97,10 +98,22 @@ export class Downloads {
     for (const { id } of idle) this.restart(id, chatId)
   }
 
-  wakeStalled(chatId: string, fileId: string): void {
+  wakeStalled(chatId: string, fileId: string, knownHolder?: BlobPeer): void {
     if (!this.isStalledIn(chatId, fileId) || this.running(fileId)) return
     countWork('file.download.woken')
-    this.restart(fileId, chatId)
+    this.restart(fileId, chatId, knownHolder)
+  }
+
+  /**
+   * Wakes a download for a holder whose claim came too late. The new attempt waits for that holder:
+   * otherwise the denial of a quicker member would end every attempt in the same way.
+   */
+  noteLateClaim(chatId: string, fileId: string, holder: BlobPeer): void {
+    const wake = () => this.wakeStalled(chatId, fileId, holder)
+    const download = this.running(fileId)
+    // It may have stalled just now, and still be recording that.
+    if (download?.transfer.current) download.result.catch(wake)
+    else wake()
   }
 
   /** Like `wakeStalled`, and also gives a running download another attempt if it stalls now. */
@@ -110,10 +123,11 @@ export class Downloads {
     this.wakeStalled(chatId, fileId)
   }
 
-  restart(fileId: string, chatId: string): void {
+  restart(fileId: string, chatId: string, knownHolder?: BlobPeer): void {
     if (this.running(fileId)) return
     const kind = this.#stalled.get(fileId)?.kind ?? 'file'
-    this.#start({ fileId, chatId, kind, background: true, resumes: true }).result.catch((error) => {
+    const request = { fileId, chatId, kind, background: true, resumes: true, knownHolder }
+    this.#start(request).result.catch((error) => {
       if (error instanceof DownloadStalledError || error instanceof DownloadCancelledError) return
       console.error(`[FileService] Загрузка ${fileId} не возобновилась:`, error)
     })

@@ -2,6 +2,7 @@ import { errorMessageOf, logError } from '@/base/errors'
 import { ValueLatch } from '@/base/latch'
 import type { Listeners } from '@/base/listeners'
 import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
+import type { BlobPeer } from '@/protocol/events/blob-frames'
 import { DiskFullError } from '@/storage/chunk-store'
 import { isQuotaError } from '@/storage/cleanup/quota'
 import type { FileMetadataRow } from '@/storage/schema'
@@ -49,6 +50,8 @@ export interface DownloadRequest {
   background: boolean
   /** Continues an interrupted download. Does nothing if it has ended by the time it may run. */
   resumes?: boolean
+  /** The peer whose claim has woken this download. */
+  knownHolder?: BlobPeer | undefined
   onProgress?: OnProgress | undefined
 }
 
@@ -181,6 +184,7 @@ export class FileDownload {
     signal.throwIfAborted()
     const stored = transfer.startDownload(id, chunks, {
       senderDid,
+      knownHolder: this.request.knownHolder,
       onProgress: this.#progressRecorder(row, held, isDeferred),
       beforeStore: chunkAdmission(this.deps, row, chunks.length - held, signal),
     })

@@ -18,6 +18,7 @@ import * as ranges from './range-reads'
 import * as reannouncing from './reannounce-file'
 import { sendFile } from './send-file'
 import { assembleAndDecrypt } from './stored-chunks'
+import { UnsentChunks } from './unsent-chunks'
 
 const LISTENER_FAILED = '[FileService] Слушатель файла упал:'
 
@@ -32,7 +33,8 @@ function createContext(deps: FileServiceDeps) {
     bytesReceived: new Listeners<[bytes: number]>(LISTENER_FAILED),
   }
   const downloads = new Downloads(shared)
-  return { ...shared, downloads, fullInfo: new FullInfoLoader(deps.db, downloads) }
+  const unsent = new UnsentChunks(shared)
+  return { ...shared, downloads, unsent, fullInfo: new FullInfoLoader(deps.db, downloads) }
 }
 
 type Context = ReturnType<typeof createContext>
@@ -56,6 +58,7 @@ export class FileService {
   readonly editFileInfo = this.#method(info.editFileInfo)
   readonly attachPart = this.#method(info.attachPart)
   readonly sendFileDeleted = this.#method(deletion.sendFileDeleted)
+  readonly sweepUnsentChunks = () => this.#context.unsent.sweep()
 
   // ── Receiving ──
   readonly handleFileAdded = this.#method(events.handleFileAdded)
@@ -63,6 +66,7 @@ export class FileService {
   readonly handleFileDeleted = this.#method(events.handleFileDeleted)
   readonly handleBlobFrame = this.#method(peers.handleBlobFrame)
   readonly holderMayHaveAppeared = this.#method(peers.holderMayHaveAppeared)
+  readonly handlePeerAnnounce = this.#method(peers.handlePeerAnnounce)
 
   // ── Downloading ──
   readonly downloadFile: Downloads['downloadFile'] = (...args) =>
@@ -153,8 +157,9 @@ export class FileService {
 
   /** Stops all work and leaves the rows as they are, so that the next start resumes it. */
   dispose(): void {
-    const { downloads, transfers } = this.#context
+    const { downloads, transfers, unsent } = this.#context
     this.#stopFollowingRows()
+    unsent.abandon()
     for (const { fileId } of downloads.unfinished()) downloads.running(fileId)?.abandon()
     transfers.closeAll()
   }

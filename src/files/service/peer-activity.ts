@@ -1,4 +1,4 @@
-import { type BlobFrame, readBlobFrame } from '@/protocol/events/blob-frames'
+import { type BlobFrame, readBlobFrame, readSender } from '@/protocol/events/blob-frames'
 import type { ProtocolEvent } from '@/protocol/types'
 import { decodeChunk } from '../transfer/decode-chunk'
 import type { ChatTransfers } from './chat-transfers'
@@ -20,6 +20,22 @@ export async function holderMayHaveAppeared(deps: Deps, did: string): Promise<vo
       deps.downloads.noteNewHolder(chatId, fileId)
 }
 
+/**
+ * Wakes a chat's downloads when another device announces its history there. Every device does so on
+ * connecting, even one that shows no presence.
+ */
+export async function handlePeerAnnounce(
+  deps: Deps,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<void> {
+  const { downloads, transfers } = deps
+  const peer = readSender(event)
+  const waiting = downloads.unfinished().filter((file) => file.chatId === chatId)
+  if (!peer || !waiting.length || (await transfers.open(chatId)).isSelfMessage(peer)) return
+  for (const { fileId } of waiting) downloads.noteNewHolder(chatId, fileId)
+}
+
 /** Passes a frame to the chat's transfer. A sign of a holder also wakes a stalled download. */
 export async function handleBlobFrame(
   deps: Deps,
@@ -36,7 +52,9 @@ export async function handleBlobFrame(
   const isLate = downloads.isStalledIn(chatId, fileId) && !transfer.isDownloading(fileId)
   if (kind === 'chunk' && isLate) await takeLateChunk(deps, frame, chatId)
   if (kind === 'complete') downloads.noteNewHolder(chatId, fileId)
-  if (kind === 'chunk' || kind === 'claim') downloads.wakeStalled(chatId, fileId)
+  if (kind === 'chunk') downloads.wakeStalled(chatId, fileId)
+  if (kind === 'claim' && !transfer.isDownloading(fileId))
+    downloads.noteLateClaim(chatId, fileId, frame.sender)
   await transfer.handleFrame(frame)
 }
 

@@ -20,9 +20,10 @@ import type { FileServiceDeps } from './deps'
 import { completeState, COVER_ROLE, PART_ROLE } from './file-rows'
 import { storeFileBody } from './store-file-body'
 import { dropUnusedChunks } from './stored-chunks'
+import type { UnsentChunks } from './unsent-chunks'
 
 export type SendDeps = AnnounceDeps &
-  Pick<FileServiceDeps, 'noCrossChatDedup' | 'sending'> & { pins: ChunkPins }
+  Pick<FileServiceDeps, 'noCrossChatDedup' | 'sending'> & { pins: ChunkPins; unsent: UnsentChunks }
 
 export interface SendFileOptions {
   /** The id under which the file was accepted into the sending rows. Defaults to a new id. */
@@ -64,6 +65,8 @@ export async function sendFile(
     )
     sending.fail(fileId, errorMessageOf(error) ?? String(error))
     throw error
+  } finally {
+    deps.unsent.forget(fileId).catch(logError('[FileService] A list of unsent chunks was left:'))
   }
   unpin()
   sending.finish(fileId)
@@ -84,6 +87,7 @@ async function encryptAndAnnounce(deps: SendDeps, send: Send, usedChunks: Set<st
     chatId,
     chunkSize: options.chunkSize ?? chunkSizeFor(file.size),
     usedChunks,
+    beforeStore: () => deps.unsent.note(fileId, usedChunks),
     onProgress: (bytes) => deps.sending.progress(fileId, bytes),
   })
   const descriptor: FileDescriptor = {

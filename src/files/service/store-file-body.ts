@@ -15,13 +15,15 @@ export interface OutgoingFile {
   chunkSize: number
   /** Collects the hashes of the chunks that the file uses, so that the caller can pin them. */
   usedChunks: Set<string>
+  /** Awaited before each new chunk is stored, once it is in `usedChunks`. */
+  beforeStore: () => Promise<void>
   /** Called with the number of bytes encrypted so far. */
   onProgress: (bytes: number) => void
 }
 
 /** Encrypts a file into the chunk store, or reuses the chunks of a copy that is already held. */
 export async function storeFileBody(deps: Deps, outgoing: OutgoingFile): Promise<FileBody> {
-  const { file, chatId, chunkSize, usedChunks, onProgress } = outgoing
+  const { file, chatId, chunkSize, usedChunks, beforeStore, onProgress } = outgoing
   const plainHashes = await hashPlainChunks(file, chunkSize)
   const copy = await findOwnCopy(deps, outgoing, await rootHashOf(plainHashes))
   if (copy) return bodyOf(copy)
@@ -31,6 +33,7 @@ export async function storeFileBody(deps: Deps, outgoing: OutgoingFile): Promise
     chunkSize,
     async (hash, encrypted, index) => {
       usedChunks.add(hash)
+      await beforeStore()
       await deps.db.fileChunks.put(hash, encrypted, chatId)
       onProgress(Math.min((index + 1) * chunkSize, file.size))
     },

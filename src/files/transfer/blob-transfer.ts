@@ -6,15 +6,18 @@ import { Download, type DownloadOptions } from './download'
 import { DownloadCancelledError } from './errors'
 import type { Holder } from './holders'
 import { postFrame } from './peers'
+import { Reminders } from './reminders'
 
 /** Moves file chunks between the members of one chat: fetches what we lack, serves what we hold. */
 export class BlobTransfer {
   readonly #downloads = new Map<string, Download>()
   readonly #arrivals = new ConcurrencyLimiter(1)
   readonly #server: ChunkServer
+  readonly #reminders: Reminders
 
   constructor(private readonly deps: BlobTransferDeps) {
     this.#server = new ChunkServer({ ...deps, isDownloading: (id) => this.isDownloading(id) })
+    this.#reminders = new Reminders(deps)
   }
 
   /**
@@ -27,10 +30,14 @@ export class BlobTransfer {
     chunks: readonly string[],
     options: DownloadOptions = {},
   ): Promise<void> {
-    const onEnd = () => this.#downloads.delete(fileId)
-    const download =
-      this.#downloads.get(fileId) ??
-      new Download({ ...this.deps, arrivals: this.#arrivals, onEnd }, fileId, chunks, options)
+    this.#reminders.stop(fileId)
+    const deps = {
+      ...this.deps,
+      arrivals: this.#arrivals,
+      onEnd: () => this.#downloads.delete(fileId),
+      onDenied: (missing: string[]) => this.#reminders.start(fileId, missing),
+    }
+    const download = this.#downloads.get(fileId) ?? new Download(deps, fileId, chunks, options)
     this.#downloads.set(fileId, download)
     if (options.onProgress) download.progressListeners.add(options.onProgress)
     return download.result
@@ -109,6 +116,7 @@ export class BlobTransfer {
   dispose(): void {
     for (const [fileId, download] of this.#downloads)
       download.fail(new DownloadCancelledError(fileId, 'BlobTransfer disposed'))
+    this.#reminders.stopAll()
     this.#server.dispose()
   }
 }

@@ -2,7 +2,7 @@ import { countWork } from '@/base/counters'
 import type { ConcurrencyLimiter } from '@/base/limiter'
 import { Listeners } from '@/base/listeners'
 import type { Bytes } from '@/protocol/encoding'
-import type { BlobFrame, BlobMessage } from '@/protocol/events/blob-frames'
+import type { BlobFrame, BlobMessage, BlobPeer } from '@/protocol/events/blob-frames'
 import { ChunkWaiters } from './chunk-waiters'
 import type { Claim } from './claim'
 import { deal } from './deal'
@@ -24,6 +24,8 @@ export interface DownloadOptions {
   onProgress?: ((received: number, total: number) => void) | undefined
   /** The member who announced the file. */
   senderDid?: string | undefined
+  /** A peer known to hold chunks. The denials of quicker members do not count until it answers. */
+  knownHolder?: BlobPeer | undefined
   /** Awaited before a chunk that passed its hash is stored. If it throws, the download fails. */
   beforeStore?: ((hash: string, bytes: Bytes) => void | Promise<void>) | undefined
 }
@@ -32,6 +34,8 @@ export interface DownloadDeps extends BlobTransferDeps {
   /** Stores the chunks of all of a chat's downloads one at a time, in the order they arrived. */
   arrivals: ConcurrencyLimiter
   onEnd(): void
+  /** Called when the download stalls because all who answered lack the `missing` chunks. */
+  onDenied(missing: string[]): void
 }
 
 type BeaconReason = 'silence' | 'priority' | 'window' | 'rollcall' | 'reconnect'
@@ -82,6 +86,7 @@ export class Download {
     this.#pace = new Pace(deps.options?.initialQuietOverride)
     this.#window = deps.options?.claimWindowOverride ?? BLOB_CLAIM_WINDOW
     this.holders = new Holders(this.#pending, this.#pace)
+    if (options.knownHolder) this.holders.noteAnswer(options.knownHolder)
     this.result = new Promise((resolve, reject) => {
       this.#resolve = resolve
       this.#reject = reject
@@ -329,6 +334,7 @@ export class Download {
     const missing = `${this.#needed.size} of ${this.allChunks.length} chunks missing`
     this.#log(`Download stalled (${reason}): ${missing}`)
     countWork(`file.download.stalled.${reason}`)
+    if (this.#everyoneDeniedRest()) this.deps.onDenied([...this.#needed])
     this.fail(new DownloadStalledError(this.fileId, reason))
   }
 

@@ -82,9 +82,11 @@ const writeShare = ({ holder, first, count }: BlobShare) => ({
   n: count,
 })
 
+export const readSender = ({ S, D }: ProtocolEvent): BlobPeer | null => readPeer(S, D)
+
 /** Validates an untrusted file transfer frame. Returns null if any part of it is malformed. */
 export function readBlobFrame(event: ProtocolEvent): BlobFrame | null {
-  const sender = readPeer(event.S, event.D)
+  const sender = readSender(event)
   if (!sender || !isFileId(event.fid)) return null
   const message = readMessage(event)
   return message && { ...message, sender, fileId: event.fid }
