@@ -45,5 +45,5 @@ export async function bindAvatarToChat(avatarId: string, chatId: string): Promis
   }
 }
 
-const defaultIdentity = (): AvatarRow | undefined =>
+export const defaultIdentity = (): AvatarRow | undefined =>
   ownIdentities().find(({ isDefault }) => isDefault)

@@ -17,6 +17,8 @@ async function openPage() {
     ...(await import('./current-user')),
     ...(await import('./identities')),
     ...(await import('./chat-avatars')),
+    ...(await import('./avatar-actions')),
+    ...(await import('./profile-ports')),
     ...(await import('./vault-pool')),
     ...(await import('./mailbox-pool')),
     ...(await import('@/keys/identity/avatar-key-cache')),
@@ -167,4 +169,36 @@ it('remembers which identity was used in each chat', async () => {
   expect((await page.getAvatarForChat('c1'))?.id).toBe('work')
   expect((await page.getAvatarForChat('c2'))?.id).toBe('anna')
   await expect(page.switchToAvatar('nobody')).rejects.toThrow('Avatar not found')
+})
+
+describe('changing identities', () => {
+  const seats = { update: vi.fn(async () => {}), leave: vi.fn(async () => {}) }
+  beforeEach(() => page.profilePorts.fill({ loadAnnouncer: async () => seats }))
+
+  it('keeps, restores and deletes gallery pictures', async () => {
+    const { id } = await page.createAvatar('Anna')
+    await page.rememberAvatarImage(id, 'first')
+    await page.rememberAvatarImage(id, '')
+    await page.setAvatarImage(id, 'second')
+    const [kept, ...others] = await page.getAvatarImageGallery(id)
+    await page.setAvatarImageFromGallery(id, kept!.id)
+    expect([page.currentIdentity()?.image, others]).toEqual(['first', []])
+    await page.deleteGalleryImage(kept!.id)
+    expect(await page.getAvatarImageGallery(id)).toEqual([])
+  })
+
+  it('deletes an identity with its keys after leaving its chats, but never the last one', async () => {
+    const anna = await page.createAvatar('Anna')
+    await storeIdentity(anna.localUserId, 'work', { isDefault: false })
+    await until(() => expect(page.ownIdentities()).toHaveLength(2))
+    const seat = { id: 'seat', chatId: 'tea', avatarId: anna.id, avatarDid: anna.did }
+    await db.table('chatIntroductions').add({ ...seat, isActive: true })
+    seats.leave.mockRejectedValueOnce(new Error('Refused'))
+
+    expect(await page.deleteAvatar(anna.id)).toEqual({ unannounced: ['tea'] })
+    expect(seats.leave).toHaveBeenCalledWith(expect.objectContaining({ did: anna.did }), 'tea')
+    expect(page.currentIdentity()).toMatchObject({ id: 'work', isDefault: true })
+    expect([await db.coldKeys.count(), await db.hotKeys.count()]).toEqual([1, 1])
+    await expect(page.deleteAvatar('work')).rejects.toThrow('device reset')
+  })
 })

@@ -22,6 +22,7 @@ import {
 import { findLocalUser } from './device-owner'
 
 const NAME_LENGTH = 50
+const DESCRIPTION_LENGTH = 200
 
 // ── Start-up ──
 
@@ -123,13 +124,30 @@ function isSameList(known: readonly AvatarRow[], rows: readonly AvatarRow[]): bo
 }
 
 async function applyIdentities(rows: readonly AvatarRow[]): Promise<void> {
-  setOwnIdentities(rows)
-  const chosen = rows.find(({ id }) => id === currentIdentity()?.id)
-  setCurrentIdentity(chosen ?? rows.find(({ isDefault }) => isDefault) ?? rows[0] ?? null)
+  setIdentities(rows)
   await avatarKeyCache.loadFromDB(
     db,
     rows.map(({ id }) => id),
   )
+}
+
+function setIdentities(rows: readonly AvatarRow[]): void {
+  setOwnIdentities(rows)
+  const chosen = rows.find(({ id }) => id === currentIdentity()?.id)
+  setCurrentIdentity(chosen ?? rows.find(({ isDefault }) => isDefault) ?? rows[0] ?? null)
+}
+
+/** Replaces the list after this tab has stored a change to it. */
+export function applyIdentityChange(rows: readonly AvatarRow[]): void {
+  generation++
+  setIdentities(rows)
+}
+
+/** Replaces one identity, if it is in the list, after this tab has stored a change to it. */
+export function replaceIdentity(avatar: AvatarRow): void {
+  const rows = ownIdentities()
+  if (rows.some(({ id }) => id === avatar.id))
+    applyIdentityChange(rows.map((row) => (row.id === avatar.id ? avatar : row)))
 }
 
 // ── Creating an identity ──
@@ -214,3 +232,9 @@ export function validateAvatarName(name: string): string | null {
   if (!length) return 'Avatar name is required'
   return length > NAME_LENGTH ? `Avatar name must be ${NAME_LENGTH} characters or less` : null
 }
+
+/** Returns an error message, or null if the description is valid. */
+export const validateAvatarDescription = ({ length }: string): string | null =>
+  length > DESCRIPTION_LENGTH
+    ? `Description must be ${DESCRIPTION_LENGTH} characters or less`
+    : null

@@ -26,6 +26,7 @@ import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
+import { wireIdentities } from './identity-wiring'
 
 keyPorts.fill({
   keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
@@ -43,12 +44,16 @@ relayPorts.fill({
   presenceMode: () => settingOrDefault(chatPorts.get().identity.settings(), 'presenceMode'),
 })
 
+wireIdentities()
+
 setCanOpenFilesOutward(probeCanOpen())
 setCanRevealFiles(probeCanReveal())
 setCanInstallPackages(probeCanInstall())
 
 export const createSpaceSource = (budget: () => number | null) =>
   chooseSpaceSource(sharedChatService, budget)
+
+export const seats = sharedChatService.seatAnnouncer()
 
 export const pageEngine = createChatEngine(sharedChatService)
 

@@ -1,10 +1,12 @@
 import { currentIdentity, localUser } from '@/account/current-user'
 import { adoptSettings } from '@/account/device-owner'
+import { profilePorts } from '@/account/profile-ports'
 import { setKeySharingAsker } from '@/chat/rotation/sharing'
 import { chatPorts } from '@/chat/ports'
 import { nodeFacade } from '@/client/node/current-node'
 import { keyPorts } from '@/keys/ports'
 import { detectLocale, i18n, loadLocale, translate } from '@/locales'
+import { syncAnimationSettings } from '@/media/pictures/animation-settings'
 import { relayPorts } from '@/relay/ports'
 import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
@@ -35,6 +37,7 @@ export function fillPorts(): void {
   spaceStorePorts.fill({
     loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),
   })
+  profilePorts.fill({ loadAnnouncer: async () => (await import('./engine-wiring')).seats })
   setSearchFacade(chatContract)
   setKeySharingAsker((purpose) =>
     confirmDialog.confirm(
@@ -54,6 +57,10 @@ function fillStoragePorts(): void {
     text: (key) => (i18n.global.te(key, 'en') ? translate(key) : null),
     account: { localUser, adoptSettings },
     effects: {
+      animations(_value, all) {
+        syncAnimationSettings(all)
+        return true
+      },
       locale(code) {
         // The setting counts as applied at once; the translations load in the background.
         loadLocale(String(code)).catch((error: unknown) =>

@@ -44,6 +44,7 @@ import * as own from './send/publish'
 import * as parked from './send/blocked-chats'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
+import { seatAnnouncer } from './send/seat-announcer'
 import { resolveDirectChatTitles } from './send/direct-chat-titles'
 import { ReactionService } from './signals/reactions'
 import { ReadReceiptService } from './signals/receipts'
@@ -282,6 +283,7 @@ export class ChatService implements ChatContext {
   readonly resolveDirectChatTitles = this.#method(resolveDirectChatTitles)
   readonly sendIntroductionMessage = this.#method(introduction.sendIntroductionMessage)
   readonly ensureIntroduced = this.#method(introduction.ensureIntroduced)
+  readonly seatAnnouncer = this.#method(seatAnnouncer)
   readonly announceInvitee = this.#method(invites.announceInvitee)
   readonly inviteOwnAvatar = this.#method(invites.inviteOwnAvatar)
   readonly setChatInviteMode = this.#method(invites.setChatInviteMode)

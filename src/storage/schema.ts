@@ -267,6 +267,8 @@ export interface LocalUserRow {
   settings: Record<string, unknown>
   settingsStamps?: Record<string, number>
   folderTombstones?: Record<string, number>
+  /** The ids of the folders that the account held when last seen, by identity and storage chat. */
+  accountFolderIds?: Record<string, string[]>
   /** Id of the chat through which the account's devices sync. */
   syncChatId?: string
   /** Equals `syncChatId` once this device has made that chat, or has fetched all of its records. */
@@ -275,6 +277,16 @@ export interface LocalUserRow {
   isMakingSyncChat?: boolean
   /** Id of the account's private pool. */
   vaultPoolId?: string
+}
+
+/** A picture that an identity has used before. */
+export interface AvatarImageRow {
+  id: string
+  avatarId: string
+  /** The picture as base64. */
+  data: string
+  label?: string
+  createdAt: Date
 }
 
 export interface AvatarBindingRow {
@@ -297,14 +309,20 @@ export interface ReadCursorRow {
   updatedAt: number
 }
 
+/** A condition on the chats of a folder. One of an unknown type never holds. */
+export interface FolderCondition {
+  type: string
+  poolSlugs?: string[]
+}
+
 export interface FolderRow {
   id: string
   name: string
   icon?: string
   order: number
-  isSystem: boolean
+  isSystem?: boolean
   systemType?: string
-  conditions?: unknown
+  conditions?: FolderCondition[]
   includedChatIds?: string[]
   excludedChatIds?: string[]
   stamp?: number
@@ -537,7 +555,7 @@ export interface TableRows {
   fileBlobs: [FileBlobRow, string]
   buddyBots: [StoredRow, string]
   reactionsView: [ReactionRow, string]
-  avatarImages: [StoredRow, string]
+  avatarImages: [AvatarImageRow, string]
   readReceiptsView: [ReadReceiptRow, string]
   stickerPacks: [StoredRow, string]
   chatFolders: [FolderRow, string]

@@ -6,16 +6,34 @@ import {
   initialize,
   isInitialized,
   loadAvatars,
+  validateAvatarDescription,
   validateAvatarName,
 } from '@/account/identities'
 import { adoptSettings, reloadUser, updateActivity } from '@/account/device-owner'
-import { bindAvatarToChat, getAvatarForChat, switchToAvatar } from '@/account/chat-avatars'
+import {
+  bindAvatarToChat,
+  defaultIdentity,
+  getAvatarForChat,
+  switchToAvatar,
+} from '@/account/chat-avatars'
+import { sortAvatars } from '@/account/sort-avatars'
+
+/** Changing an identity needs the messaging engine, so these actions load on first use. */
+const loadActions = () => import('@/account/avatar-actions')
+type Actions = Awaited<ReturnType<typeof loadActions>>
+
+const lazyAction = <Name extends keyof Actions>(name: Name) =>
+  // Safe: every action is async, so the wrapper has the same signature.
+  (async (...args: unknown[]) =>
+    Reflect.apply((await loadActions())[name], undefined, args)) as Actions[Name]
 
 /** The local user and their identities (avatars). */
 export const useAvatarStore = defineStore('avatar', () => ({
   localUser: computed(localUser),
   avatars: computed(ownIdentities),
   currentAvatar: computed(currentIdentity),
+  defaultAvatar: computed(defaultIdentity),
+  sortedAvatars: computed(() => sortAvatars(ownIdentities())),
   hasAvatars: computed(() => ownIdentities().length > 0),
   /** Until this is true, it is unknown whether an identity exists. */
   isInitialized: computed(isInitialized),
@@ -24,10 +42,22 @@ export const useAvatarStore = defineStore('avatar', () => ({
   loadAvatars,
   createAvatar,
   validateAvatarName,
+  validateAvatarDescription,
   switchToAvatar,
   getAvatarForChat,
   bindAvatarToChat,
   adoptSettings,
   reloadUser,
   updateActivity,
+
+  updateAvatar: lazyAction('updateAvatar'),
+  deleteAvatar: lazyAction('deleteAvatar'),
+  setDefaultAvatar: lazyAction('setDefaultAvatar'),
+  setAvatarLanguage: lazyAction('setAvatarLanguage'),
+  setAvatarImage: lazyAction('setAvatarImage'),
+  removeAvatarImage: lazyAction('removeAvatarImage'),
+  rememberAvatarImage: lazyAction('rememberAvatarImage'),
+  getAvatarImageGallery: lazyAction('getAvatarImageGallery'),
+  setAvatarImageFromGallery: lazyAction('setAvatarImageFromGallery'),
+  deleteGalleryImage: lazyAction('deleteGalleryImage'),
 }))

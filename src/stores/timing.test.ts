@@ -1,13 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { sleep } from '@/base/sleep'
 import {
   chatOpenMarks,
   chatOpenSummary,
   finishChatOpenTiming,
   markChatOpenPhase,
   startChatOpenTiming,
-  WaitExpired,
-  waitWithin,
 } from './timing'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -36,16 +33,4 @@ it('keeps at most eight chats and 64 marks per chat', () => {
   startChatOpenTiming('9')
   markChatOpenPhase('1', 'late')
   expect([chatOpenMarks('1'), chatOpenMarks('8').length]).toEqual([[], 64])
-})
-
-it('waitWithin rejects at the limit, and otherwise settles like the promise', async () => {
-  const late = sleep(2500)
-  const wait = expect(waitWithin(late, 2000, 'files')).rejects.toEqual(
-    new WaitExpired('files', 2000),
-  )
-  await vi.advanceTimersByTimeAsync(2000)
-  await wait
-  await expect(waitWithin(Promise.resolve(7), 2000, 'files')).resolves.toBe(7)
-  // oxlint-disable-next-line prefer-promise-reject-errors -- whatever is thrown becomes an error
-  await expect(waitWithin(Promise.reject('no'), 2000, 'files')).rejects.toThrow('no')
 })

@@ -1,7 +1,3 @@
-import { errorMessageOf } from '@/base/errors'
-
-// ── Measuring how long a chat takes to open ──
-
 const CHATS_KEPT = 8
 const MARKS_KEPT = 64
 
@@ -55,34 +51,4 @@ function keep(timings: Map<string, ChatOpenTiming>, chatId: string, timing: Chat
     if (timings.size <= CHATS_KEPT) return
     timings.delete(oldest)
   }
-}
-
-// ── Waiting with a timeout ──
-
-export class WaitExpired extends Error {
-  override readonly name = 'WaitExpired'
-
-  constructor(
-    readonly what: string,
-    /** The time limit, in milliseconds. */
-    readonly ms: number,
-  ) {
-    super(`${what}: не дождались за ${ms} мс`)
-  }
-}
-
-/** Settles like the promise, or rejects with `WaitExpired` after `limit` milliseconds. */
-export function waitWithin<Value>(
-  promise: Promise<Value>,
-  limit: number,
-  what: string,
-): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new WaitExpired(what, limit)), limit)
-    promise
-      .then(resolve, (error: unknown) =>
-        reject(error instanceof Error ? error : new Error(errorMessageOf(error) ?? String(error))),
-      )
-      .finally(() => clearTimeout(timer))
-  })
 }

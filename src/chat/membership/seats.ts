@@ -167,10 +167,14 @@ function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
   return takes ? { hotPublicKey, hotKeyAt: at, ...(bound && { hotKeyBound: true }) } : {}
 }
 
-/** A seat holds either inline image data or a picture file, so setting one clears the other. */
+/**
+ * A seat holds either inline image data or a picture file, so setting one clears the other. An
+ * empty file id withdraws the picture.
+ */
 function foldPicture({ avatarImage, avatarImageFile }: SeatEntry): SeatPatch {
   if (avatarImageFile) return { avatarImageFile, avatarImage: undefined }
-  return avatarImage ? { avatarImage, avatarImageFile: undefined } : {}
+  if (avatarImage) return { avatarImage, avatarImageFile: undefined }
+  return avatarImageFile === '' ? { avatarImageFile, avatarImage: undefined } : {}
 }
 
 export function mergeSeatLanguage(

@@ -138,7 +138,7 @@ const newMember = (entry: RosterEntry): RosterMember => ({
   coldPublicKey: entry.coldPublicKey,
   mailboxPublicKey: entry.mailboxPublicKey,
   avatarImage: entry.avatarImageFile ? undefined : entry.avatarImage,
-  avatarImageFile: entry.avatarImageFile,
+  avatarImageFile: entry.avatarImageFile || undefined,
   mutedUntil: entry.mutedUntil,
   language: entry.language,
   inviterDid: entry.inviterDid,
@@ -178,13 +178,14 @@ function mergeEntry(known: RosterMember, entry: RosterEntry): RosterMember {
   }
 }
 
-/** Returns the picture fields of an update, or undefined if it has no picture. */
+/** Returns an update's picture fields, or undefined if it has none. An empty file id clears both. */
 function seatPicture({
   avatarImage,
   avatarImageFile,
 }: Partial<Pick<RosterMember, 'avatarImage' | 'avatarImageFile'>>) {
   if (avatarImageFile) return { avatarImage: undefined, avatarImageFile }
-  return avatarImage ? { avatarImage, avatarImageFile: undefined } : undefined
+  if (avatarImage) return { avatarImage, avatarImageFile: undefined }
+  return avatarImageFile === '' ? { avatarImage: undefined, avatarImageFile: undefined } : undefined
 }
 
 /** Groups seats by member, newest seat first. The groups are ordered by first join. */

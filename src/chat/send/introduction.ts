@@ -8,6 +8,7 @@ import type { AvatarRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
+import { avatarImageFileFor } from './avatar-image-file'
 import { newSystemMessage, publishMembershipEvent } from './membership'
 
 /** Thrown when an identity lacks the keys to prove that its hot key belongs to its DID. */
@@ -76,7 +77,7 @@ const joinsInFlight = new WeakMap<ChatContext, Set<string>>()
 
 /**
  * Sends a join event for a local identity. With `isUpdate`, it announces a profile change instead
- * of a new member.
+ * of a new member, and rejects on any failure.
  */
 export async function sendIntroductionMessage(
   context: ChatContext,
@@ -87,8 +88,7 @@ export async function sendIntroductionMessage(
 ): Promise<void> {
   const subject = `${avatar.name} in chat ${chatId}`
   if (!avatar.did) return console.warn(`[ChatService] No introduction of ${subject}: no DID`)
-  if (isUpdate)
-    return introduce(subject, () => update(context, avatar, chatId, inviterDid, options))
+  if (isUpdate) return update(context, avatar, chatId, inviterDid, options)
 
   const inFlight = joinsInFlight.get(context) ?? new Set()
   joinsInFlight.set(context, inFlight)
@@ -144,12 +144,12 @@ async function update(
   chatId: string,
   inviterDid: string | undefined,
   options: IntroductionOptions,
-): Promise<string> {
+): Promise<void> {
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: false,
   })
-  if (accepted || retryable) return 'updated'
+  if (accepted || retryable) return
   throw new Error(`Обновление своего места отвергнуто движком членства: ${reason}`)
 }
 
@@ -180,6 +180,7 @@ async function buildJoinMessage(
     coldPublicKeyHash: keys.avatarKeys.getColdPublicKeyHash(id) ?? '',
     timestamp: new Date().toISOString(),
     inviterDid,
+    ...(await pictureFields(context, avatar, chatId, Boolean(seat))),
     avatarLanguage: language,
     mutedUntil: seat?.mutedUntil ?? 0,
     inviteToken,
@@ -195,4 +196,24 @@ async function buildJoinMessage(
     content: `${name} joined the chat`,
     technicalData: { ...introduction, signature },
   })
+}
+
+/**
+ * An empty file id withdraws the picture. The picture goes inline if its file cannot be sent, or
+ * before we have a seat, when the members would not take a file from us.
+ */
+async function pictureFields(
+  context: ChatContext,
+  { did, image, imageStamp }: OwnAvatar,
+  chatId: string,
+  isSeated: boolean,
+): Promise<Pick<TechnicalData, 'avatarImage' | 'avatarImageFile'>> {
+  if (!image) return imageStamp ? { avatarImageFile: '' } : {}
+  if (!isSeated) return { avatarImage: image }
+  try {
+    return { avatarImageFile: await avatarImageFileFor(context, chatId, did, image) }
+  } catch (error) {
+    console.warn(`[ChatService] The picture was not sent as a file to ${chatId}:`, error)
+    return { avatarImage: image }
+  }
 }

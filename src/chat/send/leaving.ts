@@ -5,14 +5,19 @@ import { membershipSources } from '../membership/membership-sources'
 import { findSender } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
-async function ownAvatar(context: ChatContext): Promise<AvatarRow> {
-  const avatar = await findSender(context)
+async function ownAvatar(context: ChatContext, avatarId?: string): Promise<AvatarRow> {
+  const avatar = await findSender(context, avatarId)
   if (!avatar?.did) throw new Error('No avatar with DID')
   return avatar
 }
 
-export async function sendLeaveEvent(context: ChatContext, chatId: string): Promise<void> {
-  const { did, name } = await ownAvatar(context)
+/** Leaves a chat as the given identity, or else as the current one. */
+export async function sendLeaveEvent(
+  context: ChatContext,
+  chatId: string,
+  avatarId?: string,
+): Promise<void> {
+  const { did, name } = await ownAvatar(context, avatarId)
   const leave = newSystemMessage(context, chatId, did, {
     type: 'leave',
     content: `${name} left the chat`,

@@ -12,14 +12,14 @@ export const putUserFolder = (db: ChatTables, folder: FolderRow): Promise<void> 
     await db.chatFolders.put({ ...folder, stamp })
   })
 
-export const updateUserFolder = (
-  db: ChatTables,
-  id: string,
-  patch: Partial<FolderRow>,
-): Promise<void> =>
+/** Changed fields, or a function that derives them from the stored row (undefined: no change). */
+export type FolderPatch = Partial<FolderRow> | ((row: FolderRow) => Partial<FolderRow> | undefined)
+
+export const updateUserFolder = (db: ChatTables, id: string, change: FolderPatch): Promise<void> =>
   changeFolders(db, async () => {
     const folder = await db.chatFolders.get(id)
-    if (!folder) return
+    const patch = folder && (typeof change === 'function' ? change(folder) : change)
+    if (!folder || !patch) return
     await db.chatFolders.update(id, { ...patch, stamp: nextStamp(folder.stamp, Date.now()) })
   })
 

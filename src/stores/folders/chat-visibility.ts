@@ -19,7 +19,7 @@ export function chatVisibility(
   return isPack ? 'sticker' : 'normal'
 }
 
-const isStickerChat = ({ id, isStickerPack, metadata }: ChatFacts): boolean =>
+export const isStickerChat = ({ id, isStickerPack, metadata }: ChatFacts): boolean =>
   isStickerPack ||
   (metadata instanceof Object && Reflect.get(metadata, 'isStickerPack') === true) ||
   isPackChat(id)

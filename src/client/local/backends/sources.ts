@@ -1,6 +1,13 @@
 import { watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
 import { createAvatar } from '@/account/identities'
+import {
+  announceProfile,
+  languageChange,
+  type ProfileChanges,
+  storeProfile,
+} from '@/account/profile-changes'
+import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { Listeners } from '@/base/listeners'
@@ -130,9 +137,9 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
       const avatar = await createAvatar(name, undefined, undefined, lang)
       return { id: avatar.did, name: avatar.name }
     },
-    setImage: notHere,
-    setLang: notHere,
-    setName: notHere,
+    setImage: (image) => changeProfile(chats, reader, { image }),
+    setLang: async (lang) => changeProfile(chats, reader, languageChange(lang)),
+    setName: (name) => changeProfile(chats, reader, { name }),
     syncEnabled: () => account()?.syncEnabled() ?? false,
     setSyncEnabled: notHere,
     async storageChat() {
@@ -142,11 +149,27 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
   }
 }
 
+/** Resolves once the change is stored. The identity's chats are told in the background. */
+async function changeProfile(
+  chats: ChatService,
+  reader: IdentitySource,
+  changes: ProfileChanges,
+): Promise<ProfileSelf> {
+  const { db } = chats
+  const id = reader.current()?.id
+  const self = id && selfOf(chats, (await storeProfile(db, id, changes)) ?? null)
+  if (!self) throw new Error('Avatar not found')
+  announceProfile({ db, seats: chats.seatAnnouncer() }, id).catch(
+    logError('[Avatars] The change was not announced:'),
+  )
+  return self
+}
+
 function selfOf({ keys }: ChatService, identity: AvatarRow | null): ProfileSelf | null {
   if (!identity?.did) return null
   const { id, did, name, image, language: lang } = identity
   const coldPublicKey = keys.avatarKeys.getColdPublicKey(id)
-  return { id: did, name, ...omitNullish({ image, lang, coldPublicKey }) }
+  return { id: did, name, ...omitNullish({ image: image || undefined, lang, coldPublicKey }) }
 }
 
 const combineStops =

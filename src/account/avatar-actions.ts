@@ -1,0 +1,47 @@
+// The avatar store's changes to identities, bound to the page's database and messaging engine.
+
+import { secureId } from '@/protocol/encoding'
+import { db } from '@/storage/database'
+import type { AvatarImageRow } from '@/storage/schema'
+import * as deletion from './delete-avatar'
+import * as profile from './profile-changes'
+import { profilePorts } from './profile-ports'
+
+const pageDeps = async (): Promise<profile.ProfileDeps> => ({
+  db,
+  seats: await profilePorts.get().loadAnnouncer(),
+})
+
+export const updateAvatar = async (avatarId: string, changes: profile.ProfileChanges) =>
+  profile.updateAvatar(await pageDeps(), avatarId, changes)
+
+export const deleteAvatar = async (avatarId: string) =>
+  deletion.deleteAvatar(await pageDeps(), avatarId)
+
+export const setDefaultAvatar = (avatarId: string) => deletion.setDefaultAvatar(db, avatarId)
+
+export const setAvatarLanguage = async (avatarId: string, language: string) =>
+  updateAvatar(avatarId, profile.languageChange(language))
+
+export const setAvatarImage = (avatarId: string, image: string) => updateAvatar(avatarId, { image })
+
+export const removeAvatarImage = (avatarId: string) => setAvatarImage(avatarId, '')
+
+// ── The gallery of pictures chosen earlier ──
+
+export async function rememberAvatarImage(avatarId: string, data: string): Promise<void> {
+  if (!data) return
+  await db.avatarImages.add({ id: secureId('avimg'), avatarId, data, createdAt: new Date() })
+}
+
+/** Returns the identity's gallery, newest first. */
+export const getAvatarImageGallery = async (avatarId: string): Promise<AvatarImageRow[]> =>
+  (await db.avatarImages.where({ avatarId }).sortBy('createdAt')).reverse()
+
+export async function setAvatarImageFromGallery(avatarId: string, imageId: string): Promise<void> {
+  const row = await db.avatarImages.get(imageId)
+  if (row) await setAvatarImage(avatarId, row.data)
+}
+
+export const deleteGalleryImage = (imageId: string): Promise<void> =>
+  db.avatarImages.delete(imageId)

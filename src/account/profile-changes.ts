@@ -1,0 +1,130 @@
+import { ConcurrencyLimiter } from '@/base/limiter'
+import { publishAvatarImage } from '@/collections/personal/change-queues'
+import { isLanguageTag } from '@/protocol/codes'
+import type { ChatDatabase } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
+import { currentIdentity } from './current-user'
+import { replaceIdentity } from './identities'
+import type { SeatAnnouncer } from './profile-ports'
+import { saveVaultSoon } from './save-vault-soon'
+
+const CHATS_AT_ONCE = 4
+
+export interface ProfileDeps {
+  db: ChatDatabase
+  seats: SeatAnnouncer
+}
+
+/** An empty `image` removes the picture. */
+export type ProfileChanges = Partial<
+  Pick<AvatarRow, 'name' | 'description' | 'image' | 'language' | 'languageAt'>
+>
+
+/** The chats that could not be told of a change. */
+export interface Unannounced {
+  unannounced: string[]
+}
+
+/** Stores changes to an identity and announces them in its chats. */
+export async function updateAvatar(
+  deps: ProfileDeps,
+  avatarId: string,
+  changes: ProfileChanges,
+): Promise<Unannounced> {
+  await storeProfile(deps.db, avatarId, changes)
+  const isVisible = changes.name || changes.language || 'image' in changes
+  return isVisible ? announceProfile(deps, avatarId) : { unannounced: [] }
+}
+
+/** Stores changes to an identity, and hands a new picture to the account's other devices. */
+export async function storeProfile(
+  db: ChatDatabase,
+  avatarId: string,
+  changes: ProfileChanges,
+): Promise<AvatarRow | undefined> {
+  await db.updateAvatarDetails(avatarId, changes)
+  const avatar = await reloadIdentity(db, avatarId)
+  if (!avatar || !('image' in changes)) return avatar
+  // The other devices adopt a published picture for their current identity.
+  if (avatarId === currentIdentity()?.id) publishAvatarImage(changes.image ?? '')
+  saveVaultSoon()
+  return avatar
+}
+
+export function languageChange(language: string): ProfileChanges {
+  if (!isLanguageTag(language)) throw new Error('Not a BCP 47 language tag')
+  return { language, languageAt: new Date() }
+}
+
+/** One round at a time, so that a slow announcement cannot overtake and undo a later one. */
+const rounds = new WeakMap<ChatDatabase, ConcurrencyLimiter>()
+
+/** Announces the identity, as it is stored now, in every chat where it has a seat. */
+export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise<Unannounced> {
+  const queue = rounds.get(db) ?? new ConcurrencyLimiter(1)
+  rounds.set(db, queue)
+  return queue.run(async () => {
+    const avatar = await db.avatars.get(id)
+    if (!avatar) return { unannounced: [] }
+    return announceIn(await seatedChats(db, avatar), (chatId) => seats.update(avatar, chatId))
+  })
+}
+
+/** Returns the ids of the chats in which the identity has an active seat. */
+export async function seatedChats(db: ChatDatabase, { id, did }: AvatarRow): Promise<string[]> {
+  const seats = await Promise.all([
+    db.chatIntroductions.where({ avatarDid: did }).toArray(),
+    db.chatIntroductions.where({ avatarId: id }).toArray(),
+  ])
+  return [...new Set(seats.flat().flatMap(({ isActive, chatId }) => (isActive ? chatId : [])))]
+}
+
+/** Runs `announce` for a few chats at a time. One failure does not stop the others. */
+export async function announceIn(
+  chatIds: readonly string[],
+  announce: (chatId: string) => Promise<void>,
+): Promise<Unannounced> {
+  const limiter = new ConcurrencyLimiter(CHATS_AT_ONCE)
+  const unannounced: string[] = []
+  const tryChat = (chatId: string) =>
+    limiter
+      .run(() => announce(chatId))
+      .catch((error: unknown) => {
+        console.error(`[Avatars] Chat ${chatId} was not told of the change:`, error)
+        unannounced.push(chatId)
+      })
+  await Promise.all(chatIds.map(tryChat))
+  return { unannounced }
+}
+
+/** Takes a picture from another device unless ours is newer. Neither publishes nor announces it. */
+export async function adoptAvatarImage(
+  db: ChatDatabase,
+  avatarId: string,
+  image: string | undefined,
+  stamp: number,
+): Promise<void> {
+  await db.transaction('rw', db.avatars, async () => {
+    const avatar = await db.avatars.get(avatarId)
+    if (!avatar || (avatar.image ?? '') === (image ?? '') || (avatar.imageStamp ?? 0) > stamp)
+      return
+    await db.avatars.update(avatarId, { image: image ?? '', imageStamp: stamp })
+  })
+  await reloadIdentity(db, avatarId)
+}
+
+/** Takes a language that another device has announced. Does not announce it again. */
+export async function adoptAvatarLanguage(
+  db: ChatDatabase,
+  avatarId: string,
+  language: string,
+  languageAt: Date,
+): Promise<void> {
+  await storeProfile(db, avatarId, { language, languageAt })
+}
+
+async function reloadIdentity(db: ChatDatabase, avatarId: string): Promise<AvatarRow | undefined> {
+  const avatar = await db.avatars.get(avatarId)
+  if (avatar) replaceIdentity(avatar)
+  return avatar
+}

@@ -1,0 +1,117 @@
+import { expect, it, vi } from 'vitest'
+import { reissueLanguageJoins, seatLanguagePlan } from '@/account/languages'
+import { adoptAvatarImage, languageChange, updateAvatar } from '@/account/profile-changes'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { twoMembers } from '@test/support/files/file-members'
+import { makeIdentity } from '@test/support/identity'
+import { until } from '@test/support/until'
+import { pictureFiles } from '../rosters/picture-files'
+import { AvatarPictures } from '../rosters/pictures'
+
+const PICTURE = btoa('GIF89a and some pixels')
+
+const depsOf = ({ db, service }: ChatClient) => ({ db, seats: service.seatAnnouncer() })
+
+const memberAt = (viewer: ChatClient, chat: string, { did }: ChatClient) =>
+  viewer.service.state.membershipCache.resolveMember(chat, did)
+
+async function pictureAt(viewer: ChatClient, chat: string, owner: ChatClient) {
+  const member = await until(() => {
+    const found = memberAt(viewer, chat, owner)
+    expect(found?.avatarImage ?? found?.avatarImageFile).toBeTruthy()
+    return found!
+  })
+  const pictures = new AvatarPictures()
+  pictures.files = pictureFiles(viewer.service)
+  return member.avatarImage ?? pictures.avatarPictureBytes(chat, member.avatarImageFile!)
+}
+
+const MODES = [
+  { encryptionMode: 'basic', inviteMode: 'open' },
+  { encryptionMode: 'enhanced' },
+] as const
+
+it.each(MODES)('members follow a changed profile in a $encryptionMode chat', async (mode) => {
+  const { relay, anna, boris, chat } = await twoMembers(mode)
+  const change = (changes: object) => updateAvatar(depsOf(anna), anna.avatar.id, changes)
+  const joinLines = () => boris.db.messagesView.where({ type: 'avatar_introduction' }).count()
+  const linesBefore = await joinLines()
+
+  expect(await change({ image: PICTURE })).toEqual({ unannounced: [] })
+  await change({ name: 'Annie', ...languageChange('de') })
+  await until(() =>
+    expect(memberAt(boris, chat, anna)).toMatchObject({ name: 'Annie', language: 'de' }),
+  )
+  expect(await pictureAt(boris, chat, anna)).toBe(PICTURE)
+  expect(await anna.db.fileMetadata.toArray()).toMatchObject([
+    { role: 'avatar', mime: 'image/gif' },
+  ])
+  expect(await joinLines()).toBe(linesBefore)
+
+  const clara = await ChatClient.named('clara', relay)
+  await anna.admit(clara, chat)
+  if (mode.encryptionMode === 'enhanced') {
+    // What was encrypted for the earlier members stays closed to Clara, until the next change.
+    await until(() => expect(memberAt(anna, chat, clara)?.hotPublicKey).toBeTruthy())
+    await change({ name: 'Ann' })
+  }
+  expect(await pictureAt(clara, chat, anna)).toBe(PICTURE)
+
+  await change({ image: '' })
+  await until(() => expect(memberAt(boris, chat, anna)?.avatarImageFile).toBeUndefined())
+})
+
+it('a newcomer brings a picture along', async () => {
+  const { relay, anna, boris, chat } = await twoMembers(MODES[0])
+  const clara = await ChatClient.named('clara', relay)
+  clara.avatar.image = PICTURE
+  await clara.db.avatars.update(clara.avatar.id, { image: PICTURE })
+  await anna.admit(clara, chat)
+  expect(await pictureAt(boris, chat, clara)).toBe(PICTURE)
+})
+
+it('reports a chat that was not told, and tells it the language later', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const proof = vi.spyOn(anna.service.keys.hotKeys, 'signData').mockRejectedValue(new Error('No'))
+  const outcome = await updateAvatar(depsOf(anna), anna.avatar.id, languageChange('de'))
+  expect(outcome).toEqual({ unannounced: [chat] })
+  proof.mockRestore()
+
+  expect(await reissueLanguageJoins(depsOf(anna), ['other'])).toEqual({ sent: 0, failed: 0 })
+  expect(await reissueLanguageJoins(depsOf(anna), [chat])).toEqual({ sent: 1, failed: 0 })
+  await until(() => expect(memberAt(boris, chat, anna)?.language).toBe('de'))
+  expect(await reissueLanguageJoins(depsOf(anna), [chat])).toEqual({ sent: 0, failed: 0 })
+})
+
+it('leaves a chat in the name of an identity that is not the current one', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const work = await makeIdentity(boris.db, 'work', boris.service.keys.keyStore)
+  await boris.service.ensureReady(work.id)
+  await boris.service.seatAnnouncer().leave(boris.avatar, chat)
+  await until(() => expect(memberAt(anna, chat, boris)?.isActive).toBe(false))
+})
+
+it('prefers any announced language to a default, and the greater tag at equal times', () => {
+  const languageAt = new Date(5)
+  const seats = ['de', 'en'].map((tag) => ({
+    chatId: tag,
+    isActive: true,
+    language: tag,
+    languageAt,
+  }))
+  expect(seatLanguagePlan({ language: 'ru', languageAt: new Date(0) }, seats)).toEqual({
+    adopt: { language: 'en', languageAt },
+    behind: ['de'],
+  })
+})
+
+it('adopts a picture from another device unless the own one is newer', async () => {
+  const { db, avatar } = await ChatClient.named('anna')
+  for (const [image, stamp] of [
+    ['a', 5],
+    ['b', 5],
+    ['c', 4],
+  ] as const)
+    await adoptAvatarImage(db, avatar.id, image, stamp)
+  expect(await db.avatars.get(avatar.id)).toMatchObject({ image: 'b', imageStamp: 5 })
+})

@@ -1,0 +1,15 @@
+import type { SeatAnnouncer } from '@/account/profile-ports'
+import type { ChatContext } from '../chat-context'
+import { sendIntroductionMessage } from './introduction'
+import { sendLeaveEvent } from './leaving'
+
+export const seatAnnouncer = (context: ChatContext): SeatAnnouncer => ({
+  async update(avatar, chatId) {
+    await context.ensureServicesReady()
+    await sendIntroductionMessage(context, avatar, chatId, undefined, { isUpdate: true })
+  },
+  async leave(avatar, chatId) {
+    await context.ensureServicesReady()
+    await sendLeaveEvent(context, chatId, avatar.id)
+  },
+})

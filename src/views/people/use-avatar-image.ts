@@ -1,0 +1,30 @@
+import { localUser, ownIdentities } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
+import { settingOrDefault } from '@/storage/settings/defaults'
+import { useParticipantsStore } from '@/stores/participants'
+import { useBlockedList } from './blocked-list'
+
+export function useAvatarImage() {
+  const { isPersonBlocked } = useBlockedList()
+  const participants = useParticipantsStore()
+  const { membershipCache } = chatState()
+
+  /**
+   * Returns a person's picture as base64, unless pictures are off or the person is blocked. `id` is
+   * a DID or an avatar id, and the chat defaults to the open one. Reactive.
+   */
+  function getAvatarImage(
+    id: string | undefined,
+    chatId = participants.currentChatId,
+  ): string | undefined {
+    if (!id || !settingOrDefault(localUser()?.settings, 'showAvatarImages')) return undefined
+    if (isPersonBlocked(id)) return undefined
+    const own = ownIdentities().find((identity) => identity.id === id || identity.did === id)
+    if (own?.image || !chatId) return own?.image || undefined
+    membershipCache.versionOf(chatId) // Re-render when a picture changes.
+    if (isPersonBlocked(membershipCache.resolveMember(chatId, id)?.did)) return undefined
+    return membershipCache.resolveImage(chatId, id)
+  }
+
+  return { getAvatarImage }
+}
