@@ -7,6 +7,7 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { chatCommands } from '@/client/local/backends/chats'
+import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
@@ -65,5 +66,6 @@ export const createPageClient = (): ContractClient =>
       ...chatCommands(sharedChatService),
       ...messageCommands(sharedChatService),
       ...fileCommands(sharedChatService),
+      ...collectionCommands(sharedChatService),
     },
   })

@@ -1,3 +1,4 @@
+import type { CollectionService } from '@/collections/service/collection-service'
 import type { ValueLatch } from '@/base/latch'
 import type { FileService } from '@/files/service/file-service'
 import type { SendingRows } from '@/files/service/sending-rows'
@@ -95,6 +96,7 @@ export interface ChatContext extends ChatOperations {
   readonly keys: ClientKeys
   readonly ports: ChatPorts
   readonly outbox: Outbox
+  readonly collections: CollectionService
   readonly reactionService: ReactionService
   readonly readReceiptService: ReadReceiptService
   readonly membership: MembershipProcessor

@@ -1,3 +1,4 @@
+import type { CollectionService } from '@/collections/service/collection-service'
 import { ValueLatch } from '@/base/latch'
 import type { FileService } from '@/files/service/file-service'
 import { SendingRows } from '@/files/service/sending-rows'
@@ -17,6 +18,7 @@ import * as gate from './membership/join-validation'
 import * as keyask from './rotation/key-requests'
 import { getMembershipProcessor, type MembershipProcessor } from './membership/processor'
 import { getSignatureVerifier, permissionCheckerFor } from './membership/membership-sources'
+import { createCollections } from './start/collections'
 import * as upkeep from './membership/upkeep'
 import { type ChatPorts, chatPorts } from './ports'
 import * as backlog from './receive/backlog'
@@ -108,6 +110,7 @@ export class ChatService implements ChatContext {
   readonly backlogSweeping = new Set<string>()
   readonly backlogRerun = new Set<string>()
 
+  readonly collections: CollectionService
   readonly quarantine: Quarantine
   readonly seatWaits: SeatWait
   readonly blobQueue: EnvelopeDispatcher
@@ -167,6 +170,7 @@ export class ChatService implements ChatContext {
       handleBytes: judge,
       route: (decoded) => listeners.routeDecodedEnvelope(this, decoded),
     })
+    this.collections = createCollections(this)
     setupOutbox(this)
     listeners.setupEventHandlers(this)
     listeners.setupConnectionHandler(this)

@@ -2,7 +2,6 @@ import { definePorts, REQUIRED } from '@/base/ports'
 import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { PoolConfig } from '@/storage/schema'
-import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
 
 /** One of the user's identities, reduced to what the chat service needs. */
 export interface OwnIdentity {
@@ -21,15 +20,6 @@ export interface IdentityPort {
 export interface StickersPort {
   handleStickerPackManifest(event: ProtocolEvent, chatId: string): Promise<void>
   retryPendingManifests(): Promise<void>
-}
-
-export interface CollectionsPort {
-  receiveValue(chatId: string, transport: TransportEnvelope, event: ProtocolEvent): Promise<void>
-  receiveDeclaration(chatId: string, eventId: string, event: ProtocolEvent): Promise<void>
-  /** Returns one digest per partition, for other members to compare with theirs. */
-  announce(chatId: string): Promise<StateDigests>
-  partitionIds(chatId: string, partitions: readonly string[]): Promise<PartitionLists>
-  envelopesByIds(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
 }
 
 /** Handles call events. Their sender has been verified; their other fields have not. */
@@ -152,9 +142,8 @@ export interface ChatPorts {
   identity: IdentityPort
   screens: ScreensPort
 
-  // While one of these three is null, its logged events stay unapplied and its signals are ignored.
+  // While one of these two is null, its logged events stay unapplied and its signals are ignored.
   stickers: StickersPort | null
-  collections: CollectionsPort | null
   calls: CallsPort | null
 
   /** If null, no mailbox is opened and our join events carry no mailbox key. */
@@ -181,7 +170,6 @@ export const chatPorts = definePorts<ChatPorts>('chat', {
   identity: REQUIRED,
   screens: REQUIRED,
   stickers: null,
-  collections: null,
   calls: null,
   mailbox: null,
   knocks: null,

@@ -9,6 +9,12 @@ import type {
   SeatRow,
 } from '@/keys/rows'
 import type {
+  CollectionDeclaration,
+  ParsedRecord,
+  RecordPointer,
+  RecordState,
+} from '@/protocol/events/collection-events'
+import type {
   ChatType,
   ClassFields,
   EncryptionMode,
@@ -87,6 +93,40 @@ export type TableName = keyof typeof TABLE_LAYOUT
 
 /** A row whose fields are defined by the module that writes it, not by this schema. */
 export type StoredRow = Record<string, unknown>
+
+interface CollectionRow {
+  id: string
+  chatId: string
+  owner: string
+  name: string
+}
+
+/** The newest record of one key in one chunk of time. */
+export interface CollectionRecord extends CollectionRow, ParsedRecord {
+  chunk: number
+  /** The transport envelope as JSON, for serving it to other members. */
+  envelope: string
+}
+
+/** The current value of one key. */
+export interface CollectionValue extends CollectionRow {
+  key: string
+  pointer: RecordPointer | undefined
+  state: RecordState
+  ts: number
+  author: string
+  recordId: string
+}
+
+export interface CollectionDeclarationRow extends CollectionRow {
+  declaration: CollectionDeclaration
+}
+
+/** A record that waits for its collection to be declared. */
+export interface CollectionPendingRow extends CollectionRow {
+  record: ParsedRecord
+  envelope: string
+}
 
 /** One persistent event as it was received or sent. */
 export interface RawEventRow {
@@ -569,10 +609,10 @@ export interface TableRows {
   vaultFiles: [VaultFileRow, string]
   messageSearch: [MessageSearchRow, string]
   searchMeta: [StoredRow, string]
-  collectionRecords: [StoredRow, string]
-  collectionValues: [StoredRow, string]
-  collectionDeclarations: [StoredRow, string]
-  collectionPending: [StoredRow, string]
+  collectionRecords: [CollectionRecord, string]
+  collectionValues: [CollectionValue, string]
+  collectionDeclarations: [CollectionDeclarationRow, string]
+  collectionPending: [CollectionPendingRow, string]
   poolAudit: [StoredRow, number]
   ringtoneCache: [StoredRow, string]
   forgottenPools: [{ id: string; slug: string; at: Date }, string]

@@ -93,6 +93,11 @@ export interface StateSyncProvider {
   announce(chatId: string): Promise<StateDigests>
   partitions(chatId: string, keys: readonly string[]): Promise<PartitionLists>
   envelopes(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
+  /**
+   * Ends each comparison with a peer: of the records that only the peer holds, which may be none,
+   * returns those to fetch. Without it, all are fetched.
+   */
+  wanted?(chatId: string, missing: readonly string[]): Promise<string[]>
   receive(chatId: string, envelopes: readonly TransportEnvelope[]): Promise<void>
 }
 

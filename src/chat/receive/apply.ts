@@ -7,7 +7,7 @@ import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED, refuse } from '../membership/membership-context'
-import type { ChatPorts, CollectionsPort, StickersPort } from '../ports'
+import type { ChatPorts, StickersPort } from '../ports'
 import { applyChatKeyRotation } from '../rotation/epochs'
 import type { ChatFeature } from '../membership/chat-promises'
 import type { IncomingReceipt } from '../signals/receipts'
@@ -133,7 +133,7 @@ const APPLIERS: ReadonlyMap<string, Applier> = new Map<string, Applier>([
   ['FI', applyFileEvent],
   ['FD', applyFileEvent],
   ['SP', viaService('stickers', applyStickerPack)],
-  ['SC', viaService('collections', applyDeclaration)],
+  ['SC', applyDeclaration],
 ])
 
 async function applyChatKey(
@@ -215,7 +215,7 @@ async function checkFeatureAllowed(
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Builds the applier for events that an optional service handles. Without it they stay unapplied. */
-function viaService<Name extends 'stickers' | 'collections'>(
+function viaService<Name extends 'stickers'>(
   name: Name,
   handle: (service: NonNullable<ChatPorts[Name]>, event: VerifiedEvent) => Promise<void>,
 ): Applier {
@@ -234,9 +234,10 @@ function applyStickerPack(
   return stickers.handleStickerPackManifest(mergeEnvelope(metadata, content), transport.c)
 }
 
-function applyDeclaration(
-  collections: CollectionsPort,
-  { transport, metadata, content }: VerifiedEvent,
-): Promise<void> {
-  return collections.receiveDeclaration(transport.c, transport.id, mergeEnvelope(metadata, content))
+async function applyDeclaration(
+  context: ChatContext,
+  { transport: { c, id }, metadata, content }: VerifiedEvent,
+): Promise<ApplyOutcome> {
+  await context.collections.intake.receiveDeclaration(c, id, mergeEnvelope(metadata, content))
+  return settleEvent(context, id, ACCEPTED)
 }

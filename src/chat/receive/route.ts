@@ -76,7 +76,7 @@ export async function routeUnlogged(
     return
   }
   const event = mergeEnvelope(withBytes(metadata, transport), content)
-  if (isStateType(type)) return context.ports.collections?.receiveValue(chatId, transport, event)
+  if (isStateType(type)) return context.collections.intake.receiveValue(chatId, transport, event)
 
   if (!isEphemeralType(type))
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)

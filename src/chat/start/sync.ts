@@ -3,7 +3,7 @@ import { syncFrameKind } from '@/protocol/events/envelope'
 import { opaqueId } from '@/protocol/encoding'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { nowMicroseconds } from '@/protocol/time'
-import type { EncryptionMode } from '@/protocol/types'
+import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
 import { getDeviceId } from '@/relay/device-id'
 import { getRelayChats } from '@/storage/log/events'
 import type { SyncCoordinator } from '@/sync/coordinator'
@@ -115,14 +115,14 @@ async function isPersonBlocked(
 
 /** Connects collections to the coordinator, so that their records sync along with the history. */
 export function attachStateSync(context: ChatContext, coordinator: SyncCoordinator): void {
-  const collections = () => context.ports.collections
+  const { collections } = context
+  const open = (envelope: TransportEnvelope) => context.ingestTransport(envelope, 'history')
   coordinator.setStateSync({
-    announce: async (chatId) => (await collections()?.announce(chatId)) ?? {},
-    partitions: async (chatId, keys) => (await collections()?.partitionIds(chatId, keys)) ?? {},
-    envelopes: async (chatId, ids) => (await collections()?.envelopesByIds(chatId, ids)) ?? [],
-    async receive(_, envelopes) {
-      for (const envelope of envelopes) await context.ingestTransport(envelope, 'history')
-    },
+    announce: (chatId) => collections.announce(chatId),
+    partitions: collections.partitionIds,
+    envelopes: collections.envelopesByIds,
+    wanted: (chatId, ids) => collections.intake.wanted(chatId, ids),
+    receive: (chatId, envelopes) => collections.intake.receiveBatch(chatId, envelopes, open),
   })
 }
 

@@ -1,4 +1,5 @@
 import type { PeerCard } from '@/protocol/contact/cards'
+import type { CollectionDescription, RecordPointer } from '@/protocol/events/collection-events'
 import type {
   ChatType,
   EncryptionMode,
@@ -361,25 +362,7 @@ export type QueueSource =
   | ({ kind: 'chat' } & ChatRef)
   | ({ kind: 'playlist'; owner: string; name: string; shuffle?: boolean } & ChatRef)
 
-/** The rules of a collection, in the wire format of its declaration. */
-export interface CollectionDescription {
-  r: string
-  h: number
-  p: number
-  w: string
-  ot: readonly string[]
-  sk: string
-}
-
-/**
- * The object a record refers to: its type (`y`), its id (`i`), and its chat (`c`) if that is a
- * different chat.
- */
-export interface RecordPointer {
-  y: string
-  i: string
-  c?: string
-}
+export type { CollectionDescription, RecordPointer }
 
 interface PoolRef {
   pool: string

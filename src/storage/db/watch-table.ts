@@ -7,10 +7,10 @@ export type TableListener = (keys?: string[]) => void
 const listeners = new KeyedListeners<[keys?: string[]]>('[watchTable] A listener failed:')
 let listening = false
 
-/** Calls the listener after each commit to a table of this name, in this tab or another one. */
-export function watchTable(table: string, listener: TableListener): () => void {
+/** Calls the listener after each commit to a table of this name, in this tab or another one. `database` limits that to the database of that name. */
+export function watchTable(table: string, listener: TableListener, database?: string): () => void {
   listen()
-  return listeners.add(table, listener)
+  return listeners.add(database ? `${database}/${table}` : table, listener)
 }
 
 /**
@@ -50,13 +50,15 @@ function emitChanges(changes: ObservabilitySet): void {
   for (const [part, ranges] of Object.entries(changes)) {
     // "idb://DATABASE/TABLE/" is the entry for primary keys; entries for indexes have a name after
     // the last slash.
-    const table = /^idb:\/\/.*\/([^/]+)\/$/.exec(part)?.[1]
-    if (!table || !listeners.has(table)) continue
+    const [, path = '', table = ''] = /^idb:\/\/(.*\/([^/]+))\/$/.exec(part) ?? []
+    const watched = [table, path].filter((key) => listeners.has(key))
+    if (!watched.length) continue
     const changed = Array.from(RangeSet(ranges) as Iterable<{ from: unknown; to: unknown }>)
     const keys = changed.flatMap(({ from, to }) =>
       typeof from === 'string' && from === to ? from : [],
     )
-    listeners.emit(table, keys.length === changed.length ? keys : undefined)
+    for (const key of watched)
+      listeners.emit(key, keys.length === changed.length ? keys : undefined)
   }
 }
 

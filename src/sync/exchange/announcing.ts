@@ -248,7 +248,7 @@ async function compareCollections(
     countWork('sync.state.pull', sneed.length)
     const head = await context.frameHeader(chatId)
     await context.sendSync({ T: 'CRQ', ...head, rid: opaqueId(), need: [], sneed }, chatId)
-  }
+  } else await stateSync.wanted?.(chatId, [])
   const offered = differing(own, theirs)
   if (offered.length && (await context.mayServeHistory(chatId, announce)))
     await context.serveState(chatId, { rid: '', sneed: offered })

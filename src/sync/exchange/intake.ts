@@ -356,7 +356,8 @@ async function acceptState(
   const own = await stateSync.partitions(chatId, partitions)
   const held = new Set(Object.values(own).flatMap((buckets) => Object.values(buckets).flat()))
   const listed = Object.values(spl).flatMap((buckets) => Object.values(buckets).flat())
-  const missing = [...new Set(listed)].filter((id) => !held.has(id))
+  const lacking = [...new Set(listed)].filter((id) => !held.has(id))
+  const missing = (await stateSync.wanted?.(chatId, lacking)) ?? lacking
   if (!missing.length) return
   const head = await context.frameHeader(chatId)
   for (const sids of inGroups(missing, MAX_STATE_RECORDS_PER_CRS))

@@ -55,6 +55,15 @@ it('splits a long response into valid frames within the limit', () => {
   expect(frames.map((frame) => 'srec' in frame)).toEqual([true, false, false, false])
 })
 
+it('splits collection records and id lists like events', () => {
+  const srec = ['a', 'b'].map((id) => ({ v: 3 as const, id, c: 'chat', ts: 1, e: id.repeat(600) }))
+  const buckets = { 0: ['x'.repeat(600)], 1: ['y'.repeat(600)] }
+  const frames = splitResponseFrames(answer({ srec, spl: { pins: buckets } }), LIMIT)
+  for (const frame of frames) expect(JSON.stringify(frame).length).toBeLessThanOrEqual(LIMIT)
+  expect(frames.flatMap((frame) => frame.srec ?? [])).toEqual(srec)
+  expect(Object.assign({}, ...frames.map(({ spl }) => spl?.pins))).toEqual(buckets)
+})
+
 it('sends and reports a single event that exceeds the limit', () => {
   const onOversize = vi.fn()
   const frames = splitResponseFrames(answer({ events: [event('huge', 2000)] }), LIMIT, onOversize)

@@ -9,10 +9,11 @@ export function splitResponseFrames(
   onOversize?: (eventId: string, size: number) => void,
 ): ChunkResponse[] {
   if (sizeOf(response) <= limit) return [response]
-  const { chunks, events = [], dd = [], more, ...header } = response
+  const { chunks, events = [], dd = [], spl = {}, srec = [], more, ...header } = response
   const { T, S, D, rid, rt } = response
   const short = { T, S, D, ...(rid && { rid }), ...(rt && { rt }) }
-  const packer = new FramePacker({ ...header, chunks: [] }, { ...short, chunks: [] }, limit)
+  const first = { ...header, chunks: [], ...(response.srec && { srec: [] }) }
+  const packer = new FramePacker(first, { ...short, chunks: [] }, limit)
 
   const addEvent = (event: SyncEvent): void => {
     const size = sizeOf(event) + 1
@@ -32,6 +33,13 @@ export function splitResponseFrames(
     else answer.events.forEach(addEvent)
   }
   events.forEach(addEvent)
+  for (const record of srec)
+    packer.add(sizeOf(record) + 1, (frame) => (frame.srec ??= []).push(record))
+  for (const [partition, buckets] of Object.entries(spl))
+    for (const [bucket, ids] of Object.entries(buckets))
+      packer.add(sizeOf({ [partition]: { [bucket]: ids } }), (frame) => {
+        frame.spl = { ...frame.spl, [partition]: { ...frame.spl?.[partition], [bucket]: ids } }
+      })
   return packer.finish(more)
 }
 

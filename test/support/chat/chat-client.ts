@@ -179,5 +179,6 @@ function serviceOf(
   const stopFiles = () => service.fileService?.dispose()
   void fuse.blown.then(stopFiles)
   onTestFinished(stopFiles)
+  onTestFinished(() => service.collections.dispose())
   return service
 }

@@ -3,6 +3,7 @@ import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
 import { poolBackends } from '@/client/local/backends/pools'
 import type { AvatarRow } from '@/keys/rows'
 import { chatCommands } from '@/client/local/backends/chats'
+import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources } from '@/client/local/backends/sources'
@@ -15,6 +16,7 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
     ...chatCommands(service),
     ...messageCommands(service),
     ...fileCommands(service),
+    ...collectionCommands(service),
     addReaction: ({ chat, message, emoji }) => reactionService.addReaction(chat, message, emoji),
     removeReaction: ({ chat, message, emoji }) =>
       reactionService.removeReaction(chat, message, emoji),

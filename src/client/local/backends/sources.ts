@@ -16,6 +16,7 @@ import { CommandError } from '../refusals'
 import type { ChangeSource, LocalClientDeps, ProfileSource } from '../deps'
 import { filesSource } from './files'
 import { rosterSource } from '../watches/members'
+import { collectionsSource } from './collections'
 import { spaceSource } from './space'
 import { liveQuery } from '@/storage/db/live-query'
 import type { AvatarRow } from '@/storage/schema'
@@ -66,6 +67,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         return { slugs, ...(home && { home: home.slug }) }
       },
     },
+    collections: collectionsSource(chats),
     space: spaceSource(chats),
     timeline: windows,
     reactions: windows,

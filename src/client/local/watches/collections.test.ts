@@ -119,8 +119,8 @@ test('updates the playlists view when a chat is renamed or left, but not on unre
   await db.localUsers.put({ id: 'u', syncChatId: 'd' } as never)
   await db.fileMetadata.put({ id: 'f1', chatId: 'c', coverFileId: 'cover' } as never)
   const place = { chatId: 'c', owner: 'anna', name: 'x.pl.1' }
-  await db.collectionRecords.put({ ...place, id: 'r', ts: 7 })
-  await db.collectionDeclarations.put({ ...place, id: 'd', declaration: { sat: 9 } })
+  await db.collectionRecords.put({ ...place, id: 'r', ts: 7 } as never)
+  await db.collectionDeclarations.put({ ...place, id: 'd', declaration: { sat: 9 } } as never)
   collections.put('c anna x.pl.1', [
     { key: 'file:f2', state: { o: 'b' } },
     { key: 'k', pointer: { y: 'file', i: 'f1' }, state: { o: 'a' } },

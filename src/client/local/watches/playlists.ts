@@ -1,5 +1,4 @@
 import { isNonEmptyString } from '@/base/values'
-import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { watchTable } from '@/storage/db/watch-table'
@@ -168,7 +167,7 @@ async function collectionStamp(
   ])
   const times = [
     ...records.map(({ ts }) => ts),
-    ...declarations.map(({ declaration }) => isRecord(declaration) && declaration.sat),
+    ...declarations.map(({ declaration }) => declaration.sat),
   ]
   return times.reduce<number>((last, at) => Math.max(last, Number(at) || 0), 0)
 }

@@ -1,0 +1,169 @@
+import { expect, test, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { contractDeps } from '@test/support/chat/contract'
+import { chatWithHostile, inject } from '@test/support/chat/hostile'
+import { twoMembers } from '@test/support/files/file-members'
+import { until } from '@test/support/until'
+import { LocalClient } from '@/client/local/local-client'
+import { builtinDescription } from '@/collections/rules/kinds'
+import { DAY_MICROS } from '@/collections/rules/records'
+import { buildValueEvent } from '@/protocol/events/collection-events'
+import { nowMicroseconds } from '@/protocol/time'
+
+const PINS = builtinDescription('pins')!
+const body = (t: number) => ({ t: { y: 'message', i: 'm' }, s: { t } })
+
+/** Writes a key of the owner's collection and sends it at once, or removes it without a number. */
+const write = (
+  by: ChatClient,
+  chat: string,
+  owner: string,
+  key: string,
+  t?: number,
+  name = 'pins',
+) => by.service.collections.write(chat, { owner, name, key, body: t ? body(t) : {} }, { now: true })
+
+async function read({ service }: ChatClient, chat: string, owner: string, name = 'pins') {
+  const values = await service.collections.values(chat, owner, name)
+  return Object.fromEntries(values.map(({ key, state }) => [key, state.t]))
+}
+
+const untilAll = (
+  clients: ChatClient[],
+  chat: string,
+  owner: string,
+  values: object,
+  name?: string,
+) =>
+  until(async () => {
+    const digests = await clients[0]!.service.collections.announce(chat)
+    for (const client of clients) {
+      expect(await read(client, chat, owner, name)).toEqual(values)
+      expect(await client.service.collections.announce(chat)).toEqual(digests)
+    }
+  })
+
+test.each(['basic', 'enhanced'] as const)(
+  'members share a collection in a %s group',
+  async (encryptionMode) => {
+    const { anna, boris, chat } = await twoMembers({
+      encryptionMode,
+      ...(encryptionMode === 'basic' && { inviteMode: 'open' }),
+    })
+    const heard = vi.fn()
+    anna.service.collections.onValue(heard)
+    await Promise.all([write(anna, chat, anna.did, 'a', 1), write(boris, chat, anna.did, 'b', 2)])
+    await untilAll([anna, boris], chat, anna.did, { a: 1, b: 2 })
+    await write(boris, chat, anna.did, 'a')
+    await untilAll([anna, boris], chat, anna.did, { b: 2 })
+    await until(() => expect(heard.mock.lastCall).toMatchObject([{ key: 'a', value: undefined }]))
+
+    const contract = new LocalClient(contractDeps(anna.service, () => anna.avatar))
+    const list = { chat, name: 'x.list' }
+    const entry = { ...list, key: 'k', pointer: body(3).t, state: body(3).s, now: true }
+    expect(await contract.command('collection.write', entry)).toMatchObject({
+      message: 'no_collection',
+    })
+    await contract.command('collection.declare', { ...list, description: { ...PINS, w: 'o' } })
+    await contract.command('collection.write', entry)
+    await untilAll([anna, boris], chat, anna.did, { k: 3 }, 'x.list')
+    expect(await boris.service.collections.mayWrite(chat, anna.did, 'x.list')).toBe(false)
+    await expect(write(boris, chat, anna.did, 'k', 4, 'x.list')).rejects.toThrow('not_allowed')
+    await contract.command('collection.declare', { ...list, delete: true })
+    await untilAll([anna, boris], chat, anna.did, {}, 'x.list')
+  },
+)
+
+test('writes of one key within the window leave as one envelope', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const received = vi.spyOn(boris.service.collections.intake, 'receiveValue')
+  for (const t of [1, 2, 3])
+    await anna.service.collections.write(chat, {
+      owner: anna.did,
+      name: 'pins',
+      key: 'a',
+      body: body(t),
+    })
+  await anna.service.collections.flush()
+  await untilAll([anna, boris], chat, anna.did, { a: 3 })
+  expect(new Set(received.mock.calls.map(([, { id }]) => id)).size).toBe(1)
+})
+
+test('a late member gets all records, also those of a member who left', async () => {
+  const { relay, anna, boris, chat } = await twoMembers({
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  await write(anna, chat, anna.did, 'a', 1)
+  await write(boris, chat, anna.did, 'b', 2)
+  await untilAll([anna, boris], chat, anna.did, { a: 1, b: 2 })
+  await boris.service.sendLeaveEvent(chat)
+  await until(async () =>
+    expect(await anna.service.collections.mayWrite(chat, anna.did, 'pins')).toBe(true),
+  )
+
+  const clara = await ChatClient.named('clara', relay)
+  const settled = vi.fn()
+  clara.service.collections.onSettled(settled)
+  await anna.admit(clara, chat)
+  await untilAll([anna, clara], chat, anna.did, { a: 1, b: 2 })
+  await until(() => expect(settled).toHaveBeenCalledWith(chat))
+})
+
+test('a record is dropped when the declaration that forbids it arrives later', async () => {
+  const { anna, boris, mallory, chat } = await chatWithHostile()
+  await write(anna, chat, anna.did, 'a', 1)
+  await untilAll([anna, boris], chat, anna.did, { a: 1 })
+  const event = buildValueEvent(mallory.did, {
+    owner: anna.did,
+    name: 'pins',
+    key: 'a',
+    body: body(9),
+  })
+  const early = await mallory.seal(event, { ts: nowMicroseconds() + 60e6 })
+  await inject(boris, early)
+  expect(await read(boris, chat, anna.did)).toEqual({ a: 9 })
+
+  await anna.service.collections.declare(chat, { name: 'pins', description: { ...PINS, w: 'o' } })
+  await untilAll([anna, boris], chat, anna.did, { a: 1 })
+})
+
+test("a hostile member changes nobody else's value and blocks no key", async () => {
+  const { anna, boris, mallory, chat } = await chatWithHostile()
+  await write(anna, chat, anna.did, 'a', 1)
+  await untilAll([anna, boris], chat, anna.did, { a: 1 })
+  const { recordId } = (await boris.service.collections.value(chat, anna.did, 'pins', 'a'))!
+  const event = buildValueEvent(mallory.did, {
+    owner: anna.did,
+    name: 'pins',
+    key: 'a',
+    body: body(9),
+  })
+  const attacks = await Promise.all([
+    mallory.seal(event, { ts: 1e300 }),
+    mallory.seal(event, { ts: nowMicroseconds() + 2 * DAY_MICROS }),
+    mallory.seal({ ...event, ck: 'b' }, { id: recordId }),
+    mallory.seal({ ...event, vs: { t: 'soon' } }),
+    mallory.seal({ ...event, vt: 5 }),
+    mallory.seal({ ...event, ck: 7 }),
+    mallory.seal({ ...event, co: `${anna.did}\0pins` }),
+    mallory.seal({ ...event, cc: 'pinned', vt: { y: 'chat', i: 'c' } }),
+  ])
+  await inject(boris, ...attacks)
+  expect(await boris.db.collectionRecords.toCollection().primaryKeys()).toEqual([recordId])
+  expect(
+    await boris.service.collections.partitionIds(chat, ['', '__proto__', 'a\0b\0NaN']),
+  ).toEqual({})
+  await write(boris, chat, anna.did, 'a', 2)
+  await untilAll([anna, boris], chat, anna.did, { a: 2 })
+})
+
+test('a record encrypted for earlier members is kept and removes nothing', async () => {
+  const { relay, anna, chat } = await twoMembers({ encryptionMode: 'enhanced' })
+  await write(anna, chat, anna.did, 'a', 1)
+  const clara = await ChatClient.named('clara', relay)
+  await anna.admit(clara, chat)
+  await until(async () =>
+    expect(await clara.db.collectionRecords.toArray()).toMatchObject([{ key: 'a', closed: true }]),
+  )
+})

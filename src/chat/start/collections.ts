@@ -1,0 +1,74 @@
+import { logError } from '@/base/errors'
+import { CollectionService } from '@/collections/service/collection-service'
+import { opaqueId } from '@/protocol/encoding'
+import { withClockOffset } from '@/protocol/events/collection-events'
+import { bindEnvelope } from '@/protocol/events/envelope'
+import { nowMicroseconds } from '@/protocol/time'
+import type { ProtocolEvent } from '@/protocol/types'
+import { clockOffsets } from '@/storage/messages/relay-clock'
+import { firstLocalUser } from '@/storage/user/local-user'
+import type { ChatContext } from '../chat-context'
+import { acceptByChatForm } from '../membership/channels'
+import { ACCEPTED } from '../membership/membership-context'
+import { getChatIdentity } from '../receive/decrypt'
+import { chatRoleAt } from '../rosters/chat-role-at'
+import { publishOwnEnvelope } from '../send/publish'
+import { sealOwnTransport } from '../send/sealing'
+
+/** Creates the collection service of a chat service, and connects it to the rosters and the page. */
+export function createCollections(context: ChatContext): CollectionService {
+  const { db, wsAdapter } = context
+  const service = new CollectionService({
+    db,
+    roleAt: (chatId) => chatRoleAt(context, chatId),
+    now: nowMicroseconds,
+    clockOffset: clockOffsets.peek,
+    ownDid: (chatId, owner) => writerIn(context, chatId, owner),
+    mayPublish: (chatId, event) => acceptByChatForm(context, chatId, event),
+    newId: opaqueId,
+    seal: (event, chatId, id, ts) => sealOwnTransport(context, event, chatId, id, ts),
+    send(transport) {
+      if (wsAdapter.isConnected()) wsAdapter.sendTransportEnvelopeNoAck(transport)
+    },
+    publishDeclaration: (event, chatId) => publishDeclaration(context, event, chatId),
+    announceAgain: (chatId) =>
+      void context.syncCoordinator
+        ?.initiateSync(chatId, undefined, { byHand: true })
+        .catch(logError(`[Collections] ${chatId} was not announced again:`)),
+  })
+  context.state.membershipCache.onChanged((chatId) => service.membershipChanged(chatId))
+  // `window` and `document` are undefined in Node.
+  globalThis.window?.addEventListener('pagehide', () => void service.flush())
+  globalThis.document?.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'hidden') void service.flush()
+  })
+  return service
+}
+
+/** A chat belongs to one identity, except for the storage chat, where each writes as itself. */
+async function writerIn(context: ChatContext, chatId: string, owner?: string): Promise<string> {
+  const { db } = context
+  const own = (await getChatIdentity(context, await db.chats.get(chatId)))?.did ?? ''
+  if (!owner || owner === own || (await firstLocalUser(db))?.syncChatId !== chatId) return own
+  return (await db.avatars.where({ did: owner }).count()) ? owner : own
+}
+
+async function publishDeclaration(
+  context: ChatContext,
+  declaration: ProtocolEvent,
+  chatId: string,
+) {
+  // The offset is fixed here so that our stored copy is dated like everybody else's.
+  const event = withClockOffset(declaration, clockOffsets.peek(nowMicroseconds()))
+  await publishOwnEnvelope(
+    context,
+    event,
+    chatId,
+    opaqueId(),
+    async ({ transport: { id, ts } }) => {
+      const bound = bindEnvelope({ ...event }, { chatId, id, ts })
+      await context.collections.intake.receiveDeclaration(chatId, id, bound)
+      return ACCEPTED
+    },
+  )
+}

@@ -1,0 +1,95 @@
+import type { TransportEnvelope } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
+import { hasBroadcastChannel } from '@/storage/db/watch-table'
+import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
+import { foldDeclarations } from '../rules/fold'
+import { chunkHash, keyPartition, parseStateKey, stateKey, withinHorizon } from '../rules/records'
+import type { Judging } from './apply-records'
+import { BY_CHUNK, indexKeysIn } from './tables'
+
+type ChunkKey = [chatId: string, owner: string, name: string, chunk: number]
+
+/** Summarises each chat's records for state sync, reading only index keys. */
+export class Digests {
+  readonly #snapshots = new Map<string, ReturnType<typeof readSnapshot>>()
+
+  constructor(private readonly db: ChatDatabase) {}
+
+  /** Drops what is cached for a chat, or for all chats. */
+  forget(chatId?: string): void {
+    if (chatId === undefined) this.#snapshots.clear()
+    else this.#snapshots.delete(chatId)
+  }
+
+  async hasCollections(chatId: string): Promise<boolean> {
+    const { chunks, declarations } = await this.#snapshot(chatId)
+    return chunks.length + declarations.length > 0
+  }
+
+  /** Returns the hash of each chunk, and deletes the chunks that have passed their horizon. */
+  async announce(chatId: string, { roles, now }: Judging): Promise<StateDigests> {
+    const { chunks, declarations } = await this.#snapshot(chatId)
+    const digests: StateDigests = {}
+    for (const { key, hash } of chunks) {
+      const [, owner, name, chunk] = key
+      const { description } = foldDeclarations(owner, name, declarations, roles.levelAt).current
+      if (!description) continue
+      if (withinHorizon(chunk, description, now)) digests[stateKey(owner, name, chunk)] = hash
+      else await recordsOfChunk(this.db, key).delete()
+    }
+    return digests
+  }
+
+  #snapshot(chatId: string) {
+    const known = this.#snapshots.get(chatId)
+    if (known) return known
+    const snapshot = readSnapshot(this.db, chatId)
+    // Without BroadcastChannel, another tab's writes would go unnoticed.
+    if (hasBroadcastChannel()) this.#snapshots.set(chatId, snapshot)
+    snapshot.catch(() => this.forget(chatId))
+    return snapshot
+  }
+}
+
+async function readSnapshot(db: ChatDatabase, chatId: string) {
+  const tables = [db.collectionRecords, db.collectionDeclarations]
+  const [keys, ids, rows] = await db.transaction('r', tables, async () => {
+    const found = await indexKeysIn<ChunkKey>(db.collectionRecords, BY_CHUNK, chatId)
+    const lists = await Promise.all(found.map((key) => recordsOfChunk(db, key).primaryKeys()))
+    return [found, lists, await db.collectionDeclarations.where({ chatId }).toArray()] as const
+  })
+  return {
+    chunks: keys.map((key, at) => ({ key, hash: chunkHash(ids[at]!) })),
+    declarations: rows.map(({ declaration }) => declaration),
+  }
+}
+
+const recordsOfChunk = (db: ChatDatabase, key: ChunkKey) =>
+  db.collectionRecords.where(BY_CHUNK).equals(key)
+
+/** Lists the record ids of the chunks that a peer names, by bucket. Malformed names are skipped. */
+export async function partitionIds(
+  db: ChatDatabase,
+  chatId: string,
+  keys: readonly string[],
+): Promise<PartitionLists> {
+  const lists: PartitionLists = {}
+  for (const text of new Set(keys)) {
+    const chunk = parseStateKey(text)
+    if (!chunk) continue
+    const buckets: Record<string, string[]> = (lists[text] = {})
+    // Rows with the same index key come sorted by id.
+    for (const { id, key } of await recordsOfChunk(db, [chatId, ...chunk]).toArray())
+      (buckets[keyPartition(key)] ??= []).push(id)
+  }
+  return lists
+}
+
+export async function envelopesByIds(
+  db: ChatDatabase,
+  chatId: string,
+  ids: readonly string[],
+): Promise<TransportEnvelope[]> {
+  const rows = await db.collectionRecords.bulkGet([...new Set(ids)])
+  return rows.flatMap((row) => (row?.chatId === chatId ? JSON.parse(row.envelope) : []))
+}

@@ -1,0 +1,80 @@
+import type { CollectionRecord, CollectionValue } from '@/storage/schema'
+import type { CollectionFold } from '../rules/fold'
+import { chunkOf, compareRecords, valueId } from '../rules/records'
+import { applyRecords, judgeRecord, type Judging, project, writeRows } from './apply-records'
+import type { CollectionPlace } from './deps'
+import { readFold, rowsOf } from './tables'
+
+/**
+ * Judges a collection's records again after its declarations or the chat's roles changed, so that
+ * the result does not depend on what arrived first. Returns whether any record was dropped. Must
+ * run inside `changeCollections`.
+ */
+export async function reconcile(judging: Judging, place: CollectionPlace): Promise<boolean> {
+  const { db, roles } = judging
+  const fold = await readFold(db, place, roles)
+  const records = (await rowsOf(db.collectionRecords, place).toArray()).sort(compareRecords)
+  const isVoid = (record: CollectionRecord) => {
+    const refusal = judgeRecord(fold, record, roles)
+    // A seat or declaration that we have not heard of yet proves nothing against a record.
+    return refusal === 'no_seat' ? roles.knows(record.author) : refusal && refusal !== 'pending'
+  }
+  const dropped = new Set(records.filter(isVoid))
+  const valid = records.filter((record) => !dropped.has(record))
+  const kept = rechunk(fold, valid)
+  const unchanged = new Set(kept)
+  const read = new Set(records)
+  await writeRows(
+    db,
+    records.flatMap((record) => (unchanged.has(record) ? [] : record.id)),
+    kept.filter((record) => !read.has(record)),
+    dropped.size || fold.cutoff ? await reproject(judging, place, fold, valid, dropped) : new Map(),
+  )
+  const droppedPending = await retryPending(judging, place, fold)
+  return dropped.size > 0 || droppedPending
+}
+
+/** Keeps the newest of the sorted records for each key and chunk of the current size. */
+function rechunk({ current }: CollectionFold, records: CollectionRecord[]): CollectionRecord[] {
+  if (!current.description) return records
+  const newest = new Map<string, CollectionRecord>()
+  for (const record of records) {
+    const chunk = chunkOf(record.ts, current.description.p)
+    newest.set(`${chunk}\0${record.key}`, chunk === record.chunk ? record : { ...record, chunk })
+  }
+  return [...newest.values()]
+}
+
+/** Computes anew, from the remaining sorted records, the values that a void record had decided. */
+async function reproject(
+  { db }: Judging,
+  place: CollectionPlace,
+  { cutoff, current: { description } }: CollectionFold,
+  remaining: readonly CollectionRecord[],
+  dropped: ReadonlySet<CollectionRecord>,
+): Promise<Map<string, CollectionValue | undefined>> {
+  const idOf = ({ key }: CollectionRecord) => valueId(place.chatId, place.owner, place.name, key)
+  const droppedIds = new Set([...dropped].map(({ id }) => id))
+  const values = new Map<string, CollectionValue | undefined>()
+  for (const record of dropped) values.set(idOf(record), undefined)
+  for (const { id, ts, recordId } of await rowsOf(db.collectionValues, place).toArray()) {
+    if (ts < cutoff || droppedIds.has(recordId)) values.set(id, undefined)
+    else values.delete(id)
+  }
+  for (const record of remaining) {
+    const id = idOf(record)
+    if (description && values.has(id) && !record.closed)
+      values.set(id, project(description, values.get(id), record))
+  }
+  return values
+}
+
+/** Applies the records that waited for the declaration. Returns whether any was refused. */
+async function retryPending(judging: Judging, place: CollectionPlace, fold: CollectionFold) {
+  const { db, roles } = judging
+  const waiting = await rowsOf(db.collectionPending, place).toArray()
+  const ready = waiting.filter(({ record }) => judgeRecord(fold, record, roles) !== 'pending')
+  if (!ready.length) return false
+  await db.collectionPending.bulkDelete(ready.map(({ id }) => id))
+  return (await applyRecords(judging, ready)).some(({ outcome }) => outcome === 'rejected')
+}

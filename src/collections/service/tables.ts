@@ -1,0 +1,53 @@
+import { Dexie, type Table } from 'dexie'
+import type { ChatDatabase } from '@/storage/database'
+import { type CollectionFold, foldDeclarations } from '../rules/fold'
+import type { ChatRoles, CollectionPlace } from './deps'
+
+const BY_PLACE = '[chatId+owner+name]'
+export const BY_CHUNK = '[chatId+owner+name+chunk]'
+
+export const rowsOf = <Row>(table: Table<Row, string>, { chatId, owner, name }: CollectionPlace) =>
+  table.where(BY_PLACE).equals([chatId, owner, name])
+
+export const recordsOfKey = (
+  db: ChatDatabase,
+  { chatId, owner, name }: CollectionPlace,
+  key: string,
+) =>
+  db.collectionRecords.where('[chatId+owner+name+key]').equals([chatId, owner, name, key]).toArray()
+
+/** Runs `work` in one transaction, so that tabs take turns and records and values always agree. */
+export const changeCollections = <Result>(db: ChatDatabase, work: () => Promise<Result>) =>
+  db.transaction(
+    'rw',
+    [db.collectionRecords, db.collectionValues, db.collectionDeclarations, db.collectionPending],
+    work,
+  )
+
+export async function readFold(
+  db: ChatDatabase,
+  place: CollectionPlace,
+  { levelAt }: ChatRoles,
+): Promise<CollectionFold> {
+  const rows = await rowsOf(db.collectionDeclarations, place).toArray()
+  const declarations = rows.map(({ declaration }) => declaration)
+  return foldDeclarations(place.owner, place.name, declarations, levelAt)
+}
+
+/** Returns the distinct keys of an index that starts with the chat id, without loading any row. */
+export const indexKeysIn = async <Key>(table: Table, index: string, chatId: string) =>
+  // The caller names the key type of the index it asks for.
+  (await table.where(index).between([chatId], [chatId, Dexie.maxKey]).uniqueKeys()) as Key[]
+
+/** Lists the collections that have records, declarations or waiting records in a chat. */
+export async function collectionsOf(
+  db: ChatDatabase,
+  chatId: string,
+): Promise<[owner: string, name: string][]> {
+  const tables = [db.collectionRecords, db.collectionDeclarations, db.collectionPending]
+  const keys = await Promise.all(
+    tables.map((table) => indexKeysIn<[string, string, string]>(table, BY_PLACE, chatId)),
+  )
+  const distinct = new Map(keys.flat().map((key) => [key.join('\0'), key]))
+  return [...distinct.values()].map(([, owner, name]) => [owner, name])
+}

@@ -1,0 +1,97 @@
+import {
+  buildDeclarationEvent,
+  buildValueEvent,
+  type DeclarationFields,
+  parseValue,
+  type ValueFields,
+  withClockOffset,
+} from '@/protocol/events/collection-events'
+import { bindEnvelope } from '@/protocol/events/envelope'
+import type { TransportEnvelope } from '@/protocol/types'
+import { checkDeclaration, writeVerdict } from '../rules/fold'
+import { isCollectionName } from '../rules/kinds'
+import { bindingTimeFor } from '../rules/records'
+import { applyRecords, judgeRecord } from './apply-records'
+import type { CollectionPlace, CollectionServiceDeps } from './deps'
+import { changeCollections, readFold, recordsOfKey } from './tables'
+
+/** A write or declaration that was refused. The message is exactly the reason's code. */
+export class CollectionRefusedError extends Error {
+  override name = 'CollectionRefusedError'
+}
+
+/** Checks, seals and stores our record, and returns its envelope for sending. */
+export async function sealWrite(
+  deps: CollectionServiceDeps,
+  chatId: string,
+  fields: ValueFields,
+): Promise<TransportEnvelope> {
+  const { db } = deps
+  const { owner, name, key } = fields
+  const place = { chatId, owner, name }
+  const author = (await deps.ownDid(chatId, owner)) || refuse('no_identity')
+  const roles = await deps.roleAt(chatId)
+  const [fold, earlier] = await Promise.all([
+    readFold(db, place, roles),
+    recordsOfKey(db, place, key),
+  ])
+  const now = deps.now()
+  const ts = bindingTimeFor(now, Math.max(0, ...earlier.map((row) => row.ts)), fold.declaredAt(now))
+  const id = deps.newId()
+  const event = withClockOffset(buildValueEvent(author, fields), deps.clockOffset(now))
+  // The copy through JSON is what the other members will read, and it holds no reactive proxy.
+  const received = bindEnvelope(JSON.parse(JSON.stringify(event)), { chatId, id, ts })
+  const { record } = parseValue(id, received) ?? refuse('bad_record')
+  const refusal = judgeRecord(fold, record, roles)
+  if (refusal) refuse(refusal === 'pending' ? 'no_collection' : refusal)
+  if (!(await deps.mayPublish(chatId, event))) refuse('not_allowed')
+
+  const transport = await deps.seal(event, chatId, id, ts)
+  const incoming = { ...place, id, record, envelope: JSON.stringify(transport) }
+  const [result] = await changeCollections(db, () => applyRecords({ db, roles, now }, [incoming]))
+  if (result?.outcome === 'rejected') refuse(result.reason)
+  return transport
+}
+
+export async function mayWrite(
+  deps: CollectionServiceDeps,
+  place: CollectionPlace,
+): Promise<boolean> {
+  const { chatId, owner, name } = place
+  const author = await deps.ownDid(chatId, owner)
+  if (!author || !isCollectionName(name)) return false
+  const roles = await deps.roleAt(chatId)
+  const fold = await readFold(deps.db, place, roles)
+  const { verdict } = writeVerdict(fold, { author, ...ownTime(deps) }, roles.levelAt)
+  if (verdict !== 'apply' || !fold.current.exists) return false
+  return deps.mayPublish(chatId, buildValueEvent(author, { owner, name, key: '', body: {} }))
+}
+
+export type OwnDeclaration = Omit<DeclarationFields, 'owner'> & { owner?: string | undefined }
+
+export async function declare(
+  deps: CollectionServiceDeps,
+  chatId: string,
+  fields: OwnDeclaration,
+): Promise<void> {
+  const sender = (await deps.ownDid(chatId, fields.owner)) || refuse('no_identity')
+  const { name: c, description: d, del } = fields
+  const owner = fields.owner || sender
+  const { levelAt } = await deps.roleAt(chatId)
+  const { ts: sat, seatTs } = ownTime(deps)
+  const fault = checkDeclaration({ sender, o: owner, c, sat, seatTs, d, del }, levelAt)
+  if (fault) refuse(fault)
+  const event = buildDeclarationEvent(sender, { ...fields, owner })
+  if (!(await deps.mayPublish(chatId, event))) refuse('not_allowed')
+  // The database cannot store a reactive proxy, which the description may be.
+  await deps.publishDeclaration(JSON.parse(JSON.stringify(event)), chatId)
+}
+
+function ownTime(deps: CollectionServiceDeps): { ts: number; seatTs: number } {
+  const ts = deps.now()
+  return { ts, seatTs: ts - (deps.clockOffset(ts) ?? 0) }
+}
+
+function refuse(code: string): never {
+  throw new CollectionRefusedError(code)
+}
