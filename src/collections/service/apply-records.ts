@@ -172,7 +172,8 @@ export async function writeRows(
   if (deleted.length) await db.collectionRecords.bulkDelete(deleted)
   if (stored.length) await db.collectionRecords.bulkPut(stored)
   if (removed.length) await db.collectionValues.bulkDelete(removed)
-  if (set.length) await db.collectionValues.bulkPut(set)
+  // Runs even if empty: Dexie loses the transaction across awaits that make no call to it.
+  await db.collectionValues.bulkPut(set)
 }
 
 const rejected = (reason: Refusal): RecordOutcome => ({ outcome: 'rejected', reason })

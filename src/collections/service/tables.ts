@@ -21,7 +21,8 @@ export const changeCollections = <Result>(db: ChatDatabase, work: () => Promise<
   db.transaction(
     'rw',
     [db.collectionRecords, db.collectionValues, db.collectionDeclarations, db.collectionPending],
-    work,
+    // Dexie follows native awaits only if this function itself is async.
+    async () => await work(),
   )
 
 export async function readFold(

@@ -49,6 +49,10 @@ const pin = (id: string, t: number) => ({
   name: 'pinned',
   key: `chat:${id}`,
   state: { t },
+  pointer: undefined,
+  ts: t,
+  author: 'me',
+  recordId: 'r',
 })
 
 const nickname = (avatarDid: string, name: string) =>

@@ -1,3 +1,4 @@
+import { isRecord } from '@/protocol/encoding'
 import { isNonEmptyString } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
