@@ -279,7 +279,7 @@ describe('with a liar', () => {
 })
 
 describe('storing', () => {
-  test('a chunk that cannot be stored fails the download, and the next attempt works', async () => {
+  test('a chunk that cannot be stored fails the download, and the next attempt works at once', async () => {
     const swarm = new Swarm(30)
     swarm.join('anna', swarm.hashes)
     const boris = swarm.join('boris')
@@ -288,7 +288,10 @@ describe('storing', () => {
       if (boris.chunks.size === 5) throw full
     }
     expect((await boris.fetch({ beforeStore })).error).toBe(full)
-    expect((await boris.fetch()).error).toBeUndefined()
+    await pass(5000)
+    const { error, ms } = await boris.fetch()
+    expect(error).toBeUndefined()
+    expect(ms).toBeLessThan(2000)
   })
 
   test('a cancel is reported only after the write in progress has landed', async () => {

@@ -137,8 +137,13 @@ export class Download {
   }
 
   cancel(): void {
-    if (this.hasAsked) postFrame(this.deps, this.fileId, { kind: 'complete' })
-    this.fail(new DownloadCancelledError(this.fileId))
+    this.#giveUp(new DownloadCancelledError(this.fileId))
+  }
+
+  /** Tells the holders, or they would go on claiming the chunks that they sent and we dropped. */
+  #giveUp(error: unknown): void {
+    if (this.hasAsked && !this.#hasEnded) postFrame(this.deps, this.fileId, { kind: 'complete' })
+    this.fail(error)
   }
 
   fail(error: unknown): void {
@@ -190,7 +195,7 @@ export class Download {
     this.#pace.flowExpected = this.holders.isFlowExpected()
     this.#resetQuietTimer()
     void this.deps.arrivals.run(() =>
-      this.#store(hash, bytes).catch((error: unknown) => this.fail(error)),
+      this.#store(hash, bytes).catch((error: unknown) => this.#giveUp(error)),
     )
   }
 

@@ -26,7 +26,7 @@ export type BlobMessage =
   /** Carries one encrypted chunk as base64, not yet checked against its hash. */
   | { kind: 'chunk'; hash: string; data: string }
   | { kind: 'not-held'; hashes: readonly string[] }
-  /** The requester has finished or cancelled. */
+  /** The requester has finished or given up. */
   | { kind: 'complete' }
 
 export type BlobFrame<Kind extends BlobMessage['kind'] = BlobMessage['kind']> = Extract<
