@@ -51,5 +51,7 @@ test.for(['/', '/invite/dev%3Atea'])(
     await anna.goto(origin + path)
     expect(await anna.getByTestId('needs-https').innerText()).toContain('HTTPS')
     expect(await anna.getByTestId('join-chat-button').count()).toBe(0)
+    // Requests that are still on their way would fail when the page closes.
+    await anna.unrouteAll({ behavior: 'ignoreErrors' })
   },
 )

@@ -1,5 +1,6 @@
-import { ownIdentities } from '@/account/current-user'
+import { currentIdentity, ownIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
+import { chatPorts } from '@/chat/ports'
 import { translate } from '@/locales'
 
 export function shortDid(did: string): string {
@@ -10,11 +11,12 @@ export function shortDid(did: string): string {
 export const placeholderName = (id: string): string =>
   `${translate('chat_view.user_fallback')} ${id.slice(-4)}`
 
-/** Returns the name of one of our identities or of a chat member. `id` is a DID or an avatar id. */
+/** Returns a contact's nickname, or the name of an own identity or member, by DID or avatar id. */
 function displayName(id: string | undefined, chatId?: string, fallback?: string): string {
   if (!id) return fallback ?? ''
   const own = ownIdentities().find((identity) => identity.id === id || identity.did === id)
-  return own?.name || nameInChat(id, chatId) || (fallback ?? shortDid(id))
+  const nickname = chatPorts.get().nickname?.(currentIdentity()?.id ?? '', id)
+  return nickname || own?.name || nameInChat(id, chatId) || (fallback ?? shortDid(id))
 }
 
 function nameInChat(id: string, chatId: string | undefined): string | undefined {
