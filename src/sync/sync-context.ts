@@ -120,6 +120,7 @@ export interface PendingRequest {
   chatId: string
   /** The key of the peer whose announce led to the request. Any member may respond. */
   peer: string
+  did: string
   timeout: ReturnType<typeof setTimeout>
   /** Days on which we and the peer differ. Their chunks are merged with our events. */
   conflicts: readonly string[]

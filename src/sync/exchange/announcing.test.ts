@@ -118,8 +118,12 @@ describe('requests triggered by an announce', () => {
     await anna.receive(announce)
     expect(questions()).toBe(1)
     await later(30_000)
-    await anna.receive(announce)
     expect(questions()).toBe(2)
+    // Only a new announce leads to a third.
+    await later(300_000)
+    expect(questions()).toBe(2)
+    await anna.receive(announce)
+    expect(questions()).toBe(3)
   })
 
   it('are deferred for 30 seconds when the rate limit is exhausted', async () => {
@@ -129,7 +133,8 @@ describe('requests triggered by an announce', () => {
     await later(29_000)
     expect(questions()).toBe(8)
     await later(1000)
-    expect(questions()).toBe(9)
+    // The deferred request, and one repeat of those that have timed out.
+    expect(questions()).toBe(10)
     expect(anna.coordinator.deferredAskCount).toBe(0)
   })
 
@@ -149,10 +154,11 @@ describe('requests triggered by an announce', () => {
 
     backlog = 5000
     await anna.receive(await news('third'))
-    await later(30_000)
+    await later(29_999)
     expect(questions()).toBe(2)
-    await later(2)
-    expect(questions()).toBe(3)
+    await later(3)
+    // The deferred request, and one repeat of those that have timed out.
+    expect(questions()).toBe(4)
   })
 })
 

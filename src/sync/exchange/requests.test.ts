@@ -98,6 +98,5 @@ it('keeps a request pending when a different peer answers "nothing"', async () =
   await anna.receive(announce)
   expect(requests()).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(REQUEST_TIMEOUT_MS)
-  await anna.receive(announce)
   expect(requests()).toHaveLength(2)
 })

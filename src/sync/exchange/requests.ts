@@ -110,7 +110,7 @@ async function sendChunkRequest(
   const asks = await Promise.all(dd.map((ask) => onlyNew(context, chatId, ask)))
 
   const timeout = setTimeout(() => handleRequestTimeout(context, rid), REQUEST_TIMEOUT_MS)
-  pendingRequests.set(rid, { chatId, peer: peer.key, timeout, conflicts })
+  pendingRequests.set(rid, { chatId, peer: peer.key, did: peer.did, timeout, conflicts })
   countWork('sync.crq')
   console.log(
     `[SyncCoordinator] Asking for ${need.length} days and ${conflicts.length} conflicts of ${chatId}`,
@@ -148,6 +148,8 @@ function handleRequestTimeout(context: SyncContext, rid: string): void {
   pendingRequests.delete(rid)
   // Allow the same announce to trigger another request.
   askGuard.forget(request.peer)
+  // The request or its answer may have been lost, and the peer has no reason to announce again.
+  context.followUps.set(request.chatId, request.did)
   waits.resolve(request.chatId, 0)
   requestRemaining(context, request.chatId).catch((error: unknown) => {
     console.warn(`[SyncCoordinator] The rest of ${request.chatId} is not asked for:`, error)

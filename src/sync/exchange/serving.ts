@@ -85,6 +85,12 @@ export async function mayServeHistory(
   return false
 }
 
+const UNKNOWN_TO_NEWCOMERS: ReadonlySet<HistoryClaim> = new Set([
+  'chat_class_unknown',
+  'seat_unknown',
+  'seat_without_key',
+])
+
 /**
  * Sends the events that prove our own key to a requester whom we cannot verify. They may be unable
  * to verify us either, and then neither side would ever give the other the events that it lacks.
@@ -97,9 +103,11 @@ async function identifySelf(
 ): Promise<void> {
   const { storage, options, serveGuard } = context
   const isKeyUnknown = claim === 'signature_unverified'
-  if (!isKeyUnknown && claim !== 'seat_unknown' && claim !== 'seat_without_key') return
-  // Until we have received something, our join event may never have left this device.
-  const isNewcomer = (await storage.getLatestReceivedEventTimestamp(chatId)) === null
+  if (!isKeyUnknown && !UNKNOWN_TO_NEWCOMERS.has(claim)) return
+  // Until we have received the chat's history, our join event may never have left this device.
+  const isNewcomer =
+    claim === 'chat_class_unknown' ||
+    (await storage.getLatestReceivedEventTimestamp(chatId)) === null
   if (!isKeyUnknown && !isNewcomer) return
 
   const rows = (await options.ownEvents?.(chatId, isNewcomer ? ['J', 'K'] : ['K'])) ?? []
