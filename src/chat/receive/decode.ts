@@ -1,5 +1,10 @@
 import { isNewSyncEnvelope, isLoggedType } from '@/protocol/codes'
-import { dropsSyncFrame, frameClass, type SplitEvent } from '@/protocol/events/envelope'
+import {
+  carriesPreviousKeys,
+  dropsSyncFrame,
+  frameClass,
+  type SplitEvent,
+} from '@/protocol/events/envelope'
 import { errorMessageOf, logError } from '@/base/errors'
 import { isKnockTransport } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -103,6 +108,7 @@ async function unseal(
   const [opened] = await openSealed(context, chatId, [transport])
   if (opened!.error !== undefined) {
     if (opened!.epochKeyUnknown) return waitForKey(context, transport)
+    await waitForHotKey(context, transport)
     throw new Error(opened!.error)
   }
   const { metadata, content, senderBlocked } = opened!
@@ -119,6 +125,23 @@ async function unseal(
 
 const isWorthKeeping = (event: ProtocolEvent): boolean =>
   isLoggedType(event.T) || isNewSyncEnvelope(event)
+
+/**
+ * Prepares to recover an envelope whose content may be signed with a hot key that is still on its
+ * way. A new chat key is quarantined: no sync could fetch it, because sync frames are already
+ * encrypted under it.
+ */
+async function waitForHotKey(context: ChatContext, transport: TransportEnvelope): Promise<void> {
+  const { c: chatId } = transport
+  noteDroppedForKey(context, chatId)
+  if (!carriesPreviousKeys(transport)) return
+  const metadata = { T: '', S: '' }
+  await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
+  // The hot key may have arrived just before the envelope was quarantined.
+  const [opened] = await openSealed(context, chatId, [transport])
+  if (opened!.error === undefined)
+    context.seatWaits.wake(chatId).catch(logError('[ChatService] A held chat key was not retried:'))
+}
 
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {
   const { id, c: chatId } = transport

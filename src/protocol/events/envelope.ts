@@ -157,6 +157,9 @@ export function dropsSyncFrame(
   return busyReceiving || !hasOpenRequest
 }
 
+/** Whether the envelope claims to be a chat key rotation, which carries the keys it replaces. */
+export const carriesPreviousKeys = ({ pm }: TransportEnvelope): boolean => pm !== undefined
+
 // ── Metadata and content ──
 
 export const CALL_CONTENT_FIELDS = 'md st dur ps hold mute recv D dr pd pv'.split(' ')
