@@ -150,6 +150,7 @@ export interface ChatOperations {
   ingestTransport(transport: TransportEnvelope, arrival: Arrival): Promise<void>
   /** Applies logged events that have not been applied yet, and returns their count. */
   materializeBacklog(chatId: string, options?: BacklogOptions): Promise<number>
+  retractAfterExit(exit: MessageView): Promise<void>
   handleSyncedEvents(chatId: string, rows: readonly RawEventRow[]): Promise<void>
   verifyGenesis(event: ProtocolEvent, chatId: string): Promise<boolean>
 

@@ -28,6 +28,7 @@ import * as history from './receive/history'
 import { onKnock } from './receive/knocks'
 import * as listeners from './receive/relay-listeners'
 import { Quarantine } from './receive/quarantine'
+import { retractAfterExit } from './receive/retract-after-exit'
 import * as verify from './receive/verify'
 import { SeatWait } from './receive/seat-wait'
 import * as calls from './send/calls'
@@ -241,6 +242,7 @@ export class ChatService implements ChatContext {
   readonly materializeBacklog = this.#method(backlog.materializeBacklog)
   readonly materializeChunkBefore = this.#method(backlog.materializeChunkBefore)
   readonly handleSyncedEvents = this.#method(history.handleSyncedEvents)
+  readonly retractAfterExit = this.#method(retractAfterExit)
   readonly sweepBacklogAtStart = this.#method(backlog.sweepBacklogAtStart)
   readonly receiveQueueDepth = this.#method(listeners.receiveQueueDepth)
   readonly receiveQueueLanes = this.#method(listeners.receiveQueueLanes)

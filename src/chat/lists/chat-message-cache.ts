@@ -217,6 +217,10 @@ export class ChatMessageCache {
     return added.length
   }
 
+  remove(ids: Iterable<string>): void {
+    for (const id of ids) if (this.has(id)) this.#cut(this.getIndex(id)!, 1)
+  }
+
   setBounds(bounds: ListBounds): void {
     const isMoved = this.#bind(bounds)
     if (!this.#dropExcess() && isMoved) this.touch()

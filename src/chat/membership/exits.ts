@@ -70,7 +70,7 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
     actorDid,
     actorRoles: activeRoles(actor),
     targetDid,
-    targetRoles: activeRoles(target),
+    targetRoles: activeRoles({ ...target, isActive: target.isActive || verdict === 'apply' }),
     targetInviterDid: target.inviterDid,
   })
   if (!right.allowed) {

@@ -59,7 +59,10 @@ export function decideExit(seat: Seat | undefined, exit: SeatExit): ExitVerdict 
       Number(seat.leftAt) === Number(exit.at) &&
       seat.leftReason === exit.reason &&
       seat.removedBy === exit.removedBy
-    return isSame ? 'duplicate' : 'not_member'
+    if (isSame) return 'duplicate'
+    // A removal ends the stay even if a later exit arrived first.
+    const isEarlier = exit.at >= seat.introducedAt && Number(exit.at) < Number(seat.leftAt)
+    return exit.reason === 'removed' && exit.bound && isEarlier ? 'apply' : 'not_member'
   }
   return exit.at < seat.introducedAt || (seat.periodBound && !exit.bound) ? 'stale' : 'apply'
 }

@@ -193,6 +193,7 @@ export async function processMembershipMessage(
   if (!verdict.accepted) logRejection(message, verdict, arrival)
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
+  else if (isExitMessage(message)) await context.retractAfterExit(message)
   return verdict
 }
 
@@ -207,6 +208,9 @@ export async function hasOtherGenesis(
 }
 
 export const isJoinMessage = ({ type }: MessageView): boolean => type === 'avatar_introduction'
+
+const isExitMessage = ({ type }: MessageView): boolean =>
+  type === 'leave' || type === 'participant_removed'
 
 const introducedBy = ({ technicalData, senderAvatarId }: MessageView): string =>
   technicalData?.avatarDid || senderAvatarId

@@ -1,6 +1,8 @@
 import { isMessageEnvelope } from '@/protocol/codes'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
-import { applyLiveLogged, applyLiveMessages, type VerifiedEvent } from './apply'
+import { affectsMembership, applyLiveLogged, applyLiveMessages, type VerifiedEvent } from './apply'
+import { logUnappliedEnvelope } from './event-log'
 
 /** The maximum number of live messages that are written in one transaction. */
 export const LIVE_BATCH_SIZE = 100
@@ -51,7 +53,7 @@ function openBatch(context: ChatContext, chatId: string, open: Map<string, Batch
 /** Falls back to one write per message, so that one bad message does not take the others with it. */
 async function applyBatch(context: ChatContext, events: VerifiedEvent[]): Promise<Failures> {
   const failures: Failures = new Map()
-  if (events.length > 1) {
+  if (events.length > 1 && !events.some((event) => isFromFormerMember(context, event))) {
     try {
       await applyLiveMessages(context, events)
       return failures
@@ -64,5 +66,18 @@ async function applyBatch(context: ChatContext, events: VerifiedEvent[]): Promis
   return failures
 }
 
-const applySingly = (context: ChatContext, { transport, metadata, content }: VerifiedEvent) =>
-  applyLiveLogged(context, transport, metadata, content)
+async function applySingly(context: ChatContext, event: VerifiedEvent): Promise<void> {
+  const { transport, metadata, content } = event
+  // The sender's exit may have been applied while her event was waiting for the lock.
+  if (isFromFormerMember(context, event)) {
+    const { db, state } = context
+    const at = relayTimeOf(metadata, transport.ts)
+    if (!(await state.membershipPeriods.seatedForEvent(transport.c, metadata.S, at, db)))
+      return logUnappliedEnvelope(context, transport, metadata)
+  }
+  await applyLiveLogged(context, transport, metadata, content)
+}
+
+const isFromFormerMember = ({ state }: ChatContext, { transport, metadata }: VerifiedEvent) =>
+  state.membershipCache.get(transport.c)?.get(metadata.S)?.isActive === false &&
+  !affectsMembership(metadata)

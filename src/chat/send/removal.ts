@@ -83,6 +83,7 @@ async function publishRemoval(
   await publishOwnEvent(context, removal, async () => {
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
     await storage.deactivateIntroduction(chatId, participantDid, closing)
+    await context.retractAfterExit(removal)
     await addToTimeline(context, removal)
 
     permissions.invalidateParticipant(chatId, participantDid)

@@ -1,0 +1,138 @@
+import { expect, it } from 'vitest'
+import { sleep } from '@/base/sleep'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf } from '@test/support/chat/group'
+import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
+import { testRelay } from '@test/support/relay/relay-client'
+import { useVirtualTime } from '@test/support/scenario/virtual-time'
+
+/** Longer than every timeout of the sync. On the virtual clock it takes no time. */
+const settle = () => sleep(120_000)
+
+async function threeMembers(encryptionMode: 'basic' | 'enhanced' = 'basic') {
+  useVirtualTime()
+  const relay = await testRelay()
+  const names = ['anna', 'boris', 'vera'] as const
+  const { chat, all } = await groupOf(relay, names, { encryptionMode, inviteMode: 'open' })
+  await settle()
+  const [anna, boris, vera] = all
+  const texts = async (client: ChatClient) => (await client.messages(chat)).map(({ text }) => text)
+  /** Hands Boris the only event of a type from Anna's log. */
+  const handOver = async (type: string) => {
+    const row = await anna.db.rawEvents.filter(({ envelopeType }) => envelopeType === type).first()
+    await inject(boris, await loggedEnvelope(anna, row!.id))
+  }
+  return { relay, chat, anna, boris, vera, texts, handOver }
+}
+
+it('takes back what a removed member did later, if it arrived before the removal', async () => {
+  const { relay, chat, anna, boris, vera, texts, handOver } = await threeMembers()
+  const { service } = vera
+  const [edited, deleted] = [await vera.say(chat, 'one'), await vera.say(chat, 'two')]
+  await service.editMessage(edited, 'one, edited in time')
+  await service.reactionService.addReaction(chat, edited, '👍')
+  await settle()
+  const resumes = ['boris', 'vera'].map((name) => withhold(relay, name))
+  await anna.service.removeParticipant(chat, vera.did)
+  await settle()
+  resumes[0]!()
+
+  await service.editMessage(edited, 'one, edited too late')
+  await service.deleteMessage(deleted)
+  await service.reactionService.removeReaction(chat, edited, '👍')
+  await service.reactionService.addReaction(chat, edited, '🍵')
+  await vera.say(chat, 'three')
+  await settle()
+  expect(await texts(boris)).toEqual(['one, edited too late', 'three'])
+
+  await handOver('R')
+  await settle()
+  for (const member of [anna, boris]) {
+    expect(await texts(member)).toEqual(['one, edited in time', 'two'])
+    expect(await member.db.getReactionsForChat(chat)).toMatchObject([{ emoji: '👍' }])
+  }
+  const { lastMessageId } = (await anna.db.chats.get(chat))!
+  expect(await boris.db.chats.get(chat)).toMatchObject({ lastMessageId })
+})
+
+it.each([
+  { when: 'at once', delayMs: 0, shown: [] },
+  { when: 'an hour late', delayMs: 3_600_000, shown: ['one'] },
+])("judges an inviter's removal that arrives $when, after the guest has left", async (story) => {
+  const { relay, chat, anna, boris, texts } = await threeMembers()
+  const gleb = await ChatClient.named('gleb', relay)
+  await boris.admit(gleb, chat)
+  await settle()
+  relay.client('boris').cut({ outMs: Infinity })
+  await boris.service.removeParticipant(chat, gleb.did)
+  await sleep(10)
+  await gleb.say(chat, 'one')
+  await sleep(10)
+  await gleb.service.leaveChat(chat)
+  await sleep(1000 + story.delayMs)
+  expect(await texts(anna)).toEqual(['one'])
+
+  const [removal] = await boris.db.eventsOfTypes(chat, ['R'])
+  await inject(anna, await loggedEnvelope(boris, removal!.id))
+  await settle()
+  expect(await texts(anna)).toEqual(story.shown)
+})
+
+it('seats a guest who cannot read the genesis and was closed before her join went out', async () => {
+  const { relay, chat, anna, vera } = await threeMembers('enhanced')
+  await anna.service.removeParticipant(chat, vera.did)
+  const gleb = await ChatClient.named('gleb', relay)
+  relay.client('gleb').cut({ outMs: 10_000 })
+  await sleep(1000)
+  await anna.admit(gleb, chat)
+  const restarted = await gleb.restart()
+  await settle()
+  const names = (await restarted.members(chat)).map(({ name }) => name)
+  expect(names.sort()).toEqual(['anna', 'boris', 'gleb'])
+})
+
+it("takes a new chat key that overtook its sender's new hot key", async () => {
+  const { relay, chat, anna, boris, vera, texts, handOver } = await threeMembers()
+  const resume = withhold(relay, 'boris')
+  await anna.rotateHotKey()
+  await sleep(10)
+  await anna.service.removeParticipant(chat, vera.did)
+  await settle()
+  // The removed member would still serve the rotation under the old key.
+  vera.fuse.blow()
+  resume()
+
+  for (const type of ['CK', 'K']) await handOver(type)
+  await anna.say(chat, 'among us')
+  await settle()
+  expect(await texts(boris)).toEqual(['among us'])
+})
+
+it("fetches a message of an enhanced chat that overtook its sender's new hot key", async () => {
+  const { relay, chat, anna, boris, texts, handOver } = await threeMembers('enhanced')
+  const resume = withhold(relay, 'boris')
+  await anna.rotateHotKey()
+  await sleep(10)
+  await anna.say(chat, 'one')
+  await settle()
+  resume()
+
+  for (const type of ['M', 'K']) await handOver(type)
+  await settle()
+  expect(await texts(boris)).toEqual(['one'])
+})
+
+it('repeats a request for history that got no answer', async () => {
+  const { relay, chat, anna, boris, texts } = await threeMembers()
+  const resume = withhold(relay, 'boris')
+  await anna.say(chat, 'one')
+  await settle()
+  resume()
+
+  const resumes = ['anna', 'vera'].map((name) => withhold(relay, name))
+  await anna.service.sync!.initiateSync(chat)
+  await sleep(5000)
+  for (const each of resumes) each()
+  await settle()
+  expect(await texts(boris)).toEqual(['one'])
+})

@@ -1,0 +1,99 @@
+import { Dexie } from 'dexie'
+import { relayTimeOf } from '@/protocol/events/envelope'
+import type { MessageView } from '@/protocol/types'
+import { orderKeyOf } from '@/storage/messages/order'
+import { buildReactionId } from '@/storage/messages/reactions'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
+import { retractEvents } from '@/storage/messages/retract-events'
+import type { ChatContext } from '../chat-context'
+import { mayDeleteAny } from '../membership/membership-sources'
+import { toReaction, toTimelineMessage } from './apply'
+import { decodeLoggedEvents, type LoggedEvent } from './logged-events'
+
+/** The log is indexed by the senders' own clocks, which may be behind the relays' by this much. */
+const CLOCK_SLACK_MS = 600_000
+/** How old a removal may be to take effect backwards, unless the remover may delete anything. */
+const RECENT_US = 600_000_000
+
+/** An applied event, and the message or reaction that it made or changed. */
+interface Effect {
+  event: LoggedEvent
+  messageId: string
+  reactionId?: string
+}
+
+/**
+ * Takes back what a member wrote after her exit, if it arrived before the exit did. Devices that got
+ * the exit first never applied it. The caller must hold the chat's lock.
+ */
+export async function retractAfterExit(context: ChatContext, exit: MessageView): Promise<void> {
+  const { db, state, seatWaits } = context
+  const { chatId, technicalData, senderAvatarId } = exit
+  const did = technicalData?.participantDid ?? senderAvatarId
+  const exitAt = orderKeyOf(exit)
+  if (!(await mayRetract(context, exit))) return
+  const late = (await appliedSince(context, chatId, exitAt / 1000)).filter(
+    ({ event: { metadata, transport } }) =>
+      metadata.S === did && relayTimeOf(metadata, transport.ts) >= exitAt,
+  )
+  // The writer keeps her own text.
+  if (!late.length || (await db.avatars.where({ did }).count())) return
+
+  // What she changed is built again from the remaining events.
+  const subjects = new Set(late.map(subjectOf))
+  const messages = await db.messagesView.bulkGet(late.map(({ messageId }) => messageId))
+  const since = Math.min(exitAt, ...messages.flatMap((row) => (row ? orderKeyOf(row) : [])))
+  const related = (await appliedSince(context, chatId, since / 1000)).filter((effect) =>
+    subjects.has(subjectOf(effect)),
+  )
+  await retractEvents(db, chatId, {
+    eventIds: related.map(({ event }) => event.row.id),
+    messageIds: late.flatMap(({ messageId, reactionId }) => (reactionId ? [] : messageId)),
+    reactionIds: late.flatMap(({ reactionId }) => reactionId ?? []),
+  })
+  state.messageListRegistry.get(chatId)?.remove(subjects)
+  seatWaits.noteLogWaiting(chatId)
+}
+
+/** Backdating a removal must not let a mere inviter erase all that her guest has written. */
+async function mayRetract({ db }: ChatContext, exit: MessageView): Promise<boolean> {
+  const remover = exit.technicalData?.removedBy
+  const at = orderKeyOf(exit)
+  if (exit.type === 'leave' || orderKeyNow() - at <= RECENT_US) return true
+  return mayDeleteAny(db, { id: exit.chatId }, remover ?? exit.senderAvatarId, at)
+}
+
+const subjectOf = ({ messageId, reactionId }: Effect): string => reactionId ?? messageId
+
+async function appliedSince(context: ChatContext, chatId: string, ms: number): Promise<Effect[]> {
+  const { rawEvents } = context.db
+  const from = new Date(Math.max(0, ms - CLOCK_SLACK_MS))
+  const idsIn = (stream: string) =>
+    rawEvents
+      .where('[chatId+streamType+wallClockTime]')
+      .between([chatId, stream, from], [chatId, stream, Dexie.maxKey])
+      .primaryKeys()
+  const ids = (await Promise.all(['messages', 'reactions'].map(idsIn))).flat()
+  if (!ids.length) return []
+  // A newcomer's log is full of pending events, which need not be loaded.
+  const pending = new Set(
+    await rawEvents
+      .where('[chatId+pending+timestamp]')
+      .between([chatId, 1, Dexie.minKey], [chatId, 1, Dexie.maxKey])
+      .primaryKeys(),
+  )
+  const rows = await rawEvents.bulkGet(ids.filter((id) => !pending.has(id)))
+  const applied = rows.filter((row) => row !== undefined)
+  return (await decodeLoggedEvents(context, chatId, applied)).events.flatMap(effectOf)
+}
+
+function effectOf(event: LoggedEvent): Effect | [] {
+  if (event.row.streamType === 'reactions') {
+    const reaction = toReaction(event)
+    if (!reaction) return []
+    const { messageId, emoji, senderDid } = reaction
+    return { event, messageId, reactionId: buildReactionId(messageId, emoji, senderDid) }
+  }
+  const message = toTimelineMessage(event)
+  return message ? { event, messageId: message.targetMessageId ?? message.id } : []
+}

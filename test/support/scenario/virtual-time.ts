@@ -1,0 +1,86 @@
+import { onTestFinished, vi } from 'vitest'
+
+const { setImmediate } = globalThis
+const CRYPTO_CALLS = [
+  'decrypt',
+  'deriveBits',
+  'deriveKey',
+  'digest',
+  'encrypt',
+  'exportKey',
+  'generateKey',
+  'importKey',
+  'sign',
+  'verify',
+] as const
+/** Enough turns of the event loop for a handshake over a local socket, which is not observed. */
+const QUIET_TURNS = 10
+
+/** Where the previous test's clock stopped. Event times never go back within a process. */
+let latest = 0
+
+const nextTurn = (): Promise<void> => new Promise((resolve) => setImmediate(resolve))
+
+/**
+ * Replaces the clock until the test ends. Time stands still while the database or the cryptography
+ * is at work, and otherwise jumps to the next timer, so waiting costs nothing.
+ */
+export function useVirtualTime(): void {
+  vi.useFakeTimers({
+    now: Math.max(Date.now(), latest + 1000),
+    toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  })
+  const work = watchWork()
+  let isRunning = true
+  const running = (async () => {
+    for (let quiet = 0; isRunning;) {
+      const before = work.started
+      await Promise.allSettled(work.pending)
+      await nextTurn()
+      quiet = work.started === before && !work.pending.size ? quiet + 1 : 0
+      if (quiet < QUIET_TURNS) continue
+      quiet = 0
+      vi.advanceTimersToNextTimer()
+    }
+  })()
+  onTestFinished(async () => {
+    isRunning = false
+    await running
+    latest = Date.now()
+    work.stop()
+    vi.useRealTimers()
+  })
+}
+
+/** Observes the cryptography, and `setImmediate`, on which the test database runs. */
+function watchWork() {
+  const { subtle } = globalThis.crypto
+  const originals = Object.fromEntries(CRYPTO_CALLS.map((name) => [name, subtle[name]]))
+  const work = {
+    started: 0,
+    pending: new Set<Promise<unknown>>(),
+    stop() {
+      Object.assign(subtle, originals)
+      Object.assign(globalThis, { setImmediate })
+    },
+  }
+  const watched = Object.entries(originals).map(([name, original]) => [
+    name,
+    (...args: unknown[]) => {
+      const call: Promise<unknown> = Reflect.apply(original, subtle, args)
+      const forget = () => work.pending.delete(call)
+      work.started++
+      work.pending.add(call)
+      call.then(forget, forget)
+      return call
+    },
+  ])
+  Object.assign(subtle, Object.fromEntries(watched))
+  Object.assign(globalThis, {
+    setImmediate(...args: Parameters<typeof setImmediate>) {
+      work.started++
+      return setImmediate(...args)
+    },
+  })
+  return work
+}
