@@ -1,0 +1,48 @@
+import { afterAll, afterEach, describe, it, onTestFinished, vi } from 'vitest'
+import { resetMembershipProcessor } from './membership/processor'
+import { OPERATIONS, WITH_REMOVALS } from '@test/support/scenario/operations'
+import { playRound } from '@test/support/scenario/play-round'
+
+// A client watches tables for as long as its page lives. Here all pages share a process, and the
+// clients of earlier rounds would slow down each later one.
+vi.mock(import('@/storage/db/watch-table'), async (importOriginal) => {
+  const original = await importOriginal()
+  const watchTable: typeof original.watchTable = (table, listener) => {
+    const stop = original.watchTable(table, listener)
+    onTestFinished(stop)
+    return stop
+  }
+  return { ...original, watchTable }
+})
+
+afterEach(() => {
+  resetMembershipProcessor()
+  vi.clearAllMocks()
+})
+
+/** Reads a list of seeds and ranges, such as "7,100-199". */
+const parseSeeds = (text: string): number[] =>
+  text.split(',').flatMap((part) => {
+    const [first = NaN, last = first] = part.split('-').map(Number)
+    return Array.from({ length: last - first + 1 }, (_, at) => first + at)
+  })
+
+const seeds = parseSeeds(process.env.SEEDS ?? '1-5')
+
+describe.each([
+  ['without removals', OPERATIONS],
+  ['with removals', WITH_REMOVALS],
+])('a random round %s', (kind, operations) => {
+  const counts = new Map<string, number>()
+
+  it.each(seeds)('ends equal for seed %i', async (seed) => {
+    const excuses = await playRound(`${seed} ${kind}`, operations)
+    const ending = excuses.length ? `equal but for: ${excuses.sort().join(', ')}` : 'equal'
+    counts.set(ending, (counts.get(ending) ?? 0) + 1)
+  })
+
+  afterAll(() => {
+    if (!process.env.SEEDS) return
+    for (const [ending, count] of counts) console.info(`${kind}: ${count} ${ending}`)
+  })
+})

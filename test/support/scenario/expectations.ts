@@ -1,0 +1,140 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { Excuse } from './excuses'
+import type { Player } from './player'
+import type { Round, Written } from './round'
+import type { Snapshot } from './snapshot'
+
+/** A healed round, as the expectations see it. */
+interface Ending {
+  round: Round
+  all: readonly Snapshot[]
+  excuses: ReadonlyMap<Player, Excuse>
+  /** The snapshots of the players who are still members, without the excused ones. */
+  members: readonly Snapshot[]
+  /** Whether all that the player did must have reached the members. */
+  isHeard: (player: Player) => boolean
+  /** Whether the members may differ on the player and on what they did. */
+  isDisputed: (name: string) => boolean
+}
+
+/** Yields a line for each thing that is wrong. */
+type Expectation = (ending: Ending) => Iterable<string>
+
+const EXPECTATIONS: Expectation[] = [
+  equal('members', ({ members }, { isDisputed }) => members.filter(({ who }) => !isDisputed(who))),
+  equal('order', ({ messages }, { isDisputed }) =>
+    messages.filter(({ from }) => !isDisputed(from)).map(({ id }) => id.slice(0, 3)),
+  ),
+  joinsAndExitsHold,
+  messagesArriveOnce,
+  reactionsHold,
+  nothingIsPending,
+  removedReadNothingNew,
+]
+
+export function findFaults(
+  round: Round,
+  all: readonly Snapshot[],
+  excuses: ReadonlyMap<Player, Excuse>,
+): string[] {
+  const candidates = all.filter(({ player }) => player.hasJoined && !excuses.has(player))
+  // An exit that was interrupted counts if the player who began it has it on record.
+  const hasExited = ({ name, left, removed, remover }: Player) =>
+    (left ?? removed) !== undefined &&
+    all.some(
+      ({ player, seats }) =>
+        (player.name === name || player === remover) &&
+        seats.some(({ who, isActive }) => who === name && !isActive),
+    )
+  const members = candidates.filter(({ player }) => player.left !== 'done' && !hasExited(player))
+  const disputed = [...excuses].filter(([, excuse]) => excuse === 'guest of a removed inviter')
+  const ending: Ending = {
+    round,
+    all,
+    excuses,
+    members,
+    isHeard: (player) => !player.removed && !excuses.has(player),
+    isDisputed: (name) => disputed.some(([player]) => player.name === name),
+  }
+  return EXPECTATIONS.flatMap((expectation) => [...expectation(ending)])
+}
+
+/** Expects `read` to give the same for all members. */
+function equal(what: string, read: (snapshot: Snapshot, ending: Ending) => unknown): Expectation {
+  return function* (ending) {
+    const [first, ...others] = ending.members
+    for (const other of others) {
+      const [one, two] = [read(first!, ending), read(other, ending)]
+      if (!isDeepStrictEqual(one, two))
+        yield `${what}: ${first!.player.name} has ${JSON.stringify(one)}, ${other.player.name} has ${JSON.stringify(two)}`
+    }
+  }
+}
+
+function* joinsAndExitsHold({ round, members, isHeard }: Ending) {
+  for (const { player, members: listed } of members)
+    for (const other of round.players) {
+      const isListed = listed.some(({ who, name }) => who === other.name && name === other.name)
+      const isOut =
+        (other.left === 'done' && isHeard(other)) ||
+        (other.removed === 'done' && isHeard(other.remover!))
+      if (isListed && isOut) yield `exit: ${player.name} still lists ${other.name}`
+      if (!isListed && members.some((member) => member.player === other))
+        yield `join: ${player.name} does not list ${other.name}`
+    }
+}
+
+function* messagesArriveOnce({ round, members, isHeard, isDisputed }: Ending) {
+  for (const message of round.written) {
+    const { author, text, sent, endings, readers } = message
+    if (isDisputed(author.name)) continue
+    const shown = new Set<string | null>()
+    for (const snapshot of members) {
+      const { player } = snapshot
+      const copies = copiesOf(message, snapshot)
+      if (copies.length > 1) yield `twice: ${player.name} shows ${text} ${copies.length} times`
+      // An enhanced chat encrypts for the members whom the author knows at the time.
+      if (round.isEnhanced && !readers.includes(player)) continue
+      const ending = copies[0]?.text ?? null
+      shown.add(ending)
+      if (sent === 'done' && isHeard(author) && !endings.includes(ending))
+        yield `message: ${player.name} shows ${text} as ${JSON.stringify(ending)}`
+    }
+    if (shown.size > 1) yield `text: ${text} is shown as ${JSON.stringify([...shown])}`
+  }
+}
+
+const copiesOf = ({ id, text }: Written, { messages }: Snapshot) =>
+  messages.filter((shown) => shown.id === id || shown.text.split(' ')[0] === text)
+
+function* reactionsHold({ round, members, isHeard, isDisputed }: Ending) {
+  for (const { id, text, reactions: expected } of round.written)
+    for (const [key, { author, isAdded, readers }] of expected) {
+      const readable = members.filter(({ player }) => !round.isEnhanced || readers.includes(player))
+      const showing = readable.filter(({ reactions }) =>
+        reactions.some(
+          ({ messageId, from, emoji }) => messageId === id && `${from} ${emoji}` === key,
+        ),
+      )
+      const mustStand = (isHeard(author) ? isAdded : undefined) ?? showing.length > 0
+      if (!isDisputed(author.name) && showing.length !== (mustStand ? readable.length : 0))
+        yield `reaction: ${key} on ${text} is shown by [${showing.map(({ player }) => player.name).join()}]`
+    }
+}
+
+function* nothingIsPending({ members }: Ending) {
+  for (const { player, messages } of members)
+    for (const { text, status } of messages)
+      if (status) yield `pending: ${text} is still pending at ${player.name}`
+}
+
+function* removedReadNothingNew({ round, all, excuses }: Ending) {
+  // An author who never got the new key writes under the old one.
+  for (const message of round.written.filter(({ author }) => !excuses.has(author)))
+    for (const snapshot of all) {
+      const { player } = snapshot
+      const isLockedOut = player !== message.author && message.lockedOut.includes(player)
+      if (isLockedOut && copiesOf(message, snapshot).some(({ text }) => text))
+        yield `leak: ${player.name} reads ${message.text} after being removed`
+    }
+}

@@ -1,0 +1,71 @@
+import { sleep } from '@/base/sleep'
+import { type Excuse, findExcuses } from './excuses'
+import { findFaults } from './expectations'
+import { admit, type Operations, send } from './operations'
+import { Round } from './round'
+import { describeSnapshot, takeSnapshot } from './snapshot'
+import { useVirtualTime } from './virtual-time'
+
+const STEPS = 24
+/** The pauses between looks at a healed round. Together they outlast the sync's longest backoff. */
+const SETTLING_MS = [15_000, 30_000, 60_000, 300_000, 1_200_000]
+
+/**
+ * Plays random operations, ends all faults, and throws unless the clients then agree. Returns the
+ * known limits that the round ran into.
+ */
+export async function playRound(seed: string, operations: Operations): Promise<Excuse[]> {
+  useVirtualTime()
+  const round = await Round.start(seed)
+  const { dice, founder, players } = round
+  const choices = operations.flatMap(([weight, operation]) =>
+    Array.from({ length: weight }, () => operation),
+  )
+  try {
+    for (let guests = dice.between(1, players.length - 1); guests > 0; guests--) {
+      await round.pause()
+      await admit(round, founder)
+    }
+    for (let step = 0; step < STEPS; step++) {
+      await round.pause()
+      await dice.pick(choices)!(round, dice.pick(players))
+    }
+    await heal(round)
+    await settle(round)
+    await sayLastWords(round)
+    return await settle(round)
+  } catch (error) {
+    if (error instanceof Error)
+      error.message = [`Seed ${seed}`, error.message, ...round.story].join('\n')
+    throw error
+  }
+}
+
+async function heal(round: Round): Promise<void> {
+  await Promise.all(round.faults)
+  for (const player of round.players) await player.stayOpen()
+  // Nothing tells a client that a frame was dropped in silence. It asks when it next connects.
+  for (const { name, hasLostFrames } of round.players)
+    if (hasLostFrames) round.relay.client(name).cut()
+  round.note('all faults have ended')
+}
+
+/** Shows that the chat still works for every member, and for no removed one. */
+async function sayLastWords(round: Round): Promise<void> {
+  for (const player of round.players)
+    if (player.hasJoined && !player.left) await send(round, player)
+}
+
+async function settle(round: Round): Promise<Excuse[]> {
+  let report = ''
+  for (const ms of SETTLING_MS) {
+    await sleep(ms)
+    const snapshots = await Promise.all(round.players.map((player) => takeSnapshot(round, player)))
+    const excuses = findExcuses(round, snapshots)
+    const faults = findFaults(round, snapshots, excuses)
+    if (!faults.length) return [...new Set(excuses.values())]
+    const excused = [...excuses].map(([{ name }, excuse]) => `excused: ${name}, ${excuse}`)
+    report = [...faults, ...excused, ...snapshots.map(describeSnapshot)].join('\n')
+  }
+  throw new Error(report)
+}

@@ -1,0 +1,69 @@
+import { storedEventOf } from '@/chat/membership/membership-storage'
+import type { Player } from './player'
+import type { Round } from './round'
+
+export type Snapshot = Awaited<ReturnType<typeof takeSnapshot>>
+
+/** Reads what a player's client shows and stores of the round's chat. */
+export async function takeSnapshot({ chat, players }: Round, player: Player) {
+  const { client } = player
+  const { db, service } = client
+  const nameOf = (did: string) => players.find((each) => each.did === did)?.name ?? did
+  const [messages, members, reactions, seats, log, keys, row] = await Promise.all([
+    client.messages(chat),
+    client.members(chat),
+    db.getReactionsForChat(chat),
+    db.chatIntroductions.where({ chatId: chat }).toArray(),
+    db.rawEvents.where({ chatId: chat }).sortBy('timestamp'),
+    service.keys.chatKeys.getChatKeyChain(chat),
+    db.chats.get(chat),
+  ])
+  const rotations = []
+  for (const { id, envelope, timestamp } of log.filter(
+    ({ envelopeType }) => envelopeType === 'CK',
+  )) {
+    const version = (await storedEventOf(chat, envelope, service.keys.chatKeys))?.nv
+    if (keys.some((key) => key.version === version))
+      rotations.push({ id, version, at: timestamp / 1000 })
+  }
+  return {
+    player,
+    /** The key rotations whose keys the player holds. */
+    rotations,
+    messages: messages.map((message) => ({ ...message, from: nameOf(message.from) })),
+    members: members.map(({ did, ...member }) => ({ ...member, who: nameOf(did) })),
+    reactions: reactions.map(({ messageId, emoji, senderDid }) => ({
+      messageId,
+      emoji,
+      from: nameOf(senderDid),
+    })),
+    seats: seats.map((seat) => ({ ...seat, who: nameOf(seat.avatarDid) })),
+    log,
+    keys,
+    owesKey: Boolean(row?.keyRotationDebt),
+  }
+}
+
+/** Describes a snapshot in a few lines. A "?" marks an event that is logged but not applied. */
+export function describeSnapshot({
+  player,
+  log,
+  seats,
+  keys,
+  messages,
+  owesKey,
+}: Snapshot): string {
+  const events = log.map(
+    ({ id, envelopeType, materialized }) =>
+      `${envelopeType}:${id.slice(0, 3)}${materialized ? '' : '?'}`,
+  )
+  const seated = seats.map(
+    ({ who, leftReason = 'in', hotPublicKey }) =>
+      `${who}:${leftReason}:${hotPublicKey.slice(-8, -4)}`,
+  )
+  return [
+    `${player.name}: ${keys.length} keys${owesKey ? ', one owed' : ''}; ${seated.sort().join(' ')}`,
+    `  log: ${events.join(' ')}`,
+    `  shows: ${messages.map(({ id, text }) => `${id.slice(0, 3)}=${text}`).join(', ')}`,
+  ].join('\n')
+}
