@@ -8,7 +8,7 @@ import {
   RECEIVE_LOAD_MARK,
   RECONCILE_BURST,
   RECONCILE_RATE,
-  type SinceRequest,
+  type NewerEventsRequest,
   type StateSyncProvider,
   type SyncContext,
   type SyncCoordinatorDeps,
@@ -68,7 +68,7 @@ export class SyncCoordinator implements SyncContext {
   readonly deferrals = new ChatTimers('[SyncCoordinator] Questions that waited failed for')
   readonly pendingRequests = new Map<string, PendingRequest>()
   readonly followUps = new Map<string, string>()
-  readonly sinceRequests = new Map<string, SinceRequest>()
+  readonly sinceRequests = new Map<string, NewerEventsRequest>()
   readonly listedAsks = new Map<string, { ids: Set<string>; until: number }>()
   readonly listedTimeouts = new ChatTimers('[SyncCoordinator] The rest is not asked for in')
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)

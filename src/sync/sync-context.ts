@@ -126,7 +126,7 @@ export interface PendingRequest {
   conflicts: readonly string[]
 }
 
-export interface SinceRequest {
+export interface NewerEventsRequest {
   rid: string
   /** Epoch milliseconds. */
   since: number
@@ -184,7 +184,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   /** The DID of a peer with more history to request, by chat id. */
   readonly followUps: Map<string, string>
   /** The latest request for events since a time, by chat id. */
-  readonly sinceRequests: Map<string, SinceRequest>
+  readonly sinceRequests: Map<string, NewerEventsRequest>
   /**
    * Event ids requested from a peer's id list, and until when (epoch ms) not to repeat them, by
    * chat id.

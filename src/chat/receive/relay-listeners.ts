@@ -38,8 +38,8 @@ export async function routeDecodedEnvelope(
     arrival,
     needsDecryption,
   )
-  // `SeatWait` never sees the outcome of an envelope that was waiting for its key, so end the wait
-  // here.
+  // Remove a retried envelope from the quarantine here: `SeatWait`, which normally does that, never
+  // sees the outcome of one that was waiting for its key.
   const { quarantine } = context
   if (arrival === 'quarantine' && !staysInQuarantine(outcome) && quarantine.has(transport.id))
     await quarantine.reject(transport.id, `no-intake:${outcome}`)

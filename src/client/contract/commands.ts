@@ -126,10 +126,10 @@ export interface Commands {
   'folder.update': [{ link: string; enabled?: boolean } & FolderChoices, { link: { id: string } }]
   'folder.unlink': [{ link: string }, EmptyObject]
   'folder.run': [{ link?: string }, EmptyObject]
-  'queue.start': [{ source: QueueSource; from: ChatFileRef; mode: QueueMode }, EmptyObject]
-  'queue.next': [{ after: ChatFileRef; mode?: QueueMode }, EmptyObject]
+  'queue.start': [{ source: QueueSource; from: ChatFileRef; mode: PlayQueueMode }, EmptyObject]
+  'queue.next': [{ after: ChatFileRef; mode?: PlayQueueMode }, EmptyObject]
   'queue.at': [{ current: ChatFileRef }, EmptyObject]
-  'queue.mode': [{ mode: QueueMode }, EmptyObject]
+  'queue.mode': [{ mode: PlayQueueMode }, EmptyObject]
   'queue.stop': [EmptyObject, EmptyObject]
 
   // Collections and pools
@@ -357,7 +357,7 @@ interface FolderChoices {
 }
 
 export type FolderDirection = 'both' | 'toChat' | 'toFolder'
-export type QueueMode = 'down' | 'up' | 'one' | 'shuffle' | 'stop'
+export type PlayQueueMode = 'down' | 'up' | 'one' | 'shuffle' | 'stop'
 export type QueueSource =
   | ({ kind: 'chat' } & ChatRef)
   | ({ kind: 'playlist'; owner: string; name: string; shuffle?: boolean } & ChatRef)

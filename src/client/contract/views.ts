@@ -16,7 +16,7 @@ import type {
   EmptyObject,
   ChatFileRef,
   ProfileSelf,
-  QueueMode,
+  PlayQueueMode,
   QueueSource,
   RecordPointer,
 } from './commands'
@@ -520,6 +520,6 @@ export interface QueueValue {
   state: 'playing' | 'idle'
   upcoming: QueueEntry[]
   source?: QueueSource
-  mode?: QueueMode
+  mode?: PlayQueueMode
   current?: QueueEntry
 }

@@ -91,7 +91,7 @@ export async function findLiveRow(
   return row?.isDeleted ? undefined : row
 }
 
-/** Covers and side files count only between files of one sender in one chat. */
+/** A file may name a cover or side file only from the same sender in the same chat. */
 export const mayLinkFiles = (a: FileMetadataRow, b: FileMetadataRow): boolean =>
   a.chatId === b.chatId && a.senderDid === b.senderDid
 

@@ -32,7 +32,7 @@ export function followFileRows({ db, downloads, blobsDeleted }: Deps): () => voi
     }
   }
 
-  /** The lock comes free when the download ends or its tab closes. The row then tells which. */
+  /** The lock comes free when the download ends or its tab closes. The row shows which happened. */
   function standBy({ id, chatId }: FileMetadataRow): void {
     if (watched.has(id)) return
     watched.add(id)

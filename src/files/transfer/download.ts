@@ -150,7 +150,7 @@ export class Download {
     if (this.#hasEnded) return
     this.#end()
     this.#waiters.fail(error)
-    // The caller may go on to delete the file's chunks, so no write may land after it is told.
+    // Reject only after the last write, because the caller may then delete the file's chunks.
     const reject = () => this.#reject(error)
     this.#lastWrite.then(reject, reject)
   }

@@ -151,7 +151,7 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
   }
 }
 
-/** Resolves once the change is stored. The identity's chats are told in the background. */
+/** Resolves once the change is stored. The identity's chats are notified in the background. */
 async function changeProfile(
   chats: ChatService,
   reader: IdentitySource,
