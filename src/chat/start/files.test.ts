@@ -107,7 +107,7 @@ describe('with two tabs', () => {
     expect(put).not.toHaveBeenCalled()
   })
 
-  test('a cancel in one holds in both', async () => {
+  test('cancelling a download in one tab stops it in both', async () => {
     const { tab, id, outcome } = await downloadInFirstTab()
     await filesOf(tab).cancelDownload(id)
     expect(await outcome).toBeInstanceOf(DownloadCancelledError)
