@@ -30,6 +30,11 @@ export const ensureSyncChat = (deps: SyncChatDeps, owner: SyncChatOwner): Promis
 export const knownSyncChat = async (db = pageDatabase): Promise<string | undefined> =>
   (await firstLocalUser(db))?.syncChatId
 
+/** Throws for the storage chat: leaving or erasing it would end all personal state. */
+export async function refuseStorageChat(db: ChatDatabase, chatId: string): Promise<void> {
+  if (chatId === (await knownSyncChat(db))) throw new Error('В этом чате живёт состояние учётки')
+}
+
 async function findOrCreateSyncChat(deps: SyncChatDeps, owner: SyncChatOwner): Promise<string> {
   const { db } = deps
   const recorded = await recordedSyncChat(db, await requireUser(db))

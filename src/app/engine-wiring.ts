@@ -6,10 +6,12 @@ import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
+import { accountCommands, blockedSource } from '@/client/local/backends/account'
 import { chatCommands } from '@/client/local/backends/chats'
 import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
 import { messageCommands } from '@/client/local/backends/messages'
+import { poolBackends } from '@/client/local/backends/pools'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
 import { LocalClient } from '@/client/local/local-client'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
@@ -27,6 +29,7 @@ import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
+import { pageAccount } from './account-wiring'
 import { wireIdentities } from './identity-wiring'
 
 keyPorts.fill({
@@ -62,7 +65,10 @@ export const pageEngine = createChatEngine(sharedChatService)
 export const createPageClient = (): ContractClient =>
   new LocalClient({
     ...engineSources(sharedChatService, pageIdentitySource),
+    blocked: blockedSource(sharedChatService, pageAccount),
     commands: {
+      ...accountCommands(sharedChatService, pageAccount),
+      ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),
       ...chatCommands(sharedChatService),
       ...messageCommands(sharedChatService),
       ...fileCommands(sharedChatService),

@@ -16,6 +16,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showToast } from '@/shell/dialogs/toast'
 import { type UnlockPromptDeps, unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import { watchOnce } from '@/shell/watch-once'
+import { startAccount } from './account-wiring'
 import './engine-wiring'
 
 // Starts the messaging engine. Load this module only with `import()`, to keep the first load small.
@@ -35,6 +36,7 @@ export async function startChats(): Promise<void> {
     },
   )
   await sharedChatService.initialize()
+  await startAccount().catch(logError('[App] personal state:'))
   watchOnce(currentIdentity, (identity) => {
     startIdentity(identity).catch(logError('[App] chat services of the identity:'))
   })

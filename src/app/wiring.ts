@@ -4,6 +4,7 @@ import { profilePorts } from '@/account/profile-ports'
 import { setKeySharingAsker } from '@/chat/rotation/sharing'
 import { chatPorts } from '@/chat/ports'
 import { nodeFacade } from '@/client/node/current-node'
+import { publishSettingsChange } from '@/collections/personal/change-queues'
 import { keyPorts } from '@/keys/ports'
 import { detectLocale, i18n, loadLocale, translate } from '@/locales'
 import { syncAnimationSettings } from '@/media/pictures/animation-settings'
@@ -56,6 +57,7 @@ function fillStoragePorts(): void {
     locale: detectLocale,
     text: (key) => (i18n.global.te(key, 'en') ? translate(key) : null),
     account: { localUser, adoptSettings },
+    settingsSync: { publishSettingsChange },
     effects: {
       animations(_value, all) {
         syncAnimationSettings(all)

@@ -102,19 +102,26 @@ export interface AccountPlace {
 /** The storage that the account's devices share. */
 export interface AccountPort {
   syncEnabled(): boolean
+  setSyncEnabled(on: boolean): Promise<void> | void
   onSyncSwitch(listener: () => void): () => void
+  /** Whether this device holds all that the others have written, so that a gap is really one. */
+  isCaughtUp(): boolean
+  /** Calls the listener when the storage chat appears, and when this device has caught up. */
+  onChanged(listener: () => void): () => void
   /** Returns the id of the identity's storage chat, or null if it has none yet. */
   storageChat(identity: Pick<OwnIdentity, 'id' | 'did'>): Promise<string | null>
   value(place: AccountPlace, key: string): Promise<AccountValue | null>
   values(place: AccountPlace): Promise<AccountValue[]>
+  /** Maps each key whose newest record is a removal to that record's time (µs). */
+  removals(place: AccountPlace): Promise<Map<string, number>>
   /** An empty body removes the value. */
   write(place: AccountPlace, key: string, body: object): Promise<void>
   onValue(listener: (place: AccountPlace, value: AccountValue) => void): () => void
-  saveVaultSoon(avatarId: string): void
+  saveVaultSoon?(avatarId: string): void
   /** Publishes how this device can be reached, for the account's other devices. */
   publishDevice(): Promise<void>
   /** Called when a file arrives with a name reserved for the account (its vault or a theme). */
-  takeServiceFile(chatId: string, fileId: string, name: string): Promise<void>
+  takeServiceFile?(chatId: string, fileId: string, name: string): Promise<void>
   startStorage(): Promise<void>
 }
 

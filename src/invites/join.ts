@@ -37,7 +37,7 @@ export async function joinChatWithInvite(
   await saveChatRow(context, invite, identity.id)
   if (!isPublic) {
     sendJoinMessage(chatId)
-    context.ports.account?.saveVaultSoon(identity.id)
+    context.ports.account?.saveVaultSoon?.(identity.id)
   }
   // Up to now, not up to the invite: a link may be months old, and what was said since is history.
   if (!imported) await context.state.readCursors.markJoinRead(chatId)

@@ -99,7 +99,7 @@ export const resetNotedPools = (): void => noted.clear()
 
 /** Records a "config-created" event for each configured pool that has no audit row yet. */
 export async function notePoolsSeen(
-  pools: readonly PoolConfig[],
+  pools: readonly Pick<PoolConfig, 'id' | 'slug' | 'type' | 'origin' | 'serverUrl'>[],
   siteConfig: SitePoolConfig | null,
   table: AuditTable = db.poolAudit,
 ): Promise<void> {

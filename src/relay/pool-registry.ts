@@ -100,6 +100,13 @@ export class PoolRegistry {
     const previous = this.state.poolConfigs.get(previousId)
     const movesAway = previous !== undefined && previous.serverUrl !== pool.serverUrl
     await this.#save(pool, previousId)
+    // Otherwise the account's record of the old pool would bring it back.
+    if (previous && previousId !== pool.id)
+      await this.state.db.forgottenPools.put({
+        id: previousId,
+        slug: previous.slug,
+        at: new Date(),
+      })
     if (previousId !== pool.id) this.#unregister(previousId)
     this.registerPool(pool)
 

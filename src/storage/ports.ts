@@ -12,7 +12,7 @@ export interface AccountSettings {
 /** Sends changed settings to the account's other devices and to its backup. */
 export interface SettingsSync {
   publishSettingsChange(changed: Record<string, unknown>): void
-  saveVaultSoon(): Promise<void>
+  saveVaultSoon?(): Promise<void>
 }
 
 /** Applies a setting to a screen or service. Returns false if it cannot be applied yet. */

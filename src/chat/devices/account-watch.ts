@@ -1,17 +1,19 @@
 import { logError } from '@/base/errors'
+import { fieldsOf } from '@/collections/personal/records'
+import { safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
-import { chatRecordKey, CHATS_COLLECTION } from './chat-record'
+import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { purgeChatData } from '../membership/upkeep'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
 
 /**
- * Syncs the chat list and block list from the account's other devices while cross-device sync is
- * on.
+ * Follows the account's chat list and block list. Chats are added and erased only while
+ * cross-device sync is on.
  */
 export async function followChatMembershipPull(
   context: ChatContext,
@@ -32,19 +34,22 @@ export async function followChatMembershipPull(
 class AccountWatch {
   /** The running watches, by collection name. */
   readonly #watches = new Map<string, AbortController>()
-  readonly #stopSwitch: () => void
+  readonly #stops: (() => void)[]
 
   constructor(
     private readonly context: ChatContext,
     private readonly account: AccountPort,
     readonly did: string,
   ) {
-    this.#stopSwitch = account.onSyncSwitch(() => void this.follow())
+    const restart = () => {
+      this.#endWatches()
+      void this.follow()
+    }
+    this.#stops = [account.onSyncSwitch(restart), account.onChanged(restart)]
   }
 
-  /** Starts any missing watches if cross-device sync is on, and stops all of them if it is off. */
+  /** Starts any missing watches. People stay blocked even while cross-device sync is off. */
   async follow(): Promise<void> {
-    if (!this.account.syncEnabled()) return this.#endWatches()
     await Promise.all([
       this.#watch(CHATS_COLLECTION, watchChatMemberships).catch(
         logError('[ChatService] Участие в чатах с других устройств не читается:'),
@@ -60,7 +65,7 @@ class AccountWatch {
    * own list.
    */
   stop(): void {
-    this.#stopSwitch()
+    for (const stop of this.#stops) stop()
     this.#endWatches()
     this.context.blockedPeople.clear()
   }
@@ -128,30 +133,54 @@ const isPresent = ({ state }: AccountValue): boolean => state !== undefined && s
 
 async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
   const { context, account, identity, place, signal } = watch
+  if (!account.syncEnabled()) return
   const adopt = async (value: AccountValue) => {
     const isStorage = value.key === chatRecordKey(place.chat)
     if (isPresent(value) && !isStorage) await adoptChatMembership(context, identity, value)
   }
   onValue(watch, (value) => void adopt(value))
   const known = await account.values(place)
-  for (const value of known) {
+  for (const value of await withoutAdopted(context, known)) {
     if (signal.aborted) return
     await adopt(value)
   }
-  await publishMissingChatMemberships(watch, new Set(known.map(({ key }) => key)))
+  if (account.isCaughtUp())
+    await publishMissingChatMemberships(watch, new Set(known.map(({ key }) => key)))
+}
+
+/** Drops the records whose chat and keys are all stored, since every start meets them again. */
+async function withoutAdopted(
+  { db }: ChatContext,
+  values: AccountValue[],
+): Promise<AccountValue[]> {
+  const idsIn = async (table: 'chats' | 'chatKeys') =>
+    new Set<unknown>(await db[table].toCollection().primaryKeys())
+  const [chatIds, keyIds] = await Promise.all([idsIn('chats'), idsIn('chatKeys')])
+  const isHeld = (exported?: string) =>
+    !exported || keyIds.has(fieldsOf(safeJsonParse(exported)).id)
+  return values.filter(({ key, state }) => {
+    const record = parseChatMembershipRecord(key, state)
+    return (
+      !chatIds.has(record?.chatId) || !record?.epochs.every(({ m, c }) => isHeld(m) && isHeld(c))
+    )
+  })
 }
 
 /** Publishes a record for each of the identity's chats that the account does not list yet. */
 async function publishMissingChatMemberships(
-  { context, identity, place, signal }: CollectionWatch,
+  { context, account, identity, place, signal }: CollectionWatch,
   known: ReadonlySet<string>,
 ): Promise<void> {
   let announced = 0
+  let removed: Map<string, number> | undefined
   for (const chat of await context.db.chats.toArray()) {
     const { id: chatId, participantAvatarId } = chat
     const isOwn = (participantAvatarId || identity.id) === identity.id
     if (!isOwn || chatId === place.chat || known.has(chatRecordKey(chatId)) || chatIsLeft(chat))
       continue
+    // A chat that another device took off the list is not missing from it.
+    removed ??= await account.removals(place)
+    if (removed.has(chatRecordKey(chatId))) continue
     if (signal.aborted) return
     try {
       await announceChatMembership(context, chatId)
@@ -170,13 +199,15 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   context.ownDidForBlocks = place.owner
   onValue(watch, (value) => {
     applyPersonBlock(context, value)
-    if (isPresent(value)) void applyChatBlock(context, value)
+    if (isPresent(value) && account.syncEnabled()) void applyChatBlock(context, value)
   })
   const known = await account.values(place)
   if (signal.aborted) return
   // Record all users before the first await, or this stale list could undo an unblock that arrives
   // meanwhile.
+  context.blockedPeople.clear()
   for (const value of known) applyPersonBlock(context, value)
+  if (!account.syncEnabled()) return
   for (const value of known) {
     if (signal.aborted) return
     await applyChatBlock(context, value)

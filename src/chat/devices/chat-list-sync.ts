@@ -35,8 +35,9 @@ export async function announceChatMembership(
   const { account, node } = context.ports
   if (!account || node?.()) return
   const chat = await context.db.chats.get(chatId)
-  const place = chat && (await findChatList(context, chat))
-  if (!place) return
+  // The storage chat is announced while it is being made, and must not wait for itself.
+  const place = chat && !chat.isSystem && (await findChatList(context, chat))
+  if (!chat || !place) return
   const body = chatMembershipRecordBody(await buildMembershipRecord(context, chat))
   await account.write(place, chatRecordKey(chatId), body)
 }
@@ -170,16 +171,21 @@ const addChatRow = (
   })
 
 /** Returns access to an identity's block list. */
-export const createBlockListAccess = (
+export const createBlockListAccess = (account: AccountPort, identity: Identity) =>
+  createPersonalRecordStore(account, identity, BLOCKED)
+
+/** Returns access to one of an identity's personal collections. */
+export const createPersonalRecordStore = (
   account: AccountPort,
   identity: Identity,
+  name: string,
 ): PersonalRecordStore => ({
   async where() {
     const chat = await account.storageChat(identity)
     if (!chat) throw new Error('хранилище учётки не готово')
     return { chat, owner: identity.did }
   },
-  value: (chat, owner, key) => account.value({ chat, owner, name: BLOCKED }, key),
+  value: (chat, owner, key) => account.value({ chat, owner, name }, key),
   write: (chat, { owner, name, key, body }) => account.write({ chat, owner, name }, key, body),
   nowMicros: nowMicroseconds,
 })
@@ -217,7 +223,7 @@ export async function handleServiceFile(
 ): Promise<void> {
   if (name !== VAULT_FILE && !name.toLowerCase().endsWith('.kivtheme')) return
   await ports.account
-    ?.takeServiceFile(chatId, fileId, name)
+    ?.takeServiceFile?.(chatId, fileId, name)
     .catch(logError(`[ChatService] Служебный файл ${name} не принят:`))
 }
 

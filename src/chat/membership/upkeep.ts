@@ -1,3 +1,4 @@
+import { refuseStorageChat } from '@/account/sync-chat'
 import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
@@ -196,6 +197,7 @@ export async function retireLocalChatData(context: UpkeepContext, chatId: string
 
 export async function purgeChatData(context: UpkeepContext, chatId: string): Promise<void> {
   const { db, fileService, quarantine, state, wsAdapter } = context
+  await refuseStorageChat(db, chatId)
   await fileService?.forgetChat(chatId)
   context.sync?.cleanupChat(chatId)
   await quarantine.clearChat(chatId)

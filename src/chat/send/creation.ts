@@ -249,7 +249,7 @@ async function seatCreator(
  */
 function announceNewChat(context: ChatContext, avatarId: string, chatId: string): void {
   const { account, keepers } = context.ports
-  account?.saveVaultSoon(avatarId)
+  account?.saveVaultSoon?.(avatarId)
   void attempt(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, () =>
     context.announceChatMembership(chatId),
   )

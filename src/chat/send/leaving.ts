@@ -1,3 +1,4 @@
+import { refuseStorageChat } from '@/account/sync-chat'
 import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
@@ -17,6 +18,7 @@ export async function sendLeaveEvent(
   chatId: string,
   avatarId?: string,
 ): Promise<void> {
+  await refuseStorageChat(context.db, chatId)
   const { did, name } = await ownAvatar(context, avatarId)
   const leave = newSystemMessage(context, chatId, did, {
     type: 'leave',

@@ -23,7 +23,9 @@ export async function setPushBinding(
   await ports.account?.publishDevice()
 }
 
-export async function getPushBinding({ db }: ChatContext): Promise<PushBinding | undefined> {
+export async function getPushBinding({
+  db,
+}: Pick<ChatContext, 'db'>): Promise<PushBinding | undefined> {
   const { pushBinding } = { ...(await firstLocalUser(db)) } as { pushBinding?: unknown }
   return isRecord(pushBinding) ? pushBinding : undefined
 }

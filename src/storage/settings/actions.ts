@@ -31,7 +31,7 @@ async function storeLocalSettings(patch: Settings, apply: boolean): Promise<void
   if (apply) await applySettings(patch, settings)
   const published = pick(patch, isAccountSetting)
   if (!isEmpty(published)) settingsSync?.publishSettingsChange(published)
-  settingsSync?.saveVaultSoon().catch(() => {})
+  settingsSync?.saveVaultSoon?.().catch(() => {})
 }
 
 export async function applyStoredSettings(settings: Settings | null | undefined): Promise<void> {

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia'
 import { computed, markRaw, onScopeDispose, shallowRef } from 'vue'
 import { currentIdentity } from '@/account/current-user'
+import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
@@ -10,6 +11,7 @@ import { chatContract } from './chat-contract'
 import { createChat, createInvite, describeInvite, joinByInvite } from './invite-commands'
 import { setUpChatList } from './chat-list'
 import { setUpChatOpening } from './chat-opening'
+import { auditPoolsSeen, poolCommands } from './pool-commands'
 import { chatStorePorts } from './ports'
 import { ReadMarks } from './read-marks'
 import { ReceiptQueue } from './receipt-queue'
@@ -92,7 +94,10 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
 
   list.start()
   watchView(contract, 'connection', {}, undefined, (value) => (connection.value = value))
-  watchView(contract, 'pools', {}, undefined, (value) => (pools.value = value))
+  watchView(contract, 'pools', {}, undefined, (value) => {
+    pools.value = value
+    auditPoolsSeen(value.pools).catch(logError('[ChatStore] Pool audit:'))
+  })
   state.renderedChats.onExpire((chatId) => void releaseChatView(chatId))
   const stopRechecks = chatStorePorts.get().onChatRecheck?.(timeline.recheck)
   if (stopRechecks) onScopeDispose(stopRechecks)
@@ -106,6 +111,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     connectionSnapshot: computed(() => connection.value),
     isConnected: computed(() => connection.value.online),
     poolsSnapshot: computed(() => pools.value),
+    ...poolCommands(contract, () => pools.value.pools),
     createChat,
     describeInvite,
     joinByInvite,

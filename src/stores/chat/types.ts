@@ -134,6 +134,10 @@ export interface ChatStore
   connectionSnapshot: ComputedRef<ConnectionValue>
   isConnected: ComputedRef<boolean>
   poolsSnapshot: ComputedRef<{ pools: readonly PoolEntry[] }>
+  addPoolRecord: Ask<'pool.add'>
+  updatePoolRecord: Ask<'pool.update'>
+  removePoolRecord: Ask<'pool.remove'>
+  poolKeyOf: Ask<'pool.key'>
 
   createChat: Ask<'chat.create'>
   describeInvite: Ask<'invite.describe'>

@@ -34,6 +34,9 @@ export class SharedAccount {
         for (const listener of switches) listener()
       },
       syncEnabled: () => isOn,
+      isCaughtUp: () => true,
+      onChanged: () => () => {},
+      removals: async () => new Map(),
       onSyncSwitch(listener) {
         switches.add(listener)
         return () => void switches.delete(listener)

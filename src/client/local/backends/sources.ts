@@ -134,7 +134,11 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
   return {
     self: () => selfOf(chats, reader.current()),
     onChanged: (listener) =>
-      combineStops(reader.onChanged(listener), account()?.onSyncSwitch(listener)),
+      combineStops(
+        reader.onChanged(listener),
+        account()?.onSyncSwitch(listener),
+        account()?.onChanged(listener),
+      ),
     async create(name, lang) {
       const avatar = await createAvatar(name, undefined, undefined, lang)
       return { id: avatar.did, name: avatar.name }
@@ -143,7 +147,7 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
     setLang: async (lang) => changeProfile(chats, reader, languageChange(lang)),
     setName: (name) => changeProfile(chats, reader, { name }),
     syncEnabled: () => account()?.syncEnabled() ?? false,
-    setSyncEnabled: notHere,
+    setSyncEnabled: async (on) => (account() ?? (await notHere())).setSyncEnabled(on),
     async storageChat() {
       const identity = reader.current()
       return (identity && (await account()?.storageChat(identity))) ?? ''

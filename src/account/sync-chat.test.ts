@@ -1,0 +1,47 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { ChatDatabase } from '@/storage/database'
+import { ensureLocalUser } from '@/storage/user/local-user'
+import { chooseSyncChat, ensureSyncChat, type SyncChatDeps } from './sync-chat'
+
+async function account() {
+  const anna = await ChatClient.named('Anna')
+  const { db } = anna
+  await ensureLocalUser(db)
+  const pool = { id: 'v', slug: 'vault', name: '', serverUrl: '', poolKey: '' }
+  await db.pools.put({ ...pool, type: 'vault', createdAt: new Date() })
+  const createChat = vi.fn((poolSlug: string) => anna.create({ chatName: 'Sync', poolSlug }))
+  const deps: SyncChatDeps = { db, ensureMailboxPool: async () => pool, createChat }
+  return { deps, createChat, owner: anna.avatar, db }
+}
+
+it('makes one storage chat for two tabs', async () => {
+  const { deps, createChat, owner, db } = await account()
+  const otherTab = new ChatDatabase(db.name)
+  onTestFinished(() => otherTab.close())
+  const tabs = [deps, deps, { ...deps, db: otherTab }]
+  const ids = await Promise.all(tabs.map((tab) => ensureSyncChat(tab, owner)))
+  expect(new Set(ids).size).toBe(1)
+  expect(createChat).toHaveBeenCalledOnce()
+})
+
+it('takes up its own chat after a cut between making and recording it', async () => {
+  const { deps, createChat, owner, db } = await account()
+  const cut = (slug: string) => createChat(slug).then(() => Promise.reject(new Error('cut')))
+  await expect(ensureSyncChat({ ...deps, createChat: cut }, owner)).rejects.toThrow('cut')
+  const syncChatId = await ensureSyncChat(deps, owner)
+  expect(createChat).toHaveBeenCalledOnce()
+  expect(await ensureLocalUser(db)).toMatchObject({ syncChatId, caughtUpChatId: syncChatId })
+})
+
+it("chooses the pool's storage chat with keys, the most events, then the oldest", () => {
+  const candidates = [
+    { id: 'v:sync:a', hasKeys: false, events: 10 },
+    { id: 'other:sync:a', hasKeys: true, events: 10 },
+    { id: 'v:tea:a', hasKeys: true, events: 10 },
+    { id: 'v:sync:b', hasKeys: true, events: 3, createdAt: new Date(2) },
+    { id: 'v:sync:c', hasKeys: true, events: 3, createdAt: new Date(1) },
+    { id: 'v:sync:d', hasKeys: true, events: 2 },
+  ]
+  expect(chooseSyncChat('v', candidates)).toBe('v:sync:c')
+})

@@ -1,0 +1,39 @@
+// Wires the account's storage and personal state to the page's engine.
+
+import { accountPorts } from '@/account/ports'
+import { AccountStorage } from '@/chat/devices/account-storage'
+import { chatPorts } from '@/chat/ports'
+import { sharedChatService } from '@/chat/shared-chat-service'
+import { nodeFacade } from '@/client/node/current-node'
+import { changeQueues } from '@/collections/personal/change-queues'
+import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
+import { keyPorts } from '@/keys/ports'
+import { applyIncomingSettings } from '@/storage/settings/actions'
+import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
+import { personalFacade } from '@/stores/chat/account/personal-facade'
+import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
+import { chatContract } from '@/stores/chat/chat-contract'
+
+export const pageAccount = new AccountStorage(sharedChatService, getPersonalState)
+
+chatPorts.fill({ account: pageAccount })
+keyPorts.fill({ personalState: getPersonalState })
+
+/** Starts sharing personal state with the account's other devices. */
+export async function startAccount(): Promise<void> {
+  if (nodeFacade()) return
+  await pageAccount.start()
+  const hotKeys = new HotKeyFollower(sharedChatService)
+  hotKeys.start()
+  initPersonalState({
+    ...engineHooks(sharedChatService, changeQueues),
+    facade: personalFacade(chatContract(), pageAccount),
+    adoptHotKeys: hotKeys.adopt,
+    applyRemoteSettings: applyIncomingSettings,
+    applyRemoteFolders: async (...args) => accountPorts.get().applyRemoteFolders?.(...args),
+    announceAvatarImageFile: async (...args) =>
+      accountPorts.get().announceAvatarImageFile?.(...args),
+    applyRemoteAvatarImage: async (...args) =>
+      (await accountPorts.get().applyRemoteAvatarImage?.(...args)) ?? false,
+  })
+}

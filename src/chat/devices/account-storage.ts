@@ -1,0 +1,172 @@
+import { ensureSyncChat, type SyncChatDeps } from '@/account/sync-chat'
+import { logError } from '@/base/errors'
+import { Listeners } from '@/base/listeners'
+import { AccountSyncSwitch } from '@/collections/personal/account-sync'
+import type { PersonalState } from '@/collections/personal/personal-state'
+import type { StorageTarget } from '@/collections/personal/record-store'
+import { liveQuery } from '@/storage/db/live-query'
+import { firstLocalUser } from '@/storage/user/local-user'
+import type { ChatService } from '../chat-service'
+import type { AccountPlace, AccountPort, AccountValue } from '../ports'
+import type { Identity } from './chat-list-sync'
+
+/** The account's storage: its storage chat, the collections in it, and the sync switch. */
+export class AccountStorage implements AccountPort {
+  readonly #switch = new AccountSyncSwitch()
+  readonly #changed = new Listeners('[AccountStorage] A listener failed:')
+  #syncChatId: string | undefined
+  #isCaughtUp = false
+
+  constructor(
+    private readonly chats: ChatService,
+    readonly personalState: () => PersonalState | null,
+  ) {}
+
+  /** Follows the local user's row, which other tabs change too. Returns a stop function. */
+  async start(): Promise<() => void> {
+    const { db, collections, keys } = this.chats
+    await this.#readUser()
+    const refresh = () => void this.#readUser().catch(logError('[AccountStorage] User not read:'))
+    const stops = [
+      liveQuery(() => firstLocalUser(db)).subscribe({
+        next: refresh,
+        error: logError('[AccountStorage] The user is not followed:'),
+      }).unsubscribe,
+      collections.onSettled((chatId) => {
+        if (chatId === this.#syncChatId && !this.#isCaughtUp)
+          this.#markCaughtUp(chatId).catch(logError('[AccountStorage] Catch-up not stored:'))
+      }),
+      // The chat could not be made while the keys were locked.
+      keys.keyStore.onOpened(() => {
+        if (!this.#syncChatId) this.#changed.emit()
+      }),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }
+
+  syncEnabled = this.#switch.accountSyncEnabled
+  onSyncSwitch = this.#switch.onAccountSyncSwitch
+  isCaughtUp = (): boolean => this.#isCaughtUp
+  onChanged = (listener: () => void): (() => void) => this.#changed.add(listener)
+
+  publishDevice = async (): Promise<void> => this.personalState()?.publishDevice()
+
+  async setSyncEnabled(crossDeviceSync: boolean): Promise<void> {
+    const { db } = this.chats
+    const user = await firstLocalUser(db)
+    if (!user) throw new Error('Локального пользователя нет: переключать нечего')
+    await db.updateLocalUserSettings(user.id, { crossDeviceSync })
+    await this.#readUser()
+  }
+
+  async storageChat(identity: Identity): Promise<string> {
+    const chatId = await ensureSyncChat(this.#syncChatDeps(), identity)
+    if (chatId !== this.#syncChatId) await this.#readUser()
+    return chatId
+  }
+
+  async startStorage(): Promise<void> {
+    const identity = this.chats.ports.identity.current()
+    if (identity) await this.#seat(identity, await this.storageChat(identity))
+  }
+
+  value = async ({ chat, owner, name }: AccountPlace, key: string): Promise<AccountValue | null> =>
+    (await this.chats.collections.value(chat, owner, name, key)) ?? null
+
+  values = ({ chat, owner, name }: AccountPlace): Promise<AccountValue[]> =>
+    this.chats.collections.values(chat, owner, name)
+
+  async write({ chat, owner, name }: AccountPlace, key: string, body: object): Promise<void> {
+    const identity = await this.chats.db.avatars.where({ did: owner }).first()
+    if (identity) await this.#seat(identity, chat)
+    await this.chats.collections.write(chat, { owner, name, key, body })
+  }
+
+  onValue = (listener: (place: AccountPlace, value: AccountValue) => void): (() => void) =>
+    this.chats.collections.onValue(({ chatId: chat, owner, name, key, value }) =>
+      listener({ chat, owner, name }, { key, state: value?.state }),
+    )
+
+  async removals({ chat, owner, name }: AccountPlace): Promise<Map<string, number>> {
+    const { db } = this.chats
+    const { collectionRecords: records, collectionValues: values } = db
+    const place = [chat, owner, name]
+    return db.transaction('r', records, values, async () => {
+      const present = await values.where('[chatId+owner+name]').equals(place).toArray()
+      const keys = new Set(present.map(({ key }) => key))
+      const removals = new Map<string, number>()
+      await records
+        .where('[chatId+owner+name]')
+        .equals(place)
+        .each(({ key, ts }) => {
+          if (!keys.has(key)) removals.set(key, Math.max(ts, removals.get(key) ?? 0))
+        })
+      return removals
+    })
+  }
+
+  /** Whether the owner has a seat in the storage chat, and can sign with that seat's hot key. */
+  async canWrite({ chat, owner }: StorageTarget): Promise<boolean> {
+    const { db, keys, permissions, servicesUp } = this.chats
+    if (!servicesUp || keys.hotKeyPending.has(chat)) return false
+    const identity = await db.avatars.where({ did: owner }).first()
+    if (!identity) return false
+    const { sealed } = (await db.hotKeys.get(identity.currentHotKeyId)) ?? {}
+    if (sealed && !sealed.byDefaultPassword && !keys.keyStore.canOpen(sealed)) return false
+    await this.#seat(identity, chat)
+    return Boolean(await permissions.getActiveIntroduction(chat, owner))
+  }
+
+  async #readUser(): Promise<void> {
+    const { syncChatId, caughtUpChatId, settings } = (await firstLocalUser(this.chats.db)) ?? {}
+    const isCaughtUp = Boolean(syncChatId) && caughtUpChatId === syncChatId
+    const hasChanged = syncChatId !== this.#syncChatId || isCaughtUp !== this.#isCaughtUp
+    this.#syncChatId = syncChatId
+    this.#isCaughtUp = isCaughtUp
+    this.#switch.setAccountSync(settings?.crossDeviceSync !== false)
+    if (hasChanged) this.#changed.emit()
+  }
+
+  async #markCaughtUp(caughtUpChatId: string): Promise<void> {
+    await this.chats.db.localUsers.toCollection().modify({ caughtUpChatId })
+    await this.#readUser()
+  }
+
+  #syncChatDeps(): SyncChatDeps {
+    const { chats } = this
+    return {
+      db: chats.db,
+      async ensureMailboxPool() {
+        await chats.whenServicesUp()
+        const pool = await chats.ports.mailbox?.ensureMailboxPool()
+        if (pool) return pool
+        throw new Error('[SyncChat] The account has no vault pool')
+      },
+      async createChat(poolSlug, owner) {
+        const { chatId } = await chats.createChatWithGenesis({
+          chatName: 'Sync',
+          chatType: 'group',
+          poolSlug,
+          encryptionMode: 'basic',
+          inviteMode: 'open',
+          creatorAvatarId: owner.id,
+          isSystem: true,
+        })
+        return chatId
+      },
+    }
+  }
+
+  /** If the identity has no seat in the storage chat, another one on this device lets it in. */
+  async #seat({ id, did }: Identity, chatId: string): Promise<void> {
+    const { db, keys, permissions, ensureIntroduced } = this.chats
+    if (await permissions.getActiveIntroduction(chatId, did)) return
+    const avatars = await db.avatars.toArray()
+    const guest = avatars.find((avatar) => avatar.id === id)
+    for (const host of avatars) {
+      if (!guest || !(await permissions.getActiveIntroduction(chatId, host.did))) continue
+      const inviteToken = await keys.hotKeys.signInviteToken(host.id, chatId, host.did)
+      return ensureIntroduced(guest, chatId, { inviterDid: host.did, inviteToken })
+    }
+  }
+}

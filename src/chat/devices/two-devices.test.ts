@@ -1,0 +1,137 @@
+import { expect, it, vi } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { testRelay } from '@test/support/relay/relay-client'
+import { WAIT_LIMIT_MS } from '@test/support/wait-limit.mjs'
+import type { FolderRecord } from '@/collections/personal/records'
+import type { FolderSource } from '@/collections/personal/hooks'
+
+/** Waits until the check passes, sending the devices' batch windows meanwhile. */
+const settled = (devices: AccountDevice[], check: () => unknown) =>
+  vi.waitFor(
+    async () => {
+      for (const { client } of devices) await client.service.collections.flush()
+      await check()
+    },
+    { timeout: WAIT_LIMIT_MS },
+  )
+
+async function twoDevices(laptopOptions: Parameters<AccountDevice['device']>[2] = {}) {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  const laptop = await phone.device('laptop', relay, laptopOptions)
+  const both = (check: () => unknown) => settled([phone, laptop], check)
+  await both(async () => {
+    for (const device of [phone, laptop]) expect(await device.values('devices')).toHaveLength(2)
+  })
+  return { relay, phone, laptop, both }
+}
+
+it('brings chats, pins, read marks, spots, folders, settings and pools to the other device', async () => {
+  let seen: [FolderRecord[], FolderSource] | undefined
+  const { relay, phone, laptop, both } = await twoDevices({
+    applyRemoteFolders: async (...args) => void (seen = args),
+  })
+  const chat = await phone.client.create()
+  const readAt = Date.now() * 1000 + 60e6
+  const folder = { id: 'work', name: 'Work', order: 1, conditions: [] }
+  await phone.command('chat.pin', { chat, pinned: true })
+  await phone.command('pool.add', { name: 'Club', slug: 'club', serverUrl: relay.url, key: 'k' })
+  await phone.client.service.state.readCursors.advanceCursor(chat, readAt, 'last')
+  await phone.changeSettings({ enterToSend: false, fontSize: 'huge' })
+  phone.personal.writeReadingSpot('msg:1', { y: 'message', i: '1' }, 300)
+  phone.queues.publishFolderChange('work', folder)
+  phone.queues.publishFolderChange('old', null)
+
+  const { db } = laptop.client
+  await both(async () => {
+    expect(await db.chats.get(chat)).toMatchObject({ name: 'Tea' })
+    expect(await laptop.values('pinned')).toMatchObject([{ key: `chat:${chat}` }])
+    expect(await db.getReadCursor(chat, laptop.client.did)).toMatchObject({ lastReadTs: readAt })
+    expect(await laptop.settings()).toMatchObject({ enterToSend: false })
+    expect(await db.getPoolBySlug('club')).toMatchObject({ poolKey: 'k' })
+    expect(laptop.personal.readingSpot('msg:1')).toBe(300)
+    expect(seen?.[0]).toEqual([folder])
+    expect(seen?.[1].removedIds.has('old')).toBe(true)
+  })
+  expect((await laptop.settings()).fontSize).not.toBe('huge')
+  expect(JSON.stringify(await laptop.values('pools'))).not.toContain('vpriv')
+})
+
+it("publishes a fresh device's old settings only where the account has none", async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  await phone.changeSettings({ language: 'en' })
+  await settled([phone], async () => expect(await phone.values('settings')).toHaveLength(1))
+  const laptop = await phone.device('laptop', relay, {
+    prepare: ({ db }) =>
+      db.localUsers.toCollection().modify({
+        settings: { language: 'ru', ringtone: 'bell' },
+        settingsStamps: { language: 1, ringtone: 1 },
+      }),
+  })
+  await settled([phone, laptop], async () => {
+    for (const device of [phone, laptop])
+      expect(await device.settings()).toMatchObject({ language: 'en', ringtone: 'bell' })
+  })
+})
+
+it('takes nothing but blocked people while sync is off, and catches up when it is on', async () => {
+  const { phone, laptop, both } = await twoDevices()
+  await laptop.command('sync.set', { on: false })
+  const chat = await phone.client.create()
+  await phone.changeSettings({ language: 'ru' })
+  await phone.command('block.add', { did: 'did:mallory' })
+  await laptop.changeSettings({ ringtone: 'bell' })
+  await both(async () => {
+    expect(await phone.settings()).toMatchObject({ ringtone: 'bell' })
+    expect(await laptop.values('settings')).toHaveLength(2)
+    expect(await laptop.values('chats')).toHaveLength(1)
+    expect(laptop.client.service.blockedPeople).toContain('did:mallory')
+  })
+  expect((await laptop.settings()).language).not.toBe('ru')
+  expect(await laptop.client.db.chats.get(chat)).toBeUndefined()
+
+  await laptop.command('sync.set', { on: true })
+  await both(async () => {
+    expect(await laptop.settings()).toMatchObject({ language: 'ru' })
+    expect(await laptop.client.db.chats.get(chat)).toBeDefined()
+  })
+})
+
+it('erases a blocked chat on both devices, and refuses to block the storage chat', async () => {
+  const { phone, laptop, both } = await twoDevices()
+  const chat = await phone.client.create()
+  await both(async () =>
+    expect(await laptop.client.db.chats.get(chat)).toMatchObject({ name: 'Tea' }),
+  )
+  expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
+  await both(async () => {
+    for (const { client } of [phone, laptop])
+      expect(await client.db.chats.get(chat)).toBeUndefined()
+  })
+
+  const storage = await phone.storageChat()
+  expect(await phone.command('block.add', { chat: storage })).toMatchObject({ ok: false })
+  await expect(phone.client.service.purgeChat(storage)).rejects.toThrow()
+  await expect(phone.client.service.sendLeaveEvent(storage)).rejects.toThrow()
+})
+
+it('lets the laptop write with the hot key that the phone rotated to', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.client.create()
+  await phone.client.admit(boris, chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const keyOf = ({ client }: AccountDevice) =>
+    client.service.keys.hotKeys.publicKey(client.avatar.id)
+  await both(async () => expect(await keyOf(laptop)).toBe(await keyOf(phone)))
+  await laptop.client.say(chat, 'With the new key')
+  await laptop.changeSettings({ language: 'ru' })
+  await both(async () => {
+    expect(JSON.stringify(await boris.messages(chat))).toContain('With the new key')
+    expect(await phone.settings()).toMatchObject({ language: 'ru' })
+  })
+})

@@ -1,0 +1,85 @@
+import { refuseStorageChat } from '@/account/sync-chat'
+import type { ChatService } from '@/chat/chat-service'
+import type { AccountStorage } from '@/chat/devices/account-storage'
+import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
+import { createPersonalRecordStore } from '@/chat/devices/chat-list-sync'
+import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
+import { chatIsLeft } from '@/storage/log/events'
+import type { BlockedSource, CommandBackends } from '../deps'
+
+type AccountCommands = Pick<
+  CommandBackends,
+  'pinChat' | 'blockAdd' | 'blockRemove' | 'rotateProfileKey'
+>
+
+function personalCollection(chats: ChatService, account: AccountStorage, name: string) {
+  const identity = chats.ports.identity.current()
+  if (identity?.did) return createPersonalRecordStore(account, identity, name)
+  throw new Error(`Личности нет: ${name === BLOCKED ? 'блокировать' : 'закреплять'} некому`)
+}
+
+export const blockedSource = (chats: ChatService, account: AccountStorage): BlockedSource => ({
+  async values() {
+    const place = await personalCollection(chats, account, BLOCKED).where()
+    return account.values({ ...place, name: BLOCKED })
+  },
+  onChanged(listener) {
+    const stops = [chats.collections.onChange(listener), account.onChanged(listener)]
+    return () => stops.forEach((stop) => stop())
+  },
+})
+
+/** Implements the commands that change the account's personal state. */
+export function accountCommands(chats: ChatService, account: AccountStorage): AccountCommands {
+  const blockedCollection = () => personalCollection(chats, account, BLOCKED)
+
+  async function blockChat(chatId: string): Promise<void> {
+    await refuseStorageChat(chats.db, chatId)
+    const blocks = blockedCollection()
+    // Erasing cannot be undone, and without the block the chat would come back.
+    if (!(await account.canWrite(await blocks.where())))
+      throw new Error('хранилище учётки не готово')
+    const chat = await chats.db.chats.get(chatId)
+    if (chat && !chatIsLeft(chat)) await chats.sendLeaveEvent(chatId)
+    await chats.purgeChat(chatId)
+    await chats
+      .dropChatMembership(chatId)
+      .catch((error: unknown) => console.warn('[ChatStore] The chat is still listed:', error))
+    await setBlocked(blocks, chatId, true)
+  }
+
+  return {
+    async pinChat({ chat, pinned }) {
+      if (!(await chats.db.chats.get(chat))) throw new Error('Нет чата')
+      await setChatPinned(personalCollection(chats, account, PINNED_COLLECTION), chat, pinned)
+    },
+    blockAdd: async ({ chat, did = '' }) =>
+      chat ? blockChat(chat) : setPersonBlocked(blockedCollection(), did, true),
+    blockRemove: async ({ chat, did = '' }) =>
+      chat
+        ? setBlocked(blockedCollection(), chat, false)
+        : setPersonBlocked(blockedCollection(), did, false),
+
+    async rotateProfileKey() {
+      const { db, keys, ports } = chats
+      const avatar = await db.avatars.get(ports.identity.current()?.id ?? '')
+      if (!avatar) throw new Error('Текущей личности нет — ротировать нечего')
+      const { rotateOwnHotKey } = await import('@/keys/identity/hot-key-rotation')
+      const { published, refused } = await rotateOwnHotKey(
+        avatar,
+        chats.publishHotKeyRotation,
+        undefined,
+        {
+          db,
+          cold: keys.coldKeys,
+          hot: keys.hotKeys,
+          store: keys.keyStore,
+          publicKeys: keys.avatarKeys,
+          pending: keys.hotKeyPending,
+          personalState: account.personalState,
+        },
+      )
+      return { published, refused: refused.map(({ chatId: chat, reason }) => ({ chat, reason })) }
+    },
+  }
+}

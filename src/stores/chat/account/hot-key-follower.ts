@@ -1,0 +1,50 @@
+import { logError } from '@/base/errors'
+import { SharedRuns } from '@/base/shared-runs'
+import type { ChatService } from '@/chat/chat-service'
+import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
+import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import type { HotKeyEntry } from '@/keys/ports'
+
+/**
+ * Follows a hot key rotation that another device made. The key and the change of the seats arrive
+ * separately, in either order.
+ */
+export class HotKeyFollower {
+  #entries: readonly HotKeyEntry[] = []
+  readonly #runs = new SharedRuns(() => this.#follow())
+
+  constructor(private readonly chats: Pick<ChatService, 'db' | 'keys' | 'ports'>) {}
+
+  /** Returns a stop function. */
+  start(): () => void {
+    const { keys, ports } = this.chats
+    const follow = () => void this.#runs.run('').catch(logError('[HotKeys] Key not followed:'))
+    keys.hotKeyPending.setSeatKeyListener((_, did) => {
+      if (did === ports.identity.current()?.did) follow()
+    })
+    const stopUnlocks = keys.keyStore.onOpened(() => this.#entries.length && follow())
+    return () => {
+      keys.hotKeyPending.setSeatKeyListener()
+      stopUnlocks()
+    }
+  }
+
+  adopt = (entries: readonly HotKeyEntry[]): Promise<void> => {
+    this.#entries = entries
+    return this.#runs.run('')
+  }
+
+  async #follow(): Promise<void> {
+    const { db, keys, ports } = this.chats
+    const identity = ports.identity.current()
+    if (!identity?.did) return
+    const deps = { db, cold: keys.coldKeys, store: keys.keyStore, pending: keys.hotKeyPending }
+    const entries = this.#entries
+    const { refused } = await adoptHotKeys(deps, identity, entries)
+    // Refused entries are kept: they may open once the keys are unlocked.
+    if (refused) console.warn(`[HotKeys] ${refused} keys of other devices were refused`)
+    else if (entries === this.#entries) this.#entries = []
+    const onSwitched = () => keys.avatarKeys.loadFromDB(db, [identity.id])
+    await followSeatHotKey({ ...deps, onSwitched }, identity)
+  }
+}

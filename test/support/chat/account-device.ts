@@ -1,0 +1,143 @@
+import { onTestFinished } from 'vitest'
+import type { Relay } from '@dev/relay/relay'
+import { accountVaultPool } from '@/account/vault-pool'
+import { AccountStorage } from '@/chat/devices/account-storage'
+import type { ChatPorts } from '@/chat/ports'
+import type { CommandName, CommandParams } from '@/client/contract/types'
+import { accountCommands, blockedSource } from '@/client/local/backends/account'
+import { LocalClient } from '@/client/local/local-client'
+import { ChangeQueues } from '@/collections/personal/change-queues'
+import type { PersonalStateHooks } from '@/collections/personal/hooks'
+import { PersonalState } from '@/collections/personal/personal-state'
+import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
+import type { PoolConfig } from '@/storage/schema'
+import { ensureLocalUser } from '@/storage/user/local-user'
+import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
+import { personalFacade } from '@/stores/chat/account/personal-facade'
+import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
+import { addressFor } from '../relay/relay-client'
+import { ChatClient } from './chat-client'
+import { contractDeps } from './contract'
+
+type Hooks = Partial<PersonalStateHooks>
+
+/** A client with the real account storage and personal state, wired as in the app. */
+export class AccountDevice {
+  readonly queues = new ChangeQueues()
+  readonly account: AccountStorage
+  readonly contract: LocalClient
+  readonly personal: PersonalState
+  readonly #hotKeys: HotKeyFollower
+
+  private constructor(
+    readonly client: ChatClient,
+    hooks: Hooks,
+  ) {
+    const { service, avatar, db } = client
+    this.account = new AccountStorage(service, () => this.personal)
+    const mailbox: ChatPorts['mailbox'] = {
+      ensureMailboxPool: async () => (await accountVaultPool(db)) ?? null,
+      mailboxKey: async () => (await accountVaultPool(db))?.vaultPublicKey,
+    }
+    Object.assign(service.ports, { account: this.account, mailbox })
+    const deps = contractDeps(service, () => avatar)
+    this.contract = new LocalClient({
+      ...deps,
+      blocked: blockedSource(service, this.account),
+      commands: { ...deps.commands, ...accountCommands(service, this.account) },
+    })
+    this.#hotKeys = new HotKeyFollower(service)
+    this.personal = new PersonalState({
+      ...engineHooks(service, this.queues),
+      facade: personalFacade(this.contract, this.account),
+      adoptHotKeys: this.#hotKeys.adopt,
+      async applyRemoteSettings(values, stamps) {
+        await db.mergeLocalUserSettings((await ensureLocalUser(db)).id, values, stamps)
+      },
+      ...hooks,
+    })
+  }
+
+  /** Creates a new account, and waits until it has made its storage chat. */
+  static async named(name: string, relay: Relay, hooks: Hooks = {}): Promise<AccountDevice> {
+    const client = await ChatClient.named(name, relay)
+    const keys = await client.service.keys.coldKeys.deriveVaultKeys(client.avatar.id)
+    await addVaultPool(client, {
+      id: computeVaultPoolId(keys.publicKey),
+      slug: computeVaultSlug(keys.publicKey),
+      name: 'Vault',
+      serverUrl: addressFor(relay, name),
+      poolKey: '',
+      type: 'vault',
+      vaultPublicKey: keys.publicKey,
+      vaultPrivateKey: keys.privateKey,
+      createdAt: new Date(),
+    })
+    const device = await new AccountDevice(client, hooks).#start()
+    await device.storageChat()
+    return device
+  }
+
+  /**
+   * Creates another device with only the identity, the vault pool and the storage chat's keys. All
+   * else must arrive over the relay. `prepare` runs before its personal state starts.
+   */
+  async device(
+    name: string,
+    relay: Relay,
+    { prepare, ...hooks }: Hooks & { prepare?: (client: ChatClient) => Promise<unknown> } = {},
+  ): Promise<AccountDevice> {
+    const { db } = this.client
+    const client = await this.client.device(name, relay)
+    const [pool, chatId] = [(await accountVaultPool(db))!, await this.storageChat()]
+    await client.db.chatKeys.bulkPut(await db.chatKeys.where({ chatId }).toArray())
+    await client.db.chats.put({ ...(await db.chats.get(chatId))!, assemblyMissing: 'genesis' })
+    await client.db.localUsers.toCollection().modify({ syncChatId: chatId, vaultPoolId: pool.id })
+    await prepare?.(client)
+    const device = await new AccountDevice(client, hooks).#start()
+    await addVaultPool(client, { ...pool, serverUrl: addressFor(relay, name) })
+    return device
+  }
+
+  storageChat = (): Promise<string> => this.account.storageChat(this.client.avatar)
+
+  /** Runs a command, and sends what it wrote without waiting for the batch window. */
+  async command<Name extends CommandName>(name: Name, params: CommandParams[Name]) {
+    const answer = await this.contract.command(name, params)
+    await this.client.service.collections.flush()
+    return answer
+  }
+
+  async values(name: string) {
+    return this.account.values({ chat: await this.storageChat(), owner: this.client.did, name })
+  }
+
+  async settings() {
+    return (await ensureLocalUser(this.client.db)).settings
+  }
+
+  async changeSettings(patch: Record<string, unknown>): Promise<void> {
+    const { db } = this.client
+    await db.updateLocalUserSettings((await ensureLocalUser(db)).id, patch)
+    this.queues.publishSettingsChange(patch)
+  }
+
+  async #start(): Promise<this> {
+    const { service, avatar, db, fuse } = this.client
+    await ensureLocalUser(db)
+    const stops = [await this.account.start(), this.#hotKeys.start(), () => this.personal.unbind()]
+    const stop = () => stops.splice(0).forEach((each) => each())
+    void fuse.blown.then(stop)
+    onTestFinished(stop)
+    this.personal.bind()
+    await service.initializeServices(avatar.id)
+    return this
+  }
+}
+
+async function addVaultPool({ db, service }: ChatClient, pool: PoolConfig): Promise<void> {
+  const router = service.wsAdapter.getPoolRouter()
+  await db.pools.put(pool)
+  router.registerPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+}
