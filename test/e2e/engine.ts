@@ -31,6 +31,7 @@ let chatsOnScreen: string[] = []
 const notices: object[] = []
 
 chatPorts.fill({
+  account: null,
   identity: { current: () => current, settings: () => settings },
   screens: { ...NO_SCREENS, chatsOnScreen: () => chatsOnScreen },
   showNotice: (notice) => void notices.push(notice),

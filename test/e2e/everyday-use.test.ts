@@ -63,7 +63,9 @@ test('a new member starts at the newest message, with the history read', async (
   await boris.message('100').waitFor()
   await until(async () => {
     expect((await readTable(boris.page, 'messagesView')).length).toBeGreaterThan(100)
-    expect(await readTable(boris.page, 'chats')).toMatchObject([{ unreadCount: 0 }])
+    // The chat, and the account's storage chat.
+    const bothRead = [{ unreadCount: 0 }, { unreadCount: 0 }]
+    expect(await readTable(boris.page, 'chats')).toMatchObject(bothRead)
   })
   expect(await boris.see('new-messages-divider').count()).toBe(0)
   expect(await distanceFromBottom(boris)).toBe(0)

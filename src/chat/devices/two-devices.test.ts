@@ -1,20 +1,17 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
-import { WAIT_LIMIT_MS } from '@test/support/wait-limit.mjs'
+import { until } from '@test/support/until'
 import type { FolderRecord } from '@/collections/personal/records'
 import type { FolderSource } from '@/collections/personal/hooks'
 
 /** Waits until the check passes, sending the devices' batch windows meanwhile. */
 const settled = (devices: AccountDevice[], check: () => unknown) =>
-  vi.waitFor(
-    async () => {
-      for (const { client } of devices) await client.service.collections.flush()
-      await check()
-    },
-    { timeout: WAIT_LIMIT_MS },
-  )
+  until(async () => {
+    for (const { client } of devices) await client.service.collections.flush()
+    await check()
+  })
 
 async function twoDevices(laptopOptions: Parameters<AccountDevice['device']>[2] = {}) {
   const relay = await testRelay()
@@ -33,7 +30,9 @@ it('brings chats, pins, read marks, spots, folders, settings and pools to the ot
     applyRemoteFolders: async (...args) => void (seen = args),
   })
   const chat = await phone.client.create()
-  const readAt = Date.now() * 1000 + 60e6
+  const { db } = laptop.client
+  await both(async () => expect(await db.chats.get(chat)).toMatchObject({ name: 'Tea' }))
+  const readAt = Date.now() * 1000 + 999
   const folder = { id: 'work', name: 'Work', order: 1, conditions: [] }
   await phone.command('chat.pin', { chat, pinned: true })
   await phone.command('pool.add', { name: 'Club', slug: 'club', serverUrl: relay.url, key: 'k' })
@@ -43,9 +42,7 @@ it('brings chats, pins, read marks, spots, folders, settings and pools to the ot
   phone.queues.publishFolderChange('work', folder)
   phone.queues.publishFolderChange('old', null)
 
-  const { db } = laptop.client
   await both(async () => {
-    expect(await db.chats.get(chat)).toMatchObject({ name: 'Tea' })
     expect(await laptop.values('pinned')).toMatchObject([{ key: `chat:${chat}` }])
     expect(await db.getReadCursor(chat, laptop.client.did)).toMatchObject({ lastReadTs: readAt })
     expect(await laptop.settings()).toMatchObject({ enterToSend: false })

@@ -17,6 +17,8 @@ type PositionHooks = Pick<
 export class SharedPositions {
   /** The chats whose mark was written within the last second, with the mark that waits. */
   readonly #throttled = new Map<string, { timer: ReturnType<typeof setTimeout>; next?: number }>()
+  /** The cursor caps a mark from the future, so applying it twice would mark new messages read. */
+  readonly #appliedReads = new Map<string, number>()
 
   constructor(
     private readonly hooks: PositionHooks,
@@ -60,8 +62,10 @@ export class SharedPositions {
     const stored = await this.hooks.readMarks(owner)
     for (const { key, state } of values) {
       const [chatId, readAt = 0] = [idAfter('chat:', key), finite(fieldsOf(state).t)]
-      if (chatId && readAt > (stored.get(chatId) ?? 0))
-        await this.hooks.advanceReadCursor(chatId, readAt)
+      if (!chatId || readAt <= (stored.get(chatId) ?? 0)) continue
+      if (this.#appliedReads.get(`${owner} ${chatId}`) === readAt) continue
+      await this.hooks.advanceReadCursor(chatId, readAt)
+      this.#appliedReads.set(`${owner} ${chatId}`, readAt)
     }
   }
 
