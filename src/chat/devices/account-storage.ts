@@ -105,6 +105,18 @@ export class AccountStorage implements AccountPort {
     })
   }
 
+  /** Calls the listener when the removals change. Removing an absent key changes no value. */
+  onRemovals(place: AccountPlace, listener: () => void): () => void {
+    let known = '[]'
+    return liveQuery(async () => JSON.stringify([...(await this.removals(place))])).subscribe({
+      next(removals) {
+        if (removals !== known) listener()
+        known = removals
+      },
+      error: logError('[AccountStorage] Removals are not followed:'),
+    }).unsubscribe
+  }
+
   /** Whether the owner has a seat in the storage chat, and can sign with that seat's hot key. */
   async canWrite({ chat, owner }: StorageTarget): Promise<boolean> {
     const { db, keys, permissions, servicesUp } = this.chats

@@ -39,6 +39,7 @@ export interface PersonalFacade {
   write(target: StorageTarget, write: PersonalWrite): Promise<void>
   /** Maps each key whose newest record is a removal to that record's time (µs). */
   removals(target: StorageTarget, name: string): Promise<Map<string, number>>
+  watchRemovals(target: StorageTarget, name: string, listener: () => void): Stop
 }
 
 export type PositionKind = 'video' | 'audio' | 'voice'

@@ -166,13 +166,18 @@ export class PersonalState {
   #watch(target: StorageTarget, name: string, apply: ApplySnapshot): () => void {
     let newest: Values | undefined
     const runs = new SharedRuns(async () => newest && apply(newest))
-    const stop = this.hooks.facade.watchCollection(target, name, (values) => {
+    const { facade } = this.hooks
+    const applyNewest = () => inBackground(`Collection ${name}`, runs.run(''))
+    const stop = facade.watchCollection(target, name, (values) => {
       newest = values
-      inBackground(`Collection ${name}`, runs.run(''))
+      applyNewest()
     })
+    // A local folder must go even if its removal is the only record of it that ever arrives.
+    const stopRemovals = name === 'folders' ? facade.watchRemovals(target, name, applyNewest) : null
     return () => {
       newest = undefined
       stop()
+      stopRemovals?.()
     }
   }
 

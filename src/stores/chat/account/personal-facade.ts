@@ -6,7 +6,7 @@ import { watchView } from '../watch-view'
 /** Adapts the client contract to what `PersonalState` asks of it. */
 export const personalFacade = (
   contract: ContractClient,
-  account: Pick<AccountStorage, 'canWrite' | 'isCaughtUp' | 'removals'>,
+  account: Pick<AccountStorage, 'canWrite' | 'isCaughtUp' | 'removals' | 'onRemovals'>,
 ): PersonalFacade => ({
   watchProfile: (listener) =>
     watchView(contract, 'profile', {}, undefined, ({ self, storageChat: chat, syncEnabled }) =>
@@ -22,6 +22,7 @@ export const personalFacade = (
     ),
   canWrite: (target) => account.canWrite(target),
   removals: (target, name) => account.removals({ ...target, name }),
+  watchRemovals: (target, name, listener) => account.onRemovals({ ...target, name }, listener),
   async write(target, { body, origin, ...record }) {
     const params = { ...target, ...record, ...(body && { pointer: body.t, state: body.s }) }
     const answer = await contract.command('collection.write', params, { origin })
