@@ -4,6 +4,6 @@ import { storagePorts } from '@/storage/ports'
 export function saveVaultSoon(): void {
   storagePorts
     .get()
-    .settingsSync?.saveVaultSoon()
+    .settingsSync?.saveVaultSoon?.()
     .catch(() => {})
 }

@@ -102,7 +102,7 @@ export interface AccountPlace {
 /** The storage that the account's devices share. */
 export interface AccountPort {
   syncEnabled(): boolean
-  setSyncEnabled(on: boolean): Promise<void> | void
+  setSyncEnabled(on: boolean): Promise<void>
   onSyncSwitch(listener: () => void): () => void
   /** Whether this device holds all that the others have written, so that a gap is really one. */
   isCaughtUp(): boolean

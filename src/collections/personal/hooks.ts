@@ -97,8 +97,10 @@ export interface PersonalStateHooks {
   setAvatarImageWriter?(writer: AvatarImageWriter | null): void
   /** Sends the picture into the chat, and returns its file id. */
   announceAvatarImageFile?(chat: string, picture: string): Promise<string | undefined>
-  /** Waits for the file, and resolves to true once it is adopted. An empty id removes the picture. */
+  /** Resolves to false if the file cannot be read yet. An empty id removes the picture. */
   applyRemoteAvatarImage?(fileId: string, ts: number, chat: string): Promise<boolean>
+  /** Calls the listener when the file's description or more of its content arrives. */
+  onFileChanged?(fileId: string, listener: () => void): Stop
 
   setContactsWriter?(writer: ((did: string, contact: ContactRecord | null) => void) | null): void
   applyRemoteContacts?(contacts: ContactRecord[]): Promise<void>

@@ -8,7 +8,10 @@ import { fieldsOf } from './records'
 
 const PICTURE_KEY = 'avatar:image'
 
-type PictureHooks = Pick<PersonalStateHooks, 'announceAvatarImageFile' | 'applyRemoteAvatarImage'>
+type PictureHooks = Pick<
+  PersonalStateHooks,
+  'announceAvatarImageFile' | 'applyRemoteAvatarImage' | 'onFileChanged'
+>
 
 /** Publishes the identity's picture, and adopts the one that another device chose. */
 export class SharedPicture {
@@ -16,9 +19,10 @@ export class SharedPicture {
   #unpublished: string | undefined
   /** The time of the last picture that was published or adopted here (µs). */
   #settledAt = 0
-  /** The time of the record whose file is awaited. */
-  #adoptingAt = 0
+  #wanted: { fileId: string; ts: number } | undefined
+  #stopWaiting: (() => void) | undefined
   readonly #publishing = new SharedRuns(() => this.#publish())
+  readonly #adopting = new SharedRuns(() => this.#adopt())
 
   constructor(
     private readonly hooks: PictureHooks,
@@ -27,11 +31,12 @@ export class SharedPicture {
 
   setTarget(target: StorageTarget | undefined): void {
     if (target?.owner !== this.#target?.owner) {
-      this.#settledAt = this.#adoptingAt = 0
+      this.#settledAt = 0
       // A picture that was chosen for one identity must not become another's.
       if (this.#target) this.#unpublished = undefined
     }
     this.#target = target
+    this.#want(undefined)
     if (this.#unpublished !== undefined) this.publish(this.#unpublished)
   }
 
@@ -45,22 +50,28 @@ export class SharedPicture {
     const record = values.find(({ key }) => key === PICTURE_KEY)
     const fileId = fieldsOf(record?.state).v
     if (!record || typeof fileId !== 'string') return
-    if (record.ts <= this.#settledAt || record.ts === this.#adoptingAt) return
-    this.#adopt(fileId, record.ts).catch(logError('[PersonalState] Picture not adopted:'))
+    if (record.ts <= this.#settledAt || record.ts === this.#wanted?.ts) return
+    this.#want({ fileId, ts: record.ts })
   }
 
-  /** A picture counts only once it is adopted, so the next snapshot retries one that failed. */
-  async #adopt(fileId: string, ts: number): Promise<void> {
-    const target = this.#target
-    if (!target) return
-    this.#adoptingAt = ts
-    try {
-      const isAdopted = await this.hooks.applyRemoteAvatarImage?.(fileId, ts, target.chat)
-      if (isAdopted && target.owner === this.#target?.owner)
-        this.#settledAt = Math.max(this.#settledAt, ts)
-    } finally {
-      if (this.#adoptingAt === ts) this.#adoptingAt = 0
-    }
+  #want(wanted: { fileId: string; ts: number } | undefined): void {
+    const adopt = () =>
+      void this.#adopting.run('').catch(logError('[PersonalState] Picture not adopted:'))
+    this.#wanted = wanted
+    this.#stopWaiting?.()
+    // The record often arrives before its file.
+    this.#stopWaiting = wanted && this.hooks.onFileChanged?.(wanted.fileId, adopt)
+    if (wanted) adopt()
+  }
+
+  async #adopt(): Promise<void> {
+    const [wanted, target] = [this.#wanted, this.#target]
+    if (!wanted || !target) return
+    const { fileId, ts } = wanted
+    const isAdopted = await this.hooks.applyRemoteAvatarImage?.(fileId, ts, target.chat)
+    if (!isAdopted || wanted !== this.#wanted) return
+    this.#settledAt = ts
+    this.#want(undefined)
   }
 
   async #publish(): Promise<void> {
@@ -70,6 +81,7 @@ export class SharedPicture {
     if (v === undefined || picture !== this.#unpublished) return
     this.#unpublished = undefined
     this.#settledAt = nowMicroseconds()
+    this.#want(undefined)
     const body = (owner: string) => ({ t: { y: 'account', i: owner }, s: { v } })
     this.writer.write({ name: 'settings', key: PICTURE_KEY, body, origin: 'user' })
   }

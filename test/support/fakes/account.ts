@@ -21,7 +21,7 @@ export class SharedAccount {
   }
 
   /** Returns the port of one more device, which has its own sync switch. */
-  device(): AccountPort & { setSyncEnabled(on: boolean): void } {
+  device(): AccountPort {
     let isOn = true
     const switches = new Set<() => void>()
     const valuesIn = ({ chat, owner, name }: AccountPlace) =>
@@ -29,7 +29,7 @@ export class SharedAccount {
         ({ place }) => place.chat === chat && place.owner === owner && place.name === name,
       )
     return {
-      setSyncEnabled(on) {
+      async setSyncEnabled(on) {
         isOn = on
         for (const listener of switches) listener()
       },

@@ -1,8 +1,10 @@
+import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { getPushBinding } from '@/chat/start/push-binding'
 import type { ChangeQueues } from '@/collections/personal/change-queues'
 import type { PersonalStateHooks } from '@/collections/personal/hooks'
 import { platformFacts } from '@/platform/native'
+import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { poolHooks } from './shared-pools'
 
@@ -37,6 +39,11 @@ export function engineHooks(chats: ChatService, queues: ChangeQueues) {
       (await db.messagesView.where({ fileRefs: fileId }).toArray()).some(
         ({ type }) => type === 'voice',
       ),
+    onFileChanged: (fileId, listener) =>
+      liveQuery(() => db.fileMetadata.get(fileId)).subscribe({
+        next: listener,
+        error: logError('[ChatStore] A file is not followed:'),
+      }).unsubscribe,
   } satisfies Partial<PersonalStateHooks>
 }
 
