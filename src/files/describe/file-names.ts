@@ -67,3 +67,5 @@ function afterLastDot(name: string): string {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
 }
+
+export const withoutExtension = (name: string): string => name.replace(/\.[^.]*$/, '')

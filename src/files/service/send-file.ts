@@ -12,8 +12,12 @@ import {
   withFullFileInfoRef,
 } from '@/protocol/events/file-info'
 import type { FileDescriptor, InfoBlock } from '@/protocol/types'
+import { contentTypeCharset } from '@/text/charset'
 import { chunkSizeFor } from '../chunks/layout'
+import type { MediaDescription } from '../describe/describe-media'
+import { withoutExtension } from '../describe/file-names'
 import { normalizeMime, UNKNOWN_MIME } from '../describe/media-types'
+import { stripImageMetadata } from '../describe/strip-image-metadata'
 import { type AnnounceDeps, announceHeld } from './announce-file'
 import type { ChunkPins } from './chunk-pins'
 import type { FileServiceDeps } from './deps'
@@ -57,7 +61,8 @@ export async function sendFile(
   const unpin = pins.pin(usedChunks)
   sending.start(fileId)
   try {
-    await encryptAndAnnounce(deps, { fileId, chatId, file, options }, usedChunks)
+    const send = { fileId, chatId, file: await withoutMetadata(file), options }
+    await encryptAndAnnounce(deps, send, usedChunks)
   } catch (error) {
     unpin()
     await dropUnusedChunks(deps, usedChunks).catch(
@@ -78,6 +83,12 @@ interface Send {
   chatId: string
   file: File
   options: SendFileOptions
+}
+
+async function withoutMetadata(original: File): Promise<File> {
+  const { file, removed } = await stripImageMetadata(original)
+  if (removed.length) console.log(`[FileService] метаданные снимка сняты: ${removed.join(', ')}`)
+  return file
 }
 
 async function encryptAndAnnounce(deps: SendDeps, send: Send, usedChunks: Set<string>) {
@@ -136,19 +147,11 @@ async function describeAndSendCompanions(
   })
 }
 
-interface MediaDescription {
-  thumb?: string
-  width?: number
-  height?: number
-  duration?: number
-  info?: InfoBlock[]
-  cover?: Blob
-  coverWidth?: number
-  coverHeight?: number
-}
-
-async function describe({ options: { cover } }: Send): Promise<MediaDescription> {
-  return cover ? { width: cover.w, height: cover.h } : {}
+async function describe({ file, options }: Send): Promise<MediaDescription> {
+  const { cover, part, voice, note, edits, artwork } = options
+  if (cover) return { width: cover.w, height: cover.h }
+  const { describeMedia } = await import('../describe/describe-media')
+  return describeMedia(file, { edits, artwork, part: !!part, voice: !!voice, note: !!note })
 }
 
 function withRecordingInfo(blocks: InfoBlock[] = [], { voice, note }: SendFileOptions) {
@@ -159,13 +162,11 @@ function withRecordingInfo(blocks: InfoBlock[] = [], { voice, note }: SendFileOp
 }
 
 function declaredCharset({ type }: File): InfoBlock[] {
-  const charset = /;\s*charset\s*=\s*"?([^\s";]+)/i.exec(type)?.[1]?.toLowerCase()
+  const charset = contentTypeCharset(type)
   return charset ? [{ t: 'declared', v: { charset } }] : []
 }
 
 // ── Companion files. If one fails, its owner is sent without it. ──
-
-const baseName = (name: string): string => name.replace(/\.[^.]*$/, '')
 
 async function sendCoverImage(
   deps: SendDeps,
@@ -173,7 +174,7 @@ async function sendCoverImage(
   image: Blob,
   { coverWidth: w = 0, coverHeight: h = 0 }: MediaDescription,
 ): Promise<string | undefined> {
-  const name = baseName(file.name) + (image.type === 'image/png' ? '.png' : '.jpg')
+  const name = withoutExtension(file.name) + (image.type === 'image/png' ? '.png' : '.jpg')
   const cover = new File([image], name, { type: image.type })
   try {
     return await sendFile(deps, chatId, cover, { cover: { of: fileId, w, h } })
@@ -192,7 +193,7 @@ async function infoWithFullAside(
   const dropped = fileInfoDroppedCount(blocks)
   if (!dropped || fullFileInfoRef(blocks)) return clampFileInfo(blocks)
   const json = fullFileInfoJSON(blocks)
-  const name = `${baseName(file.name) || 'file'}.info.json`
+  const name = `${withoutExtension(file.name) || 'file'}.info.json`
   const sideFile = new File([json], name, { type: 'application/json' })
   try {
     const sideFileId = await sendFile(deps, chatId, sideFile, { part: { of: fileId } })
