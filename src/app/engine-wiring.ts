@@ -14,6 +14,7 @@ import { messageCommands } from '@/client/local/backends/messages'
 import { poolBackends } from '@/client/local/backends/pools'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
 import { LocalClient } from '@/client/local/local-client'
+import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
 import { probeCanInstall, probeCanOpen, probeCanReveal } from '@/files/vault/sinks'
 import { nodeFacade } from '@/client/node/current-node'
@@ -39,9 +40,23 @@ keyPorts.fill({
 storagePorts.fill({
   mayDeleteAny: (chat, did, at) => mayDeleteAny(db, chat, did, at),
   fileChunks: chooseChunkStore,
+  effects: {
+    ...storagePorts.get().effects,
+    mediaPreloader() {
+      sharedChatService.mediaPreloader?.onSettingsChanged()
+      return true
+    },
+  },
 })
 
-filePorts.fill({ hasNode: () => nodeFacade() !== null })
+filePorts.fill({
+  hasNode: () => nodeFacade() !== null,
+  fileService: () => sharedChatService.fileService,
+})
+
+sharedChatService.fileServiceReady.onReady((files) =>
+  files.onBlobsDeleted((fileId) => getMediaBlobCache().invalidate(fileId)),
+)
 
 relayPorts.fill({
   presence: sharedChatService.state.presence,

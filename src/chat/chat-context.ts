@@ -1,5 +1,6 @@
 import type { CollectionService } from '@/collections/service/collection-service'
 import type { ValueLatch } from '@/base/latch'
+import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { FileService } from '@/files/service/file-service'
 import type { SendingRows } from '@/files/service/sending-rows'
 import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/key-access'
@@ -122,6 +123,7 @@ export interface ChatContext extends ChatOperations {
   /** Null until the services have started. */
   readonly fileService: FileService | null
   readonly fileServiceReady: ValueLatch<FileService>
+  readonly mediaPreloaderReady: ValueLatch<MediaPreloader>
   readonly sendingRows: SendingRows
   readonly space: ChatSpace
 

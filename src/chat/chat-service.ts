@@ -1,5 +1,6 @@
 import type { CollectionService } from '@/collections/service/collection-service'
 import { ValueLatch } from '@/base/latch'
+import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { FileService } from '@/files/service/file-service'
 import { SendingRows } from '@/files/service/sending-rows'
 import type { EncryptionMode } from '@/protocol/types'
@@ -100,6 +101,7 @@ export class ChatService implements ChatContext {
   syncCoordinator: HistorySync | null = null
   sync: SyncHooks | null = null
   readonly fileServiceReady = new ValueLatch<FileService>()
+  readonly mediaPreloaderReady = new ValueLatch<MediaPreloader>()
   readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
   readonly lifetime: ChatServiceStartup = new ChatServiceStartup(this)
@@ -184,6 +186,10 @@ export class ChatService implements ChatContext {
 
   get fileService(): FileService | null {
     return this.fileServiceReady.current
+  }
+
+  get mediaPreloader(): MediaPreloader | null {
+    return this.mediaPreloaderReady.current
   }
 
   get permissions() {
@@ -279,6 +285,7 @@ export class ChatService implements ChatContext {
 
   // ── Files ──
   readonly whenFileService = () => this.fileServiceReady.when()
+  readonly whenMediaPreloader = () => this.mediaPreloaderReady.when()
   readonly acceptFileSend = this.#method(files.acceptFileSend)
   readonly sendFile = this.#method(files.sendFile)
   readonly downloadFileFromChat = this.#method(files.downloadFileFromChat)

@@ -535,6 +535,20 @@ export interface FileBlobRow {
   usedAt?: Date
 }
 
+/** Where the user stopped playing a file. */
+export interface MediaPositionRow {
+  fileId: string
+  /** In seconds. It equals `duration` if the file was played to its end. */
+  position: number
+  /** In seconds, or 0 if unknown. */
+  duration: number
+  updatedAt: Date
+  /** Defaults to "video". */
+  kind?: 'video' | 'audio' | 'voice'
+  /** Set once the position has been handed on to the user's other devices, or came from one. */
+  synced?: boolean
+}
+
 /** A plaintext copy of a file on the device's own file system. */
 export interface VaultFileRow {
   /** The file's id. For a copy that the user owns, a prefix and the root hash. */
@@ -602,7 +616,7 @@ export interface TableRows {
   cachedPeers: [CachedPeerRow, string]
   readCursors: [ReadCursorRow, string]
   themes: [StoredRow, string]
-  mediaPositions: [StoredRow, string]
+  mediaPositions: [MediaPositionRow, string]
   folderSyncLinks: [StoredRow, string]
   folderSyncItems: [StoredRow, number]
   knocks: [StoredRow, string]

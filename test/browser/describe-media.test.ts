@@ -20,7 +20,7 @@ async function look(jpeg: string | Blob | undefined): Promise<string> {
   const context = new OffscreenCanvas(1, 1).getContext('2d')!
   context.drawImage(bitmap, 0, 0)
   const { data } = context.getImageData(0, 0, 1, 1)
-  const bright = [...'rgb'].filter((_, channel) => data[channel]! > 200).join('')
+  const bright = ['r', 'g', 'b'].filter((_, channel) => data[channel]! > 200).join('')
   return `${bitmap.width}x${bitmap.height} ${bright}`
 }
 

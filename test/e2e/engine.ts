@@ -4,6 +4,7 @@ import { createPinia } from 'pinia'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService as service } from '@/chat/shared-chat-service'
 import { LocalClient } from '@/client/local/local-client'
+import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { AvatarRow } from '@/keys/rows'
 import { getConnectionManager } from '@/relay/connection-manager'
@@ -44,6 +45,7 @@ const offered = {
   settings,
   notices,
   vault: useVaultStore(createPinia()),
+  mediaCache: getMediaBlobCache,
 
   /** Starts the engine as the named user, creating the identity on first use. */
   async start(name: string): Promise<{ id: string; did: string }> {

@@ -15,7 +15,9 @@ export async function applyFileEvent(
   const stamp = { eventId, ts }
 
   if (metadata.T === 'FA') {
-    await files.handleFileAdded(metadata, content, chatId, stamp)
+    const fileId = await files.handleFileAdded(metadata, content, chatId, stamp)
+    const row = fileId && (await files.getFileMetadata(fileId))
+    if (row) context.mediaPreloaderReady.current?.evaluateFile(row)
     await locks.afterChatUnlock(chatId, () => retryWaitingEvents(context, chatId))
   } else {
     const handle = metadata.T === 'FI' ? files.handleFileInfo : files.handleFileDeleted

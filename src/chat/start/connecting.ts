@@ -38,6 +38,7 @@ export async function connect(
   const { db, state, keys, wsAdapter } = context
   context.currentChatId = chatId
   context.currentUserName = userName
+  context.mediaPreloaderReady.current?.onActiveChatChanged(chatId)
   await ensureReady(context, avatarId)
   await wsAdapter.connect(avatarId, chatId)
   await ensureChatExists(context, chatId)

@@ -1,6 +1,9 @@
 import { logError } from '@/base/errors'
+import { createMediaPreloader } from '@/files/auto/create-media-preloader'
+import { MediaPositionStore } from '@/files/media-position-store'
 import type { FileServiceDeps } from '@/files/service/deps'
 import { FileService } from '@/files/service/file-service'
+import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { getStorageBridge } from '@/platform/storage'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
@@ -8,17 +11,26 @@ import { ACCEPTED } from '../membership/membership-context'
 import { getChatIdentity } from '../receive/decrypt'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
 
-/** Creates the file service, unless an earlier start has. It serves all of the user's identities. */
+/** Starts the file service and automatic downloads, once for all of the user's identities. */
 export function startFiles(context: ChatContext, deviceId: string): void {
   if (context.fileService) return
   const service = new FileService(fileServiceDeps(context, deviceId))
   service.onFileAdded((...file) => void handleServiceFile(context, ...file))
   context.fileServiceReady.set(service)
+  context.mediaPreloaderReady.set(
+    createMediaPreloader({
+      files: service,
+      storage: new MediaStorageUsage(context.db),
+      settings: () => context.ports.identity.settings(),
+      getActiveChatId: () => context.currentChatId,
+    }),
+  )
   service.sweepUnsentChunks().catch(logError('[ChatService] Unsent chunks were not dropped:'))
 }
 
 function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {
   const { db, state } = context
+  const positions = new MediaPositionStore(db)
   const rosters = state.membershipCache
   return {
     db,
@@ -44,6 +56,11 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     async makeRoom(bytes) {
       // The desktop shell manages its own disk space.
       if (!getStorageBridge()) await context.space.makeRoom(bytes)
+    },
+    forgetMediaPosition(fileId) {
+      positions.forget(fileId).catch((error: unknown) => {
+        console.warn('[ChatService] Не удалось забыть позицию просмотра:', error)
+      })
     },
   }
 }

@@ -334,7 +334,7 @@ interface AutoDownload {
   videos: AutoDownloadRule
   audio: AutoDownloadRule
   files: AutoDownloadRule
-  maxAgeDays: number
+  maxAgeDays?: number
 }
 
 export type GuardMode = 'temporary' | 'permanent' | 'off'

@@ -1,3 +1,4 @@
+import type { AutoDownloadContext } from '@/files/auto/auto-download-decision'
 import type { KeyRotationState } from '@/chat/rotation/debt'
 import type { MembershipPeriod } from '@/chat/rosters/periods'
 import type { RosterMember } from '@/chat/rosters/roster'
@@ -135,6 +136,8 @@ export interface FilesSource extends DatabaseSource {
   holdersOf?(chat: string, file: string): FileHolder[] | undefined
   /** Returns the reason why a running download is making no progress. */
   stalledOf?(chat: string, file: string): string | undefined
+  /** Returns what automatic downloads are decided by. */
+  autoSkipContext?(): AutoDownloadContext
 }
 
 /**

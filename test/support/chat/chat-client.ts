@@ -176,7 +176,10 @@ function serviceOf(
     outbox,
   })
   // The browser releases a closed page's locks. Here they live in the process.
-  const stopFiles = () => service.fileService?.dispose()
+  function stopFiles(): void {
+    service.mediaPreloader?.dispose()
+    service.fileService?.dispose()
+  }
   void fuse.blown.then(stopFiles)
   onTestFinished(stopFiles)
   onTestFinished(() => service.collections.dispose())

@@ -1,5 +1,6 @@
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { pickedBytes } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
 import { readFileInfoChanges } from '@/protocol/events/file-info'
@@ -47,4 +48,5 @@ export const filesSource = (chats: ChatService): FilesSource => ({
   db: chats.db,
   holdersOf: (chat, file) => chats.fileService?.holdersOf(chat, file),
   stalledOf: (chat, file) => chats.fileService?.liveStallOf(chat, file),
+  autoSkipContext: () => autoDownloadContextOf(chats.ports.identity.settings()),
 })

@@ -1,4 +1,5 @@
 import { omitNullish } from '@/base/values'
+import { autoDownloadDecision, autoDownloadFileOf } from '@/files/auto/auto-download-decision'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileMetadataRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
@@ -98,6 +99,7 @@ function fileEntry(source: FilesSource, row: FileMetadataRow): FileEntry {
     ...omitNullish({
       hash: row.hash || undefined,
       stalled: row.downloadStalled || source.stalledOf?.(chatId, id),
+      autoSkip: autoDownloadSkipReason(source, row),
       error: row.downloadError,
       role: row.role,
       partOf: row.partOf,
@@ -109,4 +111,12 @@ function fileEntry(source: FilesSource, row: FileMetadataRow): FileEntry {
       coverId: row.coverFileId,
     }),
   }
+}
+
+function autoDownloadSkipReason(source: FilesSource, row: FileMetadataRow): FileEntry['autoSkip'] {
+  const context = !row.isDeleted && row.downloadStatus !== 'complete' && source.autoSkipContext?.()
+  const decision = context && autoDownloadDecision(autoDownloadFileOf(row), context)
+  if (!decision || decision.download) return undefined
+  if (decision.reason === 'too-old') return 'age'
+  return decision.reason === 'too-big' ? 'size' : undefined
 }

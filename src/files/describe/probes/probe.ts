@@ -10,7 +10,7 @@ export type MediaSource = File | UrlSource
 
 export const PROBE_LIMIT_MS = 8000
 
-export function objectUrlFor(source: MediaSource): { url: string; release(): void } {
+export function objectUrlFor(source: MediaSource): { url: string; release: () => void } {
   if (!(source instanceof Blob)) return { url: source.url, release() {} }
   const url = URL.createObjectURL(source)
   return { url, release: () => URL.revokeObjectURL(url) }

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
+import type { FileMetadataRow } from '@/storage/schema'
+import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
+import type { OnProgress } from '../service/file-download'
+import { autoDownloadContextOf } from './auto-download-decision'
+import { BandwidthTracker } from './bandwidth-tracker'
+import { MAX_PRELOAD_REFUSALS, MediaPreloader } from './media-preloader'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+const settle = () => vi.advanceTimersByTimeAsync(0)
+
+function setUp(usage = { usedBytes: 0, limitBytes: 0 }) {
+  const rows = new Map<string, FileMetadataRow>()
+  const started = new Map<string, { report: OnProgress; fail(error: Error): void }>()
+  const settings: Record<string, unknown> = {}
+  const tracker = new BandwidthTracker()
+  const preloader = new MediaPreloader(
+    {
+      ensureFile: (id, _chat, report) =>
+        new Promise((_done, fail) => started.set(id, { report: report!, fail })),
+      getFileMetadata: async (id) => rows.get(id),
+      getContext: () => autoDownloadContextOf(settings),
+      getActiveChatId: () => 'open',
+      getStorageUsage: async () => usage,
+    },
+    tracker,
+  )
+  function announce(id: string, fields: Partial<FileMetadataRow> = {}): void {
+    rows.set(id, fileRow({ id, chatId: 'open', mime: 'image/png', ek: 'key', ...fields }))
+    preloader.evaluateFile(rows.get(id)!)
+  }
+  const queued = () => preloader.getQueueItems().map(({ fileId }) => fileId)
+  return { preloader, tracker, settings, started, announce, queued }
+}
+
+test('adds a third download only once the others progress and the line has room', async () => {
+  const { tracker, started, announce, queued } = setUp()
+  for (const id of 'abcde') announce(id)
+  await settle()
+  const progress = (id: string, held: number) => started.get(id)!.report(held, 9)
+  tracker.recordChunk(1000)
+  for (const id of 'ab') progress(id, 3)
+  progress('a', 4)
+  expect(queued()).toEqual('cde'.split(''))
+
+  for (const bytes of [1000, 1000]) tracker.recordChunk(bytes)
+  progress('b', 4)
+  expect(tracker.getSnapshot()).toMatchObject({ bytesPerSecond: 600, saturated: true })
+  expect(queued()).toEqual('cde'.split(''))
+
+  vi.advanceTimersByTime(5001)
+  for (const bytes of [100, 100, 100]) tracker.recordChunk(bytes)
+  progress('b', 5)
+  expect(queued()).toEqual('de'.split(''))
+
+  for (const id of 'ab') started.get(id)!.fail(new Error('nobody answers'))
+  await settle()
+  expect(tracker.getActiveFileIds()).toEqual('cd'.split(''))
+})
+
+test('orders the queue by chat and age, and follows the open chat, the settings and the user', () => {
+  const { preloader, settings, announce, queued } = setUp()
+  const old = new Date(Date.now() - 2 * 3_600_000)
+  preloader.pause()
+  announce('old elsewhere', { chatId: 'other', createdAt: old })
+  announce('video', { chatId: 'other', mime: 'video/mp4' })
+  announce('old', { createdAt: old })
+  for (const id of ['first', 'second', 'first']) announce(id)
+  for (const role of ['cover', 'part', 'avatar']) announce(role, { role })
+  expect(queued()).toEqual(['first', 'second', 'cover', 'old', 'video', 'old elsewhere'])
+
+  preloader.onActiveChatChanged('other')
+  expect(queued()).toEqual(['video', 'old elsewhere', 'first', 'second', 'cover', 'old'])
+
+  settings.mediaAutoDownload = { videos: { ...DEFAULT_AUTO_DOWNLOAD.videos, enabled: false } }
+  preloader.onSettingsChanged()
+  preloader.notifyManualDownloadStarted('second')
+  preloader.resume()
+  expect(preloader.getActiveFileIds()).toEqual(['old elsewhere', 'first', 'second'])
+  expect(preloader.getActivityByChat().get('open')).toEqual({ active: 1, queued: 2 })
+  expect(preloader.getState().refusals).toEqual([])
+})
+
+test('skips files that would exceed the storage limit, and goes on with the next', async () => {
+  const { started, announce } = setUp({ usedBytes: 990, limitBytes: 1000 })
+  for (const size of [20, 11, 10]) announce(`${size} bytes`, { size })
+  await settle()
+  expect([...started.keys()]).toEqual(['10 bytes'])
+})
+
+test('keeps the latest refusals, except for files that are here already', () => {
+  const { preloader, announce } = setUp()
+  for (let n = 0; n <= MAX_PRELOAD_REFUSALS; n++) announce(`${n}`, { mime: 'application/pdf' })
+  announce('held', { downloadStatus: 'complete' })
+  const { refusals } = preloader.getState()
+  expect(refusals).toHaveLength(MAX_PRELOAD_REFUSALS)
+  expect(refusals[0]).toEqual({ fileId: '1', chatId: 'open', reason: 'kind-off', size: 0 })
+})
