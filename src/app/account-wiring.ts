@@ -7,6 +7,7 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { nodeFacade } from '@/client/node/current-node'
 import { changeQueues } from '@/collections/personal/change-queues'
 import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
+import { mediaPositionStore } from '@/files/media-position-store'
 import { keyPorts } from '@/keys/ports'
 import { applyIncomingSettings } from '@/storage/settings/actions'
 import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
@@ -28,6 +29,7 @@ export async function startAccount(): Promise<void> {
   initPersonalState({
     ...engineHooks(sharedChatService, changeQueues),
     facade: personalFacade(chatContract(), pageAccount),
+    positions: mediaPositionStore,
     adoptHotKeys: hotKeys.adopt,
     applyRemoteSettings: applyIncomingSettings,
     applyRemoteFolders: async (...args) => accountPorts.get().applyRemoteFolders?.(...args),

@@ -21,12 +21,12 @@ export const isNearEnd = (position: number, duration: number): boolean =>
 
 /** Remembers where the user stopped in each video, audio file and voice message. */
 export class MediaPositionStore {
-  #publish: ((position: PublishedPosition) => void) | undefined
+  #publish: ((position: PublishedPosition) => void) | null = null
 
   constructor(private readonly database: Pick<ChatDatabase, 'mediaPositions'>) {}
 
   /** Sets the function that sends saved positions to the user's other devices. */
-  setPublisher(publish?: (position: PublishedPosition) => void): void {
+  setPublisher(publish: ((position: PublishedPosition) => void) | null): void {
     this.#publish = publish
   }
 

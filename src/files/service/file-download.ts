@@ -162,7 +162,7 @@ export class FileDownload {
       await this.#recordFailure(row, error).catch(
         logError('[FileService] The end of a download was not recorded:'),
       )
-      // Whoever deleted the file could not drop the chunks that were pinned or still arriving.
+      // The deletion could not drop the chunks that were pinned or still arriving.
       if (!(await findLiveRow(db, row.id))) await dropUnusedChunks(this.deps, row.chunks)
       throw error
     }
