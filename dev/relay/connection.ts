@@ -2,7 +2,7 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { IceServer, ServerFrames } from '@/relay/frames'
 import type { Client, Hub } from './hub'
-import { isKnock, hasValidWork, knockTerms } from './knocks'
+import { isKnock, hasValidWork, knockRequirements } from './knocks'
 import { frame, readMessage, type Message } from './message'
 import { applyPresenceChange, HIDDEN, nextOnlinePage, presenceAfterPing } from './presence'
 import type { FrameRecord } from './record'
@@ -145,7 +145,10 @@ export class Connection implements Client {
       case 'ice_request':
         return this.#reply('ice_servers', { servers: this.relay.iceServers })
       case 'knock_probe':
-        return this.#reply('knock_terms', knockTerms(chat, switches.difficulty, this.relay.now()))
+        return this.#reply(
+          'knock_terms',
+          knockRequirements(chat, switches.difficulty, this.relay.now()),
+        )
       case 'ping': {
         const now = this.relay.now()
         const before = this.#presence

@@ -13,7 +13,7 @@ const epochAt = (now: number): number => Math.floor(now / EPOCH_MICROSECONDS)
 export const isKnock = ({ body, chat }: Message): boolean =>
   body.route === 'knock' && chat.startsWith('__v')
 
-export const knockTerms = (
+export const knockRequirements = (
   chatId: string,
   difficulty: number,
   now: number,

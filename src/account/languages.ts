@@ -18,7 +18,10 @@ export function languageIsNewer(
   return lead > 0 || (lead === 0 && candidate.language > (current.language ?? ''))
 }
 
-/** Finds a language in the seats that is newer than the identity's, and the chats that lack it. */
+/**
+ * Returns `adopt`, the newest language choice in the active seats if it is newer than the
+ * identity's, and `behind`, the chats whose seat does not have the up-to-date language.
+ */
 export function seatLanguagePlan(
   avatar: Pick<AvatarRow, 'language' | 'languageAt'>,
   seats: readonly LanguageSeat[],

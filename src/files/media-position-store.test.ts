@@ -26,7 +26,7 @@ test.each([
   expect(published).toMatchObject(sent)
 })
 
-test('publishes old positions once, and applies a remote removal only to its own kind', async () => {
+test('publishes old playback positions once, and applies a remote removal only to the same media kind', async () => {
   const { store, published } = publishingStore()
   const old = { position: 10, duration: 60, updatedAt }
   await db.mediaPositions.bulkPut([

@@ -83,7 +83,7 @@ export const useSpaceStore = defineStore('space', () => {
     if (asked) await setBudget(budget)
   }
 
-  /** Opens the budget sheet if the question is due, and returns whether it is open. */
+  /** Opens the sheet that asks for a storage limit, if it is due. Returns whether it is open. */
   async function maybeAsk(): Promise<boolean> {
     if (asking.value) return true
     await adoptOldLimit()

@@ -2,7 +2,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import {
   chatWithHostile,
-  Hostile,
+  HostileMember,
   inject,
   loggedEnvelope,
   withhold,
@@ -37,7 +37,7 @@ describe('a removed member who dates events inside her stay', () => {
     const { relay, chat, anna, boris, mallory } = scene
     if (role) {
       const grant = build.buildInviteEnvelope(anna.did, mallory.did, { role })
-      await inject(boris, await new Hostile(anna, chat).seal(grant))
+      await inject(boris, await new HostileMember(anna, chat).seal(grant))
     }
     const earlier = await anna.say(chat, 'Before')
     await until(async () => expect(await texts(boris, chat)).toEqual(['Before']))
@@ -99,7 +99,7 @@ describe('membership events dated in the future', () => {
       confirmed: true,
     })
     await friend.service.keys.chatKeys.importDualKeys(chat, keys!.metaKey, keys!.contentKey)
-    return new Hostile(friend, chat)
+    return new HostileMember(friend, chat)
   }
 
   it.each([

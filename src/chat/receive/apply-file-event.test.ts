@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { chatWithHostile, Hostile, inject, withhold } from '@test/support/chat/hostile'
+import { chatWithHostile, HostileMember, inject, withhold } from '@test/support/chat/hostile'
 import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
 import { until } from '@test/support/until'
 import { fileRootHash } from '@/files/chunks/hashes'
@@ -15,9 +15,9 @@ async function chatWithFile() {
   return { ...scene, id, row: await untilRow(anna, id) }
 }
 
-const announce = (from: Hostile, f: object) => from.seal({ T: 'FA', S: from.did, f })
-const remove = (from: Hostile, t: unknown) => from.seal({ T: 'FD', S: from.did, t })
-const edit = (from: Hostile, t: string, info: unknown, ts = nowMicroseconds()) =>
+const announce = (from: HostileMember, f: object) => from.seal({ T: 'FA', S: from.did, f })
+const remove = (from: HostileMember, t: unknown) => from.seal({ T: 'FD', S: from.did, t })
+const edit = (from: HostileMember, t: string, info: unknown, ts = nowMicroseconds()) =>
   from.seal({ T: 'FI', S: from.did, t, info }, { ts })
 const titled = (title: string) => [{ t: 'user', v: { title } }]
 
@@ -26,7 +26,7 @@ describe('a hostile member', () => {
     const { anna, mallory, chat, id, row } = await chatWithFile()
     await filesOf(anna).ensureFile(id, chat)
     const before = await untilRow(anna, id)
-    const elsewhere = new Hostile(mallory.client, await chatOf([mallory.client, anna]))
+    const elsewhere = new HostileMember(mallory.client, await chatOf([mallory.client, anna]))
     for (const [index, from] of [mallory, elsewhere].entries())
       await inject(
         anna,
@@ -147,8 +147,8 @@ test.each([
   async ({ deletedBy, isDeleted }) => {
     const { anna, boris, mallory, chat } = await chatWithHostile()
     const members = {
-      creator: new Hostile(anna, chat),
-      sender: new Hostile(boris, chat),
+      creator: new HostileMember(anna, chat),
+      sender: new HostileMember(boris, chat),
       bystander: mallory,
     }
     for (const who of deletedBy) await inject(anna, await remove(members[who], 'f'))

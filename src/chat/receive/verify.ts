@@ -255,8 +255,9 @@ export async function admitJoin(
 }
 
 /**
- * Whether a class declaration comes from someone without a seat who did not create the chat. It
- * carries its own key, so anybody can sign one, and logging it would use up the id it has.
+ * Whether a declaration of the chat's type and modes comes from someone who has no seat and did not
+ * create the chat. It carries its own signing key, so anybody can sign one, and logging it would
+ * block a genuine event with the same id.
  */
 export async function isStrangersDeclaration(
   { db, membership, state }: Pick<ChatContext, 'db' | 'membership' | 'state'>,

@@ -259,7 +259,7 @@ async function logBuilt(
   write?: OwnEventTransaction,
 ): Promise<LoggedOwnEvent | 'changed' | undefined> {
   const { db, state } = context
-  // The outbox stores regular messages, so their events are logged as already materialized.
+  // The outbox writes a regular message's row itself, so its event is logged as already applied.
   const isUserMessage = isMessageEnvelope(event)
   const rawEvent = {
     ...toRawEventRow(transport, event),

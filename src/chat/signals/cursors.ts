@@ -7,7 +7,7 @@ import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import type { ReadCursorRow } from '@/storage/schema'
 import { Listeners } from '@/base/listeners'
-import { type Reader, UnreadRecounts } from './recounts'
+import { type UnreadCountOwner, UnreadRecounts } from './recounts'
 import { VersionCounters } from './version-counters'
 
 export type ReadCursor = ReadCursorRow
@@ -40,7 +40,7 @@ export class ReadCursorManager {
   )
   /** Chats that were joined before `init` was called. */
   readonly #earlyJoins = new Map<string, JoinOptions>()
-  #reader: Reader | undefined
+  #reader: UnreadCountOwner | undefined
 
   /** Sets the reading identity. Call it again whenever the identity changes. */
   init(db: ChatDatabase, did: string, avatarId: string): void {
@@ -188,7 +188,7 @@ export class ReadCursorManager {
   }
 
   async #advance(
-    { db, did }: Reader,
+    { db, did }: UnreadCountOwner,
     chatId: string,
     wanted: number,
     messageId: string,

@@ -61,7 +61,7 @@ export class ChatRecountQueue {
 }
 
 /** The identity whose unread messages are counted, and its database. */
-export interface Reader {
+export interface UnreadCountOwner {
   db: ChatDatabase
   did: string
   avatarId: string
@@ -80,7 +80,7 @@ export class UnreadRecounts {
   readonly #early = new Set<string>()
   /** True while a count started by `soon` is running. */
   #running = false
-  #reader: Reader | undefined
+  #reader: UnreadCountOwner | undefined
   /** The DID for which `resume` has already run. */
   #resumedFor: string | undefined
   #lastStamp = 0
@@ -88,7 +88,7 @@ export class UnreadRecounts {
 
   constructor(private readonly counted: (chatId: string) => void) {}
 
-  start(reader: Reader): void {
+  start(reader: UnreadCountOwner): void {
     this.#reader = reader
     this.#unsubscribe ??= onChatsNeedRecount((chatIds) => {
       for (const chatId of chatIds) this.queue(chatId)

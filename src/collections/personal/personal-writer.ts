@@ -16,7 +16,7 @@ export interface WaitingWrite extends Omit<PersonalWrite, 'body'> {
  */
 export class PersonalWriter {
   #target: StorageTarget | undefined
-  /** By owner; an empty string stands for the first identity to appear. */
+  /** Queued writes by owner. Those made before any identity is known wait under ''. */
   readonly #waiting = new Map<string, Map<string, WaitingWrite>>()
   readonly #flushes = new SharedRuns(() => this.#flush())
   #retry: ReturnType<typeof setTimeout> | undefined

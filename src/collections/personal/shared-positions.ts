@@ -48,7 +48,7 @@ export class SharedPositions {
     this.#writeRead(chatId, readAt)
   }
 
-  /** Writes the marks that wait. Called before the identity changes. */
+  /** Writes the throttled read positions now. Called before the identity changes. */
   flush(): void {
     for (const [chatId, { timer, next }] of this.#throttled) {
       clearTimeout(timer)

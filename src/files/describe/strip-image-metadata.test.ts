@@ -16,7 +16,7 @@ async function strip(bytes: BlobPart) {
 const without = (bytes: Buffer, start: number, end: number) =>
   new Uint8Array([...bytes.subarray(0, start), ...bytes.subarray(end)])
 
-it('leaves of a JPEG only the picture and its orientation', async () => {
+it('strips everything from a JPEG except the picture and its orientation', async () => {
   const { bytes, removed } = await strip(mediaFixture('photo.jpg'))
   const exif = bytes.indexOf(ROTATED)
   expect(removed).toEqual(['APP1 (EXIF/XMP)', 'APP1 (EXIF/XMP)', 'COM (комментарий)'])
@@ -24,7 +24,7 @@ it('leaves of a JPEG only the picture and its orientation', async () => {
   expect(without(bytes, exif - 10, exif + ROTATED.length)).toEqual(mediaFixture('cover.jpg'))
 })
 
-it('leaves of a PNG only the picture and its orientation', async () => {
+it('strips everything from a PNG except the picture and its orientation', async () => {
   const { bytes } = await strip(mediaFixture('photo.png'))
   const exif = bytes.indexOf(ROTATED)
   const end = exif + ROTATED.length

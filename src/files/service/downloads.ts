@@ -63,7 +63,7 @@ export class Downloads {
     const request = { fileId, chatId, kind: 'file', background, onProgress } as const
     const bytes = await this.#wholeFile(request, true)
     if (bytes) return bytes
-    // This call joined a download whose check had already begun.
+    // This call joined a running download too late to get its bytes, so read the stored chunks.
     const row = await findLiveRow(this.deps.db, fileId)
     if (!row) throw new Error(`File has been deleted: ${fileId}`)
     return assembleAndDecrypt(this.deps.db, row)

@@ -218,7 +218,7 @@ function assertNotExecutable(name: string): void {
 const sourceOf = ({ locator, name }: SavedCopy): UserCopySource | undefined =>
   locator && name ? { via: 'downloads', locator, name } : undefined
 
-/** Returns the row that records a saved copy, or undefined if it could not be found again. */
+/** Builds the row for a saved copy. Undefined without a hash or a way to locate it later. */
 function savedCopyRow({ hash, size }: VaultFileRow, saved: SavedCopy): VaultFileRow | undefined {
   const source = sourceOf(saved)
   if (!hash || !source) return undefined

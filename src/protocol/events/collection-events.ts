@@ -44,7 +44,7 @@ export interface ParsedRecord {
   id: string
   key: string
   ts: number
-  /** `ts` on the relays' clock, on which seats are dated. */
+  /** `ts` converted to relay time, for looking up the author's role at that moment. */
   seatTs?: number
   author: string
   body: RecordBody

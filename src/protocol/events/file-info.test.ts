@@ -38,7 +38,7 @@ describe('clampFileInfo', () => {
     expect(clampFileInfo([{ t: 'a', v: { a: 'x'.repeat(8_193) } }])).toBeUndefined()
   })
 
-  test('gives references priority over values, charging block overhead to the first reference', () => {
+  test('drops values before references at the size limit, and counts the JSON of the block too', () => {
     // With a comma, {"k":"p","id":"1000"} is 22 bytes and {"t":"a","v":{},"r":[]} is 24.
     const links = Array.from({ length: 800 }, (_, i) => ({ k: 'p', id: String(1_000 + i) }))
     const [block] = clampFileInfo([{ t: 'a', v: { title: 'no room for this one' }, r: links }])!

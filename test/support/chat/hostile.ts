@@ -12,7 +12,7 @@ import { until } from '../until'
 import { ChatClient } from './chat-client'
 
 /** A member with valid keys who chooses every id, time and field of what she sends. */
-export class Hostile {
+export class HostileMember {
   constructor(
     readonly client: ChatClient,
     readonly chatId: string,
@@ -86,5 +86,5 @@ export async function chatWithHostile(creation: Parameters<ChatClient['create']>
       expect(names.sort()).toEqual(['anna', 'boris', 'mallory'])
     }
   })
-  return { relay, chat, anna, boris, mallory: new Hostile(third, chat) }
+  return { relay, chat, anna, boris, mallory: new HostileMember(third, chat) }
 }
