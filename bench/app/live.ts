@@ -7,7 +7,7 @@ const MESSAGES = 500
 
 const stage = await Stage.start()
 const model = await stage.host(1)
-/** The longest task of each run that the first measure made. */
+/** The longest main-thread task (ms) in each `receiveBurst` run. The second measure reports it. */
 const blocks: number[] = []
 
 export default bench({

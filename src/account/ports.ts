@@ -3,7 +3,10 @@ import type { PersonalStateHooks } from '@/collections/personal/hooks'
 
 type Hook<Name extends keyof PersonalStateHooks> = NonNullable<PersonalStateHooks[Name]> | null
 
-/** The owners of state that travels between the account's devices. If null, that state does not. */
+/**
+ * Hooks that sync folders and the avatar's picture between the account's devices. While a hook is
+ * null, its data is not synced.
+ */
 export interface AccountPorts {
   applyRemoteFolders: Hook<'applyRemoteFolders'>
   announceAvatarImageFile: Hook<'announceAvatarImageFile'>

@@ -25,7 +25,7 @@ it('makes one storage chat for two tabs', async () => {
   expect(createChat).toHaveBeenCalledOnce()
 })
 
-it('takes up its own chat after a cut between making and recording it', async () => {
+it('reuses the storage chat if interrupted between creating and recording it', async () => {
   const { deps, createChat, owner, db } = await account()
   const cut = (slug: string) => createChat(slug).then(() => Promise.reject(new Error('cut')))
   await expect(ensureSyncChat({ ...deps, createChat: cut }, owner)).rejects.toThrow('cut')

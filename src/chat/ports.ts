@@ -104,7 +104,10 @@ export interface AccountPort {
   syncEnabled(): boolean
   setSyncEnabled(on: boolean): Promise<void>
   onSyncSwitch(listener: () => void): () => void
-  /** Whether this device holds all that the others have written, so that a gap is really one. */
+  /**
+   * Whether this device has synced everything that the account's other devices wrote. Only then
+   * does a missing record mean that the account does not have it.
+   */
   isCaughtUp(): boolean
   /** Calls the listener when the storage chat appears, and when this device has caught up. */
   onChanged(listener: () => void): () => void

@@ -48,7 +48,7 @@ it.each<[string, (() => Promise<Shell>) | undefined]>([
   expect(await statuses()).toEqual(['complete', 'none', 'none'])
 })
 
-it("shows a node's space with the device's own budget, and passes on its refusals", async () => {
+it("reports a node's disk usage against this device's budget, and rethrows errors", async () => {
   const node = new LocalClient({
     space: {
       usage: async () => ({ usedBytes: 10, freeBytes: 90, budgetBytes: 7, onlyHereBytes: 4 }),

@@ -39,7 +39,8 @@ export async function joinChatWithInvite(
     sendJoinMessage(chatId)
     context.ports.account?.saveVaultSoon?.(identity.id)
   }
-  // Up to now, not up to the invite: a link may be months old, and what was said since is history.
+  // Mark everything up to now as read, not just up to the invite: a link may be months old, and
+  // the messages sent since then should not count as unread.
   if (!imported) await context.state.readCursors.markJoinRead(chatId)
   context
     .announceChatMembership(chatId)

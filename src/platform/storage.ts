@@ -5,7 +5,7 @@ export interface StorageBridge {
   usage(): Promise<ShellStorageUsage>
   /** Returns, by chat, the size of the chunks that may have no copy elsewhere. */
   onlyHere(): Promise<{ chat: string; bytes: number }[]>
-  /** Frees space. `upTo` is the last chat class that may be evicted. */
+  /** Frees space by evicting chunks one `ChatClass` at a time, stopping after the class `upTo`. */
   reclaim(bytes: number, upTo: number): Promise<{ freed: number; short: number }>
   budget(bytes: number | null): unknown
   chatClass(chat: string, chatClass: number): unknown

@@ -12,7 +12,7 @@ interface SocketProgress {
 export class SocketTraffic {
   readonly #lines = new WeakMap<WebSocket, SocketProgress>()
 
-  /** Sends the text and returns its mark. */
+  /** Sends the text and returns its mark: the socket's byte offset at the end of the text. */
   send(socket: WebSocket, text: string): number {
     const line = this.of(socket)
     const before = socket.bufferedAmount

@@ -4,9 +4,9 @@ const GIB = 1024 ** 3
 
 /** The user is not asked for a budget until files take this much. */
 export const SPACE_ASK_FROM_BYTES = 8 * GIB
-/** After "Later", the question returns when usage has grown by this factor… */
+/** If the user postpones choosing a budget, ask again once usage has grown by this factor. */
 export const SPACE_ASK_GROWTH = 2
-/** …or when this much time has passed. */
+/** If the user postpones choosing a budget, ask again after this long at the latest. */
 export const SPACE_ASK_AGAIN_MS = 7 * 86_400_000
 export const SPACE_BUDGET_OPTIONS: readonly number[] = [2, 4, 8, 16, 32, 64].map((n) => n * GIB)
 /** A budget is tight when no more than this share of it is left. */

@@ -94,8 +94,8 @@ export interface StateSyncProvider {
   partitions(chatId: string, keys: readonly string[]): Promise<PartitionLists>
   envelopes(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
   /**
-   * Ends each comparison with a peer: of the records that only the peer holds, which may be none,
-   * returns those to fetch. Without it, all are fetched.
+   * Chooses which of the `missing` records (those that only the peer has) to fetch. Called after
+   * each comparison with a peer, even if nothing is missing. If not implemented, all are fetched.
    */
   wanted?(chatId: string, missing: readonly string[]): Promise<string[]>
   receive(chatId: string, envelopes: readonly TransportEnvelope[]): Promise<void>
@@ -171,7 +171,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly lastReannounce: Map<string, number>
   readonly lastMembershipReannounce: Map<string, number>
   readonly reannounces: ChatTimers
-  /** Announces that the rate limit has postponed, for a peer that may have missed our response. */
+  /** Timers to resend our announce after the rate limit, in case a peer missed our response. */
   readonly lateAnnounces: ChatTimers
 
   /** Chats in which an announce has already led to requests. */

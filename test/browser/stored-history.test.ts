@@ -46,7 +46,7 @@ it('does not retry a history load that returned nothing until the list changes',
   const materialize = vi.fn(async () => 0)
   const chat = await openWaitingHistory(materialize)
   await until(() => expect(materialize).toHaveBeenCalledOnce())
-  // Only a change after the load has ended is a reason to ask again.
+  // Wait for the load to end: only a list change after that triggers another load.
   await expect.element(chat.scroller()).toHaveAttribute('aria-busy', 'false')
   await sleep(700)
   expect(materialize).toHaveBeenCalledOnce()

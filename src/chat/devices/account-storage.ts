@@ -105,7 +105,10 @@ export class AccountStorage implements AccountPort {
     })
   }
 
-  /** Calls the listener when the removals change. Removing an absent key changes no value. */
+  /**
+   * Calls the listener when the removed keys or their removal times change. Watching the values is
+   * not enough: it misses the removal of a key that had no value here.
+   */
   onRemovals(place: AccountPlace, listener: () => void): () => void {
     let known = '[]'
     return liveQuery(async () => JSON.stringify([...(await this.removals(place))])).subscribe({

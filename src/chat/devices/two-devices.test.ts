@@ -24,7 +24,7 @@ async function twoDevices(laptopOptions: Parameters<AccountDevice['device']>[2] 
   return { relay, phone, laptop, both }
 }
 
-it('brings chats, pins, read marks, spots, folders, settings and pools to the other device', async () => {
+it('syncs chats, pins, read marks, reading positions, folders, settings and pools', async () => {
   let seen: [FolderRecord[], FolderSource] | undefined
   const { relay, phone, laptop, both } = await twoDevices({
     applyRemoteFolders: async (...args) => void (seen = args),

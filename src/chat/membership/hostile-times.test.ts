@@ -131,7 +131,7 @@ describe('membership events dated in the future', () => {
     if (o) expect(await texts(boris, chat)).toEqual(['Hello'])
   })
 
-  it('let nobody write on whose join is dated after her removal', async () => {
+  it('do not let a removed member keep writing by dating her join after the removal', async () => {
     const scene = await chatWithHostile()
     const { chat, anna, mallory } = scene
     const friend = await friendOf(scene)

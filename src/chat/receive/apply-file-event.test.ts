@@ -72,7 +72,7 @@ describe('a hostile member', () => {
     await expect(anna.service.space.report()).resolves.toMatchObject({ chunks: { count: 1 } })
   })
 
-  test('gets no room and no bytes through with a false size or root hash', async () => {
+  test('cannot reserve space with a false size or swap content with a false hash', async () => {
     const { anna, mallory, chat } = await chatWithFile()
     const real = await untilRow(anna, await filesOf(mallory.client).sendFile(chat, randomFile(100)))
     const annasOwn = randomFile(100)
@@ -111,7 +111,7 @@ describe('a hostile member', () => {
   })
 })
 
-test('edits wait for their file, the later one of each kind wins, and an empty one removes', async () => {
+test('edits wait for their file; per info block the newest wins, and empty deletes', async () => {
   const { anna, mallory } = await chatWithHostile()
   const now = nowMicroseconds()
   const notes = { t: 'notes', v: { a: 1 } }

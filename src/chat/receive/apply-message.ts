@@ -102,7 +102,7 @@ async function save(
   entries: readonly LoggedMessage[],
 ): Promise<MessageView[]> {
   const rows = await withStorageFullWarning(() => db.persistMessages(entries))
-  // A row of another chat comes back if a message reused its id.
+  // If a message reuses the id of one in another chat, that chat's row is returned. Drop it.
   return rows.filter(({ chatId }) => chatId === entries[0]?.message.chatId)
 }
 
@@ -120,8 +120,9 @@ export function insertMaterializedToCache(
   row: MessageView,
 ): void {
   const { messageListRegistry: lists, chatViewLanes: lanes } = state
-  // A full list drops its oldest row for each new one, and a user who has scrolled up may be reading
-  // that row. The window query then brings the message, or moves the window to where the user is.
+  // Don't insert into a full list while the user is scrolled up: that would drop the oldest row,
+  // which they may be reading. The timeline's database query will either load the message or move
+  // the window to the user's position.
   const isFull = lists.get(row.chatId)?.isFull
   if (isFull && !lanes.isNearBottom(row.chatId) && lanes.firstVisibleMessageId(row.chatId)) return
   lists.insertMessage({ isEdited: false, isDeleted: false, ...row })

@@ -16,8 +16,8 @@ const SEAT_CHANGES: ReadonlySet<string> = new Set([
 
 /**
  * Defers a join, invite, leave or removal that is dated in the future, and schedules its retry. A
- * seat that opens next year could not be removed today, and one that closes next year would let
- * its unlisted member write on.
+ * member whose join is dated next year could not be removed today, and one whose exit is dated next
+ * year would vanish from the member list but could keep writing.
  */
 export async function deferIfAhead(
   { membership, seatWaits }: Pick<ChatContext, 'membership' | 'seatWaits'>,

@@ -334,7 +334,10 @@ async function prepareSignal(
 
 // ── Bulk writes ──
 
-/** Performs a slice's bulk writes and returns the ids of the events that could not be written. */
+/**
+ * Performs the bulk writes collected for one part of a synced batch. Returns the ids of the events
+ * that could not be written.
+ */
 async function writeSide(
   context: ChatContext,
   chatId: string,

@@ -63,7 +63,7 @@ describe('the content of an enhanced chat', () => {
     expect((await boris.messages(chat))[1]).toMatchObject({ text: 'Yes', quote: 'Tea?' })
   })
 
-  it('gives no chat key that a reader put into the key change of another member', async () => {
+  it("is ignored if a member swaps her own key into another member's key rotation", async () => {
     const { relay, chat, anna, boris, mallory } = await chatWithHostile()
     withhold(relay, 'boris')
     await anna.service.rotateChatKey(chat, 'manual')
@@ -186,7 +186,7 @@ describe('junk under the id of a real event', () => {
     },
   )
 
-  it('is not announced, and gives way to a live envelope too', async () => {
+  it('does not stop the real event from arriving, live or through sync', async () => {
     const scene = await chatWithHostile()
     const { relay, chat, anna, boris } = scene
     const resume = withhold(relay, 'boris')
@@ -215,7 +215,8 @@ describe('junk under the id of a real event', () => {
 
     await sync(boris, chat)
     await until(() => expect(applying).toHaveBeenCalled())
-    // Anna does not answer a repeated announce, so it takes hers to fetch the row a second time.
+    // Anna ignores a repeated announce from Boris, so she must start the sync that makes him fetch
+    // the row a second time.
     await sync(anna, chat)
     await until(() => expect(boris.db.unverifiedEvents.missingIn(chat).size).toBe(0))
     await sleep(500)

@@ -108,7 +108,7 @@ it("takes a new chat key that overtook its sender's new hot key", async () => {
   expect(await texts(boris)).toEqual(['among us'])
 })
 
-it("fetches a message of an enhanced chat that overtook its sender's new hot key", async () => {
+it("in enhanced mode, recovers a message received before its sender's new hot key", async () => {
   const { relay, chat, anna, boris, texts, handOver } = await threeMembers('enhanced')
   const resume = withhold(relay, 'boris')
   await anna.rotateHotKey()

@@ -33,7 +33,7 @@ export interface LoggedEvent extends VerifiedEvent {
 export interface WaitingEvent {
   row: RawEventRow
   why?: string | undefined
-  /** Set if nothing shows that the row is the event whose id it has. */
+  /** Set if the row is not proven authentic: it could be a forgery using a real event's id. */
   isUnverified?: boolean
 }
 

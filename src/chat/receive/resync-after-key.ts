@@ -7,7 +7,7 @@ import type { ChatContext } from '../chat-context'
 
 type SyncingContext = Pick<ChatContext, 'sync'>
 
-/** The chats in which something was dropped since the last key rotation. */
+/** The chats in which an event or sync frame was dropped because its key had not arrived yet. */
 const affectedChats = new WeakMap<SyncingContext, Set<string>>()
 
 export function noteDroppedForKey(context: SyncingContext, chatId: string): void {

@@ -36,7 +36,7 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
     ({ event: { metadata, transport } }) =>
       metadata.S === did && relayTimeOf(metadata, transport.ts) >= exitAt,
   )
-  // The writer keeps her own text.
+  // Retract nothing on the author's own device, so that they keep what they wrote.
   if (!late.length || (await db.avatars.where({ did }).count())) return
 
   // What she changed is built again from the remaining events.

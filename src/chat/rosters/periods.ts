@@ -228,8 +228,8 @@ export function createRoleLevelLookup(
 
   for (const grant of [...grants].sort(compareByClock)) {
     const { subject, by, ts } = grant
-    // The period in progress at the time of the grant, or else the next one, which the invite led
-    // to.
+    // A grant applies to the subject's membership period at that time. If they were not a member
+    // then (the role came with an invite), it applies to their next period.
     const stay = stays.get(subject)?.find(({ to }) => to === undefined || ts < to)
     if (!stay) continue
     const earlier = held.get(stay) ?? []

@@ -56,7 +56,7 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
     )
 }
 
-/** A message can name anybody's file, but takes along only those that its author announced. */
+/** Deletes a message's attachment only if its author sent that file: it may be somebody else's. */
 async function deleteAttachedFile(
   { fileService }: Pick<ChatContext, 'fileService'>,
   fileId: string,

@@ -49,7 +49,7 @@ describe('beside a member who denies having the file', () => {
     return { relay, anna, stall, arrival }
   }
 
-  test('a holder who always answers after the roll call still delivers', async () => {
+  test('a holder whose answers always come too late still delivers the file', async () => {
     const { relay, stall, arrival } = await oneHolder()
     relay.client('anna').pause()
     await stall()

@@ -130,7 +130,7 @@ abstract class SignalCache<Row extends Signal> {
     if (this.#messages.delete(messageId)) this.#versions.increment(messageId)
   }
 
-  /** Replaces a message's signals. Returns whether anything changed. */
+  /** Replaces a message's reactions or read receipts. Returns whether anything changed. */
   #replace(messageId: string, shown: Signals<Row>): boolean {
     let changed = false
     for (const [emoji, senders] of this.#messages.get(messageId) ?? [])

@@ -184,7 +184,7 @@ test('a recount interrupted after the cursor moved is finished on the next start
   afterReload.clear()
 })
 
-test('the open snapshot keeps the read position at opening, and only moves forward', async () => {
+test('the read position saved at opening ignores later reads and never goes back', async () => {
   cursors.init(db, ME, 'avatar-me')
   await read(1)
   expect([cursors.getOpenSnapshot(CHAT), cursors.getOpenedAt(CHAT)]).toEqual([0, 0])

@@ -116,7 +116,7 @@ describe('a client closed at any write', () => {
     expect(writes).toBeGreaterThan(1)
   })
 
-  it('is heard in all its chats after a hot key change', async () => {
+  it('can still exchange messages in all its chats after a hot key change', async () => {
     const writes = await closeAtEveryWrite(async (relay) => {
       const { chat, all } = await groupOf(relay, ['anna', 'boris'])
       const [client, boris] = all

@@ -122,7 +122,7 @@ describe('with two tabs', () => {
   })
 })
 
-test('the chunks of a send go when its page has closed, and stay while it runs in another tab', async () => {
+test('deletes the chunks of an unfinished send only after its tab has closed', async () => {
   const { relay, anna, chat, rows } = await chatWithFiles(1)
   const { fileChunks } = anna.db
   const put = fileChunks.put.bind(fileChunks)

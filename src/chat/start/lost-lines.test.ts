@@ -124,7 +124,7 @@ it('seats a guest whose invite is signed with a hot key that he has yet to learn
   await untilJoined(chat, [anna, boris])
 })
 
-it('seats a guest who was closed before his join left the device, while the creator is away', async () => {
+it('completes an unsent join after the guest restarts, with the creator offline', async () => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris'])
   const [anna, boris] = all

@@ -11,7 +11,10 @@ export interface PersonalProfile {
   /** Undefined until there is an identity with a storage chat. */
   target: StorageTarget | undefined
   syncing: boolean
-  /** Whether this device holds all that the others have written, so that a gap is really one. */
+  /**
+   * Whether this device has synced everything that the account's other devices wrote. Only then
+   * does a missing record mean that the account does not have it.
+   */
   isCaughtUp: boolean
 }
 
@@ -55,7 +58,7 @@ export interface PositionChange {
 
 export interface PositionStore {
   setPublisher(publisher: ((change: PositionChange) => void) | null): void
-  /** Publishes the positions that never were, and returns their number. */
+  /** Publishes the playback positions that have never been published, and returns their count. */
   migrateToCollections(isVoice: (fileId: string) => Promise<boolean>): Promise<number>
   applyRemote(
     kind: PositionKind,

@@ -17,7 +17,10 @@ type PositionHooks = Pick<
 export class SharedPositions {
   /** The chats whose mark was written within the last second, with the mark that waits. */
   readonly #throttled = new Map<string, { timer: ReturnType<typeof setTimeout>; next?: number }>()
-  /** The cursor caps a mark from the future, so applying it twice would mark new messages read. */
+  /**
+   * The last read mark applied, by owner and chat. The read cursor clamps a future-dated mark, so
+   * applying the same mark again later would mark newer messages as read.
+   */
   readonly #appliedReads = new Map<string, number>()
 
   constructor(

@@ -31,7 +31,10 @@ export class SharedSettings {
     }
   }
 
-  /** Returns the function that applies the snapshots of one subscription. */
+  /**
+   * Returns a listener for one subscription to the account's settings. Each call receives all the
+   * settings records and applies those that changed since the previous call.
+   */
   follow(mayPublishMissing: boolean): (values: readonly PersonalValue[]) => Promise<void> {
     let seen: SettingRecords = new Map()
     let isReconciled = !mayPublishMissing
@@ -51,7 +54,8 @@ export class SharedSettings {
     for (const [key, { value, ts }] of records) {
       if (ts < (this.#ownSettingAt.get(key) ?? 0) || ts === seen.get(key)?.ts) continue
       const stamp = Math.floor(ts / 1000)
-      // Records 1 µs apart have the same stamp. The collection has decided between them.
+      // Stamps are in ms but records are in µs, so different values can share a stamp. The
+      // collection has already picked the winner, so raise its stamp to override the local value.
       const isTie = stamp === local.stamps[key] && !isSame(value, local.values[key])
       values[key] = value
       stamps[key] = isTie ? stamp + 1 : stamp

@@ -35,7 +35,7 @@ function setUp(usage = { usedBytes: 0, limitBytes: 0 }) {
   return { preloader, tracker, settings, started, announce, queued }
 }
 
-test('adds a third download only once the others progress and the line has room', async () => {
+test('starts a third download only when the others progress and bandwidth is spare', async () => {
   const { tracker, started, announce, queued } = setUp()
   for (const id of 'abcde') announce(id)
   await settle()

@@ -111,7 +111,7 @@ export class Downloads {
   noteLateClaim(chatId: string, fileId: string, holder: BlobPeer): void {
     const wake = () => this.wakeStalled(chatId, fileId, holder)
     const download = this.running(fileId)
-    // It may have stalled just now, and still be recording that.
+    // A download that just stalled counts as running until that is recorded, so let it fail first.
     if (download?.transfer.current) download.result.catch(wake)
     else wake()
   }

@@ -61,7 +61,7 @@ export const downloadLockName = (databaseName: string, fileId: string): string =
 
 /** One download of one file, from its wait for a lane to the last write of its row. */
 export class FileDownload {
-  /** Resolves to the decrypted file if `wantsBytes` was set before it was checked. */
+  /** Resolves to the decrypted file if `wantsBytes` was set before the root hash check began. */
   readonly result: Promise<Blob | undefined>
   /** Set once this tab is fetching the chunks. */
   readonly transfer = new ValueLatch<BlobTransfer>()

@@ -90,7 +90,8 @@ async function announceCopy(
   const isHeld = source.downloadStatus === 'complete'
   const descriptor = { name, mime, size, ...bodyOf(source), ...media, ...fields }
   await announceHeld(deps, chatId, descriptor, isHeld ? completeState(source) : {})
-  // Only we can serve the other chat. The copy's row completes together with its source.
+  // The target chat can get the file only from us, so download it if we lack it. Finishing the
+  // source's download also marks the copy as complete.
   if (!isHeld)
     deps.downloads
       .ensureFile(source.id, source.chatId, undefined, { background: true })

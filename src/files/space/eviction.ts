@@ -34,8 +34,8 @@ export interface EvictionNeed {
   /** Milliseconds. */
   now?: number | undefined
   /**
-   * The last class that may be evicted. Defaults to groups, whose chunks other members can supply
-   * again.
+   * Chat classes are evicted in order, easiest to download again first; eviction stops after this
+   * one. Defaults to group chats, whose chunks other members can supply again.
    */
   upTo?: ChatClass | undefined
 }

@@ -28,7 +28,7 @@ const heldChunks = async () => (await db.fileChunks.hashes()).join('')
 const states = async () =>
   (await db.fileMetadata.toArray()).map((f) => `${f.id} ${f.downloadStatus} ${f.downloadedChunks}`)
 
-it('gives the last chunk the rest of the file', () => {
+it("computes the last chunk's length as the remainder of the file size", () => {
   const file = { chunks: Array.from({ length: 10 }, String), size: 2_500_000, chunkSize: 262_144 }
   expect([chunkByteLength(file, 8), chunkByteLength(file, 9)]).toEqual([262_144, 140_704])
 })

@@ -54,7 +54,10 @@ export class Claim {
     return Date.now() - Math.max(this.#lastChunkAt ?? 0, this.#grantedAt) < limit
   }
 
-  /** Replaces the promise. Chunks that have arrived stay, as do those it may not have heard of yet. */
+  /**
+   * Replaces the chunks expected from the holder with `hashes`. Keeps those that have arrived but
+   * are not stored yet, and those dealt to the holder that it has not confirmed yet.
+   */
   replace(hashes: readonly string[]): void {
     for (const hash of hashes) this.#unconfirmed.delete(hash)
     const kept = [...this.chunks].filter((it) => this.pending.has(it) || this.#unconfirmed.has(it))
@@ -66,7 +69,10 @@ export class Claim {
     for (const hash of hashes) if (this.#unconfirmed.delete(hash)) this.chunks.delete(hash)
   }
 
-  /** Until a holder sends, nothing can delay its claim. Silence means that the beacon was lost. */
+  /**
+   * Takes back the unconfirmed chunks of a silent holder that has sent no chunk yet. Its claim
+   * cannot be queued behind chunks, so our beacon must have been lost.
+   */
   noteSilence(): void {
     if (this.#lastChunkAt === undefined) this.withdraw(this.#unconfirmed)
   }

@@ -42,8 +42,9 @@ type BeaconReason = 'silence' | 'priority' | 'window' | 'rollcall' | 'reconnect'
 type Timer = ReturnType<typeof setTimeout> | undefined
 
 /**
- * Fetches the missing chunks of one file. It first asks who holds them, then sends beacons that deal
- * them among those who answered: whenever a holder's window is half empty, and after a silence.
+ * Fetches the missing chunks of one file. It first asks who holds them, then sends beacons that
+ * divide them among those who answered: whenever a holder has delivered half of its share, and
+ * after a silence.
  */
 export class Download {
   /** Resolves when every chunk is stored. */
@@ -140,7 +141,10 @@ export class Download {
     this.#giveUp(new DownloadCancelledError(this.fileId))
   }
 
-  /** Tells the holders, or they would go on claiming the chunks that they sent and we dropped. */
+  /**
+   * Fails the download and tells the holders that it has ended. Otherwise they would keep claiming
+   * chunks that they have already sent and we have dropped.
+   */
   #giveUp(error: unknown): void {
     if (this.hasAsked && !this.#hasEnded) postFrame(this.deps, this.fileId, { kind: 'complete' })
     this.fail(error)

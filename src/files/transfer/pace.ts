@@ -14,7 +14,7 @@ export const movingAverage = (average: number | undefined, sample: number): numb
 export class Pace {
   /** How long to wait for the next chunk before asking again. */
   quietMs: number
-  /** Whether a chunk is on its way. Gaps in which none was owed say nothing about the link. */
+  /** Whether more chunks are expected. Only then is the time between chunks measured. */
   flowExpected = false
   #avgInterval: number | undefined
   #lastChunkAt: number | undefined

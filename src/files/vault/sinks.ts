@@ -32,8 +32,8 @@ export const desktopFileSink = (bridge: VaultBridge): FileSink => ({
 })
 
 /**
- * The plugin knows a copy only by the name it was staged under, so that name is the copy's path. It
- * can differ from the name that is asked for, when a copy of the same content is reused.
+ * Stores file copies through the native plugin. A copy's `path` is the name it was first written
+ * under. That can differ from `name` when an existing copy of the same content is reused.
  */
 export const nativeFileSink = (plugin: DeviceFilesPlugin): FileSink => ({
   async write(_fileId, name, content) {

@@ -20,7 +20,7 @@ export interface FileSink {
   remove: (path: string) => Promise<void>
 }
 
-/** Reaches the copies that belong to the user: those in the downloads or in a linked folder. */
+/** Access to the user's own copies of files, in the downloads folder or in a linked folder. */
 export interface FileReach {
   stat(source: UserCopySource): Promise<FileStat | null>
   open(source: UserCopySource): Promise<void>

@@ -140,8 +140,8 @@ export class KeyStore {
     const key = await sealKeyForRecord(password, current)
     const byDefaultPassword = password === DEFAULT_PASSWORD
     const record = await sealWith({ kdf: current.kdf, byDefaultPassword, key }, privateKey)
-    // A different password with the same salt would be mistaken for the store's key and never
-    // decrypt.
+    // Keep the store's salt only if the store's key opens the record. The salt selects the key, so
+    // a record sealed with another password under this salt could never be decrypted.
     const opens = await unsealPrivateKey(record, current.key).catch(() => undefined)
     return opens === undefined ? sealWith(await newSealKey(password), privateKey) : record
   }

@@ -106,7 +106,10 @@ function readMessage(event: ProtocolEvent, content: Content): Facts {
 
 const readFormat = (content: Content) => omitNullish({ format: safeMessageFormat(content?.mf) })
 
-/** An honest pack invite has half as many levels. Far deeper ones overflow the stack when compared. */
+/**
+ * The maximum nesting depth of a sticker pack invite, twice that of a legitimate one. Comparing
+ * very deeply nested objects would overflow the stack.
+ */
 const PACK_INVITE_MAX_DEPTH = 12
 
 function readSticker(value: unknown): StickerMeta | undefined {

@@ -57,8 +57,8 @@ export class UnverifiedEvents {
   }
 
   /**
-   * Records that the members were asked for a better copy. From the second time on, the row counts
-   * as held for a while: it probably is the real event, waiting for its key.
+   * Records that we asked the members for a verifiable copy of the event. From the second request
+   * on, sync pauses asking for it: our row is probably genuine and only lacks its key.
    */
   noteAsked(id: string): void {
     const entry = this.#entries.get(id)

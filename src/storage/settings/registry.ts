@@ -7,7 +7,7 @@ export type SettingApplier = (value: unknown, all: Settings) => Promise<boolean>
 
 interface SettingEffect {
   apply: SettingApplier
-  /** What the setting waits for when `apply` resolves to false. */
+  /** Names the prerequisite, such as "theme-file", to wait for if `apply` resolves to false. */
   needs?: string
 }
 

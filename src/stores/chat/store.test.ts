@@ -54,7 +54,7 @@ const commandsOf = ({ asked }: ReturnType<typeof fakeContract>, name: string) =>
   asked.filter((each) => each.name === name).map(({ params }) => params)
 
 describe('chat list', () => {
-  it('decides whether to wait, open or join, and subscribes to new chats once', async () => {
+  it('decides if a chat needs joining after the list loads; subscribes only once', async () => {
     const { store, contract, engine } = openStore([])
     const follow = vi.spyOn(engine, 'follow')
     expect([store.joinDecisionFor(TEA), store.joinDecisionFor('')]).toEqual(['wait', 'join'])

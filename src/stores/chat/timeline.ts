@@ -37,8 +37,8 @@ interface WindowRequest {
   readonly window: TimelineWindow
   readonly intent: FeedIntent
   /**
-   * "wanted" is shown as delivered. "opening" must reach the first unread row. "follow" must not
-   * drop rows that the user is viewing or has not read.
+   * When the loaded rows may be shown: always ("wanted"), only if they reach the first unread row
+   * ("opening"), or only if they keep the rows that the user is viewing or has not read ("follow").
    */
   readonly kind: 'wanted' | 'opening' | 'follow'
   /** When the request was made, in milliseconds. */

@@ -65,7 +65,7 @@ it('deletes a folder that the account dropped, also across a reload, but not on 
   expect(await names()).toEqual(['Edited later'])
 })
 
-it('takes the record at equal stamps, and answers an older one once', async () => {
+it('accepts a received folder on a timestamp tie, and resends ours once if newer', async () => {
   const { store, receive, names, published } = await device()
   await receive([work(5)])
   await receive([work(5, 'Rival')])

@@ -74,8 +74,8 @@ export const SERVE_HOLD_LADDER_MS = [0, 10_000, 60_000, 300_000, 1_200_000] as c
 export const MAX_COOL_DOWN_MS = 1_200_000
 
 /**
- * Remembers peers' refusals ("cool" and "nothing") for as long as our history of the chat is
- * unchanged.
+ * Remembers that a peer refused a sync request with "cool" (wait before asking again) or "nothing"
+ * (nothing to send). A refusal is forgotten when our history of the chat changes.
  */
 export class RefusalMemory {
   readonly #pauses = new Map<string, { until: number; mark: HistoryMark }>()

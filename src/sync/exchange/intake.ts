@@ -298,7 +298,8 @@ async function askForBetterCopies(
   const { unverified } = context.storage
   const ids = received.map(({ id }) => id).filter(unverified.isMissing)
   if (!ids.length) return
-  // The responses to an announce carry no session tag, so they need an open request.
+  // Responses to an announce carry no session tag, and untagged responses are accepted only while
+  // a request is pending, so record one.
   context.sessions.noteRequest(chatId)
   await broadcastAnnounce(context, chatId)
   for (const id of ids) unverified.noteAsked(id)

@@ -44,7 +44,7 @@ it('requests lost envelopes in rotating batches, from every stream of their days
   expect(ledger.pending('tea')).toBe(4)
 })
 
-it('gives up after three responses, counting "nothing" but not "cool"', async () => {
+it('gives up after three responses, counting empty ones but not cool-down refusals', async () => {
   ledger.note('tea', lost(1), START)
   const ask = async (rid: string) => {
     const { dd, floorMs } = await ledger.ask('tea', nothingCame)

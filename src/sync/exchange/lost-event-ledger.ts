@@ -115,7 +115,7 @@ export class LostEventLedger {
     if (losses) losses.lastRid = rid
   }
 
-  /** Counts a response to the last request. A "cool" refusal does not count. */
+  /** Counts a response to the last request. A "cool" (ask again later) refusal does not count. */
   answered(chatId: string, rid?: string, reason?: RefusalReason): void {
     const losses = this.#chats.get(chatId)
     if (!losses || !rid || reason === 'cool' || rid !== losses.lastRid) return

@@ -85,8 +85,8 @@ export class ChatClient {
   }
 
   /**
-   * Closes this client, unless it is closed already, and starts a new one on its stored data in the
-   * app's order. The new client connects to the same relay in the background.
+   * Closes this client if it is open, and starts a new one on its stored data, following the app's
+   * start-up sequence. The new client connects to the same relay in the background.
    */
   async restart(): Promise<ChatClient> {
     const { avatar, fuse } = this

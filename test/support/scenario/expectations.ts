@@ -13,7 +13,7 @@ interface Ending {
   members: readonly Snapshot[]
   /** Whether all that the player did must have reached the members. */
   isHeard: (player: Player) => boolean
-  /** Whether the members may differ on the player and on what they did. */
+  /** Whether members are allowed to disagree about this player's membership and actions. */
   isDisputed: (name: string) => boolean
 }
 

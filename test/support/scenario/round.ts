@@ -35,7 +35,7 @@ export interface Removal {
   at: number
   /** The members whom the remover knew, and so gave the new key. */
   known: Player[]
-  /** Those who by the remover's records are out, and must not get it. */
+  /** The players whom the remover knew to be non-members. They must not get the new key. */
   gone: Player[]
 }
 

@@ -52,7 +52,7 @@ export function useVirtualTime(): void {
   })
 }
 
-/** Observes the cryptography, and `setImmediate`, on which the test database runs. */
+/** Wraps WebCrypto and `setImmediate` (used by the test database) to track their pending calls. */
 function watchWork() {
   const { subtle } = globalThis.crypto
   const originals = Object.fromEntries(CRYPTO_CALLS.map((name) => [name, subtle[name]]))

@@ -41,8 +41,8 @@ async function hasForm(file: BufferedBlob, magic: string, form: string): Promise
 }
 
 /**
- * Returns a function that yields the chunks in a range that are small enough to read. All its walks
- * share one budget of headers.
+ * Returns a function that yields the IFF chunks in a byte range, skipping empty and oversized ones.
+ * It reads at most `MAX_HEADERS` chunk headers in total, across all calls.
  */
 function chunkWalker(file: BufferedBlob, readUint: typeof readUintBE) {
   let headersLeft = MAX_HEADERS
