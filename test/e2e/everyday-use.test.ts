@@ -15,6 +15,7 @@ test.for([
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
+  await anna.see('chat-name-input').waitFor({ state: 'hidden' })
   await anna.page.keyboard.press('Control+k')
   await anna.see('chat-name-input').locator('input').fill('Coffee')
   await anna.see('create-chat-submit').click()
