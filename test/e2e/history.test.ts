@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { sleep } from '@/base/sleep'
+import { REQUEST_TIMEOUT_MS } from '@/sync/exchange/requests'
 import { type EngineClient, test, until } from './support/engines'
 import { untilStable } from '../support/until'
 
@@ -74,8 +75,9 @@ test('resumes a history sync after the page was closed midway', async ({ relay, 
     expect(row).toMatchObject({ unreadCount: MANY })
   })
 
-  // Once in sync, the clients send no more requests.
-  await untilStable(() => syncFrames(relay, 'q').length, 5000)
+  // Once in sync, the clients send no more requests. One that Boris's closed page left unanswered
+  // is first repeated, when it times out.
+  await untilStable(() => syncFrames(relay, 'q').length, REQUEST_TIMEOUT_MS + 5000)
   const start = relay.frames.length
   await sleep(10_000)
   expect(syncFrames(relay, 'q', start)).toEqual([])
