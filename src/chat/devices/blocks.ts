@@ -1,4 +1,4 @@
-import { idAfter, type PersonalRecordStore } from '@/collections/personal/record-store'
+import { stripKeyPrefix, type PersonalRecordStore } from '@/collections/personal/record-store'
 import { isRecord } from '@/protocol/encoding'
 
 /** The name of the account collection that lists blocked chats and users. */
@@ -10,8 +10,8 @@ const PERSON = 'did:'
 export const blockKey = (chatId: string): string => CHAT + chatId
 export const personBlockKey = (did: string): string => PERSON + did
 
-export const chatOfBlockKey = (key: string): string | undefined => idAfter(CHAT, key)
-export const personOfBlockKey = (key: string): string | undefined => idAfter(PERSON, key)
+export const chatOfBlockKey = (key: string): string | undefined => stripKeyPrefix(CHAT, key)
+export const personOfBlockKey = (key: string): string | undefined => stripKeyPrefix(PERSON, key)
 
 /** Blocks or unblocks a chat. */
 export const setBlocked = (

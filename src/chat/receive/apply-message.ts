@@ -13,7 +13,7 @@ import { markApplied, withStorageFullWarning } from './event-log'
 import type { Arrival } from './outcomes'
 import { resyncAfterKey } from './resync-after-key'
 import { markMessageSent } from './mark-sent'
-import { deferIfAhead } from './defer-if-ahead'
+import { deferFutureSeatChange } from './defer-future-seat-change'
 
 /**
  * The result of applying a logged event. "applied" and "refused" events are marked as materialized;
@@ -190,7 +190,7 @@ export async function processMembershipMessage(
 ): Promise<MembershipVerdict> {
   const { membership, verifier } = context
   const verdict =
-    (await deferIfAhead(context, message)) ?? (await membership.processMessage(message))
+    (await deferFutureSeatChange(context, message)) ?? (await membership.processMessage(message))
   if (!verdict.accepted) logRejection(message, verdict, arrival)
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)

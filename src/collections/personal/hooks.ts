@@ -1,6 +1,6 @@
 import type { HotKeyEntry } from '@/keys/ports'
 import type { AvatarImageWriter, FoldersWriter, SettingsWriter } from './change-queues'
-import type { PersonalBody, PersonalValue, StorageTarget } from './record-store'
+import type { PersonalRecordBody, PersonalValue, StorageTarget } from './record-store'
 import type { ContactRecord, DeviceRecord, FolderRecord, PoolRecord } from './records'
 
 type Stop = () => void
@@ -22,7 +22,7 @@ export interface PersonalWrite {
   name: string
   key: string
   /** Undefined removes the value. */
-  body: PersonalBody | undefined
+  body: PersonalRecordBody | undefined
   origin: 'user' | 'auto'
   /** Skips the batch window. */
   now?: boolean

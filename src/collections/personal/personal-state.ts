@@ -122,7 +122,7 @@ export class PersonalState {
   async #publishPools(): Promise<void> {
     const target = this.#profile?.target
     const pools = target && (await this.hooks.pools?.(target.chat))
-    const states = pools?.map(records.poolState).filter(records.poolFromState)
+    const states = pools?.map(records.poolToState).filter(records.poolFromState)
     if (!states || JSON.stringify(states) === this.#poolsState) return
     this.#poolsState = JSON.stringify(states)
     for (const s of states) {

@@ -1,13 +1,13 @@
 import { errorMessageOf, logError } from '@/base/errors'
 import { SharedRuns } from '@/base/shared-runs'
 import type { PersonalFacade, PersonalWrite } from './hooks'
-import type { PersonalBody, StorageTarget } from './record-store'
+import type { PersonalRecordBody, StorageTarget } from './record-store'
 
 const RETRY_MS = 1000
 
 export interface WaitingWrite extends Omit<PersonalWrite, 'body'> {
   /** A function, because the owner may not be known yet. Undefined removes the value. */
-  body: ((owner: string) => PersonalBody) | undefined
+  body: ((owner: string) => PersonalRecordBody) | undefined
 }
 
 /**
@@ -42,7 +42,7 @@ export class PersonalWriter {
     if (!target) return false
     try {
       // The copy drops Vue's proxies, which the database refuses.
-      const plain = body && (JSON.parse(JSON.stringify(body(target.owner))) as PersonalBody)
+      const plain = body && (JSON.parse(JSON.stringify(body(target.owner))) as PersonalRecordBody)
       await this.facade.write(target, { ...write, body: plain })
       return true
     } catch (error) {

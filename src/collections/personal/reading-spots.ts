@@ -1,4 +1,4 @@
-import { idAfter, type PersonalBody, type PersonalRecordStore } from './record-store'
+import { stripKeyPrefix, type PersonalRecordBody, type PersonalRecordStore } from './record-store'
 import { fieldsOf, finite } from './records'
 
 /** Reading spots are rounded down to this many characters, so that scrolling rarely writes. */
@@ -13,12 +13,15 @@ export interface LongreadTarget {
 const longreadKey = ({ kind, id }: LongreadTarget) => `${kind === 'message' ? 'msg' : 'file'}:${id}`
 
 export function parseLongreadKey(key: string): LongreadTarget | undefined {
-  const [message, file] = [idAfter('msg:', key), idAfter('file:', key)]
+  const [message, file] = [stripKeyPrefix('msg:', key), stripKeyPrefix('file:', key)]
   if (message) return { kind: 'message', id: message }
   return file ? { kind: 'file', id: file } : undefined
 }
 
-export const readingSpotBody = ({ kind, id }: LongreadTarget, spot: number): PersonalBody => ({
+export const readingSpotBody = (
+  { kind, id }: LongreadTarget,
+  spot: number,
+): PersonalRecordBody => ({
   t: { y: kind, i: id },
   s: { c: spot },
 })

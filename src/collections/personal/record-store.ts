@@ -33,11 +33,11 @@ export interface PersonalPointer {
   i: string
 }
 
-export interface PersonalBody {
+export interface PersonalRecordBody {
   t: PersonalPointer
   s: Record<string, unknown>
 }
 
 /** Returns the rest of a record key, or undefined if the prefix differs or nothing follows it. */
-export const idAfter = (prefix: string, key: string): string | undefined =>
+export const stripKeyPrefix = (prefix: string, key: string): string | undefined =>
   key.startsWith(prefix) && key.length > prefix.length ? key.slice(prefix.length) : undefined

@@ -3,7 +3,7 @@
 
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isRecord, sha256Hex } from '@/protocol/encoding'
-import { idAfter, type PersonalBody, type PersonalValue } from './record-store'
+import { stripKeyPrefix, type PersonalRecordBody, type PersonalValue } from './record-store'
 
 type KeyedState = Pick<PersonalValue, 'key' | 'state'>
 
@@ -31,9 +31,9 @@ export interface ContactRecord {
 }
 
 export const contactRecordKey = (did: string): string => `contact:${did}`
-export const parseContactKey = (key: string): string | undefined => idAfter('contact:', key)
+export const parseContactKey = (key: string): string | undefined => stripKeyPrefix('contact:', key)
 
-export const contactRecordBody = (contact: ContactRecord): PersonalBody => ({
+export const contactRecordBody = (contact: ContactRecord): PersonalRecordBody => ({
   t: { y: 'account', i: contact.did },
   s: omitNullish({
     at: contact.addedAtMicros,
@@ -69,9 +69,9 @@ export interface FolderRecord {
 }
 
 export const folderRecordKey = (id: string): string => `folder:${id}`
-export const parseFolderKey = (key: string): string | undefined => idAfter('folder:', key)
+export const parseFolderKey = (key: string): string | undefined => stripKeyPrefix('folder:', key)
 
-export const folderRecordBody = (folder: FolderRecord, ownDid: string): PersonalBody => ({
+export const folderRecordBody = (folder: FolderRecord, ownDid: string): PersonalRecordBody => ({
   t: { y: 'account', i: ownDid },
   s: omitNullish({
     n: folder.name,
@@ -104,7 +104,7 @@ export interface StickerHit {
   updatedAtMs: number
 }
 
-export const parsePackKey = (key: string): string | undefined => idAfter('chat:', key)
+export const parsePackKey = (key: string): string | undefined => stripKeyPrefix('chat:', key)
 
 /** Maps the chat id of each pack that the account made to the time it was marked (µs). */
 export const ownedPackTimes = (values: readonly KeyedState[]): Map<string, number> =>
@@ -127,7 +127,7 @@ export const stickerHitBody = (
   pack: string,
   score: number,
   time: number,
-): PersonalBody => ({ t: { y: 'file', i: file }, s: { s: score, u: time, p: pack } })
+): PersonalRecordBody => ({ t: { y: 'file', i: file }, s: { s: score, u: time, p: pack } })
 
 export const parseStickerHits = (values: readonly KeyedState[]): StickerHit[] =>
   values.flatMap(({ key, state }) => {
@@ -148,7 +148,7 @@ export interface PoolRecord {
   vaultPrivateKey?: string | undefined
 }
 
-export const poolState = (pool: PoolRecord): Record<string, unknown> =>
+export const poolToState = (pool: PoolRecord): Record<string, unknown> =>
   omitNullish({
     sl: pool.slug,
     url: text(pool.serverUrl),
@@ -177,7 +177,12 @@ export interface DeviceRecord {
 
 export const deviceRecordKey = (id: string): string => `device:${id}`
 
-export const deviceRecordBody = ({ id, name, platform, push }: DeviceRecord): PersonalBody => ({
+export const deviceRecordBody = ({
+  id,
+  name,
+  platform,
+  push,
+}: DeviceRecord): PersonalRecordBody => ({
   t: { y: 'device', i: id },
   s: {
     n: name,

@@ -1,6 +1,6 @@
 import type { PersonalStateHooks, PositionChange, PositionKind } from './hooks'
 import type { PersonalWriter } from './personal-writer'
-import { idAfter, type PersonalValue } from './record-store'
+import { stripKeyPrefix, type PersonalValue } from './record-store'
 import { fieldsOf, finite } from './records'
 
 const READ_WRITE_INTERVAL_MS = 1000
@@ -64,7 +64,7 @@ export class SharedPositions {
     if (!values.length) return
     const stored = await this.hooks.readMarks(owner)
     for (const { key, state } of values) {
-      const [chatId, readAt = 0] = [idAfter('chat:', key), finite(fieldsOf(state).t)]
+      const [chatId, readAt = 0] = [stripKeyPrefix('chat:', key), finite(fieldsOf(state).t)]
       if (!chatId || readAt <= (stored.get(chatId) ?? 0)) continue
       if (this.#appliedReads.get(`${owner} ${chatId}`) === readAt) continue
       await this.hooks.advanceReadCursor(chatId, readAt)
@@ -77,7 +77,11 @@ export class SharedPositions {
     const stored = await this.hooks.positionTimes()
     for (const { key, state, ts } of values) {
       const { s, d } = fieldsOf(state)
-      const [fileId, position, updatedAt] = [idAfter('file:', key), finite(s), new Date(ts / 1000)]
+      const [fileId, position, updatedAt] = [
+        stripKeyPrefix('file:', key),
+        finite(s),
+        new Date(ts / 1000),
+      ]
       if (!fileId || position === undefined || +updatedAt <= (stored.get(fileId) ?? 0)) continue
       const duration = finite(d) ?? 0
       await this.hooks.positions?.applyRemote(kind, fileId, { position, duration, updatedAt })

@@ -3,7 +3,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import { isAccountSetting, type Settings, type SettingStamps } from '@/storage/settings/stamps'
 import type { PersonalStateHooks } from './hooks'
 import type { PersonalWriter } from './personal-writer'
-import { idAfter, type PersonalValue } from './record-store'
+import { stripKeyPrefix, type PersonalValue } from './record-store'
 import { fieldsOf } from './records'
 
 type SettingRecords = Map<string, { value: unknown; ts: number }>
@@ -78,7 +78,7 @@ export class SharedSettings {
 const settingRecordsIn = (values: readonly PersonalValue[]): SettingRecords =>
   new Map(
     values.flatMap(({ key, state, ts }) => {
-      const setting = idAfter('set:', key)
+      const setting = stripKeyPrefix('set:', key)
       return setting && isAccountSetting(setting)
         ? [[setting, { value: fieldsOf(state).v, ts }]]
         : []

@@ -24,7 +24,7 @@ export type RecordOutcome =
   | { outcome: 'rejected'; reason: Refusal }
 
 /** What the records of one chat are judged by. */
-export interface Judging {
+export interface RecordValidationContext {
   db: ChatDatabase
   roles: ChatRoles
   now: number
@@ -35,15 +35,15 @@ export interface Judging {
  * outcomes in order. Must run inside `changeCollections`.
  */
 export async function applyRecords(
-  judging: Judging,
+  context: RecordValidationContext,
   incoming: readonly IncomingRecord[],
 ): Promise<RecordOutcome[]> {
-  const { db } = judging
+  const { db } = context
   const ids = incoming.map(({ id }) => id)
   const [stored, waiting, folds, keys] = await Promise.all([
     db.collectionRecords.bulkGet(ids),
     db.collectionPending.bulkGet(ids),
-    readFolds(judging, incoming),
+    readFolds(context, incoming),
     readKeys(db, incoming),
   ])
   const holders = new Map(
@@ -54,7 +54,7 @@ export async function applyRecords(
     const holder = holders.get(each.id)
     if (holder)
       return holder === each.record.author ? { outcome: 'duplicate' } : rejected('id_taken')
-    const result = applyRecord(judging, folds.get(placeId(each))!, keys.get(keyId(each))!, each)
+    const result = applyRecord(context, folds.get(placeId(each))!, keys.get(keyId(each))!, each)
     if (isKept(result)) holders.set(each.id, each.record.author)
     return result
   })
@@ -101,7 +101,7 @@ interface KeyChange extends KeyRows {
 }
 
 function applyRecord(
-  { roles, now }: Judging,
+  { roles, now }: RecordValidationContext,
   fold: CollectionFold,
   rows: KeyRows,
   { record, ...place }: IncomingRecord,
@@ -126,7 +126,10 @@ function applyRecord(
   return { outcome: 'applied' }
 }
 
-async function readFolds({ db, roles }: Judging, incoming: readonly IncomingRecord[]) {
+async function readFolds(
+  { db, roles }: RecordValidationContext,
+  incoming: readonly IncomingRecord[],
+) {
   const folds = new Map<string, CollectionFold>()
   for (const each of incoming)
     if (!folds.has(placeId(each))) folds.set(placeId(each), await readFold(db, each, roles))

@@ -92,7 +92,7 @@ export class CollectionService {
   async announce(chatId: string): Promise<StateDigests> {
     if (!(await this.#digests.hasCollections(chatId))) return {}
     await this.#followRoles(chatId)
-    return this.#digests.announce(chatId, await this.intake.judging(chatId))
+    return this.#digests.announce(chatId, await this.intake.context(chatId))
   }
 
   partitionIds = (chatId: string, keys: readonly string[]) =>

@@ -4,7 +4,7 @@ import { hasBroadcastChannel } from '@/storage/db/watch-table'
 import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
 import { foldDeclarations } from '../rules/fold'
 import { chunkHash, keyPartition, parseStateKey, stateKey, withinHorizon } from '../rules/records'
-import type { Judging } from './apply-records'
+import type { RecordValidationContext } from './apply-records'
 import { BY_CHUNK, indexKeysIn } from './tables'
 
 type ChunkKey = [chatId: string, owner: string, name: string, chunk: number]
@@ -27,7 +27,7 @@ export class Digests {
   }
 
   /** Returns the hash of each chunk, and deletes the chunks that have passed their horizon. */
-  async announce(chatId: string, { roles, now }: Judging): Promise<StateDigests> {
+  async announce(chatId: string, { roles, now }: RecordValidationContext): Promise<StateDigests> {
     const { chunks, declarations } = await this.#snapshot(chatId)
     const digests: StateDigests = {}
     for (const { key, hash } of chunks) {

@@ -8,7 +8,7 @@ import {
 } from '@/protocol/events/collection-events'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { isCollectionName } from '../rules/kinds'
-import { applyRecords, type IncomingRecord, type Judging } from './apply-records'
+import { applyRecords, type IncomingRecord, type RecordValidationContext } from './apply-records'
 import type { CollectionServiceDeps } from './deps'
 import type { Digests } from './digests'
 import { reconcile } from './reconcile'
@@ -53,7 +53,7 @@ export class CollectionIntake {
     return this.#chat(chatId).queue.run(() => work().finally(() => this.digests.forget(chatId)))
   }
 
-  async judging(chatId: string): Promise<Judging> {
+  async context(chatId: string): Promise<RecordValidationContext> {
     const { db, roleAt, now } = this.deps
     return { db, roles: await roleAt(chatId), now: now() }
   }
@@ -65,10 +65,10 @@ export class CollectionIntake {
     const { db } = this.deps
     const place = { chatId, owner: declaration.o, name: declaration.c }
     await this.serial(chatId, async () => {
-      const judging = await this.judging(chatId)
+      const context = await this.context(chatId)
       const dropped = await changeCollections(db, async () => {
         await db.collectionDeclarations.put({ id, ...place, declaration })
-        return reconcile(judging, place)
+        return reconcile(context, place)
       })
       this.#rulesChanged(chatId, dropped)
     })
@@ -131,13 +131,13 @@ export class CollectionIntake {
     const chat = this.#chat(chatId)
     if (chat.judgedBy === (await roleAt(chatId)).fingerprint) return false
     await this.serial(chatId, async () => {
-      const judging = await this.judging(chatId)
-      if (chat.judgedBy === judging.roles.fingerprint) return
+      const context = await this.context(chatId)
+      if (chat.judgedBy === context.roles.fingerprint) return
       let dropped = false
       for (const [owner, name] of await collectionsOf(db, chatId))
-        if (await changeCollections(db, () => reconcile(judging, { chatId, owner, name })))
+        if (await changeCollections(db, () => reconcile(context, { chatId, owner, name })))
           dropped = true
-      chat.judgedBy = judging.roles.fingerprint
+      chat.judgedBy = context.roles.fingerprint
       this.#rulesChanged(chatId, dropped)
     })
     return true
@@ -146,8 +146,8 @@ export class CollectionIntake {
   #apply(chatId: string, incoming: readonly IncomingRecord[]): Promise<void> {
     const { db } = this.deps
     return this.serial(chatId, async () => {
-      const judging = await this.judging(chatId)
-      const results = await changeCollections(db, () => applyRecords(judging, incoming))
+      const context = await this.context(chatId)
+      const results = await changeCollections(db, () => applyRecords(context, incoming))
       for (const [at, result] of results.entries())
         if (result.outcome === 'rejected') this.#refuse(chatId, incoming[at]!.id, result.reason)
     })

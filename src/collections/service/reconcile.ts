@@ -1,7 +1,13 @@
 import type { CollectionRecord, CollectionValue } from '@/storage/schema'
 import type { CollectionFold } from '../rules/fold'
 import { chunkOf, compareRecords, valueId } from '../rules/records'
-import { applyRecords, judgeRecord, type Judging, project, writeRows } from './apply-records'
+import {
+  applyRecords,
+  judgeRecord,
+  type RecordValidationContext,
+  project,
+  writeRows,
+} from './apply-records'
 import type { CollectionPlace } from './deps'
 import { readFold, rowsOf } from './tables'
 
@@ -10,8 +16,11 @@ import { readFold, rowsOf } from './tables'
  * the result does not depend on what arrived first. Returns whether any record was dropped. Must
  * run inside `changeCollections`.
  */
-export async function reconcile(judging: Judging, place: CollectionPlace): Promise<boolean> {
-  const { db, roles } = judging
+export async function reconcile(
+  context: RecordValidationContext,
+  place: CollectionPlace,
+): Promise<boolean> {
+  const { db, roles } = context
   const fold = await readFold(db, place, roles)
   const records = (await rowsOf(db.collectionRecords, place).toArray()).sort(compareRecords)
   const isVoid = (record: CollectionRecord) => {
@@ -28,9 +37,9 @@ export async function reconcile(judging: Judging, place: CollectionPlace): Promi
     db,
     records.flatMap((record) => (unchanged.has(record) ? [] : record.id)),
     kept.filter((record) => !read.has(record)),
-    dropped.size || fold.cutoff ? await reproject(judging, place, fold, valid, dropped) : new Map(),
+    dropped.size || fold.cutoff ? await reproject(context, place, fold, valid, dropped) : new Map(),
   )
-  const droppedPending = await retryPending(judging, place, fold)
+  const droppedPending = await retryPending(context, place, fold)
   return dropped.size > 0 || droppedPending
 }
 
@@ -47,7 +56,7 @@ function rechunk({ current }: CollectionFold, records: CollectionRecord[]): Coll
 
 /** Computes anew, from the remaining sorted records, the values that a void record had decided. */
 async function reproject(
-  { db }: Judging,
+  { db }: RecordValidationContext,
   place: CollectionPlace,
   { cutoff, current: { description } }: CollectionFold,
   remaining: readonly CollectionRecord[],
@@ -70,11 +79,15 @@ async function reproject(
 }
 
 /** Applies the records that waited for the declaration. Returns whether any was refused. */
-async function retryPending(judging: Judging, place: CollectionPlace, fold: CollectionFold) {
-  const { db, roles } = judging
+async function retryPending(
+  context: RecordValidationContext,
+  place: CollectionPlace,
+  fold: CollectionFold,
+) {
+  const { db, roles } = context
   const waiting = await rowsOf(db.collectionPending, place).toArray()
   const ready = waiting.filter(({ record }) => judgeRecord(fold, record, roles) !== 'pending')
   if (!ready.length) return false
   await db.collectionPending.bulkDelete(ready.map(({ id }) => id))
-  return (await applyRecords(judging, ready)).some(({ outcome }) => outcome === 'rejected')
+  return (await applyRecords(context, ready)).some(({ outcome }) => outcome === 'rejected')
 }

@@ -2,7 +2,7 @@
 const BLOB_RESEND_AFTER_REPEATS = 2
 
 /** What a requester's latest frame asks of this holder. */
-export interface Order {
+export interface ChunkOrder {
   /** The chunks that the requester lacks, the most urgent first. */
   need: readonly string[]
   /** The chunks that were dealt to us and that we hold. */
@@ -37,7 +37,7 @@ export class SendQueue {
     this.#sent.delete(hash)
   }
 
-  update({ need, share, elsewhere }: Order): void {
+  update({ need, share, elsewhere }: ChunkOrder): void {
     const lost = this.#takeLost(new Set(need), elsewhere)
     const queued = new Set(this.#queue.filter((hash) => !elsewhere.has(hash)))
     for (const hash of share) if (this.#isDue(hash)) queued.add(hash)

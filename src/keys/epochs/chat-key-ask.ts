@@ -2,7 +2,7 @@ import {
   buildChatKeyAsk,
   buildChatKeyGive,
   type ChatKeyAsk as AskMessage,
-  type ChatKeyGive as GiveMessage,
+  type ChatKeyReply as GiveMessage,
   CHATKEY_ASK_COOLDOWN_SECONDS,
   CHATKEY_ASK_FANOUT,
   CHATKEY_EPOCH_FUTURE_MS,

@@ -279,7 +279,7 @@ const isStringList = (value: unknown, limit: number, shortest: number): boolean 
   value.every((entry) => isStringOfLength(entry, shortest, CHATKEY_FINGERPRINT_LIMIT))
 
 /** The reply to a key request: one epoch's exported keys. */
-export interface ChatKeyGive {
+export interface ChatKeyReply {
   kind: typeof CHATKEY_GIVE_KIND
   v: typeof CHATKEY_GIVE_VERSION
   chatId: string
@@ -287,7 +287,7 @@ export interface ChatKeyGive {
   content: string
 }
 
-export const buildChatKeyGive = (chatId: string, meta: string, content: string): ChatKeyGive => ({
+export const buildChatKeyGive = (chatId: string, meta: string, content: string): ChatKeyReply => ({
   kind: CHATKEY_GIVE_KIND,
   v: CHATKEY_GIVE_VERSION,
   chatId,
@@ -295,6 +295,6 @@ export const buildChatKeyGive = (chatId: string, meta: string, content: string):
   content,
 })
 
-export const isChatKeyGiveKnock = (message: unknown): message is ChatKeyGive =>
+export const isChatKeyGiveKnock = (message: unknown): message is ChatKeyReply =>
   isMessage(message, CHATKEY_GIVE_KIND, CHATKEY_GIVE_VERSION) &&
   hasNonEmptyStrings(message, ['chatId', 'meta', 'content'])
