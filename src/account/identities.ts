@@ -152,6 +152,9 @@ export function replaceIdentity(avatar: AvatarRow): void {
 
 // ── Creating an identity ──
 
+/** Whether a device may create more than one identity. An account import can still bring several. */
+export const multiAvatarEnabled = (): boolean => false
+
 let creating: Promise<AvatarRow> | undefined
 
 /** Creates the device's identity. Concurrent calls share one result. */
@@ -175,7 +178,7 @@ async function create(
   if (!user) throw new Error('No local user initialized')
   const { language = currentLocale() } = details
   if (!isLanguageTag(language)) throw new Error('Not a BCP 47 language tag')
-  if (ownIdentities().length)
+  if (ownIdentities().length && !multiAvatarEnabled())
     throw new Error('This device already has an identity, and no second one is created')
   try {
     const id = secureId('avatar')

@@ -89,6 +89,11 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     follow: (chatIds) => chats.subscribeAndSyncChats(chatIds),
     introduce: (avatar, chatId, invite) => chats.ensureIntroduced(avatar, chatId, invite),
 
+    async announceProfile(avatarId, chatId) {
+      const avatar = await db.avatars.get(avatarId)
+      if (avatar) await chats.seatAnnouncer().update(avatar, chatId)
+    },
+
     async runHousekeeping(chatId, avatarId) {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
       await finishJoin(chatId, avatarId)

@@ -126,6 +126,10 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     selectChat,
     reopenChat,
     ensureIntroduced: async (...join) => (await engine()).introduce(...join),
+    async updateAvatarImageInChat(chatId) {
+      const identity = currentIdentity()
+      if (identity?.did) await (await engine()).announceProfile(identity.id, chatId)
+    },
     releaseChatView,
     visitSnapshotReady: (chatId) => visits.snapshotReady(chatId),
     personPlaced: (chatId) => visits.personPlaced(chatId),

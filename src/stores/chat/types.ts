@@ -44,6 +44,8 @@ export interface ChatEngine {
   /** Subscribes to these chats on their relays and syncs their history. */
   follow(chatIds: readonly string[]): void
   introduce(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void>
+  /** Sends the identity's stored name, picture and language to a chat in which it has a seat. */
+  announceProfile(avatarId: string, chatId: string): Promise<void>
   /**
    * Housekeeping after a chat has opened: finishes interrupted joins and erases expired history.
    */
@@ -179,6 +181,8 @@ export interface OpeningMembers {
   reopenChat: (chatId: string) => void
   /** Joins the chat unless the identity already has a seat in it. */
   ensureIntroduced: (avatar: AvatarRow, chatId: string, invite?: JoinInvite) => Promise<void>
+  /** Announces the current identity again in a chat, so that its new picture reaches the members. */
+  updateAvatarImageInChat: (chatId: string) => Promise<void>
   /** Frees the cached data of a chat that is no longer displayed. */
   releaseChatView: (chatId: string) => void
 

@@ -14,6 +14,7 @@ export const fakeEngine = (): ChatEngine => ({
   loadCursor: async () => {},
   follow() {},
   introduce: async () => {},
+  announceProfile: async () => {},
   runHousekeeping: async () => {},
 })
 
