@@ -49,7 +49,7 @@ function dayOptions(day: Date, now: Date): Intl.DateTimeFormatOptions {
   return day.getFullYear() === now.getFullYear() ? DAY : DAY_OF_YEAR
 }
 
-const isSameDay = (one: Date, other: Date): boolean =>
+export const isSameDay = (one: Date, other: Date): boolean =>
   one.getDate() === other.getDate() &&
   one.getMonth() === other.getMonth() &&
   one.getFullYear() === other.getFullYear()

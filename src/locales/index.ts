@@ -41,7 +41,8 @@ export const i18n = createI18n({
 })
 
 /** Translates a key outside of Vue components. */
-export const translate = (key: string): string => i18n.global.t(key)
+export const translate = (key: string, named: Record<string, unknown> = {}): string =>
+  i18n.global.t(key, named)
 
 export const currentLocale = (): LocaleCode => i18n.global.locale.value as LocaleCode
 

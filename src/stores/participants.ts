@@ -7,22 +7,17 @@ import type {
   MembersValue,
   PresenceEntry,
   StopWatch,
-  ViewValues,
 } from '@/client/contract/types'
+import { RefusedError } from '@/locales/refusal-words'
 import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
+import { type ParticipantView, participantView } from './participant-view'
 
-/** One member of the chat on screen. */
-export interface ParticipantView {
-  avatarId: string
-  avatarDid: string
-  currentName: string
-  presence: PresenceEntry['state']
-  joinedAt: Date
-}
+export type { ParticipantView }
 
 const NO_MEMBERS: MembersValue = { chatId: '', active: [], former: [], loaded: false }
-const NO_PRESENCE: ViewValues['presence'] = { chatId: '', presence: [] }
+/** A last-heard time above this value is in microseconds, as a local node reports it. */
+const MAX_MILLISECONDS = 1e14
 
 /** The members of the chat on screen, and their presence. */
 export const useParticipantsStore = defineStore('participants', () =>
@@ -31,51 +26,120 @@ export const useParticipantsStore = defineStore('participants', () =>
 
 export function setUpParticipants(contract: ContractClient) {
   const currentChatId = shallowRef<string | null>(null)
+  const searchQuery = shallowRef('')
   const members = shallowRef(NO_MEMBERS)
-  const presence = shallowRef(NO_PRESENCE)
+  const presence = shallowRef<ReadonlyMap<string, PresenceEntry>>(new Map())
   /** While no relay serves the chat, the last known presence is out of date. */
   const isRouteDown = shallowRef(false)
   let stops: StopWatch[] = []
 
-  const states = computed(() => {
-    const known = isRouteDown.value ? [] : presence.value.presence
-    return new Map(known.map(({ id, state }) => [id, state]))
+  function loadParticipants(chat: string): void {
+    if (chat === currentChatId.value) return
+    for (const stop of stops) stop()
+    currentChatId.value = chat
+    searchQuery.value = ''
+    members.value = NO_MEMBERS
+    presence.value = new Map()
+    isRouteDown.value = false
+    stops = [
+      watchView(contract, 'route', { chat }, undefined, ({ serving }) => {
+        isRouteDown.value = !serving.length
+      }),
+      watchView(contract, 'members', { chat }, undefined, (value) => (members.value = value)),
+      watchView(contract, 'presence', { chat }, undefined, (value) => {
+        presence.value = new Map(value.presence.map((entry) => [entry.id, entry]))
+      }),
+    ]
+  }
+
+  const myDid = () => currentIdentity()?.did
+
+  const presenceOf = (did: string): PresenceEntry['state'] =>
+    (!isRouteDown.value && presence.value.get(did)?.state) || 'unknown'
+
+  function lastSeenOf(did: string): Date | undefined {
+    const time = presence.value.get(did)?.lastHeard
+    if (time === undefined) return undefined
+    return new Date(time > MAX_MILLISECONDS ? Math.round(time / 1000) : time)
+  }
+
+  /** Rows are reused while their presence is unchanged, so that only changed rows re-render. */
+  const rows = new WeakMap<MemberEntry, ParticipantView>()
+
+  function rowOf(entry: MemberEntry, isActive: boolean): ParticipantView {
+    const state = entry.did === myDid() ? 'here' : presenceOf(entry.did)
+    const lastSeen = lastSeenOf(entry.did)
+    const known = rows.get(entry)
+    if (known?.presence === state && known.lastSeen?.getTime() === lastSeen?.getTime()) return known
+    const row = participantView(
+      members.value.chatId,
+      entry,
+      { presence: state, lastSeen },
+      isActive,
+    )
+    rows.set(entry, row)
+    return row
+  }
+
+  const participants = computed(() => members.value.active.map((entry) => rowOf(entry, true)))
+  const former = computed(() => members.value.former.map((entry) => rowOf(entry, false)))
+  const heard = computed(() => participants.value.filter((row) => row.presence !== 'unknown'))
+
+  const filteredParticipants = computed(() => {
+    if (!searchQuery.value.trim()) return participants.value
+    const wanted = searchQuery.value.toLowerCase()
+    return participants.value.filter(({ currentName, avatarDid }) =>
+      [currentName, avatarDid].some((text) => text.toLowerCase().includes(wanted)),
+    )
   })
 
-  const rowOf = ({ avatarId, did, name = '', joinedAt }: MemberEntry): ParticipantView => ({
-    avatarId,
-    avatarDid: did,
-    currentName: name,
-    presence: did === currentIdentity()?.did ? 'here' : (states.value.get(did) ?? 'unknown'),
-    joinedAt,
+  /** The key rotation that is still outstanding in the chat, if any. */
+  const keyRotation = computed(() => {
+    const { keyRotation: state, keyRotationCause: cause } = members.value
+    const { keyRotationCauseTarget: causeTarget, keyRotationReason: reason } = members.value
+    return state && { state, cause, causeTarget, reason }
   })
-
-  const participants = computed(() => members.value.active.map(rowOf))
 
   return {
     currentChatId: computed(() => currentChatId.value),
-    participants,
     membersLoaded: computed(() => members.value.loaded),
+    isLoading: computed(() => currentChatId.value !== null && !members.value.loaded),
+    participants,
     participantsCount: computed(() => participants.value.length),
-    /** Number of members whose presence is known, including the user. */
-    heardCount: computed(
-      () => participants.value.filter((each) => each.presence !== 'unknown').length,
-    ),
+    formerParticipants: former,
+    /** The members whose presence is known, including the user. */
+    heardParticipants: heard,
+    heardCount: computed(() => heard.value.length),
+    keyRotation,
+    myDid,
+    presenceOf,
+    lastSeenOf,
+    loadParticipants,
 
-    loadParticipants(chat: string): void {
-      if (chat === currentChatId.value) return
-      for (const stop of stops) stop()
-      currentChatId.value = chat
-      members.value = NO_MEMBERS
-      presence.value = NO_PRESENCE
-      isRouteDown.value = false
-      stops = [
-        watchView(contract, 'route', { chat }, undefined, ({ serving }) => {
-          isRouteDown.value = !serving.length
-        }),
-        watchView(contract, 'members', { chat }, undefined, (value) => (members.value = value)),
-        watchView(contract, 'presence', { chat }, undefined, (value) => (presence.value = value)),
-      ]
+    searchQuery: computed(() => searchQuery.value),
+    filteredParticipants,
+    setSearchQuery: (text: string): void => void (searchQuery.value = text),
+    clearSearch: (): void => void (searchQuery.value = ''),
+
+    /** Finds a current or former member of the loaded chat by DID or avatar id. Reactive. */
+    getParticipant(chat: string, id: string): ParticipantView | null {
+      if (chat !== currentChatId.value) return null
+      const all = [...participants.value, ...former.value]
+      // A member chooses their own avatar id, so it must not shadow another member's DID.
+      const byDid = all.find(({ avatarDid }) => avatarDid === id)
+      return byDid ?? all.find(({ avatarId }) => avatarId === id) ?? null
+    },
+
+    /** Rejects with a `RefusedError` if the command is refused, as does `grantRole`. */
+    async removeParticipant(chat: string, did: string): Promise<void> {
+      const answer = await contract.command('member.remove', { chat, did })
+      if (!answer.ok) throw new RefusedError(answer)
+    },
+
+    async grantRole(chat: string, did: string, role: string): Promise<string> {
+      const answer = await contract.command('member.grant', { chat, did, role })
+      if (!answer.ok) throw new RefusedError(answer)
+      return answer.value.role
     },
   }
 }

@@ -63,7 +63,7 @@ export function matchesFolderCondition(
 ): boolean {
   switch (type) {
     case 'pool':
-      return chat.id.includes(':') && poolSlugs.includes(chat.id.slice(0, chat.id.indexOf(':')))
+      return poolSlugs.some((slug) => isInPool(chat, slug))
     case 'unread':
       return chat.unreadCount > 0
     case 'read':
@@ -100,7 +100,10 @@ export function toggleFolderCondition(
   return [...without(OPPOSITE_CONDITIONS.get(type)), added]
 }
 
-function chatsOfClass(
+export const isInPool = ({ id }: ChatRow, poolSlug: string): boolean =>
+  id.startsWith(poolSlug) && id[poolSlug.length] === ':'
+
+export function chatsOfClass(
   visibility: ChatVisibility | undefined,
   chats: readonly ChatRow[],
   folders: readonly FolderRow[],
@@ -109,5 +112,6 @@ function chatsOfClass(
   return chats.filter((chat) => chatVisibility(chat, trash) === visibility)
 }
 
-const needsAttention = ({ unreadCount, mutedUntil }: ChatRow): boolean =>
+/** Whether a chat counts towards unread badges. */
+export const needsAttention = ({ unreadCount, mutedUntil }: ChatRow): boolean =>
   unreadCount > 0 && !isMutedNow(mutedUntil)

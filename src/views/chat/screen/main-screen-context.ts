@@ -2,6 +2,7 @@ import type { ComputedRef } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
 import type { RouteOpenState } from '@/shell/opening/chat-opener'
 import type { useChatStore } from '@/stores/chat'
+import type { PeopleDialogs } from '../../people/use-people-dialogs'
 
 /** State and helpers shared by the main screen's composables. */
 export interface MainScreenContext {
@@ -25,6 +26,7 @@ export interface MainScreenContext {
 
   /** Returns a user's display name in a chat. `id` is an avatar id or a DID. */
   nameOf: (chatId: string | undefined, id: string | undefined, fallback?: string) => string
+  people: PeopleDialogs
   /** Opens a chat and closes the chat list if it is an overlay. */
   chooseChat: (chatId: string) => Promise<void>
 }

@@ -4,7 +4,8 @@ import { closeOpenMenus } from '@/shell/menus'
 import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { useChatStore } from '@/stores/chat'
-import { placeholderName, useDisplayName } from '../../people/display-name'
+import { usePersonName } from '../../people/person-name'
+import { usePeopleDialogs } from '../../people/use-people-dialogs'
 import { useChatRoute } from '../notices/use-chat-route'
 import { chatAddress, useChatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
@@ -14,7 +15,6 @@ export function useMainScreen(): MainScreenContext {
   const store = useChatStore()
   const router = useRouter()
   const { t } = useInterfaceLanguage()
-  const { displayName } = useDisplayName()
   const address = useChatAddress()
   const { routeChat } = address
 
@@ -40,10 +40,8 @@ export function useMainScreen(): MainScreenContext {
       return openState.value === 'opening' ? t('chat.input.send_hold_opening') : undefined
     }),
     rowOf,
-
-    nameOf(chatId, id, fallback) {
-      return displayName(id, chatId, fallback || (id && placeholderName(id)))
-    },
+    nameOf: usePersonName().personName,
+    people: usePeopleDialogs(),
 
     async chooseChat(chatId) {
       store.reopenChat(chatId)
