@@ -10,6 +10,7 @@ import { accountCommands, blockedSource } from '@/client/local/backends/account'
 import { chatCommands } from '@/client/local/backends/chats'
 import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
+import { membershipCommands } from '@/client/local/backends/membership'
 import { messageCommands } from '@/client/local/backends/messages'
 import { poolBackends } from '@/client/local/backends/pools'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
@@ -85,6 +86,7 @@ export const createPageClient = (): ContractClient =>
       ...accountCommands(sharedChatService, pageAccount),
       ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),
       ...chatCommands(sharedChatService),
+      ...membershipCommands(sharedChatService),
       ...messageCommands(sharedChatService),
       ...fileCommands(sharedChatService),
       ...collectionCommands(sharedChatService),

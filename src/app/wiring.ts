@@ -13,6 +13,7 @@ import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { storagePorts } from '@/storage/ports'
+import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { visibleChats } from '@/stores/panes'
@@ -77,6 +78,7 @@ function fillStoragePorts(): void {
 function fillChatPorts(): void {
   chatPorts.fill({
     identity: { current: currentIdentity, settings: () => localUser()?.settings ?? null },
+    nickname: (_, id) => useChatStore().contactNickname(id),
     mailbox: {
       ensureMailboxPool: async () => (await loadMailbox()).ensureMailboxPool(),
       mailboxKey: async () => (await loadMailbox()).mailboxPublicKey(),

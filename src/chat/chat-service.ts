@@ -44,6 +44,7 @@ import * as invites from './send/invites'
 import * as leaving from './send/leaving'
 import * as messages from './send/messages'
 import * as mode from './send/encryption-mode'
+import { muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import * as parked from './send/blocked-chats'
 import * as removal from './send/removal'
@@ -302,7 +303,10 @@ export class ChatService implements ChatContext {
   readonly setChatInviteMode = this.#method(invites.setChatInviteMode)
   readonly removeParticipant = this.#method(removal.removeParticipant)
   readonly sendLeaveEvent = this.#method(leaving.sendLeaveEvent)
-  readonly leaveChat = this.#method(leaving.sendLeaveEvent)
+  readonly leaveChat = this.#method(leaving.leaveChat)
+  readonly checkReturn = this.#method(leaving.checkReturn)
+  readonly returnToChat = this.#method(leaving.returnToChat)
+  readonly muteViaSeat = this.#method(muteViaSeat)
   readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
   readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)
   readonly observedEncryption = this.#method(describing.observedEncryption)

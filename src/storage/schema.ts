@@ -262,6 +262,8 @@ export interface ChatRow extends KeyChatRow {
   avatarFile?: string
   pictureFile?: string
   participation?: ParticipationRecord
+  /** When the mute of a user without a seat ends (ms). A member's mute is on their seat. */
+  mutedUntil?: number
   retention?: RetentionRule
   retentionErasedUntilMs?: number
 

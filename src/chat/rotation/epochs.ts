@@ -10,6 +10,7 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import { resyncAfterKey } from '../receive/resync-after-key'
 import type { ChatContext } from '../chat-context'
+import { readOwnStanding } from '../membership/read-own-standing'
 import { findSender } from '../send/sender'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
@@ -246,7 +247,16 @@ export async function rotationFacts(
     debt: chat?.keyRotationDebt,
     epochAt: chat?.keyEpochAt,
     encrypted: mode !== undefined && mode !== 'none',
-    mayRotate: Boolean(myDid) && (await rotationRight(context, chatId, myDid!)).allowed,
+    mayRotate: Boolean(myDid) && (await mayRotateChatKey(context, chatId, myDid!)),
     myDid,
   }
 }
+
+/** Whether a local identity may start a new epoch. In a channel, members ignore a reader's. */
+export const mayRotateChatKey = async (
+  context: ChatContext,
+  chatId: string,
+  did: string,
+): Promise<boolean> =>
+  (await rotationRight(context, chatId, did)).allowed &&
+  (await readOwnStanding(context, chatId, did)).mayPost

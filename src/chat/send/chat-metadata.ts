@@ -41,13 +41,10 @@ export async function updateChatMetadata(
     ...(avatar !== undefined && { avatar }),
     ...(pictureFile !== undefined && { pictureFile }),
   }
+  const event = buildChatMetadataEnvelope(did, change)
+  const { transport } = await buildOwnEnvelope(context, event, chatId, opaqueId())
+  // Once the event is logged, the change reaches the members through sync at the latest.
   try {
-    const { transport } = await buildOwnEnvelope(
-      context,
-      buildChatMetadataEnvelope(did, change),
-      chatId,
-      opaqueId(),
-    )
     if (Object.keys(change).length) await context.db.chats.update(chatId, change)
     await applyInOrder(context, transport)
   } catch (error) {

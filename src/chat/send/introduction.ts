@@ -49,6 +49,8 @@ export interface IntroductionOptions {
   inviteToken?: string
   /** Earlier hot keys for which the join event should also carry ownership proofs. */
   keyProofsFor?: readonly string[]
+  /** A new end of the mute, in milliseconds. By default the seat keeps its mute. */
+  mutedUntil?: number
 }
 
 export type OwnAvatar = Pick<AvatarRow, 'id' | 'did' | 'name' | 'image' | 'imageStamp' | 'language'>
@@ -158,7 +160,7 @@ async function buildJoinMessage(
   avatar: OwnAvatar,
   chatId: string,
   inviterDid: string | undefined,
-  { inviteToken, keyProofsFor = [] }: IntroductionOptions,
+  { inviteToken, keyProofsFor = [], mutedUntil }: IntroductionOptions,
 ) {
   const { keys, ports } = context
   const { id, did, name, language } = avatar
@@ -182,7 +184,7 @@ async function buildJoinMessage(
     inviterDid,
     ...(await pictureFields(context, avatar, chatId, Boolean(seat))),
     avatarLanguage: language,
-    mutedUntil: seat?.mutedUntil ?? 0,
+    mutedUntil: mutedUntil ?? seat?.mutedUntil ?? 0,
     inviteToken,
     mailboxPublicKey: mailboxPublicKey || undefined,
     didProof: await keys.coldKeys.proveOwnership(id, did, hotPublicKey),

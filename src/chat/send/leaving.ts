@@ -1,15 +1,64 @@
 import { refuseStorageChat } from '@/account/sync-chat'
 import type { AvatarRow } from '@/keys/rows'
-import { errorMessageOf } from '@/base/errors'
+import { errorMessageOf, logError } from '@/base/errors'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { membershipSources } from '../membership/membership-sources'
-import { findSender } from './sender'
+import { type RejoinRefusal, returnCheck } from '../membership/upkeep'
+import { ensureIntroduced } from './introduction'
+import { findSender, seatIdentityOf } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
 async function ownAvatar(context: ChatContext, avatarId?: string): Promise<AvatarRow> {
   const avatar = await findSender(context, avatarId)
   if (!avatar?.did) throw new Error('No avatar with DID')
   return avatar
+}
+
+/**
+ * Leaves a chat. A removed member and a public channel's reader have no seat to close, so they send
+ * no event: the members would refuse it, and the reader's would name them to the relay.
+ */
+export async function leaveChat(context: ChatContext, chatId: string): Promise<void> {
+  const { db } = context
+  const chat = await db.chats.get(chatId)
+  if (!chat) throw new Error('Нет чата')
+  if (chatIsLeft(chat)) return
+  const { id, did } = await ownAvatar(context, chat.participantAvatarId)
+  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
+  if (seat ? seat.isActive : !isPublic) return sendLeaveEvent(context, chatId, id)
+  const since = Date.now()
+  const leftAt = seat?.leftAt?.getTime() ?? since
+  await db.chats.update(chatId, { participation: { state: 'leaving', since, leftAt } })
+}
+
+/** Returns why the user cannot rejoin a chat that they left, or undefined if they can. */
+export async function checkReturn(
+  context: ChatContext,
+  chatId: string,
+): Promise<RejoinRefusal | undefined> {
+  const { id = '', did } = (await seatIdentityOf(context, chatId)) ?? {}
+  const hotPublicKey = did && (await context.keys.hotKeys.publicKey(id))
+  return hotPublicKey ? returnCheck(context, chatId, { did, hotPublicKey }) : 'not-left'
+}
+
+/** Rejoins a chat that the user left. Returns the reason if that is not possible. */
+export async function returnToChat(
+  context: ChatContext,
+  chatId: string,
+): Promise<RejoinRefusal | undefined> {
+  const refusal = await checkReturn(context, chatId)
+  if (refusal) return refusal
+  const avatar = await ownAvatar(context, (await seatIdentityOf(context, chatId))?.id)
+  await ensureIntroduced(context, avatar, chatId, { force: true })
+  const participation = await context.evaluateParticipation(chatId)
+  if (participation !== 'member')
+    throw new Error(`Своё вступление не вернуло места (участие ${participation})`)
+  context
+    .announceChatMembership(chatId)
+    .catch(logError('[ChatService] The return was not announced to the other devices:'))
+  return undefined
 }
 
 /** Leaves a chat as the given identity, or else as the current one. */

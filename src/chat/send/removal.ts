@@ -4,7 +4,7 @@ import type { TechnicalData } from '@/protocol/types'
 import type { ChatContext, OwnEventTransaction } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { noteKeyEpochAt } from '../rotation/debt'
-import { rotationRight, findRotatingAvatar } from '../rotation/epochs'
+import { findRotatingAvatar, mayRotateChatKey } from '../rotation/epochs'
 import { membershipSources } from '../membership/membership-sources'
 import { seatTimeOf } from '../membership/seats'
 import { findSender } from './sender'
@@ -110,7 +110,7 @@ async function rotate(context: ChatContext, chatId: string, reason: string): Pro
   if ((await getChatEncryptionMode(context, chatId)) === 'none') return
   const name = chatId.slice(-12)
   const rotator = await findRotatingAvatar(context, await db.chats.get(chatId))
-  if (!rotator || !(await rotationRight(context, chatId, rotator.did)).allowed)
+  if (!rotator || !(await mayRotateChatKey(context, chatId, rotator.did)))
     throw new Error(`Нет права крутить ключ чата ${name}: нужно действующее место (стр. 02)`)
 
   const cancel = (why: string) => console.warn(`[ChatService] Ротация ${name} отменена: ${why}`)

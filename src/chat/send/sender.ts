@@ -11,6 +11,15 @@ export const findSender = async (
 ): Promise<AvatarRow | undefined> =>
   pickSender(await context.db.localAvatars(), context, senderAvatarId)
 
+/** Returns the local identity that takes part in a chat, falling back to the current identity. */
+export async function seatIdentityOf(
+  context: ChatContext,
+  chatId: string,
+): Promise<AvatarRow | undefined> {
+  const bound = (await context.db.chats.get(chatId))?.participantAvatarId
+  return findSender(context, bound ?? context.ports.identity.current()?.id)
+}
+
 export const pickSender = (
   people: LocalAvatars,
   { currentAvatarId }: ChatContext,

@@ -9,6 +9,7 @@ import {
   shouldShowInAppNotice,
   showMessageNotification,
 } from '@/platform/notifications'
+import { chatIsLeft } from '@/storage/log/events'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
 import type { ChatContext } from '../chat-context'
@@ -46,7 +47,8 @@ export async function showNotificationForMessage(
     findSender(context, chat?.participantAvatarId),
   ])
   const seat = own && roster.get(own.did)
-  if (seat && (!seat.isActive || isMuteActive(seat.mutedUntil, Date.now()))) return
+  if (chatIsLeft(chat) || seat?.isActive === false) return
+  if (isMuteActive(chat?.mutedUntil ?? seat?.mutedUntil, Date.now())) return
 
   const notice = {
     chatId,

@@ -6,7 +6,7 @@ import type {
   MessageFormat,
   MessageView,
 } from '@/protocol/types'
-import type { ClassHint, RetentionRule } from '@/storage/schema'
+import type { ClassHint, FieldClock, RetentionRule } from '@/storage/schema'
 import type {
   CollectionDescription,
   FolderDirection,
@@ -73,7 +73,10 @@ export interface ChatRow {
   name: string
   createdAt?: Date | undefined
   avatar?: string | undefined
+  /** An empty id means that the picture was removed. */
   pictureFile?: string
+  avatarClock?: FieldClock
+  pictureFileClock?: FieldClock
   lastActivity?: Date
   lastMessageId?: string | undefined
   lastMessage?: LastMessage
@@ -87,6 +90,8 @@ export interface ChatRow {
   createdBy?: string | undefined
   metadata?: unknown
   leftAt?: Date
+  /** Set if another member has removed the user from the chat. */
+  isRemoved?: true
   /** When a chat that the user has left will be erased from the device. */
   purgeAt?: Date
   isSystem?: boolean | undefined

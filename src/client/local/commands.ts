@@ -12,6 +12,7 @@ import type {
 } from '../contract/types'
 import { type RefusalCodeMapper, refusalFromError, refusal, CommandError } from './refusals'
 import type { CommandBackends, LocalClientDeps } from './deps'
+import { retentionRuleFrom } from './retention-rule'
 import { SOURCE_COMMANDS } from './source-commands'
 import {
   isBlank,
@@ -194,7 +195,7 @@ const COMMANDS: CommandRunners<CommandName> = {
     refuse: validateRetention,
     async run(to, params) {
       await to.setChatRetention(params)
-      return appliedRetentionRule(params)
+      return retentionRuleFrom(params)
     },
   }),
   'chat.leave': withBackend('leave', {
@@ -483,13 +484,6 @@ function validateRetention({
     days > horizon &&
     refusal('rule-conflict', 'правило спорит с собой: потолок хранения меньше пола вытеснения')
   )
-}
-
-function appliedRetentionRule({ clear, forever, days, horizonDays }: Retention) {
-  if (clear) return {}
-  const horizon = isAboveZero(horizonDays) && { horizonDays }
-  if (forever) return { forever: true, ...horizon }
-  return { ...(isAboveZero(days) && { days }), ...horizon }
 }
 
 function validateAttachments(params: { attachments?: unknown; artwork?: unknown }): ParamError {

@@ -1,9 +1,9 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { isGenesisChatId } from '@/protocol/events/genesis'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat } from '@/stickers/pack-chats'
-import { openChatRow } from './open-chat-row'
+import { useContactNicknames, withNicknames } from './contact-nicknames'
 import { watchView } from './watch-view'
 
 /** localStorage key that tells the next page load to expect a non-empty chat list. */
@@ -25,7 +25,13 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   let settle = (): void => {}
   const chatsReady = new Promise<void>((resolve) => (settle = resolve))
 
-  const takeList = (rows: readonly ChatRow[]): void => {
+  const nicknames = useContactNicknames()
+  let delivered: readonly ChatRow[] | undefined
+  watch(nicknames, () => delivered && takeList(delivered))
+
+  const takeList = (plainRows: readonly ChatRow[]): void => {
+    delivered = plainRows
+    const rows = withNicknames(plainRows, nicknames.value)
     const before = allChats.value
     allChats.value = rows
     if (!isSeen.value || !rows.length !== !before.length)
@@ -37,8 +43,9 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   }
 
   function followNew(rows: readonly ChatRow[]): void {
-    const fresh = rows.filter(({ id, leftAt }) => !leftAt && !known.has(id)).map(({ id }) => id)
-    known = new Set(rows.map(({ id }) => id))
+    const joined = rows.filter(({ leftAt }) => !leftAt).map(({ id }) => id)
+    const fresh = joined.filter((id) => !known.has(id))
+    known = new Set(joined)
     const served = fresh.filter(isGenesisChatId)
     if (served.length < fresh.length)
       console.warn('[ChatStore] Chats without a genesis id are not served:', fresh.length)
@@ -48,7 +55,8 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   const isConversation = ({ id, isSystem, isStickerPack }: ChatRow): boolean =>
     !isSystem && !isStickerPack && !isPackChat(id)
 
-  const rowOf = (chatId: string): ChatRow | undefined => openChatRow(allChats.value, chatId)
+  const rowsById = computed(() => new Map(allChats.value.map((row) => [row.id, row])))
+  const rowOf = (chatId = ''): ChatRow | undefined => rowsById.value.get(chatId)
 
   return {
     rowOf,
@@ -56,6 +64,8 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
     start: (): void => void watchView(contract, 'chats', {}, undefined, takeList),
 
     members: {
+      rowOf,
+      contactNickname: (id: string) => nicknames.value.get(id),
       allChats: computed(() => allChats.value),
       chats: computed(() => allChats.value.filter(isConversation)),
       chatsSnapshotSeen: computed(() => isSeen.value),
@@ -64,7 +74,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
         if (!chatId) return 'join'
         if (!isSeen.value) return 'wait'
         const row = rowOf(chatId)
-        return row && !row.leftAt ? 'open' : 'join'
+        return row && !row.leftAt && !row.isRemoved ? 'open' : 'join'
       },
     },
   }

@@ -123,21 +123,30 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     visits.takeSnapshot(chatId, marks.markFor(chatId), visits.begin(chatId))
   }
 
-  /** Updates the open chat from a new chat list, or closes it if it was removed. */
-  function refresh(rows: readonly ChatRow[], before: readonly ChatRow[]): void {
+  /** Updates the open chat from a new chat list. */
+  function refresh(rows: readonly ChatRow[]): void {
     const open = currentChat.value
-    if (!open) return
-    const row = openChatRow(rows, open.id)
-    if (row) {
-      if (openChatChanged(open, row)) currentChat.value = toOpenChat(open.id, row, open.name)
-      return
-    }
-    // Close it only if it was listed before: a list read before the chat was created does not
-    // contain it.
-    if (openChatRow(before, open.id)) show(null)
+    const row = open && openChatRow(rows, open.id)
+    if (row && openChatChanged(open, row)) currentChat.value = toOpenChat(open.id, row, open.name)
   }
 
-  return { currentChat, sendReadPosition, refresh, connectToChat, selectChat, reopenChat }
+  /** Closes the chat if it is the open one, and stops its opening if that is still running. */
+  function closeChat(chatId: string): void {
+    if (currentChat.value?.id !== chatId) return
+    if (!running || running.chatId === chatId) generation++
+    if (running?.chatId === chatId) running = undefined
+    show(null)
+  }
+
+  return {
+    currentChat,
+    sendReadPosition,
+    refresh,
+    closeChat,
+    connectToChat,
+    selectChat,
+    reopenChat,
+  }
 }
 
 async function storedRow(chatId: string) {

@@ -74,6 +74,14 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     close: (chatId) => opening.closeChat(chatId),
 
+    forget(chatId) {
+      opening.closeChat(chatId)
+      chats.sync?.cleanupChat(chatId)
+      wsAdapter.getPoolRouter().forgetChatRoute(chatId)
+    },
+
+    switchAvatar: chats.switchAvatar,
+
     focus(chatId) {
       chats.currentChatId = chatId
       wsAdapter.setCurrentChatId(chatId)

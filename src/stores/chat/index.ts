@@ -7,6 +7,8 @@ import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 import { useParticipantsStore } from '../participants'
 import type { ChatStore, ChatStoreDeps, CurrentUser } from './types'
+import { setUpChatActions } from './chat-actions'
+import { setUpChatForgetting } from './chat-forgetting'
 import { chatContract } from './chat-contract'
 import { createChat, createInvite, describeInvite, joinByInvite } from './invite-commands'
 import { setUpChatList } from './chat-list'
@@ -44,7 +46,8 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     onList(rows, before) {
       receipts.retryHeld()
       marks.flushAll()
-      opening.refresh(rows, before)
+      opening.refresh(rows)
+      forgetDeparted(rows, before)
       timeline.aimLate()
     },
   })
@@ -78,6 +81,12 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   })
   const { currentChat, connectToChat, selectChat, reopenChat } = opening
   const openChatId = () => currentChat.value?.id
+  const { forgetChatLocally, forgetDeparted, onChatForgotten } = setUpChatForgetting({
+    engine,
+    state,
+    closeChat: opening.closeChat,
+  })
+  const isRemovedFrom = (chatId: string) => rowOf(chatId)?.isRemoved === true
 
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
@@ -116,6 +125,10 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     describeInvite,
     joinByInvite,
     createInvite,
+    ...setUpChatActions({ contract, forgetChatLocally, isRemovedFrom }),
+    forgetChatLocally,
+    onChatForgotten,
+    switchAvatar: async ({ id, name }) => (await engine()).switchAvatar(id, name),
 
     ...list.members,
 

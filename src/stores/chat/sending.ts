@@ -3,6 +3,7 @@ import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
 import type { MessageFormat } from '@/protocol/types'
+import { throwRefusal } from './chat-actions'
 import type { SendingMembers } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
@@ -64,15 +65,13 @@ export function setUpSending({ contract, lists, openChatId }: SendingDeps): Send
     async editMessage(message: string, text: string, format?: MessageFormat) {
       const chat = chatOfMessage(message)
       const params = { chat, message, text, ...omitNullish({ format }) }
-      orThrow(await contract.command('message.edit', params))
+      throwRefusal(await contract.command('message.edit', params))
     },
 
     async deleteMessage(message: string) {
-      orThrow(await contract.command('message.delete', { chat: chatOfMessage(message), message }))
+      throwRefusal(
+        await contract.command('message.delete', { chat: chatOfMessage(message), message }),
+      )
     },
   }
-}
-
-function orThrow(answer: CommandAnswer): void {
-  if (!answer.ok) throw new Error(answer.message)
 }

@@ -13,6 +13,7 @@ import type {
 } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
 import type { ChatType, EncryptionMode, InviteMode, MessageFormat } from '@/protocol/types'
+import type { MutePreset } from '@/protocol/time'
 import type { FeedIntent } from '../feed-intent'
 
 // ── Dependencies ──
@@ -37,6 +38,10 @@ export interface ChatEngine {
    */
   open(chatId: string, identity: Pick<CurrentUser, 'id' | 'name'>): Promise<void>
   close(chatId: string): void
+  /** Closes a chat that was left or erased, and drops its sync state and its route. */
+  forget(chatId: string): void
+  /** Restarts the services as another identity. */
+  switchAvatar(avatarId: string, name: string): Promise<void>
   /** Makes this the chat that the opening status reports on. */
   focus(chatId: string): void
   /** Loads the user's read position. A chat that has none is marked as read. */
@@ -130,7 +135,13 @@ type Ask<Name extends keyof CommandParams> = (
  * The chat store's state and actions. `useChatStore` unwraps the refs, so screens omit `.value`.
  */
 export interface ChatStore
-  extends ChatListMembers, OpeningMembers, TimelineMembers, ReadingMembers, SendingMembers {
+  extends
+    ChatActions,
+    ChatListMembers,
+    OpeningMembers,
+    TimelineMembers,
+    ReadingMembers,
+    SendingMembers {
   /** The underlying client, for commands and views that the store does not wrap. */
   facade: ContractClient
   connectionSnapshot: ComputedRef<ConnectionValue>
@@ -145,9 +156,34 @@ export interface ChatStore
   describeInvite: Ask<'invite.describe'>
   joinByInvite: Ask<'chat.join'>
   createInvite: Ask<'invite.create'>
+
+  /** Makes the engine act as another identity, and reloads the open chat's members. */
+  switchAvatar: (avatar: Pick<CurrentUser, 'id' | 'name'>) => Promise<void>
+  /** Closes a chat that was left or erased, and drops its pane, draft and cached data. */
+  forgetChatLocally: (chatId: string) => void
+  /** Returns an unsubscribe function. */
+  onChatForgotten: (listener: (chatId: string) => void) => () => void
+}
+
+/** The actions on whole chats. Those that return no answer reject with the refusal's message. */
+export interface ChatActions {
+  /** Leaves a chat, and forgets it on this page even if the command is refused. */
+  leaveChat: (chatId: string) => Promise<CommandAnswer>
+  returnToChat: (chatId: string) => Promise<CommandAnswer>
+  /** Erases a chat that the user has left or was removed from. */
+  purgeChat: (chatId: string) => Promise<CommandAnswer>
+  blockChat: (chatId: string) => Promise<CommandAnswer>
+  unblockChat: (chatId: string) => Promise<CommandAnswer>
+  setChatPinned: (chatId: string, pinned: boolean) => ReturnType<Ask<'chat.pin'>>
+  /** `mute` is a preset, or the end of the mute in milliseconds. */
+  setChatMute: (chatId: string, mute: MutePreset | number) => Promise<void>
+  rotateChatKey: (chatId: string, reason?: string) => Promise<void>
 }
 
 interface ChatListMembers {
+  rowOf: (chatId: string | undefined) => ChatRow | undefined
+  /** Returns the nickname of one of the current identity's contacts, by DID or avatar id. */
+  contactNickname: (id: string) => string | undefined
   /** All chats, including system chats and sticker packs. */
   allChats: ComputedRef<readonly ChatRow[]>
   chats: ComputedRef<readonly ChatRow[]>

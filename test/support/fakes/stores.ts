@@ -10,6 +10,8 @@ export const fakeEngine = (): ChatEngine => ({
   ready: async () => {},
   open: async () => {},
   close() {},
+  forget() {},
+  switchAvatar: async () => {},
   focus() {},
   loadCursor: async () => {},
   follow() {},

@@ -4,12 +4,11 @@ import type { AccountStorage } from '@/chat/devices/account-storage'
 import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
 import { createPersonalRecordStore } from '@/chat/devices/chat-list-sync'
 import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
-import { chatIsLeft } from '@/storage/log/events'
 import type { BlockedSource, CommandBackends } from '../deps'
 
 type AccountCommands = Pick<
   CommandBackends,
-  'pinChat' | 'blockAdd' | 'blockRemove' | 'rotateProfileKey'
+  'pinChat' | 'leave' | 'blockAdd' | 'blockRemove' | 'rotateProfileKey'
 >
 
 function personalCollection(chats: ChatService, account: AccountStorage, name: string) {
@@ -32,6 +31,12 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
 /** Implements the commands that change the account's personal state. */
 export function accountCommands(chats: ChatService, account: AccountStorage): AccountCommands {
   const blockedCollection = () => personalCollection(chats, account, BLOCKED)
+  const pinnedCollection = () => personalCollection(chats, account, PINNED_COLLECTION)
+  const unpin = async (chatId: string) => setChatPinned(pinnedCollection(), chatId, false)
+  const dropFromAccount = (chatId: string) =>
+    chats
+      .dropChatMembership(chatId)
+      .catch((error: unknown) => console.warn('[ChatStore] The chat is still listed:', error))
 
   async function blockChat(chatId: string): Promise<void> {
     await refuseStorageChat(chats.db, chatId)
@@ -39,19 +44,24 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
     // Erasing cannot be undone, and without the block the chat would come back.
     if (!(await account.canWrite(await blocks.where())))
       throw new Error('хранилище учётки не готово')
-    const chat = await chats.db.chats.get(chatId)
-    if (chat && !chatIsLeft(chat)) await chats.sendLeaveEvent(chatId)
+    if (await chats.db.chats.get(chatId)) await chats.leaveChat(chatId)
     await chats.purgeChat(chatId)
-    await chats
-      .dropChatMembership(chatId)
-      .catch((error: unknown) => console.warn('[ChatStore] The chat is still listed:', error))
+    await dropFromAccount(chatId)
     await setBlocked(blocks, chatId, true)
   }
 
   return {
     async pinChat({ chat, pinned }) {
       if (!(await chats.db.chats.get(chat))) throw new Error('Нет чата')
-      await setChatPinned(personalCollection(chats, account, PINNED_COLLECTION), chat, pinned)
+      await setChatPinned(pinnedCollection(), chat, pinned)
+    },
+    async leave({ chat }) {
+      await chats.whenServicesUp()
+      await chats.leaveChat(chat)
+      await unpin(chat).catch((error: unknown) =>
+        console.warn('[ChatStore] The chat is still pinned:', error),
+      )
+      await dropFromAccount(chat)
     },
     blockAdd: async ({ chat, did = '' }) =>
       chat ? blockChat(chat) : setPersonBlocked(blockedCollection(), did, true),

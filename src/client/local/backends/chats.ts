@@ -3,6 +3,7 @@ import type { ChatService } from '@/chat/chat-service'
 import type { InviteDescription } from '../../contract/types'
 import { CommandError } from '../refusals'
 import type { CommandBackends } from '../deps'
+import { requireRight } from './require-right'
 import { inviteCarriesChatKeys } from '@/invites/link'
 import { InviteService } from '@/invites/invite-service'
 
@@ -32,6 +33,7 @@ export function chatCommands(
       // Falling back to an open link would let anyone join.
       if (personalFor)
         throw new CommandError('unsupported', 'Личных приглашений это окно не выпускает')
+      await requireRight(chats, chat, 'mayInvite')
       const options = omitNullish({ password, expiresIn, confirmed })
       return (await invites.generateInviteLink(chat, options)).url
     },

@@ -1,5 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
 import type { CommandBackends } from '../deps'
+import { requireRight } from './require-right'
 
 /** Implements the message commands on top of the in-page engine. */
 export function messageCommands(
@@ -10,8 +11,10 @@ export function messageCommands(
 > {
   const { readCursors } = chats.state
   return {
-    send: ({ text, chat, replyTo, format, quote }) =>
-      chats.sendMessage(text, chat, replyTo, format, quote),
+    async send({ text, chat, replyTo, format, quote }) {
+      await requireRight(chats, chat, 'mayPost')
+      return chats.sendMessage(text, chat, replyTo, format, quote)
+    },
     editMessage: ({ message, text, format }) => chats.editMessage(message, text, format),
     deleteMessage: ({ message }) => chats.deleteMessage(message),
     materialize: ({ chat, before = '', limit }) =>

@@ -66,6 +66,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         const slugs = router.getPools().map(({ slug }) => slug)
         return { slugs, ...(home && { home: home.slug }) }
       },
+      returnable: async (chat) => (await chats.checkReturn(chat)) === undefined,
     },
     collections: collectionsSource(chats),
     space: spaceSource(chats),

@@ -3,7 +3,7 @@ import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
-import type { ChatRow as ChatRecord } from '@/storage/schema'
+import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import { isPackChatTitle } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
 import type { ChatsSource } from '../deps'
@@ -17,14 +17,15 @@ export interface ChatFacts {
   myDid: string | undefined
   /** Nicknames from the address book, by DID. */
   nicknames: ReadonlyMap<string, string>
-  /** When the user's mute of each chat ends (ms), by chat id. */
-  mutes: ReadonlyMap<string, number>
+  ownSeatIn: (record: ChatRecord) => OwnSeatFacts | undefined
   /** When each pinned chat was pinned (µs), by chat id. */
   pins: ReadonlyMap<string, number | undefined>
   pools: PoolFacts | undefined
   /** The other participant of each direct chat, by chat id. */
   peers: ReadonlyMap<string, DirectChatPeer>
 }
+
+export type OwnSeatFacts = Pick<SeatRow, 'id' | 'isActive' | 'leftReason' | 'mutedUntil'>
 
 type PoolFacts = ReturnType<NonNullable<ChatsSource['pools']>>
 
@@ -43,6 +44,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const isPack = isRecord(metadata) && Boolean(metadata.isStickerPack)
   const title = titleOf(record, facts)
   const peer = record.type === 'direct' ? peerDidOf(record, facts.myDid) : undefined
+  const seat = facts.ownSeatIn(record)
   return {
     id,
     chatId: id,
@@ -50,12 +52,14 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     name: title,
     unreadCount: record.unreadCount || 0,
     lastMessagePreview: typeof lastMessagePreview === 'string' ? lastMessagePreview : '',
-    mutedUntil: facts.mutes.get(id) ?? 0,
+    mutedUntil: record.mutedUntil ?? seat?.mutedUntil ?? 0,
     isPinned: facts.pins.has(id),
     isStickerPack: isPack || isPackChatTitle(record.name),
     ...omitNullish({
       avatar: record.avatar,
-      pictureFile: record.pictureFile || undefined,
+      pictureFile: record.pictureFile,
+      avatarClock: record.avatarClock,
+      pictureFileClock: record.pictureFileClock,
       createdAt: record.createdAt,
       lastActivity: isBare ? undefined : record.lastActivity,
       lastMessageId,
@@ -75,6 +79,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     ...(left === false
       ? record.assemblyMissing && { assemblyMissing: record.assemblyMissing }
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
+    ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
     ...(promises?.readReceipts === false && { readReceipts: false }),
     ...(promises?.reactions === false && { reactions: false }),

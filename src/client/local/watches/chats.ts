@@ -1,7 +1,8 @@
-import { omitNullish } from '@/base/values'
+import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isDeepEqual } from '@/chat/lists/chat-message-cache'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
+import type { LocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
 import { PINNED_COLLECTION, pinnedChatTimes } from '@/collections/personal/pins'
@@ -11,6 +12,7 @@ import {
   chatListRow,
   findPeers,
   type DirectChatPeer,
+  type OwnSeatFacts,
   peerDidOf,
   sortChatRows,
 } from './chat-rows'
@@ -67,7 +69,9 @@ class ChatList {
 
   readonly #records = new Map<string, ChatRecord>()
   readonly #rows = new Map<string, ChatRow>()
-  readonly #mutes = new Map<string, number>()
+  /** The seats of all local identities, by `seatKey`. */
+  readonly #ownSeats = new Map<string, OwnSeatFacts>()
+  #avatars: LocalAvatars = new Map()
   readonly #peers = new Map<string, DirectChatPeer>()
   #nicknames: ChatFacts['nicknames'] = new Map()
   #pinned: ChatFacts['pins'] = new Map()
@@ -112,7 +116,8 @@ class ChatList {
     const facts: ChatFacts = {
       myDid,
       nicknames: this.#nicknames,
-      mutes: this.#mutes,
+      ownSeatIn: ({ id, participantAvatarId = '' }) =>
+        this.#ownSeats.get(seatKey(id, this.#avatars.get(participantAvatarId)?.did ?? myDid)),
       pins: this.#pinned,
       pools: this.#pools,
       peers: this.#peers,
@@ -144,24 +149,34 @@ class ChatList {
   /** Returns the chat ids and DIDs whose seats changed, or undefined if any of them may have. */
   async #readSeats(): Promise<ReadonlySet<string> | undefined> {
     const { chatIntroductions } = this.source.db
-    const myDid = this.source.myDid()
     const ids = this.#seats.take()
     if (ids?.length === 0) return new Set()
+    this.#avatars = await this.source.db.localAvatars()
+    const ownDids = [this.source.myDid(), ...Array.from(this.#avatars.values(), ({ did }) => did)]
     const changed = ids && (await chatIntroductions.bulkGet(ids))
     const seats = changed?.flatMap((seat) => seat ?? [])
     // A deleted seat cannot be traced to its chat or person, so reload everything.
     if (!seats || seats.length < ids!.length) {
-      const own = myDid ? await chatIntroductions.where({ avatarDid: myDid }).toArray() : []
-      this.#mutes.clear()
-      this.#takeMutes(own)
+      const own = await chatIntroductions
+        .where('avatarDid')
+        .anyOf(ownDids.filter(isNonEmptyString))
+        .toArray()
+      this.#ownSeats.clear()
+      this.#takeOwnSeats(own)
       return undefined
     }
-    this.#takeMutes(seats.filter(({ avatarDid }) => avatarDid === myDid))
+    this.#takeOwnSeats(seats.filter(({ avatarDid }) => ownDids.includes(avatarDid)))
     return new Set(seats.flatMap(({ chatId, avatarDid }) => [chatId, avatarDid]))
   }
 
-  #takeMutes(own: readonly SeatRow[]): void {
-    for (const { chatId, mutedUntil = 0 } of own) this.#mutes.set(chatId, mutedUntil)
+  #takeOwnSeats(own: readonly SeatRow[]): void {
+    for (const { id, chatId, avatarDid, isActive, leftReason, mutedUntil } of own) {
+      const known = this.#ownSeats.get(seatKey(chatId, avatarDid))
+      // Older versions kept a closed seat beside the active one.
+      if (known?.isActive && !isActive && known.id !== id) continue
+      const facts = { id, isActive, ...omitNullish({ leftReason, mutedUntil }) }
+      this.#ownSeats.set(seatKey(chatId, avatarDid), facts)
+    }
   }
 
   /** Reads the data shared by all rows (nicknames, pins, pools) and returns whether it changed. */
@@ -199,6 +214,8 @@ class ChatList {
     }
   }
 }
+
+const seatKey = (chatId: string, did = ''): string => `${chatId} ${did}`
 
 async function readNicknames(source: ChatsSource): Promise<Map<string, string>> {
   const localUserId = source.localUserId()

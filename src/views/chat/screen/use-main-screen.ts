@@ -1,4 +1,4 @@
-import { computed } from 'vue'
+import { computed, onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
 import { closeOpenMenus } from '@/shell/menus'
 import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
@@ -26,8 +26,12 @@ export function useMainScreen(): MainScreenContext {
       failure: openingState.failure.value,
     }),
   )
-  const rowOf: MainScreenContext['rowOf'] = (chatId) =>
-    store.allChats.find(({ id }) => id === chatId)
+  const { rowOf } = store
+
+  const stopForgetting = store.onChatForgotten((chatId) => {
+    if (chatId === routeChat.value && !address.onJoinRoute.value) void router.replace('/')
+  })
+  onScopeDispose(stopForgetting)
 
   return {
     store,

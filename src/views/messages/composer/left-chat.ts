@@ -1,5 +1,7 @@
 type Time = Date | number | string | null | undefined
 
+export type LeftChatAction = 'return' | 'return-knock' | 'return-ask-invite' | 'block' | 'purge'
+
 const DAY_MS = 86_400_000
 
 /** Whether the value is a valid timestamp. Numbers must be positive. */

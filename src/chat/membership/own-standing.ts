@@ -1,0 +1,52 @@
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { mayPublishDurable, resolveInviteRight } from '@/protocol/trust/rules'
+import type { EncryptionMode } from '@/protocol/types'
+
+/** The user's position in a chat, and the rights that follow from it. */
+export interface OwnStanding {
+  /** A "reader" has no seat: they read a public channel, or their join is still pending. */
+  kind: 'member' | 'reader' | 'left' | 'removed'
+  /** True only while the creator is still in the chat. */
+  isCreator: boolean
+  mayPost: boolean
+  mayInvite: boolean
+  /** Whether the user may rotate the chat key. Removing a member needs this right too. */
+  mayRotate: boolean
+}
+
+export interface StandingFacts {
+  form: string | undefined
+  encryption: EncryptionMode | undefined
+  /** Whether the chat is in the trash on this device. */
+  isLeft: boolean
+  myDid: string | undefined
+  creatorDid: string | undefined
+  seat:
+    | { isActive: boolean; roles?: readonly string[]; leftReason?: string | undefined }
+    | undefined
+}
+
+const NO_RIGHTS = { isCreator: false, mayPost: false, mayInvite: false, mayRotate: false }
+
+/** Decides the user's standing in a chat. The screens and the engine's checks both use this rule. */
+export function ownStanding(facts: StandingFacts): OwnStanding {
+  const { form, encryption, isLeft, myDid, creatorDid, seat } = facts
+  if (isLeft) return { kind: 'left', ...NO_RIGHTS }
+  const hasActiveSeat = seat?.isActive === true
+  if (!hasActiveSeat && seat?.leftReason === 'removed') return { kind: 'removed', ...NO_RIGHTS }
+
+  const seatRoles = seat?.roles?.length ? seat.roles : [DEFAULT_MEMBER_ROLE]
+  const isPublic = encryption === 'none'
+  // Outside channels, a message may be written before the seat opens; it waits in the outbox.
+  const mayPost =
+    form !== 'channel' ||
+    mayPublishDurable(form, { senderDid: myDid, creatorDid, hasActiveSeat, seatRoles })
+  const mayShareKeys = hasActiveSeat && resolveInviteRight(seatRoles).allowed
+  return {
+    kind: hasActiveSeat ? 'member' : 'reader',
+    isCreator: Boolean(myDid) && myDid === creatorDid,
+    mayPost,
+    mayInvite: form !== 'direct' && (isPublic || mayShareKeys),
+    mayRotate: !isPublic && hasActiveSeat && mayPost,
+  }
+}

@@ -1,0 +1,24 @@
+import { chatIsLeft } from '@/storage/log/events'
+import type { ChatContext } from '../chat-context'
+import { membershipSources } from './membership-sources'
+import { type OwnStanding, ownStanding } from './own-standing'
+
+/** Reads the standing of a local identity in a chat from the database. */
+export async function readOwnStanding(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  myDid: string | undefined,
+): Promise<OwnStanding> {
+  const [chat, seat] = await Promise.all([
+    db.chats.get(chatId),
+    myDid ? membershipSources(db).storage.findIntroductionByDid(chatId, myDid) : undefined,
+  ])
+  return ownStanding({
+    form: chat?.type ?? chat?.classHint?.form,
+    encryption: chat?.encryptionMode ?? chat?.classHint?.encryption,
+    isLeft: chatIsLeft(chat),
+    myDid,
+    creatorDid: seat?.roles?.includes('creator') ? myDid : chat?.creatorDid,
+    seat,
+  })
+}

@@ -1,0 +1,82 @@
+import { omitNullish } from '@/base/values'
+import type { ChatService } from '@/chat/chat-service'
+import { reportChatRetention } from '@/files/space/eviction'
+import { applyChatRetention } from '@/storage/cleanup/retention'
+import { chatIsLeft } from '@/storage/log/events'
+import type { ChatDatabase } from '@/storage/database'
+import type { CommandParams } from '../../contract/types'
+import type { CommandBackends } from '../deps'
+import { retentionRuleFrom } from '../retention-rule'
+import { requireRight } from './require-right'
+
+type MembershipCommands = Pick<
+  CommandBackends,
+  | 'grantSeat'
+  | 'muteChat'
+  | 'purge'
+  | 'removeMember'
+  | 'returnTo'
+  | 'rotateChatKey'
+  | 'setChatRetention'
+  | 'setInviteMode'
+  | 'updateChatMeta'
+>
+
+/** Implements the commands on a chat's members and settings on top of the in-page engine. */
+export function membershipCommands(chats: ChatService): MembershipCommands {
+  const { db, keys } = chats
+  const keyVersion = async (chat: string) =>
+    (await keys.chatKeys.getCurrentMetaKey(chat))?.version ?? 0
+
+  return {
+    async removeMember({ chat, did }) {
+      await requireRight(chats, chat, 'mayRotate')
+      await chats.removeParticipant(chat, did)
+    },
+    grantSeat: ({ chat, did, name, role }) =>
+      chats.announceInvitee(chat, { inviteeDid: did, ...omitNullish({ inviteeName: name, role }) }),
+    setInviteMode: ({ chat, invite }) => chats.setChatInviteMode(chat, invite),
+    updateChatMeta: ({ chat, title, avatar }) =>
+      chats.updateChatMetadata(chat, omitNullish({ name: title, avatar })),
+
+    async rotateChatKey({ chat, reason = 'ручная ротация' }) {
+      const before = await keyVersion(chat)
+      if ((await chats.getChatEncryptionMode(chat)) === 'none') return before
+      await requireRight(chats, chat, 'mayRotate')
+      await chats.rotateChatKey(chat, reason)
+      const version = await keyVersion(chat)
+      if (version === before) throw new Error('Ключ чата не сменился')
+      return version
+    },
+
+    async muteChat({ chat, until }) {
+      await chats.whenServicesUp()
+      await chats.muteViaSeat(chat, until)
+    },
+    setChatRetention: (params) => writeChatRetention(db, params),
+
+    async returnTo({ chat }) {
+      await chats.whenServicesUp()
+      return (await chats.returnToChat(chat)) ?? 'done'
+    },
+    async purge({ chat }) {
+      if (!chatIsLeft(await db.chats.get(chat))) return 'not-left'
+      await chats.purgeChat(chat)
+      return 'done'
+    },
+  }
+}
+
+async function writeChatRetention(
+  db: ChatDatabase,
+  params: CommandParams['chat.retention'],
+): Promise<void> {
+  const rule = retentionRuleFrom(params)
+  const isKnown = await db.chats.where({ id: params.chat }).modify((chat) => {
+    if (Object.keys(rule).length) chat.retention = rule
+    else delete chat.retention
+  })
+  if (!isKnown) throw new Error('Нет чата')
+  reportChatRetention(params.chat, rule)
+  applyChatRetention(db, params.chat, rule)
+}

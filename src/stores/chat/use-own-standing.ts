@@ -1,0 +1,34 @@
+import { computed, type ComputedRef } from 'vue'
+import { isDeepEqual } from '@/chat/lists/chat-message-cache'
+import { chatState } from '@/chat/chat-state'
+import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
+import { useChatStore } from '.'
+
+export type { OwnStanding }
+
+const REMOVED_SEAT = { isActive: false, leftReason: 'removed' }
+
+/** Returns the user's live standing in a chat: member, reader, left or removed, with their rights. */
+export function useOwnStanding(chatId: () => string | undefined): ComputedRef<OwnStanding> {
+  const store = useChatStore()
+  const { membershipCache } = chatState()
+
+  return computed((before) => {
+    const id = chatId() ?? ''
+    const row = store.rowOf(id)
+    const open = store.currentChat?.id === id && store.currentChat.formKnown && store.currentChat
+    const myDid = store.currentUserDid ?? undefined
+    membershipCache.versionOf(id) // Recompute when the members change.
+    const roster = membershipCache.get(id)
+    const standing = ownStanding({
+      form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
+      encryption: row?.encryptionMode ?? row?.classHint?.encryption,
+      isLeft: Boolean(row?.leftAt),
+      myDid,
+      creatorDid: roster?.getCreator(),
+      // The list row knows of a removal before the roster has loaded.
+      seat: roster?.get(myDid ?? '') ?? (row?.isRemoved && REMOVED_SEAT),
+    })
+    return before && isDeepEqual(before, standing) ? before : standing
+  })
+}

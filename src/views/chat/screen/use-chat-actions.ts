@@ -1,0 +1,107 @@
+import type { CommandAnswer } from '@/client/contract/types'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { refusalWords } from '@/locales/refusal-words'
+import type { MutePreset } from '@/protocol/time'
+import type { InviteMode } from '@/protocol/types'
+import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showToast } from '@/shell/dialogs/toast'
+import { useChatStore } from '@/stores/chat'
+import { cutText } from '@/text/cut-text'
+import type { LeftChatAction } from '../../messages/composer/left-chat'
+
+/** The longest chat name that a question or a toast quotes. */
+const QUOTED_NAME_CHARS = 80
+
+const succeed = (message: string) => showToast({ message, duration: 2000, color: 'success' })
+const fail = (message: string) => showToast({ message, duration: 3000, color: 'danger' })
+
+/** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
+export function useChatActions() {
+  const store = useChatStore()
+  const { t } = useInterfaceLanguage()
+  const { confirmDestructive } = useConfirmDialog()
+
+  const report = (answer: CommandAnswer, done: string, failedKey: string) =>
+    answer.ok ? succeed(done) : fail(refusalWords(answer, t, failedKey))
+
+  async function mute(chatId: string, mode: MutePreset | number): Promise<void> {
+    try {
+      await store.setChatMute(chatId, mode)
+      void succeed(t(mode === 'off' ? 'chat.mute.off' : 'chat.mute.on'))
+    } catch (error) {
+      console.error('[ChatView] The mute was not changed:', error)
+      void fail(t('common.error'))
+    }
+  }
+
+  async function pin(chatId: string, pinned: boolean): Promise<void> {
+    if (!(await store.setChatPinned(chatId, pinned)).ok) void fail(t('common.error'))
+  }
+
+  async function leave(chatId: string): Promise<void> {
+    const name = cutText(store.rowOf(chatId)?.title || chatId, QUOTED_NAME_CHARS)
+    const question = t('chat_view.leave_message', { name: escapeMarkup(name) })
+    if (!(await confirmDestructive(t('chat.header.leave'), question, t('chat_view.leave_btn'))))
+      return
+    void report(
+      await store.leaveChat(chatId),
+      t('chat_view.left', { name }),
+      'chat_view.leave_failed',
+    )
+  }
+
+  async function erase(chatId: string, how: 'purge' | 'block'): Promise<void> {
+    const key = `chat.left_banner.${how}`
+    if (!(await confirmDestructive(t(`${key}_confirm_title`), t(`${key}_confirm_message`), t(key))))
+      return
+    const answer = await (how === 'purge' ? store.purgeChat(chatId) : store.blockChat(chatId))
+    const done = t(how === 'purge' ? 'chat.left_banner.purged' : 'chat.left_banner.blocked')
+    void report(answer, done, `${key}_failed`)
+  }
+
+  async function actOnLeftChat(chatId: string, action: LeftChatAction): Promise<void> {
+    if (action === 'purge' || action === 'block') return erase(chatId, action)
+    if (action === 'return') {
+      const answer = await store.returnToChat(chatId)
+      return report(answer, t('chat.left_banner.returned'), 'chat.left_banner.return_failed')
+    }
+    void showToast({ message: t('chat.left_banner.need_invite'), duration: 3000, color: 'warning' })
+  }
+
+  async function setInviteMode(chat: string, invite: InviteMode): Promise<void> {
+    const answer = await store.facade.command('chat.access', { chat, invite })
+    if (answer.ok)
+      void succeed(
+        t(invite === 'open' ? 'chat.info.invite_mode_opened' : 'chat.info.invite_mode_closed'),
+      )
+    else void fail(`${t('chat.info.invite_mode_failed')}: ${answer.code}: ${answer.message}`)
+  }
+
+  async function describe(chat: string, change: { title: string } | { avatar: string }) {
+    const answer = await store.facade.command('chat.meta', { chat, ...change })
+    if (answer.ok) return
+    console.error(`[ChatView] chat.meta: ${answer.code} ${answer.message}`)
+    void fail(t('title' in change ? 'chat.info.rename_failed' : 'chat.info.avatar_update_failed'))
+  }
+
+  async function rotateKey(chatId: string): Promise<void> {
+    try {
+      await store.rotateChatKey(chatId, 'manual rotation')
+      void succeed(t('encryption.rotated'))
+    } catch (error) {
+      console.error('[ChatView] The chat key was not rotated:', error)
+      void fail(t('common.error'))
+    }
+  }
+
+  return {
+    mute,
+    pin,
+    leave,
+    actOnLeftChat,
+    setInviteMode,
+    rename: (chatId: string, title: string) => describe(chatId, { title }),
+    setPicture: (chatId: string, avatar: string) => describe(chatId, { avatar }),
+    rotateKey,
+  }
+}
