@@ -111,8 +111,9 @@ async function pressOn({ id, count }: Chat): Promise<number> {
 /** Shows the newest `limit` rows of the big chat. */
 async function showRows(limit: number): Promise<void> {
   if (store.currentChat?.id !== BIG.id) await pressOn(BIG)
-  const win = store.requestWindow({ limit }, { kind: 'bottom' })
-  await store.waitForWindowAnswer(win, 5000)
+  const chatWindow = store.windowOf(BIG.id)!
+  const win = chatWindow.requestWindow({ limit }, { kind: 'bottom' })
+  await chatWindow.waitForWindowAnswer(win, 5000)
   await untilDrawn(() => page.list().scrollToBottom())
   const shown = document.querySelectorAll('[data-slot]').length
   if (shown !== limit) throw new Error(`${shown} rows are shown`)
@@ -221,7 +222,7 @@ export default bench({
         await showRows(ROWS - 50)
         scroller().scrollTop = -5000
         return untilDrawn(
-          () => store.growTimelineWindow(),
+          () => store.windowOf(BIG.id)!.growTimelineWindow(),
           () => document.querySelectorAll('[data-slot]').length === ROWS,
         )
       },

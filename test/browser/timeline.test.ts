@@ -42,20 +42,6 @@ async function readTo(chat: Chat, target: number, step: number): Promise<void> {
     const [number = 0] = chat.inView()
     const before = chat.topOf(number)
     const moved = await chat.wheel(step)
-    const off = chat.topOf(number) - before + moved
-    if (Math.abs(off) > 2)
-      console.log(
-        'JUMP',
-        off,
-        number,
-        moved,
-        chat.scroller().scrollTop,
-        chat.numbers().length,
-        chat.numbers()[0],
-        chat.numbers().at(-1),
-        chat.inView(),
-        JSON.stringify(chat.store.timelineWindow),
-      )
     largest = Math.max(largest, Math.abs(chat.topOf(number) - before + moved))
     expectNoGap(chat)
     for (const each of chat.touched()) seen.add(each)

@@ -21,6 +21,14 @@ export function closeOnNavigation(isOpen: () => boolean, close: () => void): voi
   )
 }
 
+// Ionic keeps closed overlays in the page and marks them as hidden.
+const SHOWN_OVERLAY =
+  ':is(ion-modal, ion-popover, ion-alert, ion-action-sheet):not(.overlay-hidden)'
+
+/** Whether a dialog, menu or picker is open, in which case page-wide keys must not act. */
+export const isOverlayOpen = (): boolean =>
+  closers.length > 0 || document.querySelector(SHOWN_OVERLAY) !== null
+
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
 export function closeOverlaysWith(router: Router): void {
   if (isTouchDevice()) keepBackOnPage(router)

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { getAvatarForChat } from '@/account/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { translate } from '@/locales'
@@ -10,7 +11,8 @@ import type { ChatStoreDeps, CurrentUser, OpenChat } from './types'
 import { chatStorePorts } from './ports'
 import type { ReadMarks } from './read-marks'
 import { openChatChanged, toOpenChat, openChatRow } from './open-chat-row'
-import type { setUpTimeline } from './timeline'
+import type { ChatWindowController } from './chat-window'
+import type { LiveFollowSet } from './live-follow-set'
 import type { ChatVisits } from './chat-visits'
 
 export interface ChatOpeningDeps extends Pick<
@@ -19,7 +21,7 @@ export interface ChatOpeningDeps extends Pick<
 > {
   visits: ChatVisits
   marks: ReadMarks
-  timeline: ReturnType<typeof setUpTimeline>
+  windows: LiveFollowSet<ChatWindowController>
   rowOf: (chatId: string) => ChatRow | undefined
 }
 
@@ -27,16 +29,18 @@ type Speaker = Pick<CurrentUser, 'id' | 'name'>
 
 /** Holds the chat shown in the main pane and implements opening one. */
 export function setUpChatOpening(options: ChatOpeningDeps) {
-  const { engine: loadEngine, state, visits, marks, timeline, rowOf, loadParticipants } = options
+  const { engine: loadEngine, state, visits, marks, windows, rowOf, loadParticipants } = options
   const currentChat = shallowRef<OpenChat | null>(null)
   /** Incremented each time a chat is opened, so that an older attempt stops at its next step. */
   let generation = 0
   let running: { chatId: string; opening: Promise<void> } | undefined
+  /** The identity with which the open chat was opened. */
+  let lastSpeaker: Speaker | undefined
 
   function show(chat: OpenChat | null): void {
     const before = currentChat.value?.id
     currentChat.value = chat
-    timeline.showChat(chat?.id ?? '')
+    if (chat) windows.add(chat.id)
     if (before && before !== chat?.id) sendReadPosition(before)
   }
 
@@ -46,7 +50,10 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   }
 
   async function open(speaker: Speaker, chatId: string, restart = false): Promise<void> {
-    const visit = visits.begin(chatId)
+    // A chat in the other pane continues its visit, so that its "New messages" divider stays put.
+    const isBeside = windows.get(chatId) && currentChat.value?.id !== chatId
+    const visit = (isBeside && visits.current(chatId)) || visits.begin(chatId)
+    lastSpeaker = speaker
     const own = ++generation
     const isLatest = () => own === generation
     startChatOpenTiming(chatId)
@@ -94,8 +101,24 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   }
 
   function takeSnapshot(chatId: string, visit: number): void {
+    if (visits.current(chatId) !== visit || visits.snapshotReady(chatId)) return
     visits.takeSnapshot(chatId, marks.markFor(chatId), visit)
-    timeline.aimAtUnread(chatId)
+    windows.get(chatId)?.aimAtUnread()
+  }
+
+  async function openChatPassive(chatId: string): Promise<void> {
+    if (!lastSpeaker || (windows.get(chatId) && visits.snapshotReady(chatId))) return
+    const visit = (windows.get(chatId) && visits.current(chatId)) || visits.begin(chatId)
+    windows.add(chatId)
+    const [engine, bound] = await Promise.all([loadEngine(), getAvatarForChat(chatId)])
+    // The engine serves one identity at a time, which must remain that of the open chat.
+    await engine.ready(lastSpeaker.id)
+    const speaker = bound ?? lastSpeaker
+    await Promise.all([
+      engine.open(chatId, speaker),
+      engine.loadCursor(chatId).then(() => takeSnapshot(chatId, visit)),
+    ])
+    await engine.runHousekeeping(chatId, speaker.id)
   }
 
   async function connectToChat(
@@ -119,7 +142,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   }
 
   function reopenChat(chatId: string): void {
-    if (currentChat.value?.id !== chatId) return
+    if (!windows.get(chatId)) return
     visits.takeSnapshot(chatId, marks.markFor(chatId), visits.begin(chatId))
   }
 
@@ -145,6 +168,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     closeChat,
     connectToChat,
     selectChat,
+    openChatPassive,
     reopenChat,
   }
 }

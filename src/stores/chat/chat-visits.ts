@@ -21,6 +21,11 @@ export class ChatVisits {
     return this.#last
   }
 
+  /** Returns the number of the chat's current visit, or undefined if it was never shown. */
+  current(chatId: string): number | undefined {
+    return this.#visits.get(chatId)
+  }
+
   /** Captures the read position at the start of a visit. */
   takeSnapshot(chatId: string, readMark: number, visit = this.#visits.get(chatId)): void {
     if ((this.#placements.get(chatId) ?? Infinity) < (visit ?? 0)) this.#placements.delete(chatId)

@@ -1,10 +1,11 @@
 import { defineStore } from 'pinia'
-import { computed, markRaw, onScopeDispose, shallowRef } from 'vue'
+import { computed, markRaw, onScopeDispose, shallowRef, watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
+import { visibleChats } from '../panes'
 import { useParticipantsStore } from '../participants'
 import type { ChatStore, ChatStoreDeps, CurrentUser } from './types'
 import { setUpChatActions } from './chat-actions'
@@ -18,7 +19,9 @@ import { chatStorePorts } from './ports'
 import { ReadMarks } from './read-marks'
 import { ReceiptQueue } from './receipt-queue'
 import { setUpSending } from './sending'
-import { setUpTimeline } from './timeline'
+import { createChatWindow } from './chat-window'
+import { LiveFollowSet } from './live-follow-set'
+import { TimelineEdges } from './timeline-edges'
 import { watchView } from './watch-view'
 import { ChatVisits } from './chat-visits'
 
@@ -48,7 +51,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
       marks.flushAll()
       opening.refresh(rows)
       forgetDeparted(rows, before)
-      timeline.aimLate()
+      for (const window of windows.values()) window.aimLate()
     },
   })
   const { rowOf } = list
@@ -63,19 +66,17 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   const receipts = new ReceiptQueue((params) =>
     contract.command('receipt.send', params, { origin: 'auto' }),
   )
-  const timeline = setUpTimeline({
-    contract,
-    state,
-    visits,
-    readMarkFor: (chatId) => marks.markFor(chatId),
-    unreadIn: rowOf,
-  })
+  const edges = new TimelineEdges()
+  const readMarkFor = (chatId: string) => marks.markFor(chatId)
+  const windows = new LiveFollowSet((chatId) =>
+    createChatWindow(chatId, { contract, state, visits, edges, readMarkFor, unreadIn: rowOf }),
+  )
   const opening = setUpChatOpening({
     engine,
     state,
     visits,
     marks,
-    timeline,
+    windows,
     rowOf,
     loadParticipants,
   })
@@ -88,17 +89,24 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   })
   const isRemovedFrom = (chatId: string) => rowOf(chatId)?.isRemoved === true
 
+  // A chat keeps its window, and so its scroll position, while it moves between the panes.
+  watch(
+    () => [openChatId(), ...visibleChats.list],
+    (shown) => windows.keepOnly(shown),
+  )
+  onScopeDispose(() => windows.keepOnly([]))
+
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
 
   async function releaseChatView(chatId: string): Promise<void> {
-    if (chatId === openChatId()) return
+    if (windows.get(chatId)) return
     console.log(`[ChatStore] Nobody looks at ${chatId} any more`)
     lists.delete(chatId)
     state.reactionCache.clearChat(chatId)
     state.receiptCache.clearChat(chatId)
     const ready = await engine()
-    if (chatId !== openChatId()) ready.close(chatId)
+    if (!windows.get(chatId)) ready.close(chatId)
   }
 
   list.start()
@@ -108,7 +116,9 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     auditPoolsSeen(value.pools).catch(logError('[ChatStore] Pool audit:'))
   })
   state.renderedChats.onExpire((chatId) => void releaseChatView(chatId))
-  const stopRechecks = chatStorePorts.get().onChatRecheck?.(timeline.recheck)
+  const stopRechecks = chatStorePorts
+    .get()
+    .onChatRecheck?.((chatId) => windows.get(chatId)?.recheck())
   if (stopRechecks) onScopeDispose(stopRechecks)
   const sendPositionWhenHidden = () =>
     document.visibilityState === 'hidden' && opening.sendReadPosition()
@@ -137,6 +147,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     currentChat: computed(() => currentChat.value),
     connectToChat,
     selectChat,
+    openChatPassive: opening.openChatPassive,
     reopenChat,
     ensureIntroduced: async (...join) => (await engine()).introduce(...join),
     async updateAvatarImageInChat(chatId) {
@@ -156,7 +167,9 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
       lists.trackVersions()
       return lists.isLoading(openChatId() ?? '')
     }),
-    ...timeline.members,
+    timelineFillOf: edges.fillOf,
+    timelineEdgeOf: edges.edgeOf,
+    windowOf: (chatId) => windows.get(chatId),
     async materializeOlder(chat, before, limit) {
       const answer = await contract.command('timeline.materialize', { chat, before, limit })
       if (answer.ok) return answer.value.rows ?? 0
@@ -170,9 +183,10 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
       return false
     },
 
-    readMarkFor: (chatId) => marks.markFor(chatId),
+    readMarkFor,
     ownerUnread: (chatId) => rowOf(chatId)?.unreadCount,
     markReadUpTo: (...mark) => marks.markReadUpTo(...mark),
+    markChatReadByPerson: (chatId) => marks.markChatReadByPerson(chatId),
     markMessageSeen(messageId, chatId = openChatId(), force = false) {
       if (!chatId || !messageId || (chatViewLanes.isCovered() && !force)) return
       receipts.add(chatId, messageId)

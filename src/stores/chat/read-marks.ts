@@ -1,6 +1,6 @@
 import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, ContractOptions } from '@/client/contract/types'
-import { latestOrderKey } from '@/storage/messages/relay-clock'
+import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 
 export interface ReadMarksDeps {
   lanes: Pick<ChatState['chatViewLanes'], 'isOnScreen' | 'isCovered'>
@@ -24,6 +24,8 @@ export class ReadMarks {
   readonly #settled = new Map<string, number>()
   readonly #confirmed = new Map<string, number>()
   readonly #inFlight = new Set<string>()
+  /** Chats whose next mark is sent as a request of the user. */
+  readonly #byPerson = new Set<string>()
   /** Reasons already logged for holding back a chat's marks, so that each is logged only once. */
   readonly #held = new Map<string, Set<string>>()
 
@@ -41,9 +43,18 @@ export class ReadMarks {
     const obstacle = this.#obstacle(chatId, markTs)
     if (obstacle) return this.#hold(chatId, obstacle)
     // Clamp to now: a mark in the future would count messages that arrive before then as read.
-    const mark = Math.min(markTs!, latestOrderKey())
+    this.#raise(chatId, Math.min(markTs!, latestOrderKey()), source)
+  }
+
+  /** Marks everything so far as read. Uses the relay's clock, because this device's may be fast. */
+  markChatReadByPerson(chatId: string): void {
+    this.#raise(chatId, orderKeyNow(), 'человек', true)
+  }
+
+  #raise(chatId: string, mark: number, source: string, isByPerson = false): void {
     if (mark <= Math.max(this.#confirmedFor(chatId), this.#settled.get(chatId) ?? 0)) return
     this.#held.delete(chatId)
+    if (isByPerson) this.#byPerson.add(chatId)
     if (mark > (this.#pending.get(chatId) ?? 0)) {
       console.info(`[Прочитано] ${chatId}: ${mark} (${source})`)
       this.#pending.set(chatId, mark)
@@ -81,10 +92,11 @@ export class ReadMarks {
   async #flush(chatId: string): Promise<void> {
     const until = this.#pending.get(chatId)
     if (!until || this.#inFlight.has(chatId)) return
+    const origin = this.#byPerson.delete(chatId) ? 'user' : 'auto'
     if (until <= this.#confirmedFor(chatId)) return void this.#pending.delete(chatId)
 
     this.#inFlight.add(chatId)
-    const answer = await this.options.read({ chat: chatId, until }, { origin: 'auto' })
+    const answer = await this.options.read({ chat: chatId, until }, { origin })
     this.#inFlight.delete(chatId)
     if (!answer.ok)
       return console.warn(`[Прочитано] ${chatId}: отметка ждёт (${answer.code}: ${answer.message})`)

@@ -26,7 +26,7 @@ export interface WindowVerdict {
   next?: TimelineWindow
 }
 
-const isAnchored = ({ around, aroundTs }: TimelineWindow): boolean =>
+export const isAnchored = ({ around, aroundTs }: TimelineWindow): boolean =>
   around !== undefined || aroundTs !== undefined
 
 export const isSameWindow = (a: TimelineWindow, b: TimelineWindow): boolean =>

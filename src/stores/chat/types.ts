@@ -213,7 +213,9 @@ export interface OpeningMembers {
   ) => Promise<void>
   /** Like `connectToChat`, but does nothing if the chat is already open. */
   selectChat: (chatId: string, avatarId?: string, avatarName?: string) => Promise<void>
-  /** Starts a new visit of the open chat, so that the messages unread right now count as new. */
+  /** Opens a chat that is shown beside the open chat, without making it the open one. */
+  openChatPassive: (chatId: string) => Promise<void>
+  /** Starts a new visit of a chat on screen, so that the messages unread right now count as new. */
   reopenChat: (chatId: string) => void
   /** Joins the chat unless the identity already has a seat in it. */
   ensureIntroduced: (avatar: AvatarRow, chatId: string, invite?: JoinInvite) => Promise<void>
@@ -237,11 +239,19 @@ interface TimelineMembers {
   timelineFillOf: (chatId: string) => TimelineFill | null
   timelineEdgeOf: (chatId: string) => TimelineEdge | null
 
+  /** Returns the window of a chat that is open or shown in a pane, or else undefined. Reactive. */
+  windowOf: (chatId: string) => ChatWindow | undefined
+
+  /** Turns older stored events into timeline rows and returns how many were added. */
+  materializeOlder: (chatId: string, before: string, limit: number) => Promise<number>
+  /** Requests older history from other members and returns whether anyone was asked. */
+  fetchHistory: (chatId: string) => Promise<boolean>
+}
+
+/** The loaded range of one chat's history. Methods that move it return the new window's number. */
+export interface ChatWindow {
   timelineWindow: ComputedRef<TimelineWindow>
-  timelineWindowAtMax: ComputedRef<boolean>
   timelineAnswer: ComputedRef<TimelineAnswer | null>
-  /** Whether the client echoes the window number (`win`) in timeline values. */
-  windowAnswersKnown: ComputedRef<boolean>
 
   /** Requests a window and returns its number, which is the current one if nothing changed. */
   requestWindow: (window: TimelineWindow, intent?: FeedIntent) => number
@@ -254,21 +264,17 @@ interface TimelineMembers {
     timeoutMs: number,
     keep?: (window: TimelineWindow) => boolean,
   ) => Promise<WindowOutcome>
-  growTimelineWindow: (step?: number, placer?: WindowMoveOrigin) => number
+  growTimelineWindow: (placer?: WindowMoveOrigin) => number
   /**
-   * Re-centres a window of maximum size on its oldest row. Returns false if the window can still
-   * grow.
+   * Loads the rows beyond the window's first or last row, `edgeId`. Grows the window, or re-centres
+   * it on that row once it has its maximum size.
    */
-  shiftTimelineWindowOlder: (messageId: string, placer?: WindowMoveOrigin) => boolean
-  /** Like `shiftTimelineWindowOlder`, for the newest row. */
-  shiftTimelineWindowNewer: (messageId: string, placer?: WindowMoveOrigin) => boolean
+  growPaneWindow: (edgeId: string, placer?: WindowMoveOrigin) => number
   anchorTimelineWindow: (messageId: string, intent?: FeedIntent) => number
+  /** Centres the window on a time in microseconds. Returns null unless the time is positive. */
+  anchorTimelineWindowAtTime: (micros: number) => number | null
   /** Moves the window back to the newest rows. */
   resetTimelineWindow: () => number
-  /** Turns older stored events into timeline rows and returns how many were added. */
-  materializeOlder: (chatId: string, before: string, limit: number) => Promise<number>
-  /** Requests older history from other members and returns whether anyone was asked. */
-  fetchHistory: (chatId: string) => Promise<boolean>
 }
 
 export interface ReadingMembers {
@@ -278,6 +284,8 @@ export interface ReadingMembers {
   ownerUnread: (chatId: string) => number | undefined
   /** Marks everything up to this order key as read. `source` is used for logging. */
   markReadUpTo: (chatId: string, markTs: number | undefined, source: string) => void
+  /** Marks the whole chat as read at the user's request, whether or not it is on screen. */
+  markChatReadByPerson: (chatId: string) => void
   /** Queues a read receipt for a message that has been in view. */
   markMessageSeen: (messageId: string, chatId?: string, force?: boolean) => void
 }

@@ -4,6 +4,7 @@ import { closeOpenMenus } from '@/shell/menus'
 import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { useChatStore } from '@/stores/chat'
+import { visibleChats } from '@/stores/panes'
 import { usePersonName } from '../../people/person-name'
 import { usePeopleDialogs } from '../../people/use-people-dialogs'
 import { useChatRoute } from '../notices/use-chat-route'
@@ -24,6 +25,7 @@ export function useMainScreen(): MainScreenContext {
       routeChat: routeChat.value,
       currentChat: currentChat.value,
       failure: openingState.failure.value,
+      shownChats: visibleChats.list.filter(store.windowOf),
     }),
   )
   const { rowOf } = store
@@ -48,7 +50,7 @@ export function useMainScreen(): MainScreenContext {
     people: usePeopleDialogs(),
 
     async chooseChat(chatId) {
-      store.reopenChat(chatId)
+      if (chatId === currentChat.value) store.reopenChat(chatId)
       await router.push(chatAddress(chatId))
       await closeOpenMenus()
     },

@@ -1,5 +1,6 @@
 import { nextTick, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
+import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
 import { loadScrollMemory } from '../rules/scroll-memory'
 import { openingVerdict, openSnapshotFromUnread } from '../rules/initial-position'
 import type { Timeline } from './use-timeline'
@@ -13,7 +14,7 @@ import { offsetFromTop } from './row-elements'
 const LIMIT_MS = 3000
 
 /**
- * Sets a chat's initial scroll position. In order of priority: the linked message, the first unread
+ * Sets a chat's initial scroll position. In order of priority: a requested jump, the linked message, the first unread
  * row, the saved position, the newest row.
  */
 export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof useTimelineJumps>) {
@@ -32,7 +33,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     const facts = () => ({
       // Until the store has delivered this chat's window, the rows are left over from the previous
       // visit.
-      messages: store.timelineAnswer?.chatId === chatId ? rows.value.length : 0,
+      messages: store.windowOf(chatId)?.timelineAnswer.value ? rows.value.length : 0,
       dividerIndex: dividerIndex.value,
       expectedUnread: store.ownerUnread(chatId),
       snapshotTaken: store.visitSnapshotReady(chatId),
@@ -61,13 +62,15 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     else void waitUntil(() => store.ownerUnread(chatId) !== undefined).then(fixSnapshot)
     await nextTick()
     const isPlaced = store.personPlaced(chatId)
-    handled = inputs.openAtMessageId
-    if (handled && (await jumps.jumpToMessage(handled, { smooth: false }))) {
+    const target = takeTarget()
+    if (target && (await jumps.jumpTo(target, { smooth: false }))) {
       jumps.returns.value = []
       return
     }
     if (personScrolled.value || isPlaced) {
       console.info(`[Lenta] расстановка открытия ${chatId} уступила поступку человека`)
+      // The window was moved before this list was mounted, such as before a search panel replaced it.
+      if (!personScrolled.value) await toRememberedPlace()
       return
     }
     const firstUnread = rows.value[dividerIndex.value]
@@ -76,6 +79,14 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       heldUntil = Date.now() + LIMIT_MS
       await holdDivider()
     } else await toRememberedPlace()
+  }
+
+  /** Returns the pending jump request, or else the linked message if it has not been handled yet. */
+  function takeTarget(): JumpTarget | undefined {
+    const messageId = inputs.openAtMessageId
+    const linked = messageId && messageId !== handled ? { messageId } : undefined
+    handled = messageId
+    return takeJumpRequest(chatId) ?? linked
   }
 
   /**
@@ -131,14 +142,10 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     await jumps.placeRow(messageId, offset)
   }
 
-  watch(
-    () => inputs.openAtMessageId,
-    (messageId) => {
-      if (!messageId || messageId === handled || !placementDone.value) return
-      handled = messageId
-      void jumps.jumpToMessage(messageId)
-    },
-  )
+  watch([() => inputs.openAtMessageId, () => pendingJumpFor(chatId), placementDone], () => {
+    const target = placementDone.value && takeTarget()
+    if (target) void jumps.jumpTo(target)
+  })
 
   return { open, toDivider }
 }

@@ -1,5 +1,6 @@
 import { nextTick, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
+import type { JumpTarget } from '@/stores/jump-requests'
 import { finishChatOpenTiming } from '@/stores/timing'
 import {
   type FeedIntent,
@@ -113,12 +114,15 @@ export function useTimelineJumps(
    * Loads a message if needed and scrolls to it. Returns false if it is not on this device or a
    * newer scroll took over.
    */
-  async function jumpToMessage(messageId: string, options: JumpOptions = {}): Promise<boolean> {
+  async function jumpTo(target: JumpTarget, options: JumpOptions = {}): Promise<boolean> {
     const { highlight = true, smooth = true } = options
     const before = returns.value
     jumpsInProgress.value++
     try {
       const origin = positionToRemember() ?? 'bottom'
+      const messageId =
+        'micros' in target ? await loader.jumpToTime(target.micros) : target.messageId
+      if (!messageId) return false
       const isHere = await ensureRowLoaded(messageId)
       const row = isHere && findRow(content.value, messageId)
       const intent = { kind: 'at', messageId, offset: row ? centred(row) : 0 } as const
@@ -143,6 +147,8 @@ export function useTimelineJumps(
       jumpsInProgress.value--
     }
   }
+
+  const jumpToMessage = (messageId: string): Promise<boolean> => jumpTo({ messageId })
 
   const centred = (row: Element): number => {
     const spare = (scroller.value?.clientHeight ?? 0) - row.getBoundingClientRect().height
@@ -226,6 +232,7 @@ export function useTimelineJumps(
     placeRow,
     ensureRowLoaded,
     ensureRowsBelow,
+    jumpTo,
     jumpToMessage,
     revealMessage,
     scrollToBottom,

@@ -1,7 +1,8 @@
 import { computed, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
-import type { WindowMoveOrigin, TimelineWindow } from '@/stores/chat'
-import { WINDOW_STEP } from '@/stores/chat/timeline-window'
+import type { ChatWindow, WindowMoveOrigin, TimelineWindow } from '@/stores/chat'
+import { isAnchored } from '@/stores/chat/timeline-window'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { Timeline } from './use-timeline'
 
 const ANSWER_MS = 3000
@@ -11,7 +12,7 @@ const MATERIALIZED = 50
 
 /** Moves or grows the window of loaded messages, and waits for the rows to arrive. */
 export function useTimelineWindowLoader(timeline: Timeline) {
-  const { chatId, store, list, hasOlder, hasNewer } = timeline
+  const { chatId, store, list, rows, hasOlder, hasNewer } = timeline
   const { messageListRegistry: lists } = chatState()
   const loadingOlder = shallowRef(false)
   const loadingNewer = shallowRef(false)
@@ -26,26 +27,41 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   const isMissing = () => edge() === 'not-materialized' || edge() === 'not-fetched'
   const state = () => `${lists.getListVersion(chatId)} ${edge()}`
 
-  /** The store's window methods act on whichever chat is open, so check that it is still ours. */
-  const isOpen = () => store.currentChat?.id === chatId
+  /**
+   * Moves the chat's window and waits until it is shown. `keep` decides whether a later window is
+   * acceptable too. Returns false on a timeout, or if the chat has left the screen.
+   */
+  async function moveWindow(
+    move: (window: ChatWindow) => number | null,
+    ms: number,
+    keep?: (window: TimelineWindow) => boolean,
+  ): Promise<boolean> {
+    const window = store.windowOf(chatId)
+    const win = window && move(window)
+    return Boolean(win) && (await window!.waitForWindowAnswer(win!, ms, keep)) === 'answered'
+  }
 
-  const answered = async (win: number, ms: number, keep?: (window: TimelineWindow) => boolean) =>
-    (await store.waitForWindowAnswer(win, ms, keep)) === 'answered'
+  const loadBeyond = (edgeId: string, placer: WindowMoveOrigin) =>
+    moveWindow(
+      (window) => window.growPaneWindow(edgeId, placer),
+      GROWTH_MS,
+      () => true,
+    )
 
-  /** Waits for the currently requested window, or any later one. */
-  const presentWindow = () =>
-    answered(store.requestWindow(store.timelineWindow), GROWTH_MS, () => true)
+  /** Like `moveWindow`, and records the request's number for the jump's log line. */
+  const jump = (
+    move: (window: ChatWindow) => number | null,
+    keep: (window: TimelineWindow) => boolean,
+  ) => moveWindow((window) => (lastWin = move(window) ?? undefined) ?? null, ANSWER_MS, keep)
 
   async function loadOlder(placer: WindowMoveOrigin = 'автоматика'): Promise<void> {
-    if (!isOpen() || loadingOlder.value || !(hasOlder.value || isMissing())) return
+    if (loadingOlder.value || !(hasOlder.value || isMissing())) return
     loadingOlder.value = true
     const before = list.value[0]?.id ?? ''
     try {
       if (edge() === 'not-materialized') await store.materializeOlder(chatId, before, MATERIALIZED)
       else if (edge() === 'not-fetched') await store.fetchHistory(chatId)
-      if (!isOpen()) return
-      if (!store.shiftTimelineWindowOlder(before, placer)) store.growTimelineWindow(step(), placer)
-      await presentWindow()
+      await loadBeyond(before, placer)
     } finally {
       if (before === (list.value[0]?.id ?? '')) exhausted.value = { older: state() }
       loadingOlder.value = false
@@ -53,25 +69,15 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   }
 
   async function loadNewer(placer: WindowMoveOrigin = 'автоматика'): Promise<void> {
-    if (!isOpen() || loadingNewer.value || !hasNewer.value) return
+    if (loadingNewer.value || !hasNewer.value) return
     loadingNewer.value = true
     const before = list.value.at(-1)?.id ?? ''
     try {
-      if (!store.shiftTimelineWindowNewer(before, placer)) store.growTimelineWindow(step(), placer)
-      await presentWindow()
+      await loadBeyond(before, placer)
     } finally {
       if (before === list.value.at(-1)?.id) exhausted.value = { newer: state() }
       loadingNewer.value = false
     }
-  }
-
-  /**
-   * Returns how much to grow the window. A centred window grows on both sides, so it needs twice
-   * the step.
-   */
-  function step(): number {
-    const { around, aroundTs } = store.timelineWindow
-    return around || aroundTs !== undefined ? 2 * WINDOW_STEP : WINDOW_STEP
   }
 
   const isHeld = (messageId: string) => list.value.some(({ id }) => id === messageId)
@@ -80,24 +86,37 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   async function jumpToMessage(messageId: string): Promise<boolean> {
     lastWin = undefined
     if (isHeld(messageId)) return true
-    if (!isOpen()) return false
-    lastWin = store.anchorTimelineWindow(messageId)
-    const isHere = await answered(lastWin, ANSWER_MS, ({ around }) => around === messageId)
+    const isHere = await jump(
+      (window) => window.anchorTimelineWindow(messageId),
+      ({ around }) => around === messageId,
+    )
     return isHere && isHeld(messageId)
   }
 
-  async function jumpToLatest(): Promise<boolean> {
-    if (!isOpen()) return false
-    lastWin = store.resetTimelineWindow()
-    return answered(lastWin, ANSWER_MS, ({ around, aroundTs }) => !around && aroundTs === undefined)
+  /**
+   * Loads the window around a time in microseconds. Returns the id of the first row at or after
+   * that time, or else of the last row.
+   */
+  async function jumpToTime(micros: number): Promise<string | undefined> {
+    const isHere = await jump(
+      (window) => window.anchorTimelineWindowAtTime(micros),
+      ({ aroundTs }) => aroundTs === micros,
+    )
+    if (!isHere) return undefined
+    return (rows.value.find((row) => orderKeyOf(row) >= micros) ?? rows.value.at(-1))?.id
   }
+
+  const jumpToLatest = (): Promise<boolean> =>
+    jump(
+      (window) => window.resetTimelineWindow(),
+      (window) => !isAnchored(window),
+    )
 
   /** Grows the window. Returns false if the list did not change. */
   async function grow(ms: number): Promise<boolean> {
-    if (!isOpen()) return false
     const before = lists.getListVersion(chatId)
-    const win = store.growTimelineWindow(step())
-    return (await answered(win, ms)) && before !== lists.getListVersion(chatId)
+    const isShown = await moveWindow((window) => window.growTimelineWindow(), ms)
+    return isShown && before !== lists.getListVersion(chatId)
   }
 
   return {
@@ -113,6 +132,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     loadOlder,
     loadNewer,
     jumpToMessage,
+    jumpToTime,
     jumpToLatest,
     grow,
     /** The id of the last jump's window request. Undefined if the target was already loaded. */

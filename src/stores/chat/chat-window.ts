@@ -5,34 +5,37 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { type FeedIntent, logFeedIntent } from '../feed-intent'
 import type {
   ChatStoreDeps,
+  ChatWindow,
   WindowMoveOrigin,
   TimelineAnswer,
   TimelineWindow,
   WindowOutcome,
 } from './types'
-import { TimelineEdges } from './timeline-edges'
+import type { TimelineEdges } from './timeline-edges'
 import { watchView } from './watch-view'
 import type { ChatVisits } from './chat-visits'
 import {
   DEFAULT_WINDOW,
   growWindow,
+  isAnchored,
   isSameWindow,
   evaluateWindow,
   openingWindow,
   WINDOW_MAX,
+  WINDOW_STEP,
   type WindowVerdict,
 } from './timeline-window'
 
-export interface TimelineDeps extends Pick<ChatStoreDeps, 'contract' | 'state'> {
+export interface ChatWindowDeps extends Pick<ChatStoreDeps, 'contract' | 'state'> {
   visits: ChatVisits
+  edges: TimelineEdges
   readMarkFor: (chatId: string) => number
   /** Returns a chat's unread count and read position from the chat list. */
   unreadIn: (chatId: string) => { unreadCount?: number; readAt?: number } | undefined
 }
 
-/** One request for a range of the open chat's history. */
+/** One request for a range of a chat's history. */
 interface WindowRequest {
-  readonly chatId: string
   readonly win: number
   readonly window: TimelineWindow
   readonly intent: FeedIntent
@@ -51,27 +54,24 @@ interface Waiter {
   settle(outcome: WindowOutcome): void
 }
 
-const NOWHERE: WindowRequest = {
-  chatId: '',
-  win: 0,
-  window: { limit: DEFAULT_WINDOW },
-  intent: { kind: 'none' },
-  kind: 'wanted',
-  askedAt: 0,
-}
-
-/** Manages the window of the open chat's history that is loaded, and moves it on request. */
-export function setUpTimeline(options: TimelineDeps) {
-  const { contract, state, visits, readMarkFor, unreadIn } = options
-  const { messageListRegistry: lists, chatViewLanes, receiptCache } = state
-  const edges = new TimelineEdges()
-  const request = shallowRef(NOWHERE)
+/**
+ * Manages the window of one chat's history that is loaded, and moves it on request. The window's
+ * rows, receipts and reactions are watched until the current effect scope is disposed.
+ */
+export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
+  const { contract, state, visits, edges, readMarkFor, unreadIn } = deps
+  const { messageListRegistry: lists, chatViewLanes, receiptCache, reactionCache } = state
+  const request = shallowRef<WindowRequest>({
+    win: 1,
+    window: { limit: DEFAULT_WINDOW },
+    intent: { kind: 'none' },
+    kind: 'wanted',
+    askedAt: Date.now(),
+  })
   const answer = shallowRef<TimelineAnswer | null>(null)
   const waiters = new Set<Waiter>()
-  /**
-   * Chats that wait for their unread count before they can be positioned at the first unread row.
-   */
-  const unaimed = new Set<string>()
+  /** Whether positioning at the first unread row still waits for the chat's unread count. */
+  let awaitsUnreadCount = false
   /** The window and rows last applied to the message list. */
   let shown: { window: TimelineWindow; rows: readonly TimelineRow[] } | undefined
 
@@ -80,7 +80,6 @@ export function setUpTimeline(options: TimelineDeps) {
   function ask(next: Partial<WindowRequest> & Pick<WindowRequest, 'window'>): number {
     const before = request.value
     request.value = {
-      chatId: before.chatId,
       intent: { kind: 'none' },
       kind: 'wanted',
       askedAt: Date.now(),
@@ -91,14 +90,20 @@ export function setUpTimeline(options: TimelineDeps) {
   }
 
   function requestWindow(window: TimelineWindow, intent: FeedIntent = { kind: 'none' }): number {
-    const { chatId, win, window: present } = request.value
-    if (intent.kind === 'none' && isSameWindow(window, present)) return win
-    if (intent.kind !== 'none' && chatId) visits.notePlaced(chatId, 'человек', intent.kind)
-    answer.value = null
+    const { win, window: present } = request.value
     // Without a scroll intent, the rows currently in view must stay in the window.
-    const next = ask({ window, intent, kind: intent.kind === 'none' ? 'follow' : 'wanted' })
+    if (intent.kind === 'none')
+      return isSameWindow(window, present) ? win : replaceRequest({ window, kind: 'follow' })
+    visits.notePlaced(chatId, 'человек', intent.kind)
+    return replaceRequest({ window, intent })
+  }
+
+  /** Requests another window, and supersedes the waiters that do not accept it. */
+  function replaceRequest(wanted: Parameters<typeof ask>[0]): number {
+    answer.value = null
+    const next = ask(wanted)
     for (const waiter of waiters) {
-      if (waiter.keep?.(window)) waiter.win = next
+      if (waiter.keep?.(wanted.window)) waiter.win = next
       else supersede(waiter)
     }
     return next
@@ -144,23 +149,14 @@ export function setUpTimeline(options: TimelineDeps) {
 
   // ── Opening ──
 
-  /** Switches to another chat, or to none if `chatId` is empty. */
-  function showChat(chatId: string): void {
-    if (chatId === request.value.chatId) return
-    answer.value = null
-    shown = undefined
-    ask({ chatId, window: { limit: DEFAULT_WINDOW } })
-    for (const waiter of waiters) supersede(waiter)
-  }
-
   /**
    * Positions the window at the first unread row, or defers that until the unread count is known.
    */
-  function aimAtUnread(chatId: string): void {
-    unaimed.delete(chatId)
-    if (chatId !== request.value.chatId || visits.personPlaced(chatId)) return
+  function aimAtUnread(): void {
+    awaitsUnreadCount = false
+    if (visits.personPlaced(chatId)) return
     const { unreadCount, readAt } = unreadIn(chatId) ?? {}
-    if (unreadCount === undefined) return void unaimed.add(chatId)
+    if (unreadCount === undefined) return void (awaitsUnreadCount = true)
     const window = openingWindow(unreadCount, readAt, readMarkFor(chatId))
     if (!window || isSameWindow(window, request.value.window)) return
     answer.value = null
@@ -169,34 +165,44 @@ export function setUpTimeline(options: TimelineDeps) {
 
   // ── Handling results ──
 
-  const stopFollowing = watch(request, (next, _, onCleanup) => {
-    const { chatId, win, window } = next
-    if (!chatId) return
+  // The first request is made after the current tick, by when it may have been aimed elsewhere.
+  const isStarted = shallowRef(false)
+  watch([request, isStarted], ([next], _, onCleanup) => onCleanup(follow(next)))
+  isStarted.value = true
+  onScopeDispose(() => {
+    for (const waiter of waiters) supersede(waiter)
+  })
+
+  /** Watches the views for a request. Returns a function that stops them. */
+  function follow(next: WindowRequest): () => void {
+    const { win, window } = next
     if (!lists.get(chatId)?.length) lists.setLoading(chatId, true)
     const feed = watchFeedSnapshot(chatId)
     const place = { chat: chatId, ...window }
-    // The watch is named, so starting it stops the previous window's watch.
-    const stop = watchView(contract, 'timeline', { ...place, win }, 'chat.timeline', (value) => {
-      // A newer request may exist before the cleanup below has stopped this watch.
-      if (request.value !== next) return
-      if (value.win !== undefined && value.win < win)
-        return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win })
-      feed.snapshot(Boolean(value.filling))
-      take(value)
-    })
-    const stopReceipts = watchView(contract, 'receipts', place, 'chat.receipts', (value) =>
-      receiptCache.showForChat(chatId, value.receipts),
-    )
-    onCleanup(() => {
+    const stops = [
+      watchView(contract, 'timeline', { ...place, win }, undefined, (value) => {
+        // A newer request may exist before this watch has been stopped.
+        if (request.value !== next) return
+        if (value.win !== undefined && value.win < win)
+          return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win })
+        feed.snapshot(Boolean(value.filling))
+        take(value)
+      }),
+      watchView(contract, 'receipts', place, undefined, ({ receipts }) =>
+        receiptCache.showForChat(chatId, receipts),
+      ),
+      watchView(contract, 'reactions', place, undefined, ({ reactions }) =>
+        reactionCache.showForChat(chatId, reactions),
+      ),
+    ]
+    return () => {
       feed.stop()
-      stop()
-      stopReceipts()
-    })
-  })
-  onScopeDispose(stopFollowing)
+      for (const stop of stops) stop()
+    }
+  }
 
   function take(value: TimelineValue): void {
-    const { chatId, window, kind } = request.value
+    const { window, kind } = request.value
     const isFirst = answer.value?.win !== request.value.win
     const lost = lostAnchor(value, isFirst)
     if (lost) return lost === 'superseded' ? undefined : askOn(lost, 'follow')
@@ -214,7 +220,7 @@ export function setUpTimeline(options: TimelineDeps) {
   }
 
   function judge(value: TimelineValue, kind: WindowRequest['kind'] | false): WindowVerdict {
-    const { chatId, window } = request.value
+    const { window } = request.value
     if (kind === 'wanted') return evaluateWindow(value, window, 'as it is')
     const mark = readMarkFor(chatId)
     // A chat being opened must include its first unread row, regardless of the scroll position.
@@ -244,7 +250,7 @@ export function setUpTimeline(options: TimelineDeps) {
   }
 
   function show(value: TimelineValue): void {
-    const { chatId, askedAt } = request.value
+    const { askedAt } = request.value
     const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, filling = false } = value
     const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
     const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX, askedAt }
@@ -257,60 +263,49 @@ export function setUpTimeline(options: TimelineDeps) {
 
   // ── Moving the window ──
 
-  function notePlacer(placer: WindowMoveOrigin, why: string): void {
-    const { chatId } = request.value
-    if (placer === 'человек' && chatId) visits.notePlaced(chatId, placer, why)
+  function growTimelineWindow(placer: WindowMoveOrigin = 'автоматика'): number {
+    const { window } = request.value
+    if (placer === 'человек') visits.notePlaced(chatId, placer, 'рост')
+    // A centred window grows on both sides, so it needs twice the step.
+    return requestWindow(growWindow(window, isAnchored(window) ? 2 * WINDOW_STEP : WINDOW_STEP))
   }
 
-  /** Re-centres a window of maximum size on a row at one of its ends. */
-  function shift(messageId: string, placer: WindowMoveOrigin): boolean {
-    const { limit, around } = request.value.window
-    if (!messageId || limit < WINDOW_MAX || around === messageId) return false
-    notePlacer(placer, 'сдвиг')
-    requestWindow({ limit, around: messageId })
-    return true
+  function growPaneWindow(edgeId: string, placer: WindowMoveOrigin = 'автоматика'): number {
+    const { limit } = request.value.window
+    if (!edgeId || limit < WINDOW_MAX) return growTimelineWindow(placer)
+    if (placer === 'человек') visits.notePlaced(chatId, placer, 'сдвиг')
+    return requestWindow({ limit, around: edgeId })
+  }
+
+  function anchorTimelineWindowAtTime(aroundTs: number): number | null {
+    if (!(aroundTs > 0)) return null
+    visits.notePlaced(chatId, 'человек', 'время')
+    return replaceRequest({ window: { limit: request.value.window.limit, aroundTs } })
+  }
+
+  const members: ChatWindow = {
+    timelineWindow: computed(() => request.value.window),
+    timelineAnswer: computed(() => answer.value),
+    requestWindow,
+    waitForWindowAnswer,
+    growTimelineWindow,
+    growPaneWindow,
+    anchorTimelineWindow: (messageId, intent = { kind: 'at', messageId, offset: 0 }) =>
+      requestWindow({ limit: request.value.window.limit, around: messageId }, intent),
+    anchorTimelineWindowAtTime,
+    resetTimelineWindow: () => requestWindow({ limit: DEFAULT_WINDOW }, { kind: 'bottom' }),
   }
 
   return {
-    showChat,
+    ...members,
     aimAtUnread,
-    /**
-     * Retries positioning the chats that waited for an unread count. Call it when the chat list
-     * changes.
-     */
-    aimLate: () => {
-      const late = [...unaimed]
-      for (const chatId of late) aimAtUnread(chatId)
+    /** Retries `aimAtUnread` if it waited for an unread count. Call it when the chat list changes. */
+    aimLate(): void {
+      if (awaitsUnreadCount) aimAtUnread()
     },
-    /** Reloads the current window if it belongs to this chat. */
-    recheck: (chatId: string): void => {
-      if (chatId === request.value.chatId) askOn(request.value.window, 'follow')
-    },
-
-    members: {
-      timelineFillOf: edges.fillOf,
-      timelineEdgeOf: edges.edgeOf,
-      timelineWindow: computed(() => request.value.window),
-      timelineWindowAtMax: computed(() => request.value.window.limit >= WINDOW_MAX),
-      timelineAnswer: computed(() => answer.value),
-      windowAnswersKnown: computed(() => contract.supportsViewOption('timeline', 'win')),
-
-      requestWindow,
-      waitForWindowAnswer,
-      growTimelineWindow(step?: number, placer: WindowMoveOrigin = 'автоматика'): number {
-        notePlacer(placer, 'рост')
-        return requestWindow(growWindow(request.value.window, step))
-      },
-      shiftTimelineWindowOlder: (id: string, placer: WindowMoveOrigin = 'автоматика') =>
-        shift(id, placer),
-      shiftTimelineWindowNewer: (id: string, placer: WindowMoveOrigin = 'автоматика') =>
-        shift(id, placer),
-      anchorTimelineWindow: (
-        messageId: string,
-        intent: FeedIntent = { kind: 'at', messageId, offset: 0 },
-      ): number => requestWindow({ limit: request.value.window.limit, around: messageId }, intent),
-      resetTimelineWindow: (): number =>
-        requestWindow({ limit: DEFAULT_WINDOW }, { kind: 'bottom' }),
-    },
+    /** Reloads the current window. */
+    recheck: (): void => askOn(request.value.window, 'follow'),
   }
 }
+
+export type ChatWindowController = ReturnType<typeof createChatWindow>

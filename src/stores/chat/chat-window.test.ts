@@ -4,7 +4,8 @@ import { fakeContract } from '@test/support/fakes/contract'
 import { createChatState } from '@/chat/chat-state'
 import { insertMaterializedToCache } from '@/chat/receive/apply-message'
 import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
-import { setUpTimeline } from './timeline'
+import { createChatWindow } from './chat-window'
+import { TimelineEdges } from './timeline-edges'
 import { ChatVisits } from './chat-visits'
 
 const CHAT = 'chat'
@@ -54,7 +55,8 @@ function openChat(history: number[]) {
   const visits = new ChatVisits(state.readCursors)
   const chat = { history, mark: 0, unread: undefined as number | undefined }
   const timeline = scope.run(() =>
-    setUpTimeline({
+    createChatWindow(CHAT, {
+      edges: new TimelineEdges(),
       contract: client,
       state,
       visits,
@@ -70,8 +72,7 @@ function openChat(history: number[]) {
     chat,
     state,
     visits,
-    timeline,
-    ...timeline.members,
+    ...timeline,
     list,
     settle,
     watched: () => watched('timeline')[0],
@@ -86,7 +87,6 @@ function openChat(history: number[]) {
 
 async function shownChat(history: number[]) {
   const page = openChat(history)
-  page.timeline.showChat(CHAT)
   await page.pushHistory()
   return page
 }
@@ -136,8 +136,7 @@ it.each(numbers(1, 8))(
     const readOn = async () => {
       const before = at
       if (place() === list.length - 1 && bounds().newerBeyond) {
-        if (page.timelineWindowAtMax.value) page.shiftTimelineWindowNewer(idOf(at))
-        else page.growTimelineWindow()
+        page.growPaneWindow(idOf(at))
         await page.settle()
       }
       look(place() + 1)
@@ -146,7 +145,7 @@ it.each(numbers(1, 8))(
     const readUp = async () => {
       look(place() - roll(60))
       if (place() > 3 || !bounds().olderBeyond) return
-      if (!page.shiftTimelineWindowOlder(idOf(page.keys()[0]!))) page.growTimelineWindow()
+      page.growPaneWindow(idOf(page.keys()[0]!))
       await page.settle()
     }
     const receive = async () => {
@@ -219,7 +218,7 @@ describe('opening a chat', () => {
     async ({ unread, mark, window }) => {
       const page = await shownChat(numbers(1, 1000))
       Object.assign(page.chat, { unread, mark })
-      page.timeline.aimAtUnread(CHAT)
+      page.aimAtUnread()
       await page.settle()
       expect(page.timelineWindow.value).toEqual(window)
       expect(page.keys()).toContain(mark)
@@ -229,14 +228,14 @@ describe('opening a chat', () => {
   it('waits for the unread count, and does not move a window that the user has moved', async () => {
     const page = await shownChat(numbers(1, 100))
     page.chat.mark = 70
-    page.timeline.aimAtUnread(CHAT)
+    page.aimAtUnread()
     expect(page.timelineWindow.value).toEqual({ limit: 20 })
     page.chat.unread = 30
-    page.timeline.aimLate()
+    page.aimLate()
     expect(page.timelineWindow.value).toEqual({ limit: 50 })
 
     page.resetTimelineWindow()
-    page.timeline.aimAtUnread(CHAT)
+    page.aimAtUnread()
     expect(page.timelineWindow.value).toEqual({ limit: 20 })
   })
 })
@@ -299,18 +298,14 @@ describe('waiting for a window', () => {
     expect(page.requestWindow({ limit: 20 })).toBe(win)
     expect(page.timelineAnswer.value?.win).toBe(win)
     expect(page.resetTimelineWindow()).toBe(win + 1)
-    expect(page.shiftTimelineWindowOlder(idOf(1))).toBe(false)
+    expect(page.anchorTimelineWindowAtTime(0)).toBeNull()
   })
 })
 
-it("keeps chats' rows apart when switching, and reloads a chat on recheck", async () => {
+it('reloads the window on recheck', async () => {
   const page = await shownChat(numbers(1, 10))
-  page.timeline.showChat('other')
-  await page.settle()
-  expect(page.watched()).toMatchObject({ chat: 'other', limit: 20 })
-  expect(page.keys()).toEqual(numbers(1, 10))
   const before = page.watched()
-  page.timeline.recheck('other')
+  page.recheck()
   await page.settle()
   expect(page.watched()?.win).toBe(before!.win! + 1)
 })
