@@ -153,7 +153,7 @@ describe('scroll position', () => {
     expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
     expectNoGap(chat)
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(200))
-    expect(chat.unread()).toBe(foreign(201, 500).length)
+    await until(() => expect(chat.unread()).toBe(foreign(201, 500).length))
     await expect.element(latest).toHaveTextContent('99+')
     await readTo(chat, 300, 500)
   })
