@@ -21,7 +21,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
    * changes.
    */
   const exhausted = shallowRef<{ older?: string; newer?: string }>({})
-  let lastWin: number | undefined
+  let lastWin: number | null = null
 
   const edge = () => store.timelineEdgeOf(chatId)?.code
   const isMissing = () => edge() === 'not-materialized' || edge() === 'not-fetched'
@@ -52,7 +52,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   const jump = (
     move: (window: ChatWindow) => number | null,
     keep: (window: TimelineWindow) => boolean,
-  ) => moveWindow((window) => (lastWin = move(window) ?? undefined) ?? null, ANSWER_MS, keep)
+  ) => moveWindow((window) => (lastWin = move(window)), ANSWER_MS, keep)
 
   async function loadOlder(placer: WindowMoveOrigin = 'автоматика'): Promise<void> {
     if (loadingOlder.value || !(hasOlder.value || isMissing())) return
@@ -84,7 +84,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
 
   /** Loads the window around a message. Returns false if the message is not on this device. */
   async function jumpToMessage(messageId: string): Promise<boolean> {
-    lastWin = undefined
+    lastWin = null
     if (isHeld(messageId)) return true
     const isHere = await jump(
       (window) => window.anchorTimelineWindow(messageId),
@@ -136,6 +136,6 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     jumpToLatest,
     grow,
     /** The id of the last jump's window request. Undefined if the target was already loaded. */
-    lastRequestWin: () => lastWin,
+    lastRequestWin: () => lastWin ?? undefined,
   }
 }
