@@ -226,6 +226,66 @@ it('does not open or close the on-screen keyboard when switching chats or sendin
   expect(isFocused()).toBe(true)
 })
 
+it('sends the detected format, except once after the chip was switched off', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const chip = page.getByTestId('composer-format-chip')
+  await field.fill('**Tea**')
+  await chip.click()
+  contract.refuse('send', 'denied', 1)
+  await userEvent.keyboard('{Enter}')
+  await until(() => expect(toast()).toContain('not sent'))
+  await expect.element(field).toHaveValue('**Tea**')
+  await expect.element(chip).toHaveAttribute('aria-pressed', 'false')
+  await userEvent.keyboard('{Enter}**Tea**{Enter}')
+  await until(() =>
+    expect(sent().slice(1)).toEqual([
+      { chat: 'tea', text: '**Tea**' },
+      { chat: 'tea', text: '**Tea**', format: 'md' },
+    ]),
+  )
+})
+
+it('opens the full editor once for an overflowing text, and keeps caret and undo history', async () => {
+  const head = page.getByTestId('composer-head')
+  const text = 'Tea\n'.repeat(20)
+  await field.fill(text)
+  await expect.element(head).toBeVisible()
+  await userEvent.keyboard('{ArrowUp}{Enter}{Escape}')
+  await expect.element(head).not.toBeInTheDocument()
+  await userEvent.keyboard('!')
+  await expect.element(head).not.toBeInTheDocument()
+  await page.getByTestId('composer-open').click()
+  await userEvent.keyboard('?')
+  await expect.element(field).toHaveValue(`${'Tea\n'.repeat(19)}\n!?Tea\n`)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.element(field).not.toHaveValue(expect.stringContaining('?'))
+  expect(sent()).toEqual([])
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.element(head).not.toBeInTheDocument()
+  expect(sent()).toHaveLength(1)
+})
+
+it('adds text typed or pasted outside the field to the draft, unless a dialog is open', async () => {
+  await expect.element(field).toHaveFocus()
+  const typeOutside = (keys: string) => {
+    field.element().blur()
+    return userEvent.keyboard(keys)
+  }
+  await typeOutside(' Tea')
+  await typeOutside(' ')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'for two')
+  document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  await expect.element(field).toHaveValue('Tea for two')
+
+  void composer.events['edit-submit']('m1', '')
+  const cancel = page.getByTestId(/confirm-dialog-button-cancel/)
+  await expect.element(cancel).toBeVisible()
+  await typeOutside('x')
+  expect(ComposerDrafts.draft('tea')).toBe('Tea for two')
+  await cancel.click()
+})
+
 it.each([true, false])(
   'grows the composer with its text (field-sizing supported: %s)',
   async (does) => {
@@ -235,6 +295,7 @@ it.each([true, false])(
     const heights = [height()]
     for (const lines of [3, 30]) {
       await field.fill('Tea\n'.repeat(lines))
+      if (lines === 30) await userEvent.keyboard('{Escape}') // Closes the full editor.
       heights.push(height())
     }
     expect(heights).toEqual([44, 110, 176])

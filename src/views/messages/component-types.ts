@@ -1,6 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer } from '@/client/contract/types'
 import type { MessageFormat } from '@/protocol/types'
+import type { DefaultedSettings } from '@/storage/settings/defaults'
 import type { EditTarget } from '@/stores/drafts'
 
 // Props and events of the timeline's components and the composer. Components re-emit their
@@ -84,13 +85,17 @@ export type MessageItemEvents = MessageListEvents & {
 /** Props of `MessageInput`, the composer. */
 export interface MessageInputProps {
   chatId?: string | undefined
-  currentUser?: { id: string; name: string } | null
+  currentUser?: { id: string; name: string; avatar?: string | undefined } | null
+  /** Show the current identity's picture before the field. */
+  showAvatarChip?: boolean
   /** Sends a text. If that fails, the composer puts the text back into its chat's draft. */
   onSend: (text: string, format?: MessageFormat) => Promise<SendResult>
   replyTo?: ReplyPreview | null | undefined
   editing?: EditTarget | null | undefined
   /** Whether Enter sends. If false, Ctrl+Enter or Cmd+Enter does. */
   enterToSend?: boolean
+  /** The format of sent texts. By default it is detected from each text. */
+  composerFormat?: DefaultedSettings['composerFormat']
   /** Disables the composer and is shown as the reason. */
   disabledReason?: string | undefined
   /** Blocks sending for now, and is shown as the reason if the user tries. */
@@ -109,6 +114,7 @@ export interface ReplyPreview {
 }
 
 export type MessageInputEvents = {
+  'avatar-click': []
   'cancel-reply': []
   /** The user wants to edit their last message. */
   'edit-last': []

@@ -1,4 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
+import { useSetting } from '@/account/use-setting'
 import { chatState } from '@/chat/chat-state'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
@@ -25,7 +26,7 @@ type Handlers<Events extends Record<string, unknown[]>> = {
 export interface Composer {
   /** Props for `v-bind` on the composer. `events` holds its listeners, for `v-on`. */
   inputs: ComputedRef<MessageInputProps>
-  events: Handlers<MessageInputEvents>
+  events: Handlers<Omit<MessageInputEvents, 'avatar-click'>>
   /** Returns the listeners for `v-on` on the given chat's timeline. */
   listEvents: (
     chatId: string,
@@ -44,6 +45,8 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
   const { messageListRegistry: lists } = chatState()
   const { t } = useInterfaceLanguage()
   const { confirmDestructive } = useConfirmDialog()
+  const enterToSend = useSetting('enterToSend')
+  const composerFormat = useSetting('composerFormat')
   const targetChat = (): string => composerChat.value ?? ''
 
   const replyPreview = computed(() => {
@@ -151,6 +154,8 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       onSend: send,
       replyTo: replyPreview.value,
       editing: drafts.editing(targetChat()),
+      enterToSend: enterToSend.value,
+      composerFormat: composerFormat.value,
       disabledReason: disabledReason.value,
       sendHold: screen.sendHold.value,
     })),

@@ -29,3 +29,30 @@ export function fitToContent(field: HTMLTextAreaElement): void {
   field.style.height = 'auto'
   field.style.height = `${field.scrollHeight}px`
 }
+
+/** Heights in pixels that determine the size of the full editor. */
+export interface CanvasMeasures {
+  /** The visible viewport, without an on-screen keyboard. */
+  band: number
+  header: number
+  /** The composer without its field. */
+  chrome: number
+}
+
+const CANVAS_SHARE = 0.45
+/** A strip of the timeline lower than this shows nothing useful, so the editor covers it. */
+const MIN_TIMELINE_HEIGHT = 120
+
+const mostCanvas = ({ band, header, chrome }: CanvasMeasures): number =>
+  Math.max(band - header - chrome, 0)
+
+/** Returns the height of the full editor's field. */
+export function composerCanvasHeight(measures: CanvasMeasures): number {
+  const most = mostCanvas(measures)
+  const canvas = Math.round(measures.band * CANVAS_SHARE)
+  return most - canvas < MIN_TIMELINE_HEIGHT ? most : canvas
+}
+
+/** Whether the full editor takes all the space below the header. */
+export const composerCanvasFillsBand = (measures: CanvasMeasures): boolean =>
+  mostCanvas(measures) > 0 && composerCanvasHeight(measures) === mostCanvas(measures)

@@ -4,8 +4,10 @@ type PressedKey = Pick<KeyboardEvent, 'shiftKey' | 'ctrlKey' | 'metaKey'>
 export function enterKeyAction(
   { shiftKey, ctrlKey, metaKey }: PressedKey,
   enterToSend: boolean,
+  isFullEditor = false,
 ): 'send' | 'newline' {
-  const sends = enterToSend ? !shiftKey : ctrlKey || metaKey
+  if (enterToSend && !isFullEditor) return shiftKey ? 'newline' : 'send'
+  const sends = ctrlKey || metaKey || (enterToSend && shiftKey)
   return sends ? 'send' : 'newline'
 }
 

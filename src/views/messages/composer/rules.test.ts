@@ -1,24 +1,42 @@
 import { expect, it } from 'vitest'
 import { createComposerDrafts } from '@/stores/drafts'
+import { composerCanvasFillsBand, composerCanvasHeight } from './height'
 import { enterKeyAction } from './keyboard'
 import { hasTimestamp, purgeCountdown } from './left-chat'
 import { createDraftRestorer } from './use-composer-text'
 import { formatTextSize, isOverTextLimit, MAX_TEXT_BYTES } from './text-size'
 
 it.each([
-  ['Enter', true, 'send'],
-  ['Ctrl+Enter', true, 'send'],
-  ['Shift+Ctrl+Enter', true, 'newline'],
-  ['Enter', false, 'newline'],
-  ['Shift+Enter', false, 'newline'],
-  ['Meta+Enter', false, 'send'],
-])('%s with enterToSend=%s results in %s', (keys, enterToSend, action) => {
-  const pressed = {
-    shiftKey: keys.includes('Shift'),
-    ctrlKey: keys.includes('Ctrl'),
-    metaKey: keys.includes('Meta'),
-  }
-  expect(enterKeyAction(pressed, enterToSend)).toBe(action)
+  ['Enter', true, 'send', 'newline'],
+  ['Ctrl+Enter', true, 'send', 'send'],
+  ['Shift+Enter', true, 'newline', 'send'],
+  ['Shift+Ctrl+Enter', true, 'newline', 'send'],
+  ['Enter', false, 'newline', 'newline'],
+  ['Shift+Enter', false, 'newline', 'newline'],
+  ['Meta+Enter', false, 'send', 'send'],
+])(
+  '%s with enterToSend=%s results in %s, and in %s in the full editor',
+  (keys, enterToSend, action, inEditor) => {
+    const pressed = {
+      shiftKey: keys.includes('Shift'),
+      ctrlKey: keys.includes('Ctrl'),
+      metaKey: keys.includes('Meta'),
+    }
+    expect(enterKeyAction(pressed, enterToSend)).toBe(action)
+    expect(enterKeyAction(pressed, enterToSend, true)).toBe(inEditor)
+  },
+)
+
+it.each([
+  [700, 315, false],
+  [400, 264, true],
+  [0, 0, false],
+])('in a viewport of %i px, the full editor has a field of %i px', (band, height, fills) => {
+  const measures = { band, header: 56, chrome: 80 }
+  expect([composerCanvasHeight(measures), composerCanvasFillsBand(measures)]).toEqual([
+    height,
+    fills,
+  ])
 })
 
 it('applies the text limit in UTF-8 bytes and formats sizes for the locale', () => {

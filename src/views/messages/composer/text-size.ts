@@ -6,8 +6,12 @@ export const textByteLength = (text: string): number => new TextEncoder().encode
 /**
  * A UTF-16 code unit takes at most three bytes in UTF-8, so most texts don't need to be encoded.
  */
-export const isOverTextLimit = (text: string): boolean =>
-  text.length * 3 > MAX_TEXT_BYTES && textByteLength(text) > MAX_TEXT_BYTES
+const isLargerThan = (text: string, bytes: number): boolean =>
+  text.length * 3 > bytes && textByteLength(text) > bytes
+
+export const isOverTextLimit = (text: string): boolean => isLargerThan(text, MAX_TEXT_BYTES)
+
+export const nearTextLimit = (text: string): boolean => isLargerThan(text, 0.7 * MAX_TEXT_BYTES)
 
 const MEGABYTE = 1024 * 1024
 

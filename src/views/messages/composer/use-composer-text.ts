@@ -1,6 +1,10 @@
-import { computed } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { ComposerDrafts } from '@/stores/drafts'
 import type { MessageInputProps } from '../component-types'
+
+/** Texts longer than this are analysed only when typing pauses. */
+const LONG_TEXT = 20_000
+const PAUSE_MS = 150
 
 /** Returns the composer's text as a writable ref: the chat's draft, or the text being edited. */
 export function useComposerText(inputs: Pick<MessageInputProps, 'chatId' | 'editing'>) {
@@ -19,7 +23,15 @@ export function useComposerText(inputs: Pick<MessageInputProps, 'chatId' | 'edit
         : ComposerDrafts.setDraft(chat.value, written),
   })
 
-  return { chat, text, putBack: createDraftRestorer() }
+  /** The text for work that scans all of it. Lags behind `text` while a long text is typed. */
+  const settledText = shallowRef(text.value)
+  watch(text, (written, _before, onCleanup) => {
+    if (written.length <= LONG_TEXT) return void (settledText.value = written)
+    const timer = setTimeout(() => (settledText.value = written), PAUSE_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  return { chat, text, settledText, putBack: createDraftRestorer() }
 }
 
 /**
