@@ -28,6 +28,14 @@ const FIRST_YEAR = 2020
 export const timeOfDay = (date: Date, locale: string): string =>
   dateFormat(locale, TIME).format(date)
 
+const MONTH_DAY = { month: 'short', day: 'numeric' } as const
+
+/** Formats a date such as "May 5 09:05". Returns an empty string for an invalid date. */
+export const monthDayAndTime = (date: Date, locale: string): string =>
+  Number.isNaN(date.getTime())
+    ? ''
+    : `${dateFormat(locale, MONTH_DAY).format(date)} ${timeOfDay(date, locale)}`
+
 /**
  * Formats a date compactly for lists: the time, preceded by the weekday or date unless it is today.
  */

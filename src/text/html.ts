@@ -1,3 +1,4 @@
+import { createGuardedHtmlParser, sourceTagName } from './guarded-html-parser'
 import { appendTextWithLinks } from './inline'
 import { hasLinkScheme } from './links'
 import type { MarkupNode, MarkupTree } from './nodes'
@@ -12,34 +13,13 @@ export function parseHtml(text: string): MarkupTree {
   return { nodes: walkedChildren(body, walk), hasExtended: walk.hasExtended }
 }
 
-/**
- * Tags that are renamed before parsing. The HTML parser reopens unclosed formatting tags in every
- * later paragraph, so 10 KB of crafted input could freeze the page for minutes. A form exposes its
- * fields as properties, so a field named "nextSibling" would send the walk in a circle.
- */
-const RENAMED_TAGS = /(<\/?)(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u|form)(?=[\s/>])/gi
-const OWN_NAME = 'kiv-'
-
-const PIECE_CHARS = 1_000
 const PARSING_LIMIT_MS = 500
 
-/**
- * Feeds the parser in pieces and stops at a deadline, because deep nesting can make parsing
- * arbitrarily slow.
- */
+/** Stops parsing at a deadline, because deep nesting can make parsing arbitrarily slow. */
 function readDocument(source: string): { body: HTMLElement; isWhole: boolean } {
-  const text = source.replace(RENAMED_TAGS, `$1${OWN_NAME}$2`)
-  const page = document.implementation.createHTMLDocument()
-  const deadline = performance.now() + PARSING_LIMIT_MS
-  let at = 0
-  // Named images, frames and embedded objects shadow the document's properties once they are parsed.
-  const [write, close] = [page.write.bind(page), page.close.bind(page)]
-  page.open()
-  for (; at < text.length && performance.now() < deadline; at += PIECE_CHARS) {
-    write(text.slice(at, at + PIECE_CHARS))
-  }
-  close()
-  return { body: Reflect.get(Document.prototype, 'body', page), isWhole: at >= text.length }
+  const parser = createGuardedHtmlParser(source)
+  const isWhole = parser.parseFor(PARSING_LIMIT_MS)
+  return { body: parser.finish(), isWhole }
 }
 
 interface Walk {
@@ -126,10 +106,7 @@ function walkElement(nodes: MarkupNode[], element: Element, walk: Walk): void {
   else walkInto(nodes, element, walk)
 }
 
-function nameOf(element: Element): string {
-  const name = element.localName
-  return (name.startsWith(OWN_NAME) ? name.slice(OWN_NAME.length) : name).toUpperCase()
-}
+const nameOf = (element: Element): string => sourceTagName(element).toUpperCase()
 
 function addPre(nodes: MarkupNode[], element: Element): void {
   const value = (element.textContent ?? '').replace(/^\n/, '').trimEnd()

@@ -5,6 +5,9 @@ import { iterateLinkParts } from '@/text/links'
 export const LONG_TEXT_CHARS = 2100
 export const LONG_TEXT_LINES = 36
 
+/** Whether a text is collapsed in the timeline. */
+export const isLongText = (text: string): boolean => collapsedLength(text) !== undefined
+
 /**
  * Returns how many characters of a long text to show while it is collapsed, or undefined if the
  * text is short. Links count with their displayed length. Stops scanning early, because a text can

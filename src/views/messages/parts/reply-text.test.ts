@@ -11,6 +11,7 @@ const said = (content: string, more: Partial<ReplyTarget> = {}) => ({
 it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   [said('one two'), undefined, 'one two'],
   [said('one two'), ' two\n', 'two'],
+  [said('- one\n- two'), 'one\ntwo', 'one\ntwo'],
   [said('one'), 'two', 'two', 'The quote does not match the message'],
   [said('', { isDeleted: true }), 'two', 'two', 'The author deleted the message'],
   [said('', { isDeleted: true }), ' ', 'Deleted message'],

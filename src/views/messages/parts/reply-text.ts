@@ -32,11 +32,16 @@ export function replyText(
   quote: string | undefined,
   t: Translate,
 ): { text: string; note?: string } {
-  const quoted = quote?.trim()
-  if (!quoted) return { text: target ? targetText(target, t) : t('message.reply.unavailable') }
-  if (target?.isDeleted) return { text: quoted, note: t('message.reply.quote_target_deleted') }
-  if (!target || target.content.includes(quoted)) return { text: quoted }
-  return { text: quoted, note: t('message.reply.quote_changed') }
+  const { text, changed, deleted } = checkQuote(quote, target?.content, target?.isDeleted)
+  if (!text) return { text: target ? targetText(target, t) : t('message.reply.unavailable') }
+  if (deleted) return { text, note: t('message.reply.quote_target_deleted') }
+  return changed ? { text, note: t('message.reply.quote_changed') } : { text }
+}
+
+/** Compares a reply's quote with the current text of the quoted message, if that is known. */
+export function checkQuote(quote = '', content?: string, deleted = false) {
+  const text = quote.trim()
+  return { text, changed: !deleted && content !== undefined && !occursIn(content, text), deleted }
 }
 
 function targetText({ content, type, isDeleted, fileRefs }: ReplyTarget, t: Translate): string {
@@ -49,9 +54,25 @@ function targetText({ content, type, isDeleted, fileRefs }: ReplyTarget, t: Tran
 /** Returns the trimmed selection if all of it occurs in the message, otherwise undefined. */
 export function quoteFromSelection(selection: string, content: string): string | undefined {
   const quote = selection.trim()
+  return quote && occursIn(content, quote) ? quote : undefined
+}
+
+/**
+ * Compares line by line, because a selection leaves out markup such as list markers. The lines must
+ * occur in order, so that a hostile quote costs only one pass over the message.
+ */
+function occursIn(content: string, quote: string): boolean {
+  if (content.includes(quote)) return true
   const text = inOneLine(content)
-  const isWithin = quote.split('\n').every((line) => text.includes(inOneLine(line)))
-  return quote && isWithin ? quote : undefined
+  let at = 0
+  return quote
+    .split('\n')
+    .map(inOneLine)
+    .every((line) => {
+      const found = text.indexOf(line, at)
+      at = found + line.length
+      return found >= 0
+    })
 }
 
 const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()

@@ -1,0 +1,53 @@
+import type { DocumentHtml, DocumentSource } from './convert-document'
+
+const CONVERSION_LIMIT_MS = 10_000
+
+/** The worker of the last finished conversion, kept because it has the converters loaded. */
+let idleWorker: Worker | undefined
+
+/**
+ * Runs `convertDocument` in a worker. Terminates the worker and rejects if the conversion takes more
+ * than ten seconds or `signal` is aborted.
+ */
+export async function convertInWorker(
+  source: DocumentSource,
+  signal?: AbortSignal,
+): Promise<DocumentHtml> {
+  signal?.throwIfAborted()
+  const worker =
+    idleWorker ??
+    new Worker(new URL('./convert-document.worker.ts', import.meta.url), { type: 'module' })
+  idleWorker = undefined
+  try {
+    const converted = await request(worker, source, signal)
+    keepIdle(worker)
+    return converted
+  } catch (error) {
+    worker.terminate()
+    throw error
+  }
+}
+
+function keepIdle(worker: Worker): void {
+  idleWorker?.terminate()
+  idleWorker = worker
+}
+
+function request(worker: Worker, source: DocumentSource, signal?: AbortSignal) {
+  const settled = new AbortController()
+  const options = { signal: settled.signal }
+  let timer: ReturnType<typeof setTimeout>
+  return new Promise<DocumentHtml>((resolve, reject) => {
+    const fail = (reason: string): void => reject(new Error(reason))
+    const onAnswer = ({ data }: MessageEvent<DocumentHtml | { error: string }>): void =>
+      'error' in data ? fail(data.error) : resolve(data)
+    timer = setTimeout(fail, CONVERSION_LIMIT_MS, 'The conversion took too long')
+    signal?.addEventListener('abort', () => fail('The conversion was cancelled'), options)
+    worker.addEventListener('error', () => fail('The converter did not load'), options)
+    worker.addEventListener('message', onAnswer, options)
+    worker.postMessage(source)
+  }).finally(() => {
+    clearTimeout(timer)
+    settled.abort()
+  })
+}
