@@ -95,7 +95,7 @@ export interface MessageInputProps {
   /** Whether Enter sends. If false, Ctrl+Enter or Cmd+Enter does. */
   enterToSend?: boolean
   /** The format of sent texts. By default it is detected from each text. */
-  composerFormat?: DefaultedSettings['composerFormat']
+  composerFormat?: DefaultedSettings['composerFormat'] | undefined
   /** Disables the composer and is shown as the reason. */
   disabledReason?: string | undefined
   /** Blocks sending for now, and is shown as the reason if the user tries. */
