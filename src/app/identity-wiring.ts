@@ -4,20 +4,24 @@ import { adoptAvatarImageFile } from '@/account/adopt-avatar-image-file'
 import { currentIdentity } from '@/account/current-user'
 import { announceAvatarLanguage } from '@/account/languages'
 import { accountPorts } from '@/account/ports'
+import { logError } from '@/base/errors'
 import { chatPorts } from '@/chat/ports'
 import { pictureFiles } from '@/chat/rosters/picture-files'
 import { avatarPictures } from '@/chat/rosters/pictures'
 import { avatarImageFileFor } from '@/chat/send/avatar-image-file'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { db } from '@/storage/database'
+import { useChatStore } from '@/stores/chat'
 import { useFolderStore } from '@/stores/folders'
 
 export function wireIdentities(): void {
   avatarPictures().files = pictureFiles(sharedChatService)
 
   chatPorts.fill({
-    refreshOwnJoins: (chatIds) =>
-      void announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds),
+    refreshOwnJoins(chatIds) {
+      useChatStore().reissueJoinProof(chatIds).catch(logError('[ChatStore] Audit of older chats:'))
+      void announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds)
+    },
   })
 
   accountPorts.fill({

@@ -47,6 +47,7 @@ import * as mode from './send/encryption-mode'
 import { muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import * as parked from './send/blocked-chats'
+import { reissueJoinProof } from './send/reissue-join-proof'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
 import { seatAnnouncer } from './send/seat-announcer'
@@ -306,6 +307,7 @@ export class ChatService implements ChatContext {
   readonly leaveChat = this.#method(leaving.leaveChat)
   readonly checkReturn = this.#method(leaving.checkReturn)
   readonly returnToChat = this.#method(leaving.returnToChat)
+  readonly reissueJoinProof = this.#method(reissueJoinProof)
   readonly muteViaSeat = this.#method(muteViaSeat)
   readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
   readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)

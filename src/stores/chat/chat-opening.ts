@@ -94,6 +94,10 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     if (!isLatest()) return
     markChatOpenPhase(chatId, 'cursor')
     takeSnapshot(chatId, visit)
+    engine.subscribe(chatId)
+    markChatOpenPhase(chatId, 'subscribe')
+    await engine.loadMembers(chatId)
+    if (isLatest()) markChatOpenPhase(chatId, 'members')
     await opened
     engine
       .runHousekeeping(chatId, speaker.id)

@@ -76,11 +76,15 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     forget(chatId) {
       opening.closeChat(chatId)
+      // Connecting to the current chat would create its row again.
+      if (chats.currentChatId === chatId) chats.currentChatId = ''
       chats.sync?.cleanupChat(chatId)
       wsAdapter.getPoolRouter().forgetChatRoute(chatId)
     },
 
-    switchAvatar: chats.switchAvatar,
+    switchAvatar: (avatarId, name) =>
+      chats.currentChatId ? chats.switchAvatar(avatarId, name) : chats.ensureReady(avatarId),
+    reissueJoinProof: chats.reissueJoinProof,
 
     focus(chatId) {
       chats.currentChatId = chatId
@@ -94,6 +98,10 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       await readCursors.loadCursor(chatId)
     },
 
+    subscribe: (chatId) => wsAdapter.getPoolRouter().subscribe(chatId),
+    async loadMembers(chatId) {
+      await state.membershipCache.ensureLoaded(chatId, db)
+    },
     follow: (chatIds) => chats.subscribeAndSyncChats(chatIds),
     introduce: (avatar, chatId, invite) => chats.ensureIntroduced(avatar, chatId, invite),
 

@@ -3,6 +3,7 @@ import { computed, markRaw, onScopeDispose, shallowRef, watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { ClassAuditReport } from '@/chat/membership/audit'
 import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 import { visibleChats } from '../panes'
@@ -97,6 +98,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   onScopeDispose(() => windows.keepOnly([]))
 
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
+  const auditReport = shallowRef<ClassAuditReport | null>(null)
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
 
   async function releaseChatView(chatId: string): Promise<void> {
@@ -138,6 +140,10 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     ...setUpChatActions({ contract, forgetChatLocally, isRemovedFrom }),
     forgetChatLocally,
     onChatForgotten,
+    async reissueJoinProof(chatIds) {
+      auditReport.value = (await (await engine()).reissueJoinProof(chatIds)) ?? auditReport.value
+    },
+    legacyMigrationReport: computed(() => auditReport.value),
     switchAvatar: async ({ id, name }) => (await engine()).switchAvatar(id, name),
 
     ...list.members,

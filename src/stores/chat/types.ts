@@ -1,5 +1,6 @@
 import type { ComputedRef } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { ClassAuditReport } from '@/chat/membership/audit'
 import type { ChatState } from '@/chat/chat-state'
 import type {
   ChatRow,
@@ -42,10 +43,13 @@ export interface ChatEngine {
   forget(chatId: string): void
   /** Restarts the services as another identity. */
   switchAvatar(avatarId: string, name: string): Promise<void>
+  reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>
   /** Makes this the chat that the opening status reports on. */
   focus(chatId: string): void
   /** Loads the user's read position. A chat that has none is marked as read. */
   loadCursor(chatId: string): Promise<void>
+  subscribe(chatId: string): void
+  loadMembers(chatId: string): Promise<void>
   /** Subscribes to these chats on their relays and syncs their history. */
   follow(chatIds: readonly string[]): void
   introduce(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void>
@@ -159,6 +163,10 @@ export interface ChatStore
 
   /** Makes the engine act as another identity, and reloads the open chat's members. */
   switchAvatar: (avatar: Pick<CurrentUser, 'id' | 'name'>) => Promise<void>
+  /** Repairs chats from old versions whose joins or class the members would reject. */
+  reissueJoinProof: (chatIds: readonly string[]) => Promise<void>
+  /** What the last `reissueJoinProof` found. */
+  legacyMigrationReport: ComputedRef<ClassAuditReport | null>
   /** Closes a chat that was left or erased, and drops its pane, draft and cached data. */
   forgetChatLocally: (chatId: string) => void
   /** Returns an unsubscribe function. */

@@ -5,6 +5,7 @@ import type { AvatarRow } from '@/keys/rows'
 import { chatCommands } from '@/client/local/backends/chats'
 import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
+import { membershipCommands } from '@/client/local/backends/membership'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources } from '@/client/local/backends/sources'
 
@@ -14,6 +15,7 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
   const commands: Partial<CommandBackends> = {
     ...poolBackends({ db, router: wsAdapter.getPoolRouter() }),
     ...chatCommands(service),
+    ...membershipCommands(service),
     ...messageCommands(service),
     ...fileCommands(service),
     ...collectionCommands(service),

@@ -6,6 +6,7 @@ import type { FileService } from '@/files/service/file-service'
 import { readFileInfoChanges } from '@/protocol/events/file-info'
 import type { ContractAttachment } from '../../contract/types'
 import type { CommandBackends, FilesSource } from '../deps'
+import { requireRight } from './require-right'
 
 /** Implements the file commands on top of the in-page engine. */
 export function fileCommands(
@@ -18,6 +19,7 @@ export function fileCommands(
   return {
     async sendFiles({ chat, text, attachments, artwork, title, artist, voice, note }) {
       await chats.whenFileService()
+      await requireRight(chats, chat, 'mayPost')
       return chats.acceptFileSend({
         chatId: chat,
         files: await Promise.all(attachments.map(attachmentToFile)),

@@ -15,8 +15,14 @@ export function messageCommands(
       await requireRight(chats, chat, 'mayPost')
       return chats.sendMessage(text, chat, replyTo, format, quote)
     },
-    editMessage: ({ message, text, format }) => chats.editMessage(message, text, format),
-    deleteMessage: ({ message }) => chats.deleteMessage(message),
+    async editMessage({ chat, message, text, format }) {
+      await requireRight(chats, chat, 'mayPost')
+      await chats.editMessage(message, text, format)
+    },
+    async deleteMessage({ chat, message }) {
+      await requireRight(chats, chat, 'mayPost')
+      await chats.deleteMessage(message)
+    },
     materialize: ({ chat, before = '', limit }) =>
       chats.materializeChunkBefore(chat, before, limit),
 

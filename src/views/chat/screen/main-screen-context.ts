@@ -3,6 +3,7 @@ import type { ChatRow } from '@/client/contract/types'
 import type { RouteOpenState } from '@/shell/opening/chat-opener'
 import type { useChatStore } from '@/stores/chat'
 import type { PeopleDialogs } from '../../people/use-people-dialogs'
+import type { ChatDialogs } from './use-chat-dialogs'
 
 /** State and helpers shared by the main screen's composables. */
 export interface MainScreenContext {
@@ -27,6 +28,7 @@ export interface MainScreenContext {
   /** Returns a user's display name in a chat. `id` is an avatar id or a DID. */
   nameOf: (chatId: string | undefined, id: string | undefined, fallback?: string) => string
   people: PeopleDialogs
+  chatDialogs: ChatDialogs
   /** Opens a chat and closes the chat list if it is an overlay. */
   chooseChat: (chatId: string) => Promise<void>
 }

@@ -1,40 +1,78 @@
 import { computed } from 'vue'
 import { useInterfaceLanguage } from '@/locales/language-choices'
+import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
+import { showToast } from '@/shell/dialogs/toast'
+import { useOwnStanding } from '@/stores/chat/use-own-standing'
+import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
+import { cutText } from '@/text/cut-text'
 import type { MainScreenContext } from './main-screen-context'
+import { presenceSummary } from './presence-summary'
+import { useChatActions } from './use-chat-actions'
 
-/** The online count includes us, so from two upwards someone else is online. */
-const MIN_ONLINE_FOR_DOT = 2
+/** More of a name than the widest header can show. Laying out all of a huge name is slow. */
+const TITLE_MAX_CHARS = 400
 
-/** Computes the chat header's title, subtitle and invite button state. */
-export function useChatHeader({ store, openState, routeChat, rowOf }: MainScreenContext) {
+/** Returns the chat header's props for `v-bind` and its listeners for `v-on`. */
+export function useChatHeader(screen: MainScreenContext) {
+  const { store, openState, routeChat, rowOf, chatDialogs, people } = screen
   const participants = useParticipantsStore()
+  const folders = useFolderStore()
+  const actions = useChatActions()
   const { t } = useInterfaceLanguage()
 
   const isOpeningOrFailed = computed(
     () => openState.value === 'opening' || openState.value === 'failed',
   )
-  const isReady = computed(() => store.currentChat !== null && !isOpeningOrFailed.value)
+  /** The open chat, unless another one is being opened. */
+  const ready = computed(() =>
+    store.currentUser && !isOpeningOrFailed.value ? store.currentChat : null,
+  )
+  const row = computed(() =>
+    rowOf(isOpeningOrFailed.value ? routeChat.value : store.currentChat?.id),
+  )
+  const standing = useOwnStanding(() => ready.value?.id)
 
-  const title = computed(() => {
-    if (isOpeningOrFailed.value) return rowOf(routeChat.value)?.title ?? ''
-    return store.currentChat?.name || 'KIV Chat'
+  const title = computed(() =>
+    isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
+  )
+
+  const presence = computed(() => {
+    const chat = ready.value
+    if (!chat || participants.currentChatId !== chat.id || !participants.membersLoaded)
+      return undefined
+    // A public channel does not know its readers, and a former member is not told who is there.
+    if (chat.encryptionMode === 'none' || ['left', 'removed'].includes(standing.value.kind))
+      return undefined
+    const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
+    return presenceSummary(participants.participants, store.currentUserDid, form)
   })
 
-  const subtitle = computed(() => {
-    const { currentChatId, heardCount: heard, participantsCount: total } = participants
-    if (!isReady.value || currentChatId !== store.currentChat?.id) return undefined
-    // A chat whose genesis has not arrived has no members to count.
-    if (!participants.membersLoaded || !total) return undefined
-    return t('chat.presence.n_of_m_heard', { heard, total })
-  })
+  function pickFolder(chatId: string): void {
+    if (folders.userFolders.length) chatDialogs.folderPicker.open(chatId)
+    else void showToast({ message: t('chat.folder.none_yet'), duration: 2000 })
+  }
+
+  const onReadyChat = (act: (chatId: string) => unknown) => () => ready.value && act(ready.value.id)
 
   return {
-    title,
-    subtitle,
-    isSubtitleOnline: computed(() => participants.heardCount >= MIN_ONLINE_FOR_DOT),
-    canInvite: computed(
-      () => isReady.value && store.currentUser !== null && store.currentChat?.type !== 'direct',
-    ),
+    inputs: computed(() => ({
+      chatName: cutText(title.value, TITLE_MAX_CHARS),
+      chatAvatar: chatPictureDataUrl(row.value),
+      chatAvatarForm: chatPictureMime(row.value),
+      subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
+      isSubtitleOnline: presence.value?.isOnline ?? false,
+      showInviteButton: ready.value !== null && standing.value.mayInvite,
+      showChatMenuButton: ready.value !== null,
+      canLeave: standing.value.kind !== 'left',
+    })),
+    events: {
+      'view-info': onReadyChat(chatDialogs.info.open),
+      'view-participants': onReadyChat(people.openParticipants),
+      'view-invite-tree': onReadyChat(people.openInviteTree),
+      invite: onReadyChat(chatDialogs.invite.open),
+      'add-to-folder': onReadyChat(pickFolder),
+      'leave-chat': onReadyChat(actions.leave),
+    },
   }
 }

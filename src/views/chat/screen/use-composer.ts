@@ -6,6 +6,7 @@ import { caughtWords } from '@/locales/refusal-words'
 import type { MessageFormat } from '@/protocol/types'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showToast } from '@/shell/dialogs/toast'
+import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
 import { sendFailedText } from '../../messages/composer/send-failure'
@@ -58,15 +59,16 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     return { messageId: id, senderId: senderAvatarId, senderName, text }
   })
 
+  const standing = useOwnStanding(() => composerChat.value)
   const disabledReason = computed(() => {
-    const { currentChat: chat, currentUserDid } = store
+    const { currentChat: chat } = store
     if (!chat || ['opening', 'failed'].includes(screen.openState.value)) return undefined
     const row = screen.rowOf(chat.id)
     const facts = {
       chat,
       row,
       routeState: screen.routeState.value,
-      myDid: currentUserDid ?? undefined,
+      mayPost: standing.value.mayPost,
     }
     return composerDisabledReason(facts, t)
   })

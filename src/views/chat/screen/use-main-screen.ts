@@ -9,6 +9,7 @@ import { usePersonName } from '../../people/person-name'
 import { usePeopleDialogs } from '../../people/use-people-dialogs'
 import { useChatRoute } from '../notices/use-chat-route'
 import { chatAddress, useChatAddress } from './use-chat-address'
+import { useChatDialogs } from './use-chat-dialogs'
 import type { MainScreenContext } from './main-screen-context'
 
 /** Creates the state shared by the main screen's composables. Called once, by `ChatView`. */
@@ -48,6 +49,7 @@ export function useMainScreen(): MainScreenContext {
     rowOf,
     nameOf: usePersonName().personName,
     people: usePeopleDialogs(),
+    chatDialogs: useChatDialogs(),
 
     async chooseChat(chatId) {
       if (chatId === currentChat.value) store.reopenChat(chatId)

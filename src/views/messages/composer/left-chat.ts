@@ -4,6 +4,12 @@ export type LeftChatAction = 'return' | 'return-knock' | 'return-ask-invite' | '
 
 const DAY_MS = 86_400_000
 
+/** Returns the buttons of the left-chat banner: a way back first, then the two ways out. */
+export function leftChatActions(form: string, returnable: boolean | undefined): LeftChatAction[] {
+  const askFor = form === 'direct' ? 'return-knock' : 'return-ask-invite'
+  return [returnable ? 'return' : askFor, 'block', 'purge']
+}
+
 /** Whether the value is a valid timestamp. Numbers must be positive. */
 export const hasTimestamp = (time: Time): boolean =>
   typeof time === 'number' ? Number.isFinite(time) && time > 0 : timeOf(time) !== undefined

@@ -1,0 +1,11 @@
+import { useChatDialog } from '@/shell/dialogs/use-chat-dialog'
+
+export type ChatDialogs = ReturnType<typeof useChatDialogs>
+
+/** The state of the dialogs about a whole chat. `ChatDialogsHost` draws them. */
+export const useChatDialogs = () => ({
+  info: useChatDialog('chat-info'),
+  encryption: useChatDialog('encryption'),
+  invite: useChatDialog('invite'),
+  folderPicker: useChatDialog('folder-picker'),
+})
