@@ -3,10 +3,12 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { makeIdentity } from '@test/support/identity'
+import { until } from '@test/support/until'
 import { setCurrentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { db } from '@/storage/database'
+import { ComposerDrafts } from '../drafts'
 
 const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
 const [TEA = '', WORK = ''] = CHATS
@@ -84,6 +86,41 @@ describe('chat list', () => {
     contract.push('chats', [chatRow(TEA)])
     expect(store.currentChat).toBeNull()
   })
+})
+
+describe('leaving', () => {
+  it('forgets a chat each time it is left or erased elsewhere, but not one left before', async () => {
+    const leftAt = new Date()
+    const { store, contract, open } = openStore([chatRow(TEA), chatRow(WORK, { leftAt })])
+    const forgotten: string[] = []
+    store.onChatForgotten((chat) => forgotten.push(chat))
+    await open(TEA)
+    ComposerDrafts.setDraft(TEA, 'Unsent')
+    for (const tea of [{ leftAt }, { leftAt, unreadCount: 1 }, {}, { leftAt }])
+      contract.push('chats', [chatRow(TEA, tea), chatRow(WORK, { leftAt })])
+    contract.push('chats', [chatRow(TEA, { leftAt })])
+    expect(forgotten).toEqual([TEA, TEA, WORK])
+    expect([store.currentChat, ComposerDrafts.draft(TEA)]).toEqual([null, ''])
+  })
+
+  it('offers to join a chat that the user was removed from, and leaves it before erasing it', async () => {
+    const { store, contract } = openStore([chatRow(TEA, { isRemoved: true })])
+    expect(store.joinDecisionFor(TEA)).toBe('join')
+    await store.purgeChat(TEA)
+    expect(contract.asked.map(({ name }) => name)).toEqual(['chat.leave', 'chat.purge'])
+  })
+})
+
+it("shows a contact's nickname as a direct chat's title, and keeps other rows identical", async () => {
+  const rows = [chatRow(TEA), chatRow(WORK, { type: 'direct', peer: 'did:boris' })]
+  const { store, contract } = openStore(rows)
+  const localUserId = store.currentUser!.id
+  await db.table('contacts').put({ id: 'c', localUserId, avatarDid: 'did:boris', nickname: 'Bo' })
+  await until(() => expect(store.rowOf(WORK)?.title).toBe('Bo'))
+  const named = store.rowOf(WORK)
+  contract.push('chats', [...rows])
+  expect(store.rowOf(TEA)).toBe(rows[0])
+  expect(store.rowOf(WORK)).toBe(named)
 })
 
 const storedChat = async (id: string) => ({

@@ -1,0 +1,155 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { contractDeps } from '@test/support/chat/contract'
+import { groupOf, untilAllRead } from '@test/support/chat/group'
+import { invite, openInvitation } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { MUTE_FOREVER } from '@/protocol/time'
+import type { ChatRow } from '../../contract/types'
+import { LocalClient } from '../local-client'
+
+const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
+
+beforeEach(() => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  return () => void vi.unstubAllGlobals()
+})
+
+/** Returns a client's contract, and the live row of one chat in its chat list. */
+function screenOf({ service, avatar }: ChatClient, chat: string) {
+  const contract = new LocalClient(contractDeps(service, () => avatar))
+  let rows: ChatRow[] = []
+  onTestFinished(contract.watch('chats', {}, (value) => (rows = value)))
+  const command: LocalClient['command'] = (...call) => contract.command(...call)
+  const untilRow = (facts: Partial<ChatRow>) =>
+    until(() => expect(rows.find(({ id }) => id === chat)).toMatchObject(facts))
+  return { command, untilRow }
+}
+
+const loggedCount = ({ db }: ChatClient, chatId: string) => db.rawEvents.where({ chatId }).count()
+const DENIED = { ok: false, code: 'denied' }
+
+it('denies a removed member sending, and lets them leave and erase the chat without an event', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  const screen = screenOf(boris, chat)
+  expect(await screen.command('chat.purge', { chat })).toMatchObject({ code: 'not-left' })
+
+  await screenOf(anna, chat).command('member.remove', { chat, did: boris.did })
+  await screen.untilRow({ isRemoved: true })
+  expect(await screen.command('send', { chat, text: 'Hello?' })).toMatchObject(DENIED)
+  expect(await screen.command('invite.create', { chat, confirmed: true })).toMatchObject(DENIED)
+  expect(await boris.messages(chat)).toEqual([])
+
+  await boris.service.leaveChat(chat)
+  expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
+  expect(await boris.service.evaluateParticipation(chat)).toBe('leaving')
+  await screen.untilRow({ returnable: false })
+  expect(await screen.command('chat.purge', { chat })).toMatchObject({ ok: true })
+  expect(await loggedCount(boris, chat)).toBe(0)
+})
+
+it('lets a member come back to the missed messages, but not after a key rotation', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  const [annas, borises] = [screenOf(anna, chat), screenOf(boris, chat)]
+  const leave = async () => {
+    await boris.service.leaveChat(chat)
+    await until(async () => expect(await anna.members(chat)).toHaveLength(1))
+    await borises.untilRow({ returnable: true })
+  }
+  await leave()
+  await anna.say(chat, 'Where are you?')
+  expect(await borises.command('chat.return', { chat })).toMatchObject({ ok: true })
+  await untilAllRead(chat, all, ['Where are you?'])
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+
+  await leave()
+  expect(await annas.command('chat.key.rotate', { chat })).toMatchObject({ value: { version: 2 } })
+  await borises.untilRow({ returnable: false })
+  expect(await borises.command('chat.return', { chat })).toMatchObject({ code: 'key-rotated' })
+})
+
+it('lets only the authors of a private channel post and rotate the key', async () => {
+  const creation = { ...OPEN, chatType: 'channel' } as const
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], creation)
+  const [anna, boris] = all
+  const [annas, borises] = [screenOf(anna, chat), screenOf(boris, chat)]
+  async function grant(role: string) {
+    await annas.command('member.grant', { chat, did: boris.did, role })
+    const seat = () => boris.db.getJoinedIntroduction(chat, '', boris.did)
+    await until(async () => expect((await seat())?.roles).toEqual([role]))
+  }
+  async function expectReader() {
+    expect(await borises.command('send', { chat, text: 'Me too' })).toMatchObject(DENIED)
+    expect(await borises.command('chat.key.rotate', { chat })).toMatchObject(DENIED)
+    expect(await borises.command('member.remove', { chat, did: anna.did })).toMatchObject(DENIED)
+    await expect(boris.service.rotateChatKey(chat, 'mine')).rejects.toThrow('Нет права')
+  }
+  await expectReader()
+  expect(await borises.command('invite.create', { chat, confirmed: true })).toMatchObject(DENIED)
+
+  await grant('admin')
+  await borises.command('send', { chat, text: 'News' })
+  await untilAllRead(chat, all, ['News'])
+  await grant('member')
+  await expectReader()
+  expect((await boris.service.keys.chatKeys.getCurrentMetaKey(chat))?.version).toBe(1)
+})
+
+it("shows a member's mute to the others, and keeps a public reader's mute and leave to their device", async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  const member = screenOf(boris, chat)
+  await member.command('chat.mute', { chat, until: MUTE_FOREVER })
+  await member.untilRow({ mutedUntil: MUTE_FOREVER })
+  const seat = () => anna.db.getJoinedIntroduction(chat, '', boris.did)
+  await until(async () => expect((await seat())?.mutedUntil).toBe(MUTE_FOREVER))
+
+  const news = await anna.create({
+    chatType: 'channel',
+    encryptionMode: 'none',
+    inviteMode: 'open',
+  })
+  await openInvitation(boris.service, boris.avatar, await invite(anna.service, anna.avatar, news))
+  const reader = screenOf(boris, news)
+  await reader.command('chat.mute', { chat: news, until: MUTE_FOREVER })
+  await boris.service.leaveChat(news)
+  await reader.untilRow({ mutedUntil: MUTE_FOREVER, returnable: false })
+  expect(await boris.db.eventsOfTypes(news, ['J', 'L'])).toHaveLength(1)
+})
+
+it('reports a rename that was not logged and a rotation that was skipped as failures', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create(OPEN)
+  const { command } = screenOf(anna, chat)
+  await anna.db.chatKeys.where({ chatId: chat }).delete()
+  anna.service.keys.chatKeys.invalidateChat(chat)
+  expect(await command('chat.key.rotate', { chat })).toMatchObject({ ok: false })
+  expect(await command('chat.meta', { chat, title: 'Coffee' })).toMatchObject({ ok: false })
+  expect((await anna.db.chats.get(chat))?.name).toBe('Tea')
+})
+
+it('stores a retention rule, keeps it when a conflicting one is refused, and clears it', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create(OPEN)
+  const { command, untilRow } = screenOf(anna, chat)
+  await command('chat.retention', { chat, horizonDays: 30 })
+  const conflict = await command('chat.retention', { chat, days: 365, horizonDays: 30 })
+  expect(conflict).toMatchObject({ code: 'rule-conflict' })
+  await untilRow({ retention: { horizonDays: 30 } })
+  await command('chat.retention', { chat, clear: true })
+  expect(await anna.db.chats.get(chat)).not.toHaveProperty('retention')
+})
+
+it('finds nothing to repair in a chat of this version, also after a hot key rotation', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create(OPEN)
+  await anna.rotateHotKey()
+  const before = await loggedCount(anna, chat)
+  const clean = { inspected: 1, declared: 0, reissued: 0, awaitingCreator: 0, failed: [] }
+  expect(await anna.service.reissueJoinProof([chat, 'dev:unknown'])).toMatchObject(clean)
+  expect(await loggedCount(anna, chat)).toBe(before)
+})
