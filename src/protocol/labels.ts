@@ -19,3 +19,6 @@ export const VAULT_KEY_INFO = 'kiv-vault1'
 /** HKDF salt, and the prefix of the HKDF info, for the IV of one chunk of a file. */
 export const FILE_CHUNK_IV_SALT = 'tob-lamp-drove-qx'
 export const FILE_CHUNK_IV_INFO = 'kiv-file-chunk-'
+
+/** Prefix of the string that is hashed to tie a file's id to its sender. */
+export const FILE_ID_CONTEXT = 'kiv-file-id-v1'

@@ -47,6 +47,27 @@ describe('a hostile member', () => {
     )
   })
 
+  test("cannot take the id of somebody else's file by announcing it first", async () => {
+    const { relay, anna, boris, mallory, chat } = await chatWithHostile()
+    withhold(relay, 'anna')
+    const id = await filesOf(boris).sendFile(chat, randomFile(100))
+    const { size, ...row } = await untilRow(boris, id)
+    await inject(
+      anna,
+      await announce(mallory, { id, name: 'forged' }),
+      await announce(new HostileMember(boris, chat), { id, name: 'real', size, ...bodyOf(row) }),
+    )
+    await untilRow(anna, id, { name: 'real', senderDid: boris.did })
+  })
+
+  test("cannot trigger the automatic download of somebody else's file by repeating its id", async () => {
+    const { anna, boris, mallory, chat } = await chatWithHostile()
+    const evaluateFile = vi.spyOn(anna.service.mediaPreloader!, 'evaluateFile')
+    for (const from of [new HostileMember(boris, chat), mallory])
+      await inject(anna, await announce(from, { id: 'f' }))
+    expect(evaluateFile).toHaveBeenCalledOnce()
+  })
+
   test('stops nothing with malformed events and frames', async () => {
     const { anna, boris, mallory, chat, id } = await chatWithFile()
     const junk = [5, null, '../x', [[]], { length: 1e9 }, [{ t: 5, v: 1e308, r: 5, h: 1, f: -1 }]]

@@ -1,5 +1,4 @@
 import { errorMessageOf } from '@/base/errors'
-import { randomUuid } from '@/base/uuid'
 import { omitNullish } from '@/base/values'
 import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
@@ -38,11 +37,14 @@ export function requireFileService({ fileService }: Pick<ChatContext, 'fileServi
   return fileService
 }
 
-/** Returns the files' ids at once. The batch is sent in the background; see `sendingRows`. */
-export function acceptFileSend(context: ChatContext, request: FileSendRequest): string[] {
+/** Returns the files' ids and sends the batch in the background; see `sendingRows`. */
+export async function acceptFileSend(
+  context: ChatContext,
+  request: FileSendRequest,
+): Promise<string[]> {
   const service = requireFileService(context)
   const { chatId, files, parts = [] } = request
-  const ids = files.map(() => randomUuid())
+  const ids = await Promise.all(files.map(() => service.newFileId(chatId)))
   const entries = files.map((file, index): BatchEntry => {
     const part = parts[index]
     const of = part?.ofIndex === undefined ? part?.of : ids[part.ofIndex]

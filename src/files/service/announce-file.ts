@@ -1,10 +1,17 @@
 import { buildFileAddedEnvelope } from '@/protocol/events/builders'
+import { createFileId } from '@/protocol/events/file-id'
 import type { FileDescriptor } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileServiceDeps } from './deps'
 import { rowFromDescriptor } from './file-rows'
 
 export type AnnounceDeps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'sendEnvelope'>
+
+/** Returns an id for a file that we are going to announce in this chat. */
+export const newFileId = async (
+  { getMyDid }: Pick<AnnounceDeps, 'getMyDid'>,
+  chatId: string,
+): Promise<string> => createFileId(await getMyDid(chatId))
 
 /**
  * Writes our own row for a file, then announces the file. `local` holds the fields in which the row

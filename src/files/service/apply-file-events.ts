@@ -48,7 +48,8 @@ export async function handleFileAdded(
       ...(announcedAtMs > 0 && { announcedAtMs }),
     })
   }
-  if (row.chatId !== chatId || row.isDeleted) return undefined
+  // Repeating somebody else's id must not restart an automatic download of their file.
+  if (row.chatId !== chatId || row.senderDid !== senderDid || row.isDeleted) return undefined
   if (!isFilePartRole(row.role)) deps.fileAdded.emit(chatId, row.id, row.name)
   return row.id
 }

@@ -2,6 +2,7 @@ import { Listeners } from '@/base/listeners'
 import { isFilePartRole } from '@/protocol/events/file-info'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { AssemblyPlan, StreamPlan } from '../shell/types'
+import { newFileId } from './announce-file'
 import * as events from './apply-file-events'
 import { ChatTransfers } from './chat-transfers'
 import { ChunkPins } from './chunk-pins'
@@ -50,6 +51,7 @@ export class FileService {
   }
 
   // ── Sending ──
+  readonly newFileId = this.#method(newFileId)
   readonly sendFile = this.#method(sendFile)
   readonly sendStickerAsFile = this.#method(reannouncing.sendStickerAsFile)
   readonly reannounceFile = this.#method(reannouncing.reannounceFile)

@@ -1,6 +1,5 @@
 // Announces files whose chunks already exist. Nothing is encrypted or copied.
 
-import { randomUuid } from '@/base/uuid'
 import { omitNullish } from '@/base/values'
 import type { FileBody } from '@/protocol/events/file-events'
 import {
@@ -10,7 +9,7 @@ import {
 } from '@/protocol/events/file-info'
 import type { FileDescriptor, InfoBlock } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
-import { type AnnounceDeps, announceHeld } from './announce-file'
+import { type AnnounceDeps, announceHeld, newFileId } from './announce-file'
 import type { Downloads } from './downloads'
 import {
   bodyOf,
@@ -34,7 +33,7 @@ export async function reannounceFile(
   if (!source) throw new Error(`reannounceFile: unknown file ${fileId}`)
   if (source.isDeleted) throw new Error(`reannounceFile: file ${fileId} is deleted`)
 
-  const id = randomUuid()
+  const id = await newFileId(deps, toChatId)
   const cover = await findLinkedFile(deps.db, source, source.coverFileId)
   const cov = cover && (await announceCompanion(deps, cover, toChatId, COVER_ROLE, id))
   const info = await forwardedInfo(deps, source, toChatId, id)
@@ -65,7 +64,7 @@ async function forwardedInfo(
 }
 
 /** A companion goes without companions of its own, so a cycle of links cannot be followed. */
-const announceCompanion = (
+const announceCompanion = async (
   deps: Deps,
   source: FileMetadataRow,
   chatId: string,
@@ -73,7 +72,7 @@ const announceCompanion = (
   ownerId: string,
 ): Promise<string> =>
   announceCopy(deps, source, chatId, {
-    id: randomUuid(),
+    id: await newFileId(deps, chatId),
     role,
     of: ownerId,
     ...omitNullish({ info: stripFullFileInfoRef(source.info) }),
@@ -126,7 +125,7 @@ export async function sendStickerAsFile(
       `Наклейка ${sticker.id}: внутренностей файла у страницы нет — байты держит узел`,
     )
   const descriptor: FileDescriptor = {
-    id: randomUuid(),
+    id: await newFileId(deps, chatId),
     name: `sticker.${format}`,
     mime: STICKER_TYPES.get(format) ?? 'image/webp',
     size,

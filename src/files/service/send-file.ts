@@ -1,5 +1,4 @@
 import { errorMessageOf, logError } from '@/base/errors'
-import { randomUuid } from '@/base/uuid'
 import { omitNullish } from '@/base/values'
 import {
   clampFileInfo,
@@ -18,7 +17,7 @@ import type { MediaDescription } from '../describe/describe-media'
 import { withoutExtension } from '../describe/file-names'
 import { normalizeMime, UNKNOWN_MIME } from '../describe/media-types'
 import { stripImageMetadata } from '../describe/strip-image-metadata'
-import { type AnnounceDeps, announceHeld } from './announce-file'
+import { type AnnounceDeps, announceHeld, newFileId } from './announce-file'
 import type { ChunkPins } from './chunk-pins'
 import type { FileServiceDeps } from './deps'
 import { completeState, COVER_ROLE, PART_ROLE } from './file-rows'
@@ -56,7 +55,7 @@ export async function sendFile(
   options: SendFileOptions = {},
 ): Promise<string> {
   const { sending, pins } = deps
-  const { fileId = randomUuid() } = options
+  const fileId = options.fileId ?? (await newFileId(deps, chatId))
   const usedChunks = new Set<string>()
   const unpin = pins.pin(usedChunks)
   sending.start(fileId)

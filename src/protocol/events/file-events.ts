@@ -6,6 +6,7 @@ import { isRecord } from '../encoding'
 import type { FileDescriptor, InfoBlock, ProtocolEvent } from '../types'
 import { isChunkHash, isFileId } from './blob-frames'
 import type { EventContent } from './envelope'
+import { mayAnnounceFileId } from './file-id'
 import { clampFileInfo, readFileInfo, readFileInfoChanges } from './file-info'
 
 export interface FileAdded {
@@ -49,7 +50,7 @@ export function readFileAdded(
   content: EventContent | null,
 ): FileAdded | undefined {
   const file = readFileDescriptor(content?.f)
-  return file && { senderDid, file }
+  return file && mayAnnounceFileId(senderDid, file.id) ? { senderDid, file } : undefined
 }
 
 export function readFileInfoChanged({ S, t, info }: ProtocolEvent): FileInfoChanged | undefined {
