@@ -27,24 +27,33 @@ interface Element {
   data: Bytes
 }
 
+/** How many more element headers may be read, across all walks through one file. */
+interface Budget {
+  headersLeft: number
+}
+
 export async function readMatroskaTags(file: BufferedBlob): Promise<ContainerTags> {
   if (readUintBE(await file.read(0, 4), 0, 4) !== EBML) return { blocks: [] }
   const values = new TagValues('matroska')
   let cover: Blob | undefined
-  for await (const section of readSections(file)) {
-    for (const { id, data } of descendants(section)) {
+  const budget = { headersLeft: MAX_HEADERS }
+  for await (const section of readSections(file, budget)) {
+    for (const { id, data } of descendants(section, budget)) {
       if (id === TITLE) values.add('TITLE', decodeUtf8Text(data))
-      if (id === ATTACHED_FILE) cover ??= readAttachedImage(data)
+      if (id === ATTACHED_FILE) cover ??= readAttachedImage(data, budget)
       if (id === SIMPLE_TAG)
-        values.add(childText(data, TAG_NAME).toUpperCase(), childText(data, TAG_STRING))
+        values.add(
+          childText(data, TAG_NAME, budget).toUpperCase(),
+          childText(data, TAG_STRING, budget),
+        )
     }
   }
   return { blocks: [values.toBlock()], cover }
 }
 
 /** Yields the contents of the elements that can hold tags, and skips the audio and video. */
-async function* readSections(file: BufferedBlob) {
-  for (let offset = 0, count = 0; count < MAX_HEADERS; count++) {
+async function* readSections(file: BufferedBlob, budget: Budget) {
+  for (let offset = 0; budget.headersLeft-- > 0;) {
     const header = readHeader(await file.read(offset, 16))
     if (!header) return
     const start = offset + header.length
@@ -69,30 +78,35 @@ function readHeader(bytes: Bytes) {
 /** The position of the first byte's leading 1-bit gives the length of a number in bytes. */
 const numberLength = (firstByte = 0): number => Math.clz32(firstByte) - 23
 
-function* children(bytes: Bytes): Generator<Element> {
-  for (let header; (header = readHeader(bytes));) {
+function* children(bytes: Bytes, budget: Budget): Generator<Element> {
+  for (let header; budget.headersLeft-- > 0 && (header = readHeader(bytes));) {
     const end = header.length + header.size
     yield { id: header.id, data: bytes.subarray(header.length, end) }
     bytes = bytes.subarray(end)
   }
 }
 
-function* descendants(bytes: Bytes, depth = 1): Generator<Element> {
-  for (const element of children(bytes)) {
+function* descendants(bytes: Bytes, budget: Budget, depth = 1): Generator<Element> {
+  for (const element of children(bytes, budget)) {
     yield element
-    if (CONTAINERS.has(element.id) && depth < MAX_DEPTH) yield* descendants(element.data, depth + 1)
+    if (CONTAINERS.has(element.id) && depth < MAX_DEPTH)
+      yield* descendants(element.data, budget, depth + 1)
   }
 }
 
 /** Returns the data of the first child with that id; empty if there is none. */
-function childData(parent: Bytes, id: number): Bytes {
-  for (const child of children(parent)) if (child.id === id) return child.data
+function childData(parent: Bytes, id: number, budget: Budget): Bytes {
+  for (const child of children(parent, budget)) if (child.id === id) return child.data
   return new Uint8Array()
 }
 
-const childText = (parent: Bytes, id: number): string => decodeUtf8Text(childData(parent, id))
+const childText = (parent: Bytes, id: number, budget: Budget): string =>
+  decodeUtf8Text(childData(parent, id, budget))
 
-function readAttachedImage(attachment: Bytes): Blob | undefined {
-  const type = childText(attachment, FILE_MIME_TYPE)
-  return toCover(childData(attachment, FILE_DATA), type.startsWith('image/') ? type : undefined)
+function readAttachedImage(attachment: Bytes, budget: Budget): Blob | undefined {
+  const type = childText(attachment, FILE_MIME_TYPE, budget)
+  return toCover(
+    childData(attachment, FILE_DATA, budget),
+    type.startsWith('image/') ? type : undefined,
+  )
 }

@@ -65,6 +65,19 @@ it('gives up early on a WAV whose silence reads as empty chunks', async () => {
   expect(slice.mock.calls.length).toBeLessThan(20)
 })
 
+it('gives up early on a Matroska section that is full of empty elements', async () => {
+  const element = (hex: string) => Buffer.from(hex, 'hex')
+  const header = element('1a45dfa380')
+  const infoOfUnknownSize = element('1549a966ff')
+  const title = element('7ba98141')
+  const readAfter = (count: number) => {
+    const file = new Blob([header, infoOfUnknownSize, element('ec80'.repeat(count)), title])
+    return readMediaTags(file, 'video/webm', 'clip.webm')
+  }
+  expect(infoTagsOf((await readAfter(10)).info)).toEqual({ title: 'A' })
+  expect(await readAfter(1_000_000)).toEqual({})
+})
+
 it.each([
   ['version 2.2', 3, 2],
   ['an extended header', 5, 0x40],
