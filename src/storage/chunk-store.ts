@@ -4,7 +4,7 @@ import type { Bytes } from '@/protocol/encoding'
 export interface ChunkStore {
   has(hash: string): Promise<boolean>
   get(hash: string): Promise<Bytes | undefined>
-  /** Replaces any chunk with the same hash. Rejects with `DiskFullError` if there is no room. */
+  /** Replaces any chunk with the same hash. Rejects with `DiskFullError` if the disk is full. */
   put(hash: string, bytes: Bytes, chatId?: string): Promise<void>
   /** Returns those of the hashes that are held, without reading their bytes. */
   filterAvailable(hashes: readonly string[]): Promise<string[]>
@@ -15,7 +15,7 @@ export interface ChunkStore {
   hashes(): Promise<string[]>
   /** Absent if the store does not track when its chunks were stored and used. */
   facts?(): Promise<ChunkFact[]>
-  /** Returns the free bytes on the device's disk. Absent if the store cannot tell. */
+  /** Returns the free bytes on the device's disk. Absent if the store cannot measure them. */
   space?(): Promise<{ free: number }>
 }
 
@@ -34,7 +34,7 @@ export interface ChunkTotal {
   count: number
 }
 
-/** The device has no room for a chunk. */
+/** The device has no disk space for a chunk. */
 export class DiskFullError extends Error {
   override name = 'DiskFullError'
 

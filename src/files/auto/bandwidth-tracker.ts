@@ -14,7 +14,7 @@ export interface BandwidthSnapshot {
   saturated: boolean
 }
 
-/** Measures the download rate, and tells when one more download would only slow the others. */
+/** Measures the download rate, and detects when one more download would only slow the others. */
 export class BandwidthTracker {
   readonly #options: typeof DEFAULT_OPTIONS
   readonly #samples: { timestamp: number; bytes: number }[] = []

@@ -33,7 +33,7 @@ export interface FileServiceDeps {
     chatId: string,
     onLogged?: (stamp: EventStamp) => Promise<unknown>,
   ): Promise<void>
-  /** Resolves when the chat's relay socket has room for a chunk. Rejects if it is closed. */
+  /** Resolves when the chat's relay socket can take another chunk. Rejects if it is closed. */
   waitForRoom(chatId: string): Promise<void>
   /** Returns the DIDs of the chat's active members. */
   getMembership(chatId: string): readonly string[]

@@ -239,7 +239,7 @@ export class FileDownload {
       })
     await record().catch(async (writeError: unknown) => {
       if (!(error instanceof DiskFullError && isQuotaError(writeError))) throw writeError
-      // The chunks have left no room even for the row, which would show a running download forever.
+      // The disk is too full even to update the row, which would show a running download forever.
       await db.fileChunks.delete((await db.fileChunks.filterAvailable(row.chunks)).slice(-1))
       await record()
     })

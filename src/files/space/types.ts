@@ -8,7 +8,7 @@ export interface ChatSpaceUsage {
   count: number
 }
 
-/** How much room chat files take on this device. All figures are in bytes; null is unknown. */
+/** How much disk space chat files take on this device. All figures are in bytes; null is unknown. */
 export interface SpaceView {
   usage: number
   /** What the device may use: the budget if there is one, else the usage plus the free space. */

@@ -4,7 +4,7 @@ import { sleep } from '@/base/sleep'
 import type { BlobFrame } from '@/protocol/events/blob-frames'
 import { DiskFullError } from '@/storage/chunk-store'
 
-// Web Crypto answers from another thread, which a fake clock would not wait for.
+// Web Crypto resolves from another thread, which a fake clock would not wait for.
 vi.mock('../chunks/hashes', async () => {
   const { sha256HexOfBytes } = await import('@/protocol/events/envelope')
   return { sha256HexOf: async (bytes: Uint8Array) => sha256HexOfBytes(bytes) }

@@ -30,7 +30,7 @@ export interface ChunkServerDeps extends BlobTransferDeps {
 
 const sessionKey = (fileId: string, requester: BlobPeer) => `${fileId}:${peerKey(requester)}`
 
-/** Answers other members' requests for chunks, and streams the chunks that are dealt to us. */
+/** Replies to other members' requests for chunks, and streams the chunks that are dealt to us. */
 export class ChunkServer {
   readonly #responders = new Map<string, Session>()
   #isDisposed = false

@@ -59,7 +59,7 @@ function dealUrgent(hashes: string[], hands: Hand[], window: number): void {
   dealInTurns(left, hands)
 }
 
-/** Gives the fresh holders equal parts, then fills up whatever room anyone has left. */
+/** Gives the fresh holders equal parts, then fills the remaining capacity of every holder. */
 function dealPlain(hashes: string[], hands: Hand[]): void {
   const limits = hands.map((hand) => ({ hand, limit: hand.share.length + hand.room }))
   const fresh = hands.filter(({ isFresh }) => isFresh)

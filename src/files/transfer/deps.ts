@@ -9,7 +9,7 @@ export interface BlobTransferDeps {
   blobStore: Pick<ChunkStore, 'filterAvailable' | 'get' | 'put'>
   /** Sends a frame into the chat, once. Rejects if a chunk could not be sent. */
   sendFn(event: ProtocolEvent): Promise<void>
-  /** Resolves when the relay's socket has room for a chunk. Rejects if it is closed. */
+  /** Resolves when the relay's socket can take another chunk. Rejects if it is closed. */
   waitForRoom(): Promise<void>
   /** Names the storage that this device's tabs share. Only one of them serves each requester. */
   lockScope: string

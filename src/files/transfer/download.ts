@@ -24,7 +24,7 @@ export interface DownloadOptions {
   onProgress?: ((received: number, total: number) => void) | undefined
   /** The member who announced the file. */
   senderDid?: string | undefined
-  /** A peer known to hold chunks. The denials of quicker members do not count until it answers. */
+  /** A peer known to hold chunks. The denials of quicker members do not count until it replies. */
   knownHolder?: BlobPeer | undefined
   /** Awaited before a chunk that passed its hash is stored. If it throws, the download fails. */
   beforeStore?: ((hash: string, bytes: Bytes) => void | Promise<void>) | undefined
@@ -142,7 +142,7 @@ export class Download {
   }
 
   /**
-   * Fails the download and tells the holders that it has ended. Otherwise they would keep claiming
+   * Fails the download and notifies the holders that it has ended. Otherwise they would keep claiming
    * chunks that they have already sent and we have dropped.
    */
   #giveUp(error: unknown): void {
@@ -159,7 +159,7 @@ export class Download {
     this.#lastWrite.then(reject, reject)
   }
 
-  // ── Answers ──
+  // ── Replies from holders ──
 
   handleBlobSendClaim({ sender, hashes }: BlobFrame<'claim'>): void {
     this.#lastAnswerAt = Date.now()
@@ -289,7 +289,7 @@ export class Download {
     this.holders.noteDeal({ need, shares })
   }
 
-  /** Acts on the answers once they have stopped coming, so that the quickest does not decide alone. */
+  /** Waits for a pause in the replies before acting, so the quickest holder does not decide alone. */
   #scheduleRollcall(): void {
     clearTimeout(this.#rollcallTimer)
     if (this.#hasEnded) return

@@ -41,7 +41,7 @@ export class Holders {
       .sort((a, b) => label(a).localeCompare(label(b)))
   }
 
-  // ── Answers ──
+  // ── Replies from holders ──
 
   noteAnswer(peer: BlobPeer): Respondent {
     const key = peerKey(peer)

@@ -1,5 +1,5 @@
 const BLOB_INITIAL_QUIET_MS = 2000
-/** The shortest time between two beacons, and how long a roll call waits for more answers. */
+/** The shortest time between two beacons, and how long a roll call waits for more replies. */
 export const BLOB_MIN_GAP_MS = 200
 const BLOB_QUIET_CAP_FLOOR_MS = 5000
 const BLOB_QUIET_GROWTH = 1.5
@@ -10,7 +10,7 @@ export const BLOB_INTERVAL_FACTOR = 5
 export const movingAverage = (average: number | undefined, sample: number): number =>
   average === undefined ? sample : average + BLOB_EWMA_WEIGHT * (sample - average)
 
-/** Measures how fast a download's answers and chunks come, and derives how long it should wait. */
+/** Measures how fast a download's replies and chunks arrive, and derives its timeouts. */
 export class Pace {
   /** How long to wait for the next chunk before asking again. */
   quietMs: number
@@ -26,7 +26,7 @@ export class Pace {
     this.quietMs = initialQuiet
   }
 
-  /** How long the next beacon must still wait, so that the answers to the last one come first. */
+  /** How long the next beacon must still wait, so that the replies to the previous one arrive first. */
   beaconCooldown(): number {
     const gap = Math.max(BLOB_MIN_GAP_MS, 2 * (this.#rttMs ?? BLOB_MIN_GAP_MS))
     return this.#lastBeaconAt + gap - Date.now()

@@ -5,7 +5,7 @@ const REMINDERS = 3
 
 /**
  * Asks a few more times for a file that all who answered have denied, since the only holder's answer
- * may have been lost. Only a holder answers a beacon, and its claim wakes the stalled download.
+ * may have been lost. Only a holder replies to a beacon, and its claim wakes the stalled download.
  */
 export class Reminders {
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
