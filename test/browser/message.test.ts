@@ -11,6 +11,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
+import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
 import type { FakeContract } from '../support/fakes/contract'
 import { fakeStores } from '../support/fakes/stores'
 
@@ -39,18 +40,26 @@ beforeEach(async () => {
   await page.viewport(390, 844)
   const stores = fakeStores()
   contract = stores.contract
+  const shared = {
+    chatId: 'tea',
+    currentUserId: 'anna',
+    getUserName: (id?: string, fallback?: string) => fallback ?? id ?? '',
+    getUserImage: () => undefined,
+  }
   const item = (message: MessageRow) =>
     h(MessageItem, {
+      ...shared,
       key: message.id,
       message,
       messageVersion: 0,
-      chatId: 'tea',
-      currentUserId: 'anna',
       senderName: 'Boris',
       spacingClass: '',
-      getUserName: (id, fallback) => fallback ?? id ?? '',
-      getUserImage: () => undefined,
       onScrollToMessage: (id: string) => emitted('jump', id),
+    })
+  const overlays = () =>
+    h(MessageOverlays, {
+      timeline: shared,
+      onToggleReaction: (id: string, emoji: string) => emitted('react', id, emoji),
       onReply: ({ id, quote }) => emitted('reply', id, quote),
       onRequestEdit: (id: string, text: string) => emitted('edit', id, text),
       onDeleteMessage: (id: string) => emitted('delete', id),
@@ -59,7 +68,7 @@ beforeEach(async () => {
     h('div', { class: 'virtual-scroll-container', style: 'height: 100%; overflow: auto' }, [
       rows.map(item),
     ])
-  app = createApp(() => h(IonApp, () => [h(ConfirmDialogGlobal), timeline()]))
+  app = createApp(() => h(IonApp, () => [h(ConfirmDialogGlobal), timeline(), overlays()]))
   app.use(IonicVue, { mode: 'ios' }).use(stores.pinia).use(router)
   app.mount(document.body.appendChild(document.createElement('main')))
 })
@@ -69,12 +78,15 @@ afterEach(() => {
   app.unmount()
   document.body.replaceChildren()
   chatState().messageListRegistry.clear()
+  chatState().reactionCache.clear()
+  localStorage.removeItem('kiv-recent-emoji')
   vi.restoreAllMocks()
   emitted.mockClear()
 })
 
 const show = (...more: MessageRow[]) => {
   rows.push(...more)
+  chatState().messageListRegistry.getOrCreate('tea').merge(more)
   return nextTick()
 }
 const message = (id: string) => page.getByTestId(`message-${id}`)
@@ -84,11 +96,11 @@ const entry = (name: string) => page.getByTestId(`context-menu-${name}`)
 it('offers only the permitted actions in the context menu, and emits them', async () => {
   await show(row('his', 'Tea?'), row('mine', 'Yes', { senderAvatarId: 'anna' }))
   await message('his').click({ button: 'right' })
-  await expect.element(menu).toHaveTextContent(/^ReplyCopy$/)
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardSelectMore$/)
   // A right click on another message opens that message's menu.
   const { x, y } = message('mine').element().getBoundingClientRect()
-  await userEvent.click(document.body, { button: 'right', position: { x: x + 20, y: y + 30 } })
-  await expect.element(menu).toHaveTextContent(/^ReplyCopyEditDelete$/)
+  await userEvent.click(document.body, { button: 'right', position: { x: x + 4, y: y + 30 } })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardEditSelectReads \(0\)MoreDelete$/)
   await entry('edit').click()
   await expect.element(menu).not.toBeInTheDocument()
 
@@ -121,12 +133,55 @@ it('operates the context menu by keyboard and restores the focus afterwards', as
   message('his').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(entry('reply')).toHaveFocus()
-  await userEvent.keyboard('{ArrowUp}')
+  await userEvent.keyboard('{ArrowDown}')
   await expect.element(entry('copy')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(message('his')).toHaveFocus()
-  await userEvent.keyboard('{Enter}{Enter}')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(entry('reply')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
   expect(emitted).toHaveBeenCalledWith('reply', 'his', undefined)
+})
+
+it('picks a reaction from the emoji panel by keyboard, and offers it first next time', async () => {
+  await show(row('his', 'Tea?'))
+  message('his').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(entry('reply')).toHaveFocus()
+  await userEvent.keyboard('{ArrowLeft}{Enter}')
+  await expect.element(page.getByTestId('reaction-picker-panel')).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{ArrowLeft}{Enter}')
+  expect(emitted).toHaveBeenCalledWith('react', 'his', '😅')
+  await message('his').click({ button: 'right' })
+  await expect.element(page.getByRole('toolbar')).toHaveTextContent(/^😅\s*👍\s*❤️\s*😂\s*😮$/)
+})
+
+it('keeps the menu open when its row is unmounted', async () => {
+  await show(row('his', 'Tea?'))
+  await message('his').click({ button: 'right' })
+  rows.length = 0
+  await entry('reply').click()
+  expect(emitted).toHaveBeenCalledWith('reply', 'his', undefined)
+})
+
+it('keeps absurd forward origins and reactions small and inside the bubble', async () => {
+  const huge = 'W'.repeat(2_000_000)
+  const origins = [
+    {},
+    { originalSenderId: huge, originalTimestamp: new Date(Number.NaN) },
+    { originalSenderName: huge, originalChatName: huge, originalTimestamp: new Date(8.64e15) },
+  ]
+  for (let at = 0; at < 50; at++)
+    chatState().reactionCache.addReaction('0', `${at}${huge}`.slice(0, 5000), 'boris', '', 'tea')
+  await show(
+    ...origins.map((forwardedFrom, at) => row(`${at}`, 'Tea?', { type: 'forward', forwardedFrom })),
+  )
+  const timeline = document.querySelector('.virtual-scroll-container')!
+  expect(page.getByTestId('msg-text').elements()).toHaveLength(3)
+  expect(page.getByTestId(/^reaction-badge-/).elements()).toHaveLength(40)
+  await expect.element(page.getByTestId('reaction-overflow')).toHaveTextContent('+10')
+  expect(timeline.textContent.length).toBeLessThan(2000)
+  expect(timeline.scrollWidth).toBe(timeline.clientWidth)
 })
 
 it('opens the menu on a long press, unless the finger moves or the message is removed', async () => {

@@ -2,7 +2,7 @@ import { buildTypingIndicatorEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import { VersionCounters } from './version-counters'
 
-const ACTIVITY_KINDS = ['typing', 'recording', 'note', 'sticker', 'uploading'] as const
+export const ACTIVITY_KINDS = ['typing', 'recording', 'note', 'sticker', 'uploading'] as const
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
 
 export interface ActivityDeps {

@@ -5,11 +5,19 @@ import { isTouchDevice } from '@/platform/is-touch-device'
 /** The functions that close the open dialogs and menus, topmost last. */
 const closers = shallowReactive<(() => void)[]>([])
 
+/** The closers of states that Back ends although they cover nothing, such as a selection. */
+const nonCovering = new WeakSet<() => void>()
+
 /**
  * Closes a dialog, menu or picker when the URL changes, so that it never acts on another chat than
  * the one it was opened for. Lasts until the current effect scope is disposed.
  */
-export function closeOnNavigation(isOpen: () => boolean, close: () => void): void {
+export function closeOnNavigation(
+  isOpen: () => boolean,
+  close: () => void,
+  { coversPage = true } = {},
+): void {
+  if (!coversPage) nonCovering.add(close)
   watch(
     isOpen,
     (open, _, onCleanup) => {
@@ -27,7 +35,7 @@ const SHOWN_OVERLAY =
 
 /** Whether a dialog, menu or picker is open, in which case page-wide keys must not act. */
 export const isOverlayOpen = (): boolean =>
-  closers.length > 0 || document.querySelector(SHOWN_OVERLAY) !== null
+  closers.some((close) => !nonCovering.has(close)) || document.querySelector(SHOWN_OVERLAY) !== null
 
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
 export function closeOverlaysWith(router: Router): void {

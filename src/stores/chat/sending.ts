@@ -56,7 +56,21 @@ export function setUpSending({ contract, lists, openChatId }: SendingDeps): Send
     return chat
   }
 
+  async function react(name: 'reaction.add' | 'reaction.remove', message: string, emoji: string) {
+    const chat = lists.findMessage(message)?.chatId ?? openChatId()
+    return message && emoji && chat ? contract.command(name, { chat, message, emoji }) : undefined
+  }
+
   return {
+    addReaction: (messageId, emoji) => react('reaction.add', messageId, emoji),
+    removeReaction: (messageId, emoji) => react('reaction.remove', messageId, emoji),
+
+    async forwardMessage({ id: message, chatId: chat }, to) {
+      const answer = await contract.command('message.forward', { chat, message, to })
+      if (!answer.ok) console.warn(`[ChatStore] message.forward: ${answer.code} ${answer.message}`)
+      return answer
+    },
+
     sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {
       const answered = replyTo ? { replyTo, quote } : {}
       return inTurn(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))

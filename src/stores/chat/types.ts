@@ -313,4 +313,12 @@ export interface SendingMembers {
   /** Rejects with the refusal's message if the command is refused, as does `deleteMessage`. */
   editMessage: (messageId: string, text: string, format?: MessageFormat) => Promise<void>
   deleteMessage: (messageId: string) => Promise<void>
+  /** Forwards a message to another chat. A refusal is returned for the caller to show. */
+  forwardMessage: (
+    message: Pick<MessageRow, 'id' | 'chatId'>,
+    toChat: string,
+  ) => Promise<CommandAnswer<{ messageId: string }>>
+  /** Resolves with undefined if the message's chat is unknown, as does `removeReaction`. */
+  addReaction: (messageId: string, emoji: string) => Promise<CommandAnswer | undefined>
+  removeReaction: (messageId: string, emoji: string) => Promise<CommandAnswer | undefined>
 }

@@ -16,6 +16,19 @@ export interface Span {
 
 const MARGIN = 8
 
+/** Returns the position of a popover above an anchor, or below it if the space above is too small. */
+export function placePopover(
+  anchor: Span & { left: number; right: number },
+  popover: Size,
+  viewport: Size,
+  align: 'center' | 'end',
+): { left: number; top: number } {
+  const { left, right, top, bottom } = anchor
+  const x = align === 'end' ? right - popover.width : (left + right - popover.width) / 2
+  const above = top - MARGIN - popover.height
+  return placeMenu({ x, y: above >= MARGIN ? above : bottom + MARGIN }, popover, viewport)
+}
+
 /**
  * Returns the position of a menu opened at a point, clamped to the viewport. It goes below or above
  * `avoid` where there is room.

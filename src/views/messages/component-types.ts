@@ -1,3 +1,4 @@
+import type { EmitFn } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer } from '@/client/contract/types'
 import type { MessageFormat } from '@/protocol/types'
@@ -25,6 +26,12 @@ export interface TimelineProps {
   isCreator?: boolean
   showDeleted?: boolean
   showTimestamps?: boolean
+  /** "column" draws all messages on one side, without bubbles. */
+  layout?: 'bubbles' | 'column' | undefined
+  /** Search words to mark in the texts. */
+  highlightQuery?: string | undefined
+  /** Set if the chat was created without reactions. */
+  reactionsOff?: boolean | undefined
 }
 
 /** Props of `MessageList`, the timeline of one chat. */
@@ -36,13 +43,19 @@ export interface MessageListProps extends TimelineProps {
   assemblyMissing?: string | undefined
 }
 
-export type MessageListEvents = {
-  'click-username': [avatarId: string]
+/** The actions of a message's menu that the main screen carries out. */
+export type MessageActionEvents = {
   'request-edit': [messageId: string, text: string]
   'delete-message': [messageId: string]
   /** `quote` is set when the user quoted part of the message. */
   reply: [message: MessageRow & { quote?: string }]
+  forward: [message: MessageRow]
+  'toggle-reaction': [messageId: string, emoji: string]
 }
+
+export type EmitMessageAction = EmitFn<MessageActionEvents>
+
+export type MessageListEvents = MessageActionEvents & { 'click-username': [avatarId: string] }
 
 /** Methods that `MessageList` exposes to its parent. */
 export interface MessageListHandle {
@@ -78,7 +91,7 @@ export interface JoinedPerson {
   avatarName: string
 }
 
-export type MessageItemEvents = MessageListEvents & {
+export type MessageItemEvents = Pick<MessageListEvents, 'click-username' | 'toggle-reaction'> & {
   'scroll-to-message': [messageId: string]
 }
 

@@ -146,13 +146,18 @@ export class Visitor {
     )
 
   /** Picks an action from a message's context menu. */
-  async useMessageMenu(text: string, action: 'reply' | 'copy' | 'edit' | 'delete'): Promise<void> {
-    const bubble = this.message(text).getByTestId('msg-text')
-    if (this.page.viewportSize()!.width > 500) await bubble.click({ button: 'right' })
-    else await this.press(bubble)
+  async useMessageMenu(text: string, action: string): Promise<void> {
+    await this.openMessageMenu(text)
+    if (action === 'pin' || action === 'details') await this.see('context-menu-more').click()
     await this.see(`context-menu-${action}`).click()
     if (action === 'delete')
       await this.see('message-delete-confirm').getByRole('button', { name: 'Delete' }).click()
+  }
+
+  async openMessageMenu(text: string): Promise<void> {
+    const bubble = this.message(text).getByTestId('msg-text')
+    if (this.page.viewportSize()!.width > 500) await bubble.click({ button: 'right' })
+    else await this.press(bubble)
   }
 
   /** Long-presses an element to open its context menu. */

@@ -11,7 +11,7 @@ import { engineSources } from '@/client/local/backends/sources'
 
 /** Builds client dependencies for one engine, covering what a basic conversation needs. */
 export function contractDeps(service: ChatService, me: () => AvatarRow | null): LocalClientDeps {
-  const { db, reactionService, wsAdapter } = service
+  const { db, wsAdapter } = service
   const commands: Partial<CommandBackends> = {
     ...poolBackends({ db, router: wsAdapter.getPoolRouter() }),
     ...chatCommands(service),
@@ -19,9 +19,6 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
     ...messageCommands(service),
     ...fileCommands(service),
     ...collectionCommands(service),
-    addReaction: ({ chat, message, emoji }) => reactionService.addReaction(chat, message, emoji),
-    removeReaction: ({ chat, message, emoji }) =>
-      reactionService.removeReaction(chat, message, emoji),
   }
   return {
     ...engineSources(service, { current: me, onChanged: () => () => {} }),

@@ -1,5 +1,8 @@
 import type { ChatService } from '@/chat/chat-service'
+import { ACTIVITY_KINDS } from '@/chat/signals/activity'
 import type { CommandBackends } from '../deps'
+import { CommandError } from '../refusals'
+import { forwardMessage } from './forward-message'
 import { requireRight } from './require-right'
 
 /** Implements the message commands on top of the in-page engine. */
@@ -7,9 +10,25 @@ export function messageCommands(
   chats: ChatService,
 ): Pick<
   CommandBackends,
-  'send' | 'editMessage' | 'deleteMessage' | 'materialize' | 'markRead' | 'sendReceipts'
+  | 'send'
+  | 'editMessage'
+  | 'deleteMessage'
+  | 'materialize'
+  | 'markRead'
+  | 'sendReceipts'
+  | 'forwardMessage'
+  | 'addReaction'
+  | 'removeReaction'
+  | 'announceActivity'
 > {
-  const { readCursors } = chats.state
+  const { readCursors, activityService } = chats.state
+
+  async function reactionsIn(chat: string) {
+    await chats.whenServicesUp()
+    await requireRight(chats, chat, 'mayPost')
+    return chats.reactionService
+  }
+
   return {
     async send({ text, chat, replyTo, format, quote }) {
       await requireRight(chats, chat, 'mayPost')
@@ -22,6 +41,17 @@ export function messageCommands(
     async deleteMessage({ chat, message }) {
       await requireRight(chats, chat, 'mayPost')
       await chats.deleteMessage(message)
+    },
+    forwardMessage: (params) => forwardMessage(chats, params),
+    addReaction: async ({ chat, message, emoji }) =>
+      (await reactionsIn(chat)).addReaction(chat, message, emoji),
+    removeReaction: async ({ chat, message, emoji }) =>
+      (await reactionsIn(chat)).removeReaction(chat, message, emoji),
+    async announceActivity({ chat, kind: name, on }) {
+      const kind = ACTIVITY_KINDS.find((known) => known === name)
+      if (!kind) throw new CommandError('bad-params', `Неизвестный признак занятости: ${name}`)
+      if (on) activityService.sendActivity(chat, kind)
+      else activityService.sendStop(chat, kind)
     },
     materialize: ({ chat, before = '', limit }) =>
       chats.materializeChunkBefore(chat, before, limit),

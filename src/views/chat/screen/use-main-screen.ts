@@ -8,6 +8,7 @@ import { visibleChats } from '@/stores/panes'
 import { usePersonName } from '../../people/person-name'
 import { usePeopleDialogs } from '../../people/use-people-dialogs'
 import { useChatRoute } from '../notices/use-chat-route'
+import { useForwarding } from '../selection/use-forwarding'
 import { chatAddress, useChatAddress } from './use-chat-address'
 import { useChatDialogs } from './use-chat-dialogs'
 import type { MainScreenContext } from './main-screen-context'
@@ -50,6 +51,7 @@ export function useMainScreen(): MainScreenContext {
     nameOf: usePersonName().personName,
     people: usePeopleDialogs(),
     chatDialogs: useChatDialogs(),
+    forwarding: useForwarding(),
 
     async chooseChat(chatId) {
       if (chatId === currentChat.value) store.reopenChat(chatId)

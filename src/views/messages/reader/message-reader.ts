@@ -6,7 +6,8 @@ export interface ReaderMessage {
   id?: string | undefined
   content: string
   senderName: string
-  createdAt: Date
+  /** A forwarded message may lack its original time. */
+  createdAt: Date | undefined
   format?: MessageFormat | undefined
 }
 

@@ -22,3 +22,7 @@ const GROUPED_TYPES: ReadonlySet<string> = new Set(['text', 'file', 'sticker', '
 /** Whether a row can be grouped with adjacent rows of the same sender. */
 export const isGroupable = ({ type, isDeleted }: { type: string; isDeleted?: boolean }): boolean =>
   !isDeleted && GROUPED_TYPES.has(type)
+
+/** Whether a row is a message that can be selected, and has a menu and reactions. */
+export const isSelectable = ({ type, isDeleted }: { type: string; isDeleted?: boolean }): boolean =>
+  !isDeleted && messageKindOf(type) === 'chat' && !type.startsWith('call')

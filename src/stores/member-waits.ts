@@ -1,0 +1,47 @@
+import type { ContractClient, MemberEntry, MembersValue, StopWatch } from '@/client/contract/types'
+
+type Client = Pick<ContractClient, 'watch'>
+
+const MEMBER_WAIT_MS = 10_000
+
+/**
+ * Resolves with the member that `find` picks from the active and former members. Resolves with
+ * undefined if the loaded member list has no such member, or on timeout.
+ */
+export async function waitForMember(
+  client: Client,
+  chatId: string,
+  find: (members: MemberEntry[]) => MemberEntry | undefined,
+  timeoutMs = MEMBER_WAIT_MS,
+): Promise<MemberEntry | undefined> {
+  const findIn = ({ active, former }: MembersValue) => find([...active, ...former])
+  const isSettled = (members: MembersValue) => members.loaded || findIn(members) !== undefined
+  const members = await watchMembersUntil(client, chatId, isSettled, timeoutMs)
+  return members ? findIn(members) : undefined
+}
+
+/** Resolves with a chat's members once they are loaded, or with null on timeout. */
+export const waitForMembersLoaded = (
+  client: Client,
+  chatId: string,
+  timeoutMs = MEMBER_WAIT_MS,
+): Promise<MembersValue | null> =>
+  watchMembersUntil(client, chatId, ({ loaded }) => loaded, timeoutMs)
+
+function watchMembersUntil(
+  client: Client,
+  chat: string,
+  isSettled: (members: MembersValue) => boolean,
+  timeoutMs: number,
+): Promise<MembersValue | null> {
+  let stop: StopWatch | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  return new Promise<MembersValue | null>((resolve) => {
+    timer = setTimeout(() => resolve(null), timeoutMs)
+    const onMembers = (members: MembersValue) => isSettled(members) && resolve(members)
+    stop = client.watch('members', { chat }, onMembers, { origin: 'auto' })
+  }).finally(() => {
+    clearTimeout(timer)
+    stop?.()
+  })
+}

@@ -1,0 +1,74 @@
+import type {
+  CollectionRecord,
+  CommandParams,
+  ContractClient,
+  StopWatch,
+} from '@/client/contract/types'
+import { RefusedError } from '@/locales/refusal-words'
+import { isRecord } from '@/protocol/encoding'
+import { nowMicroseconds } from '@/protocol/time'
+import { waitForMember } from '../member-waits'
+
+export interface Pin {
+  messageId: string
+  /** When the message was pinned, in microseconds. */
+  at: number
+}
+
+const PINS_COLLECTION_NAME = 'pins'
+const PIN_KEY_PREFIX = 'msg:'
+
+const pinKey = (messageId: string): string => PIN_KEY_PREFIX + messageId
+
+/** Returns the DID of a chat's creator, who owns the collections that all its members share. */
+export const collectionOwnerDid = async (
+  client: Pick<ContractClient, 'watch'>,
+  chatId: string,
+): Promise<string | undefined> =>
+  (await waitForMember(client, chatId, (members) => members.find((each) => each.isCreator)))?.did
+
+/** Reads the pins from a collection's records, newest first. Malformed records are skipped. */
+export const listPins = (records: readonly Pick<CollectionRecord, 'key' | 'state'>[]): Pin[] =>
+  records
+    .flatMap(({ key, state }) => {
+      const at = isRecord(state) ? state.t : undefined
+      const isPin = key.startsWith(PIN_KEY_PREFIX) && typeof at === 'number' && Number.isFinite(at)
+      return isPin ? [{ messageId: key.slice(PIN_KEY_PREFIX.length), at }] : []
+    })
+    // Not `localeCompare`: members with different locales must see the same pin on top.
+    .sort((a, b) => b.at - a.at || (a.messageId < b.messageId ? -1 : 1))
+
+/** Reads and writes the pinned messages of chats, which are kept in each chat's own collection. */
+export class MessagePins {
+  constructor(private readonly client: Pick<ContractClient, 'watch' | 'command'>) {}
+
+  /** Follows a chat's pins. Resolves with undefined if the chat's creator is not known yet. */
+  async watch(chat: string, onPins: (pins: Pin[]) => void): Promise<StopWatch | undefined> {
+    const owner = await collectionOwnerDid(this.client, chat)
+    if (!owner) return undefined
+    const place = { chat, owner, name: PINS_COLLECTION_NAME }
+    return this.client.watch('collection', place, ({ values }) => onPins(listPins(values)), {
+      origin: 'auto',
+    })
+  }
+
+  pin = (chatId: string, messageId: string): Promise<void> =>
+    this.#write(chatId, messageId, {
+      pointer: { y: 'message', i: messageId },
+      state: { t: nowMicroseconds() },
+    })
+
+  unpin = (chatId: string, messageId: string): Promise<void> => this.#write(chatId, messageId, {})
+
+  async #write(
+    chat: string,
+    messageId: string,
+    value: Pick<CommandParams['collection.write'], 'pointer' | 'state'>,
+  ): Promise<void> {
+    const owner = await collectionOwnerDid(this.client, chat)
+    if (!owner) throw new Error('no_collection')
+    const record = { chat, owner, name: PINS_COLLECTION_NAME, key: pinKey(messageId), ...value }
+    const answer = await this.client.command('collection.write', record, { origin: 'user' })
+    if (!answer.ok) throw new RefusedError(answer)
+  }
+}

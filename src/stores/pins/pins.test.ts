@@ -1,0 +1,65 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { fakeContract } from '@test/support/fakes/contract'
+import type { MemberEntry } from '@/client/contract/types'
+import { PINS_RETRY_MS, setUpChatPins } from '.'
+import { listPins, MessagePins } from './message-pins'
+
+afterEach(() => void vi.useRealTimers())
+
+const CREATOR: MemberEntry = {
+  did: 'did:anna',
+  avatarId: 'anna',
+  hotPublicKey: '',
+  joinedAt: new Date(0),
+  isCreator: true,
+}
+
+function setUp() {
+  vi.useFakeTimers()
+  const contract = fakeContract()
+  const showMembers = (active: MemberEntry[]) =>
+    contract.push('members', ({ chat }) => ({ chatId: chat, active, former: [], loaded: true }))
+  contract.push('collection', ({ chat, owner, name }) => ({
+    chatId: chat,
+    owner,
+    name,
+    values: [{ key: `msg:${chat}-1`, state: { t: 1 }, ts: 1, author: { id: owner, name: '' } }],
+  }))
+  return { contract, showMembers, pins: setUpChatPins(new MessagePins(contract.client)) }
+}
+
+it('lists pins newest first, equal times by message id, and skips malformed records', () => {
+  const states = {
+    'msg:b': { t: 2 },
+    'msg:c': { t: 3 },
+    'msg:a': { t: 2 },
+    'msg:d': { t: '9' },
+    'msg:e': null,
+    x: { t: 9 },
+  }
+  const pins = listPins(Object.entries(states).map(([key, state]) => ({ key, state })))
+  expect(pins.map(({ messageId }) => messageId)).toEqual(['c', 'a', 'b'])
+})
+
+it('keeps the pins of each chat until its last user closes it', async () => {
+  const { contract, showMembers, pins } = setUp()
+  showMembers([CREATOR])
+  for (const chat of ['tea', 'tea', 'work']) pins.open(chat)
+  await vi.advanceTimersByTimeAsync(10)
+  pins.close('tea')
+  pins.close('work')
+  expect([pins.has('tea', 'tea-1'), pins.has('work', 'work-1')]).toEqual([true, false])
+  expect(contract.watched('collection')).toEqual([{ chat: 'tea', owner: 'did:anna', name: 'pins' }])
+})
+
+it("retries watching pins until the chat's creator is known, unless the chat was closed", async () => {
+  const { contract, showMembers, pins } = setUp()
+  showMembers([])
+  pins.open('tea')
+  pins.open('work')
+  await vi.advanceTimersByTimeAsync(10)
+  pins.close('work')
+  showMembers([CREATOR])
+  await vi.advanceTimersByTimeAsync(PINS_RETRY_MS + 10)
+  expect(contract.watched('collection').map(({ chat }) => chat)).toEqual(['tea'])
+})

@@ -1,0 +1,15 @@
+import { chatState } from '@/chat/chat-state'
+import { translate } from '@/locales'
+import { refusalWords } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import { useChatStore } from '@/stores/chat'
+
+/** Adds the user's reaction to a message, or removes it if it is there. Shows a toast if refused. */
+export async function toggleReaction(messageId: string, emoji: string): Promise<void> {
+  const store = useChatStore()
+  const isGiven = chatState().reactionCache.hasMyReaction(messageId, emoji)
+  const answer = await (isGiven ? store.removeReaction : store.addReaction)(messageId, emoji)
+  if (!answer || answer.ok) return
+  const message = refusalWords(answer, translate, 'chat.reaction.failed')
+  await showToast({ message, duration: 3000, color: 'danger' })
+}

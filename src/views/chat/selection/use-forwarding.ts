@@ -1,0 +1,73 @@
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import { useDialog } from '@/shell/dialogs/use-dialog'
+import { useChatStore } from '@/stores/chat'
+import type { DraggedMessages } from '@/stores/message-drag'
+import { MessageSelection } from '@/stores/message-selection'
+import { useBusy } from '@/stores/use-busy'
+import { loadMessages } from './load-messages'
+
+/** What the chat picker is open for: one message from its menu, or the selected messages. */
+export type ForwardRequest = { message: MessageRow } | DraggedMessages
+
+export type Forwarding = ReturnType<typeof useForwarding>
+
+/** Forwards messages to other chats, and reports the outcome in a toast. */
+export function useForwarding() {
+  const store = useChatStore()
+  const { t } = useInterfaceLanguage()
+  const picker = useDialog<ForwardRequest>('forward')
+  const { busy, whileBusy } = useBusy()
+
+  function showRefusal(refusal: RefusalInfo, sentText?: string): void {
+    const message = [sentText, refusalWords(refusal, t)].filter(Boolean).join('. ')
+    void showToast({ message, duration: 3000, color: 'danger' })
+  }
+
+  async function forwardOne(message: MessageRow, target: string): Promise<void> {
+    const answer = await store.forwardMessage(message, target)
+    if (!answer.ok) showRefusal(answer)
+  }
+
+  /** Forwards one message after another, oldest first. Refused messages stay selected. */
+  async function forwardInOrder({ chatId, ids }: DraggedMessages, target: string): Promise<void> {
+    const messages = await loadMessages(store.facade, chatId, ids)
+    let refusal: RefusalInfo | undefined =
+      messages.length < ids.length ? { code: 'not-found' } : undefined
+    const sent: string[] = []
+    for (const message of messages) {
+      const answer = await store.forwardMessage(message, target)
+      if (answer.ok) sent.push(message.id)
+      else refusal = answer
+    }
+    MessageSelection.deselect(chatId, sent)
+
+    const chat = store.rowOf(target)?.title || target
+    const sentText = t('chat.selection.forwarded', { chat, count: sent.length })
+    if (refusal) showRefusal(refusal, sent.length ? sentText : undefined)
+    else void showToast({ message: sentText, duration: 2000, color: 'success' })
+  }
+
+  /** Ignored while another batch is being sent, because that batch is still selected. */
+  async function forwardMany(messages: DraggedMessages, target: string): Promise<void> {
+    if (busy.value || target === messages.chatId || !messages.ids.length) return
+    await whileBusy(() => forwardInOrder(messages, target))
+  }
+
+  return {
+    picker,
+    busy,
+    forwardMany,
+    /** Sends what the picker was opened for. A second click on the closing picker does nothing. */
+    async choose(target: string): Promise<void> {
+      const request = picker.isOpen && picker.subject
+      if (!request) return
+      picker.close()
+      await ('message' in request
+        ? forwardOne(request.message, target)
+        : forwardMany(request, target))
+    },
+  }
+}

@@ -1,0 +1,114 @@
+import { computed, watch } from 'vue'
+import { chatState } from '@/chat/chat-state'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { once } from '@/client/contract/once'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { copyWithToast } from '@/shell/dialogs/clipboard'
+import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showToast } from '@/shell/dialogs/toast'
+import { useChatStore } from '@/stores/chat'
+import { useOwnStanding } from '@/stores/chat/use-own-standing'
+import { MessageSelection } from '@/stores/message-selection'
+import { useBusy } from '@/stores/use-busy'
+import { isOwnMessage } from '../../messages/rules/is-own-message'
+import { messagesAsPlainText } from '../../messages/selection/messages-as-plain-text'
+import { usePersonName } from '../../people/person-name'
+import { loadMessages } from './load-messages'
+
+/** Copies and deletes the selected messages of a chat. */
+export function useSelectionActions(chatId: string) {
+  const store = useChatStore()
+  const { t } = useInterfaceLanguage()
+  const { confirmDestructive } = useConfirmDialog()
+  const { personName } = usePersonName()
+  const { busy, whileBusy } = useBusy()
+  const standing = useOwnStanding(() => chatId)
+  const { messageListRegistry: lists } = chatState()
+
+  /** The selected rows. One that has left the loaded window keeps its last known state. */
+  const selected = computed<MessageRow[]>((before = []) => {
+    lists.trackVersions(chatId)
+    const known = new Map(before.map((row) => [row.id, row]))
+    const list = lists.get(chatId)
+    return MessageSelection.idsIn(chatId).flatMap((id) => list?.get(id) ?? known.get(id) ?? [])
+  })
+  // A message that is deleted meanwhile loses its checkbox, so it must not stay selected.
+  watch(selected, (rows) => {
+    const deleted = rows.filter(({ isDeleted }) => isDeleted).map(({ id }) => id)
+    MessageSelection.deselect(chatId, deleted)
+  })
+
+  function mayDelete(message: MessageRow): boolean {
+    const { mayPost, isCreator } = standing.value
+    const me = { currentUserId: store.currentUser?.id, currentUserDid: store.currentUser?.did }
+    return mayPost && (isCreator || isOwnMessage(message, me))
+  }
+
+  const loadSelected = () => loadMessages(store.facade, chatId, MessageSelection.idsIn(chatId))
+
+  function clear(): void {
+    if (MessageSelection.isActiveFor(chatId)) MessageSelection.clear()
+  }
+
+  async function fileNames(messages: readonly MessageRow[]): Promise<Map<string, string>> {
+    if (!messages.some(({ fileRefs }) => fileRefs?.length)) return new Map()
+    const view = await once(store.facade, 'files', { chat: chatId }).catch(() => undefined)
+    return new Map(view?.files.map(({ id, name }) => [id, name]))
+  }
+
+  async function copy(): Promise<void> {
+    const messages = await loadSelected()
+    if (!messages.length) return
+    const names = await fileNames(messages)
+    const text = messagesAsPlainText(
+      messages,
+      (senderId) => personName(chatId, senderId),
+      (fileId) => names.get(fileId),
+    )
+    const copied = t('chat.selection.copied', { count: messages.length })
+    if (await copyWithToast(text, copied, t('chat.selection.copy_failed'))) clear()
+  }
+
+  async function remove(): Promise<void> {
+    const { count } = MessageSelection
+    const messages = (await loadSelected()).filter(mayDelete)
+    if (!messages.length || !(await confirmDeletion(messages.length, count - messages.length)))
+      return
+
+    let failed = 0
+    for (const { id } of messages)
+      await store.deleteMessage(id).catch((error: unknown) => {
+        failed++
+        console.warn(`[ChatView] Message ${id} was not deleted:`, error)
+      })
+    clear()
+    await showToast(
+      failed
+        ? {
+            message: t('chat.selection.delete_failed', { count: failed }),
+            duration: 3000,
+            color: 'danger',
+          }
+        : {
+            message: t('chat.selection.deleted', { count: messages.length }),
+            duration: 2000,
+            color: 'success',
+          },
+    )
+  }
+
+  const confirmDeletion = (count: number, skipped: number): Promise<boolean> =>
+    confirmDestructive(
+      t('chat.selection.delete_confirm', { count }),
+      skipped ? t('chat.selection.delete_skipped', { count: skipped }) : '',
+      undefined,
+      { testId: 'selection-delete-confirm' },
+    )
+
+  return {
+    busy,
+    deletableCount: computed(() => selected.value.filter(mayDelete).length),
+    copy: () => whileBusy(copy),
+    remove: () => whileBusy(remove),
+  }
+}

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { firstPageItems, type MenuOffer, morePageItems } from './menu-items'
+
+const TEXT: MenuOffer = {
+  mayPost: true,
+  canEdit: false,
+  canDelete: false,
+  canForward: true,
+  canQuote: false,
+  hasText: true,
+  pinned: false,
+}
+const file = { fileId: 'f', name: '', isAvailable: true, canEditInfo: false, canAttachPart: false }
+
+it.each<[string, Partial<MenuOffer>, string, string]>([
+  ['selected text', { canQuote: true }, 'reply quote copy-selection forward select', 'pin details'],
+  [
+    'a link',
+    { linkTarget: 'https://a.example' },
+    'reply copy-link forward select',
+    'pin copy details',
+  ],
+  ['a read-only chat', { mayPost: false }, 'copy forward select', 'details'],
+  [
+    'a missing file',
+    { fileTarget: { ...file, isAvailable: false }, hasText: false },
+    'reply file-fetch forward select',
+    'pin file-copy-name details',
+  ],
+  [
+    'an own file with a caption',
+    { fileTarget: { ...file, canEditInfo: true }, canEdit: true },
+    'reply file-save forward edit select',
+    'pin copy file-share file-info file-copy-name details',
+  ],
+])('offers the right message menu items for %s', (_, offer, first, more) => {
+  const pages = [firstPageItems, morePageItems].map((page) => page({ ...TEXT, ...offer }))
+  expect(pages.map((items) => items.map(({ action }) => action).join(' '))).toEqual([first, more])
+})

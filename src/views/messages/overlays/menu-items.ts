@@ -1,0 +1,98 @@
+import {
+  arrowRedoOutline,
+  arrowUndoOutline,
+  attachOutline,
+  chatboxEllipsesOutline,
+  checkmarkCircleOutline,
+  cloudDownloadOutline,
+  copyOutline,
+  createOutline,
+  downloadOutline,
+  informationCircleOutline,
+  linkOutline,
+  pinOutline,
+  pricetagOutline,
+  shareOutline,
+} from 'ionicons/icons'
+
+/** The file of a message that the menu's file actions apply to. */
+export interface MenuFileTarget {
+  fileId: string
+  name: string
+  /** Whether the whole file is on this device. */
+  isAvailable: boolean
+  canEditInfo: boolean
+  canAttachPart: boolean
+}
+
+/** The facts about a message that decide which actions its menu offers. */
+export interface MenuOffer {
+  /** Whether the user may write in the chat, which replying and pinning need. */
+  mayPost: boolean
+  canEdit: boolean
+  canDelete: boolean
+  canForward: boolean
+  /** Whether part of the message's text is selected. */
+  canQuote: boolean
+  hasText: boolean
+  pinned: boolean
+  /** The URL of the link under the pointer, if any. */
+  linkTarget?: string | undefined
+  fileTarget?: MenuFileTarget | undefined
+}
+
+/** The icon and the text key of each action. */
+const LOOKS = {
+  reply: [arrowUndoOutline, 'msg_menu.reply'],
+  quote: [chatboxEllipsesOutline, 'msg_menu.quote'],
+  'copy-selection': [copyOutline, 'msg_menu.copy_selection'],
+  'copy-link': [linkOutline, 'msg_menu.copy_link'],
+  copy: [copyOutline, 'common.copy'],
+  forward: [arrowRedoOutline, 'msg_menu.forward'],
+  edit: [createOutline, 'msg_menu.edit'],
+  select: [checkmarkCircleOutline, 'msg_menu.select'],
+  pin: [pinOutline, 'msg_menu.pin'],
+  details: [informationCircleOutline, 'msg_menu.details'],
+  'file-save': [downloadOutline, 'files.save_to_disk'],
+  'file-fetch': [cloudDownloadOutline, 'file_message.fetch'],
+  'file-share': [shareOutline, 'files.share'],
+  'file-info': [pricetagOutline, 'file_menu.edit_info'],
+  'file-attach-part': [attachOutline, 'file_menu.attach_part'],
+  'file-copy-name': [copyOutline, 'file_menu.copy_name'],
+} as const
+
+export type MenuAction = keyof typeof LOOKS | 'delete' | 'file-delete'
+
+const item = (action: keyof typeof LOOKS, isOffered: unknown, text: string = LOOKS[action][1]) =>
+  isOffered ? [{ action, icon: LOOKS[action][0], text }] : []
+
+/** Returns the items at the top of the message menu's first page. */
+export function firstPageItems(offer: MenuOffer) {
+  const { mayPost, canEdit, canForward, canQuote, hasText, linkTarget, fileTarget: file } = offer
+  return [
+    item('reply', mayPost),
+    item('quote', mayPost && canQuote),
+    item('copy-selection', canQuote),
+    item(file?.isAvailable ? 'file-save' : 'file-fetch', file),
+    item('copy-link', !file && linkTarget),
+    item('copy', !file && !linkTarget && hasText && !canQuote),
+    item('forward', canForward),
+    item('edit', canEdit),
+    item('file-share', file?.isAvailable && !canEdit),
+    item('select', true),
+  ].flat()
+}
+
+/** Returns the items of the message menu's "More" page. */
+export function morePageItems(offer: MenuOffer) {
+  const { mayPost, canEdit, hasText, pinned, linkTarget, fileTarget: file } = offer
+  return [
+    item('pin', mayPost, pinned ? 'msg_menu.unpin' : undefined),
+    item('copy', hasText && (file ?? linkTarget), file && 'msg_menu.copy_caption'),
+    item('file-share', file?.isAvailable && canEdit),
+    item('file-info', file?.canEditInfo),
+    item('file-attach-part', file?.canAttachPart),
+    item('file-copy-name', file),
+    item('details', true),
+  ].flat()
+}
