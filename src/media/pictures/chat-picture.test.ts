@@ -19,7 +19,7 @@ it.each<[object, string]>([
 it.each([
   ['data:image/png;base64,AAAA', 'image/png', 'data:image/png;base64,AAAA'],
   ['/9j/AAAA', 'image/jpeg', 'data:image/jpeg;base64,/9j/AAAA'],
-  ['GkXfoAAA', 'video/webm', 'data:video/webm;base64,GkXfoAAA'],
+  ['GkXfowAA', 'video/webm', 'data:video/webm;base64,GkXfowAA'],
   [
     'https://a.example',
     'application/octet-stream',

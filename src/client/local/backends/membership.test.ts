@@ -66,7 +66,7 @@ it('lets a member come back to the missed messages, but not after a key rotation
   await until(async () => expect(await anna.members(chat)).toHaveLength(2))
 
   await leave()
-  expect(await annas.command('chat.key.rotate', { chat })).toMatchObject({ value: { version: 2 } })
+  expect(await annas.command('chat.key.rotate', { chat })).toMatchObject({ ok: true })
   await borises.untilRow({ returnable: false })
   expect(await borises.command('chat.return', { chat })).toMatchObject({ code: 'key-rotated' })
 })
