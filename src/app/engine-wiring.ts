@@ -27,6 +27,8 @@ import {
   setCanRevealFiles,
 } from '@/platform/file-capabilities'
 import { relayPorts } from '@/relay/ports'
+import { messageSearchSource } from '@/search/contract'
+import { messageSearchEngine } from '@/search/engine'
 import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { settingOrDefault } from '@/storage/settings/defaults'
@@ -81,6 +83,7 @@ export const pageEngine = createChatEngine(sharedChatService)
 export const createPageClient = (): ContractClient =>
   new LocalClient({
     ...engineSources(sharedChatService, pageIdentitySource),
+    search: messageSearchSource(messageSearchEngine),
     blocked: blockedSource(sharedChatService, pageAccount),
     commands: {
       ...accountCommands(sharedChatService, pageAccount),

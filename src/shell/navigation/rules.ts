@@ -32,6 +32,7 @@ export type NavEvent =
   | { type: 'open-join'; chat: string; invite: UrlQuery }
   | { type: 'joined'; chat: string }
   | { type: 'open-search'; search: NavSearch }
+  | { type: 'close-search' }
   | { type: 'open-playlist'; playlist: string }
   | { type: 'back' }
   | { type: 'address'; located: NavLocation }
@@ -201,6 +202,8 @@ export function transition(from: NavLocation, event: NavEvent): NavTransition {
       return to({ kind: 'chat', chat: event.chat }, 'replace')
     case 'open-search':
       return to({ kind: 'search', search: event.search, ...chat }, 'replace')
+    case 'close-search':
+      return to(chat.chat ? { kind: 'chat', chat: chat.chat } : { kind: 'list' }, 'replace')
     case 'open-playlist':
       return to({ kind: 'playlist', playlist: event.playlist, ...chat }, 'push')
     case 'back': {

@@ -27,6 +27,7 @@ export interface DefaultedSettings {
   composerFormat: 'auto' | 'md' | 'adoc' | 'html' | 'plain'
   chatIconLook: 'normal' | 'corner' | 'off'
   galleryVideoAutoplay: boolean
+  searchAcrossFolders: boolean
   splitView: boolean
   showStickerPackFolder: boolean
   showSyncFolder: boolean
@@ -56,6 +57,7 @@ export const DEFAULT_SETTINGS: Readonly<DefaultedSettings> = {
   composerFormat: 'auto',
   chatIconLook: 'normal',
   galleryVideoAutoplay: false,
+  searchAcrossFolders: false,
   splitView: false,
   showStickerPackFolder: false,
   showSyncFolder: false,

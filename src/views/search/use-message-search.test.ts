@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { effectScope, reactive, ref } from 'vue'
+import { type SearchCommand, type SearchFacade, setSearchFacade } from '@/search/contract'
+import { searchScopeChats, searchScopeLabel } from './search-scope'
+import { useMessageSearch } from './use-message-search'
+
+type Reply = Awaited<ReturnType<SearchFacade['command']>>
+
+describe('useMessageSearch', () => {
+  const requests: { params: SearchCommand; reply: (reply: Reply) => void }[] = []
+  const query = ref('')
+  const chatIds = ref<string[]>()
+  let scope = effectScope()
+
+  const start = () => reactive(scope.run(() => useMessageSearch({ query, chatIds }))!)
+  const pause = (ms = 150) => vi.advanceTimersByTimeAsync(ms)
+  async function reply(request: number, message: string): Promise<void> {
+    const hits = [{ chat: 'a', message, ts: 1, snippet: message, hits: [] }]
+    requests[request]!.reply({ ok: true, value: { hits, total: 1, truncated: false, perChat: {} } })
+    await pause(0)
+  }
+
+  beforeEach(() => {
+    vi.useFakeTimers()
+    vi.stubGlobal('window', globalThis)
+    requests.length = 0
+    query.value = 'tea'
+    chatIds.value = undefined
+    scope = effectScope()
+    setSearchFacade(() => ({
+      command: (_, params) => new Promise((resolve) => requests.push({ params, reply: resolve })),
+    }))
+  })
+  afterEach(() => {
+    scope.stop()
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
+
+  it('searches once typing pauses, and not again when only spaces are added', async () => {
+    const search = start()
+    await pause(100)
+    query.value = 'tea pot '
+    await pause(100)
+    expect([requests.length, search.loading]).toEqual([0, true])
+    await pause(50)
+    query.value = ' tea pot  '
+    await pause()
+    expect(requests.map(({ params }) => params.query)).toEqual(['tea pot '])
+  })
+
+  it('ignores the result of a search that a newer one has replaced', async () => {
+    const search = start()
+    await pause()
+    query.value = 'coffee'
+    await pause()
+    await reply(1, 'new')
+    await reply(0, 'old')
+    expect([search.hits[0]?.messageId, search.loading]).toEqual(['new', false])
+  })
+
+  it('clears the hits without searching when the query is one character long', async () => {
+    const search = start()
+    await pause()
+    await reply(0, 'found')
+    query.value = ' t '
+    await pause()
+    expect([search.tooShort, search.hits, requests.length]).toEqual([true, [], 1])
+  })
+
+  it('marks the hits as stale from a change of chats until the new result arrives', async () => {
+    const search = start()
+    await pause()
+    chatIds.value = ['b']
+    await pause(0)
+    await reply(0, 'everywhere')
+    expect(search.stale).toBe(true)
+    await pause()
+    await reply(1, 'in b')
+    expect([search.stale, requests[1]?.params.chats]).toEqual([false, ['b']])
+  })
+
+  it('reports a refused search as failed', async () => {
+    const search = start()
+    await pause()
+    requests[0]!.reply({ ok: false, code: 'timeout', message: '' })
+    await pause(0)
+    expect([search.failed, search.loading]).toEqual([true, false])
+  })
+})
+
+const FOLDER = { type: 'folder', folderId: 'f' } as const
+const POOL = { type: 'pool', poolSlug: 'dev' } as const
+
+it.each([
+  [FOLDER, ['a'], false, ['a'], '🍵 Tea'],
+  [POOL, ['a'], false, ['a'], 'dev'],
+  [FOLDER, ['a'], true, undefined, undefined],
+  [FOLDER, [], false, undefined, undefined],
+  [{ type: 'all' } as const, ['a'], false, undefined, undefined],
+])(
+  'with the filter %j showing %j and searching across folders %s, the search covers %j',
+  (state, visible, acrossFolders, expected, name) => {
+    const chats = searchScopeChats({ state, visible, acrossFolders })
+    const folders = [{ id: 'f', name: 'Tea', icon: '🍵' }]
+    const pools = [{ slug: 'dev', name: ' ' }]
+    expect(chats).toEqual(expected)
+    expect(searchScopeLabel({ state, scoped: Boolean(chats), folders, pools })?.name).toBe(name)
+  },
+)

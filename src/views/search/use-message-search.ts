@@ -1,0 +1,93 @@
+import { useTimeoutFn } from '@vueuse/core'
+import { computed, type MaybeRefOrGetter, onScopeDispose, shallowRef, toValue, watch } from 'vue'
+import { searchMessages } from '@/search/contract'
+import type { SearchResult } from '@/search/engine'
+
+export const MIN_QUERY_LENGTH = 2
+/** How many hits are shown at first, and how many more each "Show more" adds. */
+export const HITS_PER_PAGE = 30
+
+export type SearchSort = 'date' | 'relevance'
+
+export interface UseMessageSearchOptions {
+  query: MaybeRefOrGetter<string>
+  chatId?: MaybeRefOrGetter<string | undefined>
+  chatIds?: MaybeRefOrGetter<readonly string[] | undefined>
+  sort?: MaybeRefOrGetter<SearchSort>
+  limit?: MaybeRefOrGetter<number>
+  /** Whether the query's last word also matches longer words that start with it. */
+  prefixLast?: boolean
+  debounceMs?: number
+  enabled?: MaybeRefOrGetter<boolean>
+}
+
+const NO_RESULT: Omit<SearchResult, 'query'> = {
+  hits: [],
+  total: 0,
+  truncated: false,
+  perChat: new Map(),
+}
+
+let nextSurface = 1
+
+/** Searches messages shortly after any option changes, and keeps the latest search's result. */
+export function useMessageSearch(options: UseMessageSearchOptions) {
+  const { query, chatId, chatIds, sort = 'date', limit = HITS_PER_PAGE, enabled = true } = options
+  const { prefixLast = true, debounceMs = 150 } = options
+  const surface = `search-${nextSurface++}`
+  const result = shallowRef(NO_RESULT)
+  const isRunning = shallowRef(false)
+  const failed = shallowRef(false)
+  /** True while the hits on screen were found in other chats than those now being searched. */
+  const stale = shallowRef(false)
+  let generation = 0
+
+  const trimmed = computed(() => toValue(query).trim())
+  const isActive = computed(() => toValue(enabled) && trimmed.value.length >= MIN_QUERY_LENGTH)
+  const scope = computed(() => [toValue(chatId), ...(toValue(chatIds) ?? [])].join('\0'))
+
+  async function refresh(): Promise<void> {
+    const own = ++generation
+    isRunning.value = isActive.value
+    failed.value = false
+    const found = isActive.value ? await search() : NO_RESULT
+    if (own !== generation) return
+    result.value = found ?? NO_RESULT
+    failed.value = !found
+    isRunning.value = stale.value = false
+  }
+
+  // The query is not trimmed: a trailing space means that its last word is complete.
+  const search = () =>
+    searchMessages(toValue(query), {
+      chatId: toValue(chatId),
+      chatIds: toValue(chatIds),
+      sort: toValue(sort),
+      limit: toValue(limit),
+      prefixLast,
+      surface,
+    }).catch((error: unknown) => console.warn('[search] The search failed:', error))
+
+  const timer = useTimeoutFn(refresh, debounceMs, { immediate: false })
+  const settings = [sort, limit, enabled].map((each) => () => toValue<unknown>(each))
+  watch([trimmed, scope, ...settings], () => timer.start(), { immediate: true })
+  watch(scope, () => {
+    // The search in flight covers the old scope, so its result must not clear `stale`.
+    generation++
+    stale.value = isActive.value
+  })
+  onScopeDispose(() => generation++)
+
+  return {
+    hits: computed(() => result.value.hits),
+    total: computed(() => result.value.total),
+    truncated: computed(() => result.value.truncated),
+    perChat: computed(() => result.value.perChat),
+    /** Also true during the debounce, so that "Nothing found" never shows before a search ran. */
+    loading: computed(() => isActive.value && (isRunning.value || timer.isPending.value)),
+    failed: computed(() => failed.value),
+    stale: computed(() => stale.value),
+    tooShort: computed(() => trimmed.value.length > 0 && trimmed.value.length < MIN_QUERY_LENGTH),
+    refresh,
+  }
+}
