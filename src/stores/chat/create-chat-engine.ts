@@ -85,6 +85,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     switchAvatar: (avatarId, name) =>
       chats.currentChatId ? chats.switchAvatar(avatarId, name) : chats.ensureReady(avatarId),
     reissueJoinProof: chats.reissueJoinProof,
+    inviteOwnAvatar: chats.inviteOwnAvatar,
 
     focus(chatId) {
       chats.currentChatId = chatId

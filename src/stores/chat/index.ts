@@ -144,6 +144,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
       auditReport.value = (await (await engine()).reissueJoinProof(chatIds)) ?? auditReport.value
     },
     legacyMigrationReport: computed(() => auditReport.value),
+    inviteOwnAvatar: async (...invited) => (await engine()).inviteOwnAvatar(...invited),
     switchAvatar: async ({ id, name }) => (await engine()).switchAvatar(id, name),
 
     ...list.members,

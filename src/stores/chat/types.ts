@@ -1,6 +1,7 @@
 import type { ComputedRef } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { ClassAuditReport } from '@/chat/membership/audit'
+import type { OwnInvitation } from '@/chat/send/invites'
 import type { ChatState } from '@/chat/chat-state'
 import type {
   ChatRow,
@@ -44,6 +45,7 @@ export interface ChatEngine {
   /** Restarts the services as another identity. */
   switchAvatar(avatarId: string, name: string): Promise<void>
   reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>
+  inviteOwnAvatar(chatId: string, avatarId: string): Promise<OwnInvitation>
   /** Makes this the chat that the opening status reports on. */
   focus(chatId: string): void
   /** Loads the user's read position. A chat that has none is marked as read. */
@@ -167,6 +169,8 @@ export interface ChatStore
   reissueJoinProof: (chatIds: readonly string[]) => Promise<void>
   /** What the last `reissueJoinProof` found. */
   legacyMigrationReport: ComputedRef<ClassAuditReport | null>
+  /** Invites another of the user's identities into a chat, if the current one may invite. */
+  inviteOwnAvatar: (chatId: string, avatarId: string) => Promise<OwnInvitation>
   /** Closes a chat that was left or erased, and drops its pane, draft and cached data. */
   forgetChatLocally: (chatId: string) => void
   /** Returns an unsubscribe function. */

@@ -13,6 +13,7 @@ export const fakeEngine = (): ChatEngine => ({
   forget() {},
   reissueJoinProof: async () => undefined,
   switchAvatar: async () => {},
+  inviteOwnAvatar: async () => ({ ok: true }),
   focus() {},
   loadCursor: async () => {},
   subscribe() {},

@@ -55,12 +55,14 @@ it('createChatBlocker returns the first missing or invalid field', () => {
 describe('useChatCreation', () => {
   const created: string[] = []
   const createChat = vi.fn<(chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>>()
+  const pickPicture = vi.fn<() => Promise<string | undefined>>()
   const fresh = () =>
     useChatCreation({
       t: i18n.global.t,
       pools: () => [pool('vault', 'vault'), pool('a'), pool('b')],
       creator: () => 'anna',
       createChat,
+      pickPicture,
       onCreated: (chatId) => created.push(chatId),
     })
 
@@ -89,6 +91,45 @@ describe('useChatCreation', () => {
       ],
     ])
     expect(created).toEqual(['a:tea:1'])
+  })
+
+  it.each([
+    ['group', 'enhanced', 'closed'],
+    ['channel', 'basic', 'open'],
+    ['channel', 'none', 'open'],
+  ] as const)(
+    'creates a %s with encryption "%s" and %s invites',
+    async (type, mode, inviteMode) => {
+      const { form, chooseType, typeName, submit } = fresh()
+      typeName('Tea')
+      chooseType(type)
+      form.encryptionMode = mode
+      await submit()
+      expect(createChat.mock.lastCall?.[0]).toMatchObject({
+        type,
+        encryptionMode: mode,
+        inviteMode,
+      })
+    },
+  )
+
+  it('turns encryption back on when a public channel is changed into a group', () => {
+    const { form, chooseType } = fresh()
+    chooseType('channel')
+    form.encryptionMode = 'none'
+    chooseType('group')
+    expect(form.encryptionMode).toBe('basic')
+  })
+
+  it('keeps the previous picture and shows an error when a file is no picture', async () => {
+    const creation = fresh()
+    pickPicture.mockResolvedValueOnce('data:a').mockRejectedValueOnce(new Error('no picture'))
+    await creation.pickPicture()
+    await creation.pickPicture()
+    expect(creation.error.value).toBe('Could not process the image')
+    creation.typeName('Tea')
+    await creation.submit()
+    expect(createChat.mock.lastCall?.[0].avatar).toBe('data:a')
   })
 
   it('keeps the form after a failure and shows the error until the name changes', async () => {

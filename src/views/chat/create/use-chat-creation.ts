@@ -1,6 +1,9 @@
 import { computed, reactive, shallowRef } from 'vue'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { refusalWords, type Translate } from '@/locales/refusal-words'
+import { fixedInviteMode } from '@/protocol/trust/rules'
+import type { EncryptionMode } from '@/protocol/types'
+import type { NewChatType } from './chat-kind-choices'
 import { createChatBlocker } from './create-chat-form'
 import { normalizeSlug, randomSlug, validateSlug } from './slug'
 
@@ -12,17 +15,29 @@ export interface ChatCreationDeps {
   /** Returns the id of the avatar that creates the chat. */
   creator: () => string | undefined
   createChat: (chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>
+  /** Resolves with a data URL, or undefined if the user cancels. Rejects if it is no picture. */
+  pickPicture: () => Promise<string | undefined>
   onCreated: (chatId: string) => void
 }
 
-const emptyForm = () => ({ name: '', slug: randomSlug(), isSlugTouched: false, pickedPool: '' })
+const emptyForm = () => ({
+  type: 'group' as NewChatType,
+  encryptionMode: 'basic' as EncryptionMode,
+  name: '',
+  picture: '',
+  slug: randomSlug(),
+  isSlugTouched: false,
+  pickedPool: '',
+})
 
-/** State and submit logic of the form for creating a group. */
-export function useChatCreation({ t, pools, creator, createChat, onCreated }: ChatCreationDeps) {
+/** State and submit logic of the form for creating a group or a channel. */
+export function useChatCreation(deps: ChatCreationDeps) {
+  const { t, pools, creator, createChat, onCreated } = deps
   const form = reactive(emptyForm())
   /** Error message of the last attempt. Empty if there is none. */
   const error = shallowRef('')
   const isBusy = shallowRef(false)
+  const isPicking = shallowRef(false)
   /** Incremented each time the form opens, so that results of an earlier submit are ignored. */
   let run = 0
 
@@ -48,7 +63,26 @@ export function useChatCreation({ t, pools, creator, createChat, onCreated }: Ch
     run++
     Object.assign(form, emptyForm())
     error.value = ''
-    isBusy.value = false
+    isBusy.value = isPicking.value = false
+  }
+
+  function chooseType(type: NewChatType): void {
+    Object.assign(form, { type, encryptionMode: 'basic' })
+  }
+
+  async function pickPicture(): Promise<void> {
+    if (isPicking.value) return
+    const own = run
+    isPicking.value = true
+    error.value = ''
+    try {
+      const picture = await deps.pickPicture()
+      if (own === run && picture) form.picture = picture
+    } catch (failure) {
+      console.warn('[CreateChatModal] The picture could not be read:', failure)
+      if (own === run) error.value = t('profile.avatar.image_failed_plain')
+    }
+    if (own === run) isPicking.value = false
   }
 
   function typeName(text: string): void {
@@ -62,7 +96,7 @@ export function useChatCreation({ t, pools, creator, createChat, onCreated }: Ch
   }
 
   async function submit(): Promise<void> {
-    if (isBusy.value || blocker.value || !pool.value) return
+    if (isBusy.value || isPicking.value || blocker.value || !pool.value) return
     const creatorAvatarId = creator()
     if (form.name.length > NAME_MAX_LENGTH) error.value = t('chat.create.error_name_too_long')
     else if (!creatorAvatarId) error.value = t('chat.create.error_no_avatar')
@@ -77,12 +111,13 @@ export function useChatCreation({ t, pools, creator, createChat, onCreated }: Ch
     error.value = ''
     const answer = await createChat({
       name,
-      type: 'group',
+      type: form.type,
       poolSlug,
-      encryptionMode: 'basic',
-      inviteMode: 'open',
+      encryptionMode: form.encryptionMode,
+      inviteMode: fixedInviteMode(form.encryptionMode) ?? 'open',
       creatorAvatarId,
       slug: form.slug,
+      ...(form.picture && { avatar: form.picture }),
     }).catch((failure: unknown) => {
       console.error('Failed to create chat:', failure)
       return { ok: false as const, code: undefined, message: '' }
@@ -102,7 +137,10 @@ export function useChatCreation({ t, pools, creator, createChat, onCreated }: Ch
     blocker,
     error,
     isBusy,
+    isPicking,
     begin,
+    chooseType,
+    pickPicture,
     typeName,
     typeSlug,
     submit,

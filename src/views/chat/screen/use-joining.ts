@@ -2,6 +2,7 @@ import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
+import { useDialog } from '@/shell/dialogs/use-dialog'
 import { showToast } from '@/shell/dialogs/toast'
 import { useFirstIdentity } from '../../joining/use-first-identity'
 import { InviteContext, setInviteFlowHooks } from '../../joining/invite-flow'
@@ -87,7 +88,8 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   async function join(): Promise<void> {
     if (isJoining.value || isCreating.value) return
     const isInvited = onJoinRoute.value || flow.isActive.value
-    const identity = avatars.currentAvatar ?? (await create())
+    const chosen = isInvited ? flow.state.value.selectedAvatar : null
+    const identity = chosen ?? avatars.currentAvatar ?? (await create())
     if (!identity) return
     if (!isInvited) {
       if (routeChat.value) await toast(translate('welcome.join_needs_invite'), 'danger')
@@ -112,7 +114,10 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     }
   }
 
+  const identityDialog = useDialog<string | undefined>('avatar-selector')
+
   setInviteFlowHooks({
+    onAvatarSelectorRequested: () => identityDialog.open(undefined),
     async onJoinCompleted(chatId) {
       ChatPanes.assign(chatId)
       await router.replace(chatAddress(chatId))
@@ -133,6 +138,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     language,
     busy: computed(() => isCreating.value || isJoining.value),
     flow,
+    identityDialog,
     join,
     leave,
   }
