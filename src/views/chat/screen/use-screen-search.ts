@@ -26,8 +26,8 @@ export function useScreenSearch({
   let navigating: Promise<unknown> = Promise.resolve()
   const go = (event: () => NavEvent | undefined) =>
     (navigating = navigating.then(() => {
-      const next = event()
-      return next && navigate(next)
+      const due = event()
+      return due && navigate(due)
     }))
 
   const change = (changes: Partial<NavSearch>) =>
