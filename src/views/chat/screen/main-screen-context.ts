@@ -4,6 +4,7 @@ import type { RouteOpenState } from '@/shell/opening/chat-opener'
 import type { useChatStore } from '@/stores/chat'
 import type { PeopleDialogs } from '../../people/use-people-dialogs'
 import type { ChatDialogs } from './use-chat-dialogs'
+import type { ScreenSearch } from './use-screen-search'
 import type { Forwarding } from '../selection/use-forwarding'
 
 /** State and helpers shared by the main screen's composables. */
@@ -31,6 +32,7 @@ export interface MainScreenContext {
   people: PeopleDialogs
   chatDialogs: ChatDialogs
   forwarding: Forwarding
+  search: ScreenSearch
   /** Opens a chat and closes the chat list if it is an overlay. */
   chooseChat: (chatId: string) => Promise<void>
 }

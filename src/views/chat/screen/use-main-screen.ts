@@ -11,6 +11,7 @@ import { useChatRoute } from '../notices/use-chat-route'
 import { useForwarding } from '../selection/use-forwarding'
 import { chatAddress, useChatAddress } from './use-chat-address'
 import { useChatDialogs } from './use-chat-dialogs'
+import { useScreenSearch } from './use-screen-search'
 import type { MainScreenContext } from './main-screen-context'
 
 /** Creates the state shared by the main screen's composables. Called once, by `ChatView`. */
@@ -31,6 +32,7 @@ export function useMainScreen(): MainScreenContext {
     }),
   )
   const { rowOf } = store
+  const composerChat = computed(() => routeChat.value ?? currentChat.value)
 
   const stopForgetting = store.onChatForgotten((chatId) => {
     if (chatId === routeChat.value && !address.onJoinRoute.value) void router.replace('/')
@@ -41,7 +43,7 @@ export function useMainScreen(): MainScreenContext {
     store,
     ...address,
     openState,
-    composerChat: computed(() => routeChat.value ?? currentChat.value),
+    composerChat,
     routeState: useChatRoute(currentChat, rowOf),
     sendHold: computed(() => {
       if (openState.value === 'failed') return t('chat.input.send_hold_failed')
@@ -52,6 +54,7 @@ export function useMainScreen(): MainScreenContext {
     people: usePeopleDialogs(),
     chatDialogs: useChatDialogs(),
     forwarding: useForwarding(),
+    search: useScreenSearch(() => composerChat.value),
 
     async chooseChat(chatId) {
       if (chatId === currentChat.value) store.reopenChat(chatId)

@@ -1,19 +1,16 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
+import { currentIdentity } from '@/account/current-user'
 import { closeOpenMenus } from '@/shell/menus'
 import { isShellScreen, navigate, type NavEvent, useNavigation } from '@/shell/navigation'
 import { isOverlayOpen } from '@/shell/navigation/overlays'
 import type { NavSearch } from '@/shell/navigation/rules'
 import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
-import type { MainScreenContext } from './main-screen-context'
 
 export type ScreenSearch = ReturnType<typeof useScreenSearch>
 
 /** Keeps the search panel's text, scope and order in the URL, and opens its hits. */
-export function useScreenSearch({
-  store,
-  routeChat,
-}: Pick<MainScreenContext, 'store' | 'routeChat'>) {
+export function useScreenSearch(openChat: () => string | undefined) {
   const { current } = useNavigation()
   /** The search that the URL names. Undefined while the panel is closed. */
   const panel = computed(() => {
@@ -34,7 +31,7 @@ export function useScreenSearch({
     go(() => panel.value && { type: 'open-search', search: withoutBlanks(panel.value, changes) })
 
   async function open(query = panel.value?.query ?? '', scope?: 'chat' | 'all'): Promise<void> {
-    const changes = { query, scope: scope === 'chat' && !routeChat.value ? '' : (scope ?? '') }
+    const changes = { query, scope: scope === 'chat' && !openChat() ? '' : (scope ?? '') }
     await go(() => ({ type: 'open-search', search: withoutBlanks(panel.value, changes) }))
     await closeOpenMenus()
   }
@@ -46,7 +43,7 @@ export function useScreenSearch({
   }
 
   async function jumpToTime(micros: number): Promise<void> {
-    const chat = routeChat.value
+    const chat = openChat()
     if (!chat) return
     requestTimeJump(chat, micros)
     await go(() => ({ type: 'open-chat', chat, from: 'search' }))
@@ -54,7 +51,7 @@ export function useScreenSearch({
 
   useEventListener(window, 'keydown', (event: KeyboardEvent) => {
     const isShortcut = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f'
-    const isAvailable = store.currentUser && isShellScreen(current.value.screen)
+    const isAvailable = currentIdentity() && isShellScreen(current.value.screen)
     if (!isShortcut || !isAvailable || isOverlayOpen()) return
     event.preventDefault()
     void open(undefined, event.shiftKey ? 'all' : 'chat')
