@@ -37,6 +37,8 @@ export interface TimelineProps {
 /** Props of `MessageList`, the timeline of one chat. */
 export interface MessageListProps extends TimelineProps {
   unreadCount?: number
+  /** Set for the inactive pane of a split view, which leaves page-wide keys to the active one. */
+  isInactive?: boolean
   /** The message to scroll to when the chat opens. */
   openAtMessageId?: string | undefined
   /** Set while the chat's first events are still missing. Nothing is marked as read until then. */
@@ -60,7 +62,8 @@ export type MessageListEvents = MessageActionEvents & { 'click-username': [avata
 /** Methods that `MessageList` exposes to its parent. */
 export interface MessageListHandle {
   jumpToMessage(messageId: string): Promise<boolean>
-  revealMessage(messageId: string): Promise<boolean>
+  /** Brings a message, or one of its files, into view unless it is fully visible already. */
+  revealMessage(messageId: string, fileId?: string): Promise<boolean>
   scrollToBottom(): void
   /** Whether the view is a screen or more above the newest message, or that one is not loaded. */
   isFarFromNewest(): boolean

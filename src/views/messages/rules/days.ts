@@ -23,3 +23,13 @@ export function dayLabel(
   const isThisYear = date.getFullYear() === now.getFullYear()
   return dateFormat(locale, isThisYear ? DAY : DAY_OF_YEAR).format(date)
 }
+
+/**
+ * Returns the index of the first row of the nearest day before that of the row at `index`, or -1 if
+ * there is no earlier day.
+ */
+export function previousDayStart(rows: readonly { createdAt: Date }[], index: number): number {
+  const days = rows.slice(0, index + 1).map(({ createdAt }) => dayKey(createdAt))
+  const last = days.findLastIndex((day) => day !== days[index])
+  return last < 0 ? -1 : days.findLastIndex((day, at) => at < last && day !== days[last]) + 1
+}

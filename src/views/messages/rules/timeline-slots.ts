@@ -32,19 +32,34 @@ export const shouldShowUsername = (row: Neighbour, previous: Neighbour | undefin
 
 const isJoin = (row: MessageRow | undefined): boolean => row?.type === 'avatar_introduction'
 
+/** Whether a message is deleted, or consists only of files that are all deleted. */
+const isGone = (
+  { isDeleted, fileRefs, content }: MessageRow,
+  deletedFileIds?: ReadonlySet<string>,
+) =>
+  isDeleted ||
+  (fileRefs?.length && !content.trim() && fileRefs.every((id) => deletedFileIds?.has(id)))
+
 /**
- * Returns the rows to render. Consecutive joins collapse into one, and deleted messages are dropped
+ * Returns the rows to show. Consecutive joins collapse into one, and deleted messages are dropped
  * unless `showDeleted`.
  */
-export const displayRows = (rows: readonly MessageRow[], showDeleted = false): MessageRow[] =>
+export const displayRows = (
+  rows: readonly MessageRow[],
+  showDeleted = false,
+  deletedFileIds?: ReadonlySet<string>,
+): MessageRow[] =>
   rows.filter(
-    (row, at) => !(isJoin(row) && isJoin(rows[at - 1])) && (showDeleted || !row.isDeleted),
+    (row, at) =>
+      !(isJoin(row) && isJoin(rows[at - 1])) && (showDeleted || !isGone(row, deletedFileIds)),
   )
 
 /** A message with the display data that depends on its neighbours and its sender. */
 export interface TimelineSlot {
   message: MessageRow
   previous: MessageRow | undefined
+  /** Whether the next row belongs to the same group. */
+  isFollowed: boolean
   startsDay: boolean
   showUsername: boolean
   spacingClass: SpacingClass
@@ -58,6 +73,8 @@ export interface SlotOptions {
   list: readonly MessageRow[]
   getUserName: (id: string, fallback?: string) => string
   getUserImage: (id: string) => string | undefined
+  /** The indices of the rows to build slots for. By default, all. */
+  drawn?: readonly number[]
   /** The previous result. Unchanged slots are reused so that their rows don't re-render. */
   before?: readonly TimelineSlot[] | undefined
 }
@@ -66,10 +83,11 @@ export function timelineSlots(
   rows: readonly MessageRow[],
   options: SlotOptions,
 ): readonly TimelineSlot[] {
-  const { list, getUserName, getUserImage, before = [] } = options
+  const { list, getUserName, getUserImage, drawn = [...rows.keys()], before = [] } = options
   const known = new Map(before.map((slot) => [slot.message.id, slot]))
-  const slots = rows.map((message, at) => {
-    const previous = rows[at - 1]
+  const slots = drawn.map((at) => {
+    const [previous, message, next] = [rows[at - 1], rows[at]!, rows[at + 1]]
+    const isFollowed = Boolean(next && getMessageSpacing(next, message))
     const { id, senderAvatarId } = message
     const senderName = getUserName(senderAvatarId, message.senderName)
     const senderImage = getUserImage(senderAvatarId)
@@ -78,6 +96,7 @@ export function timelineSlots(
     if (
       old?.message === message &&
       old.previous === previous &&
+      old.isFollowed === isFollowed &&
       old.senderName === senderName &&
       old.senderImage === senderImage &&
       isDeepEqual(old.joinGroup, joinGroup)
@@ -86,6 +105,7 @@ export function timelineSlots(
     return {
       message,
       previous,
+      isFollowed,
       startsDay: startsNewDay(message, previous),
       showUsername: shouldShowUsername(message, previous),
       spacingClass: getMessageSpacing(message, previous),

@@ -1,7 +1,7 @@
 import type { RowPosition } from '@/stores/feed-intent'
 
 // DOM helpers for timeline rows. Each slot element carries its message id, and the row is its last
-// child.
+// child. Rows far from the viewport are not in the document.
 
 export const findSlot = (content: HTMLElement | null, messageId: string): Element | undefined =>
   content?.querySelector(`[data-slot="${CSS.escape(messageId)}"]`) ?? undefined
@@ -9,7 +9,22 @@ export const findSlot = (content: HTMLElement | null, messageId: string): Elemen
 export const findRow = (content: HTMLElement | null, messageId: string): Element | undefined =>
   findSlot(content, messageId)?.lastElementChild ?? undefined
 
+export const slotMessageId = (slot: Element): string => slot.getAttribute('data-slot') ?? ''
+
 export const rowMessageId = (row: Element): string => row.parentElement?.dataset.slot ?? ''
+
+/** Returns the id of the message whose row contains a node, or undefined outside the rows. */
+export function messageIdAt(node: EventTarget | null | undefined): string | undefined {
+  const element = node instanceof Text ? node.parentElement : node
+  const slot = element instanceof Element && element.closest('[data-slot]')
+  return slot ? slotMessageId(slot) : undefined
+}
+
+/** Whether any part of an element is inside the timeline's viewport. */
+export function isInView(scroller: HTMLElement, element: Element): boolean {
+  const [viewport, box] = [scroller.getBoundingClientRect(), element.getBoundingClientRect()]
+  return box.bottom > viewport.top && box.top < viewport.bottom
+}
 
 /** Returns the visible rows, oldest first. */
 export function rowsInView(scroller: HTMLElement, content: HTMLElement): Element[] {

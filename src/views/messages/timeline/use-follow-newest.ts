@@ -1,3 +1,4 @@
+import { refAutoReset } from '@vueuse/core'
 import { type ComputedRef, watch } from 'vue'
 import { orderKeyOf } from '@/storage/messages/order'
 import { arrivalUnsticks } from '../rules/arrival-burst'
@@ -5,6 +6,9 @@ import type { TimelineSlot } from '../rules/timeline-slots'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
+
+/** How long new rows are offered to screen readers. */
+const ANNOUNCE_MS = 1000
 
 /**
  * Handles row changes. At the bottom, the view follows a single new message. Otherwise the visible
@@ -21,6 +25,8 @@ export function useFollowNewest(
   let wasCut = hasNewer.value
   let lastArrival = 0
   let toBottom = false
+  /** The messages that have just arrived. Screen readers announce only these rows. */
+  const arrivedIds = refAutoReset<readonly string[]>([], ANNOUNCE_MS)
 
   watch(
     [slots, dividerIndex, rows],
@@ -30,8 +36,11 @@ export function useFollowNewest(
       const newest = next.at(-1)
       const hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
       const isOwn = ownIds.value.has(newest?.senderAvatarId)
-      if (hasArrived && !isCut && placementDone.value && isBurst(next, before, isOwn))
-        anchor.isNearBottom.value = false
+      if (hasArrived && !isCut && placementDone.value) {
+        const added = next.slice(next.findIndex(({ id }) => id === before.at(-1)?.id) + 1)
+        arrivedIds.value = added.map(({ id }) => id)
+        if (isBurst(added, isOwn)) anchor.isNearBottom.value = false
+      }
 
       const isFollowing = anchor.isNearBottom.value && !isCut
       const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
@@ -56,16 +65,17 @@ export function useFollowNewest(
     Boolean(scroller.value && scroller.value.scrollHeight > scroller.value.clientHeight)
 
   /** Counts only unread rows, because synced history can arrive by the hundreds. */
-  function isBurst(next: typeof rows.value, before: typeof rows.value, own: boolean): boolean {
+  function isBurst(arrived: typeof rows.value, own: boolean): boolean {
     if (jumps.goingToBottom.value) return false
     const readMark = store.readMarkFor(chatId)
-    const known = next.findIndex(({ id }) => id === before.at(-1)?.id)
-    const added = next
-      .slice(known + 1)
-      .filter((row) => !ownIds.value.has(row.senderAvatarId) && orderKeyOf(row) > readMark).length
+    const added = arrived.filter(
+      (row) => !ownIds.value.has(row.senderAvatarId) && orderKeyOf(row) > readMark,
+    ).length
     const now = Date.now()
     const sinceLast = now - lastArrival
     if (added) lastArrival = now
     return arrivalUnsticks({ own, added, sinceLast })
   }
+
+  return { arrivedIds }
 }

@@ -18,7 +18,8 @@ const LIMIT_MS = 3000
  * row, the saved position, the newest row.
  */
 export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof useTimelineJumps>) {
-  const { chatId, inputs, store, scroller, content, rows, ownIds, dividerIndex } = timeline
+  const { chatId, inputs, store, scroller, content, rows, ownIds, dividerIndex, topInset } =
+    timeline
   const { placementDone, personScrolled, waitUntil } = timeline
   const { readCursors } = chatState()
   /** The last `openAtMessageId` that was handled. */
@@ -107,7 +108,10 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     content.value?.querySelector('[data-testid="new-messages-divider"]') ?? undefined
 
   /** Scrolls the "New messages" divider to the top. */
-  const toDivider = (): Promise<boolean> => jumps.place(divider, 0)
+  async function toDivider(): Promise<boolean> {
+    const row = rows.value[dividerIndex.value]
+    return row !== undefined && jumps.placeAtTop(row.id, divider)
+  }
 
   async function holdDivider(): Promise<void> {
     if (await toDivider()) heldBy = jumps.generation()
@@ -115,13 +119,13 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
 
   function isDividerOut(): boolean {
     const [line, viewport] = [divider(), scroller.value]
-    if (!line || !viewport) return false
+    if (!line || !viewport) return dividerIndex.value >= 0
     const offset = offsetFromTop(viewport, line)
-    return offset < 0 || offset > viewport.clientHeight
+    return offset < topInset.value - 1 || offset > viewport.clientHeight
   }
 
   watch(
-    [dividerIndex, rows],
+    [dividerIndex, rows, topInset],
     () => {
       const isHeld = Date.now() < heldUntil && heldBy === jumps.generation()
       if (isHeld && !personScrolled.value && isDividerOut()) void holdDivider()

@@ -7,7 +7,7 @@ import { unreadAboveView } from '../rules/initial-position'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useInitialScroll } from './use-initial-scroll'
-import { rowsInView, topRowPosition } from './row-elements'
+import { findSlot, isInView, topRowPosition } from './row-elements'
 import { useOnScreen } from './use-on-screen'
 
 /** Debounce delay after the last scroll event. */
@@ -46,10 +46,8 @@ export function useMarkRead(
   })
 
   function isLastRowInView(): boolean {
-    const last = content.value?.lastElementChild?.lastElementChild
-    return Boolean(
-      last && scroller.value && rowsInView(scroller.value, content.value!).includes(last),
-    )
+    const last = findSlot(content.value, rows.value.at(-1)?.id ?? '')
+    return Boolean(last && scroller.value && isInView(scroller.value, last))
   }
 
   /** Returns why the newest row can't be marked as read (for the log), or undefined if it can. */
@@ -97,7 +95,7 @@ export function useMarkRead(
   async function onUserReturned(): Promise<void> {
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
     const top = topRowPosition(scroller.value, content.value)
-    const topIndex = rows.value.findIndex(({ id }) => id === top?.messageId)
+    const topIndex = timeline.indexOf(top?.messageId)
     if (!unreadAboveView(rows.value, store.readMarkFor(chatId), topIndex, ownIds.value))
       return markNewest()
     store.reopenChat(chatId)
@@ -111,6 +109,7 @@ export function useMarkRead(
         isOnScreen.value && !chatViewLanes.isCovered(),
         placementDone.value,
         isNearBottom.value,
+        rows.value.at(-1)?.id,
         rows.value.length,
         readCursors.getOpenedAt(chatId),
       ] as const,

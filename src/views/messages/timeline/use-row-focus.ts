@@ -50,7 +50,8 @@ export function useRowFocus(
 
   function onArrow(event: KeyboardEvent): void {
     const slot = slotOf(event.target)
-    if (!slot || !slotsInView().includes(slot)) {
+    if (!slot) return
+    if (!slotsInView().includes(slot)) {
       event.preventDefault()
       return focusLastInView()
     }

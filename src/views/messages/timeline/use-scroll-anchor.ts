@@ -28,15 +28,13 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
   let anchor: Anchor | undefined
   /** The last scroll offset that we set ourselves. */
   let ownOffset = 0
-  /** The number of programmatic scrolls in progress. Anchoring is suspended during them. */
-  let movements = 0
 
   const offset = (): number => scroller.value?.scrollTop ?? 0
 
   /** Records the positions of the visible rows. */
   function capture({ evenNearBottom = false, drift = 0 } = {}): void {
     anchor = undefined
-    if (!scroller.value || !content.value || movements) return
+    if (!scroller.value || !content.value) return
     if (isNearBottom.value && !evenNearBottom) return
     const rows = rowsInView(scroller.value, content.value).map((row) => {
       const { top, bottom } = row.getBoundingClientRect()
@@ -47,7 +45,8 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
 
   /** Scrolls to cancel any shift of the recorded rows that was not caused by scrolling. */
   function restore(edge: Edge = 'top', hasScrolled = true): void {
-    if (!anchor || !scroller.value || movements) return
+    // A collapsed viewport has no visible rows to anchor on, so the earlier anchor is kept.
+    if (!anchor || !scroller.value?.clientHeight) return
     const place = anchor.rows.find(({ row }) => row.isConnected)
     if (!place || (hasScrolled && wasClamped(scroller.value, anchor))) return capture()
     const scrolled = hasScrolled ? offset() - anchor.offset : 0
@@ -100,25 +99,14 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
      */
     restoreAfterChange: () => restore('bottom', false),
     drop: () => void (anchor = undefined),
-    /**
-     * Drops the anchor for a click, because the clicked row may resize and then positions itself.
-     */
-    releaseForClick(): void {
+    /** Drops the anchor until the next task, for a row that may resize and then positions itself. */
+    releaseForResize(): void {
       anchor = undefined
       setTimeout(settle)
     },
     scrollBy,
     settle,
     onScroll,
-    /** Suspends anchoring for a programmatic scroll. Returns a function that resumes it. */
-    move(): () => void {
-      movements++
-      anchor = undefined
-      return () => {
-        movements--
-        settle()
-      }
-    },
   }
 }
 

@@ -1,5 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, shallowRef } from 'vue'
+import { useScrollbarVisibility } from '../../scrollbar/use-scrollbar-visibility'
+import type { FloatingLabelsState } from './use-floating-labels'
+import type { useGlides } from './use-glides'
+import type { useVirtualTimeline } from './use-virtual-timeline'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
@@ -16,13 +20,17 @@ export function useScrollEvents(
   { scroller, personScrolled }: Timeline,
   parts: {
     anchor: ReturnType<typeof useScrollAnchor>
+    virtual: ReturnType<typeof useVirtualTimeline>
+    glides: ReturnType<typeof useGlides>
+    labels: FloatingLabelsState
     jumps: ReturnType<typeof useTimelineJumps>
     reading: ReturnType<typeof useMarkRead>
     memory: ReturnType<typeof useScrollMemory>
     seen: ReturnType<typeof useSeenRows>
   },
 ) {
-  const { anchor, jumps, reading, memory, seen } = parts
+  const { anchor, virtual, glides, labels, jumps, reading, memory, seen } = parts
+  const { scrollbarVisible, noteUserScroll } = useScrollbarVisibility()
   /** Whether the view is at least one viewport height above the newest row. */
   const isFar = shallowRef(false)
   let rest: ReturnType<typeof setTimeout> | undefined
@@ -33,12 +41,28 @@ export function useScrollEvents(
     jumps.cancelForUserScroll()
   }
 
+  function onPointerScroll(): void {
+    onUserScroll()
+    glides.stopGlides()
+    noteUserScroll()
+  }
+
+  /** Only the scrollbar belongs to the scroller itself and lies to the right of its content. */
+  const isOnScrollbar = ({ target, offsetX }: PointerEvent): boolean =>
+    target === scroller.value && offsetX >= scroller.value!.clientWidth
+
   const passive = { passive: true }
   useEventListener(
     scroller,
     'scroll',
     () => {
       const isForeign = anchor.onScroll()
+      if (isForeign && personScrolled.value) {
+        labels.show()
+        noteUserScroll()
+      }
+      labels.track()
+      virtual.recalculate()
       isFar.value = anchor.offset() <= -(scroller.value?.clientHeight ?? 0)
       // Once the user has scrolled back to the newest row, the return positions are obsolete.
       if (isForeign && anchor.isAtNewest.value && !jumps.jumpsInProgress.value)
@@ -50,15 +74,13 @@ export function useScrollEvents(
     },
     passive,
   )
-  useEventListener(scroller, ['wheel', 'touchmove'], onUserScroll, passive)
+  useEventListener(scroller, ['wheel', 'touchmove'], onPointerScroll, passive)
   useEventListener(scroller, 'keydown', ({ key }) => {
     if (SCROLL_KEYS.has(key)) onUserScroll()
   })
-  useEventListener(scroller, 'pointerdown', ({ offsetX, target }) => {
-    // A press to the right of the content is on the scrollbar.
-    if (target === scroller.value && offsetX >= scroller.value!.clientWidth) onUserScroll()
-  })
-  useEventListener(scroller, 'click', () => anchor.releaseForClick(), { capture: true })
+  useEventListener(scroller, 'pointerdown', (event) => isOnScrollbar(event) && onPointerScroll())
+  useEventListener(scroller, 'pointermove', (event) => isOnScrollbar(event) && noteUserScroll())
+  useEventListener(scroller, 'click', () => anchor.releaseForResize(), { capture: true })
 
-  return { isFar }
+  return { isFar, scrollbarVisible }
 }

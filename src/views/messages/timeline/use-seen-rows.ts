@@ -4,12 +4,13 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import { personIsLooking } from '@/platform/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
-import { messageKindOf } from '../rules/message-kinds'
+import { takesReceipt } from '../rules/unread-target'
 import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
 import type { Timeline } from './use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
-import { rowMessageId } from './row-elements'
+import { rowMessageId, slotMessageId } from './row-elements'
 import type { useMarkRead } from './use-mark-read'
+import type { useVirtualTimeline } from './use-virtual-timeline'
 
 /**
  * An unread row stays highlighted for this long before it can count as read. Then the highlight
@@ -25,10 +26,11 @@ const UNREAD_FADE_MS = 1500
  */
 export function useSeenRows(
   timeline: Timeline,
+  { drawn }: ReturnType<typeof useVirtualTimeline>,
   jumps: ReturnType<typeof useTimelineJumps>,
   { isOnScreen }: ReturnType<typeof useMarkRead>,
 ) {
-  const { chatId, store, scroller, content, rows, ownIds, placementDone } = timeline
+  const { chatId, store, scroller, content, rows, indexOf, ownIds, placementDone } = timeline
   const { chatViewLanes, historyBatches, readCursors } = chatState()
   /** The highlight state of rows that were unread when the chat was opened. */
   const unread = shallowRef<ReadonlyMap<string, 'new' | 'fading'>>(new Map())
@@ -52,7 +54,7 @@ export function useSeenRows(
 
   const isOwn = ({ senderAvatarId }: MessageRow): boolean => ownIds.value.has(senderAvatarId)
   const wantsReceipt = (row: MessageRow): boolean =>
-    !reported.has(row.id) && !isOwn(row) && !row.isDeleted && messageKindOf(row.type) === 'chat'
+    !reported.has(row.id) && takesReceipt(row, ownIds.value)
   const isNew = (id: string): boolean => unread.value.get(id) === 'new'
 
   function later(work: () => void, ms: number): void {
@@ -119,14 +121,13 @@ export function useSeenRows(
     fade(read.map(({ id }) => id))
   }
 
-  /** Observes the rows that still need a read receipt or are still highlighted. */
+  /** Observes the drawn rows that still need a read receipt or are still highlighted. */
   function observe(): void {
     if (!observer || !content.value) return
     const wanted = new Set<Element>()
-    const slots = content.value.children
-    for (const [at, row] of rows.value.entries()) {
-      const element = (wantsReceipt(row) || isNew(row.id)) && slots[at]?.lastElementChild
-      if (element) wanted.add(element)
+    for (const slot of content.value.children) {
+      const row = rows.value[indexOf(slotMessageId(slot))]
+      if (row && (wantsReceipt(row) || isNew(row.id))) wanted.add(slot.lastElementChild!)
     }
     for (const element of observed) if (!wanted.has(element)) observer.unobserve(element)
     for (const element of wanted) if (!observed.has(element)) observer.observe(element)
@@ -156,7 +157,7 @@ export function useSeenRows(
     { immediate: true },
   )
   watch(rows, highlightUnread)
-  watch(rows, observe, { flush: 'post' })
+  watch([rows, drawn], observe, { flush: 'post' })
   watch([canSee, () => chatViewLanes.settledTick(chatId)], () => canSee() && restartObserver(), {
     flush: 'post',
   })

@@ -1,6 +1,7 @@
 import { nextTick, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import type { JumpTarget } from '@/stores/jump-requests'
+import { isDeepEqual } from '@/chat/lists/chat-message-cache'
 import { finishChatOpenTiming } from '@/stores/timing'
 import {
   type FeedIntent,
@@ -11,27 +12,38 @@ import {
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useTimelineWindowLoader } from './use-timeline-window-loader'
-import { offsetFromTop, findRow, topRowPosition } from './row-elements'
+import { offsetFromTop, findRow, findSlot, topRowPosition } from './row-elements'
+import { type FloatingLabelsState, LABELS_HEIGHT } from './use-floating-labels'
+import type { useGlides } from './use-glides'
+import type { useVirtualTimeline } from './use-virtual-timeline'
 
 /** Jumps longer than this many viewport heights are not animated. */
 const SMOOTH_SCREENS = 3
-const SMOOTH_MS = 1200
+/** Drawing the rows around a target replaces estimated heights, so placing it takes several passes. */
+const PLACING_PASSES = 4
 const ROWS_BELOW = 25
 const GROWTHS = 3
 const GROWTH_MS = 1500
 
-export interface JumpOptions {
-  highlight?: boolean
-  smooth?: boolean
+export interface TimelineJumpsDeps {
+  anchor: ReturnType<typeof useScrollAnchor>
+  loader: ReturnType<typeof useTimelineWindowLoader>
+  virtual: ReturnType<typeof useVirtualTimeline>
+  glides: ReturnType<typeof useGlides>
+  labels: FloatingLabelsState
+}
+
+/** Where a row should go: which of its elements to align, and how far below the top edge. */
+interface Placement {
+  find: () => Element | undefined
+  offset: (element: Element) => number
+  smooth?: boolean | undefined
 }
 
 /** Scrolls the timeline to a message or to the bottom, and back to where a jump started. */
-export function useTimelineJumps(
-  timeline: Timeline,
-  anchor: ReturnType<typeof useScrollAnchor>,
-  loader: ReturnType<typeof useTimelineWindowLoader>,
-) {
-  const { chatId, scroller, content, rows, hasNewer } = timeline
+export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
+  const { chatId, scroller, content, rows, indexOf, hasNewer, topInset } = timeline
+  const { anchor, loader, virtual, glides, labels } = deps
   const { chatViewLanes } = chatState()
   /** Stack of the positions where jumps started. */
   const returns = shallowRef<readonly (RowPosition | 'bottom')[]>([])
@@ -47,50 +59,62 @@ export function useTimelineJumps(
 
   function settled(): void {
     anchor.settle()
+    labels.track()
     chatViewLanes.noteSettled(chatId)
     finishChatOpenTiming(chatId, 'settled')
   }
 
-  /**
-   * Scrolls an element to `offset` pixels below the top edge. Returns false if it is missing or a
-   * newer scroll took over.
-   */
-  async function place(
-    find: () => Element | undefined,
-    offset: number,
-    smooth = false,
-  ): Promise<boolean> {
-    const own = ++generation
+  /** Ends all earlier movements, and returns the generation of the one that begins. */
+  function beginScroll(): number {
+    glides.finishGlides()
+    labels.hide()
     goingToBottom.value = false
-    const distance = () => {
+    return ++generation
+  }
+
+  /** Scrolls at once. Returns whether other rows will be drawn as a result. */
+  function scrollBy(distance: number): boolean {
+    anchor.scrollBy(distance)
+    anchor.settle()
+    return virtual.recalculate()
+  }
+
+  /** Scrolls a loaded row into place. Returns false if it is missing or a newer scroll took over. */
+  async function place(messageId: string, { find, offset, smooth }: Placement): Promise<boolean> {
+    const own = beginScroll()
+    const distance = (): number => {
       const target = scroller.value && find()
-      return target ? offsetFromTop(scroller.value!, target) - offset : undefined
+      return target ? offsetFromTop(scroller.value!, target) - offset(target) : 0
     }
-    const first = distance()
-    if (first === undefined) return false
-    if (smooth && !(await glide(first, own))) return false
-    const left = distance()
-    if (left === undefined) return false
-    anchor.scrollBy(left)
+    virtual.reveal(messageId)
+    await nextTick()
+    if (own !== generation || !find()) return false
+    if (smooth && !(await glide(distance))) return false
+    for (let pass = 0; pass < PLACING_PASSES && scrollBy(distance()); pass++) {
+      await nextTick()
+      if (own !== generation) return false
+    }
+    virtual.reveal(undefined)
     settled()
     return true
   }
 
   const placeRow = (messageId: string, offset: number, smooth?: boolean): Promise<boolean> =>
-    place(() => findRow(content.value, messageId), offset, smooth)
+    place(messageId, {
+      find: () => findRow(content.value, messageId),
+      offset: () => offset,
+      smooth,
+    })
 
-  /**
-   * Scrolls smoothly unless the distance is too long. Returns false if a newer scroll took over.
-   */
-  async function glide(distance: number, own: number): Promise<boolean> {
-    const { clientHeight = 0 } = scroller.value ?? {}
-    if (Math.abs(distance) < 1 || Math.abs(distance) > SMOOTH_SCREENS * clientHeight) return true
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return true
-    const end = anchor.move()
-    scroller.value?.scrollBy({ top: distance, behavior: 'smooth' })
-    await untilStill(anchor.offset, () => own !== generation)
-    end()
-    return own === generation
+  /** Scrolls a row's slot, or the element that `find` returns, to just below the pinned bar. */
+  const placeAtTop = (messageId: string, find = () => findSlot(content.value, messageId)) =>
+    place(messageId, { find, offset: () => topInset.value })
+
+  /** Scrolls smoothly unless the distance is too long. Returns false if another scroll took over. */
+  async function glide(distance: () => number): Promise<boolean> {
+    const length = Math.abs(distance())
+    const isWorthIt = length >= 1 && length <= SMOOTH_SCREENS * (scroller.value?.clientHeight ?? 0)
+    return !isWorthIt || glides.glideTo(distance, scrollBy)
   }
 
   async function ensureRowLoaded(messageId: string): Promise<boolean> {
@@ -111,36 +135,27 @@ export function useTimelineJumps(
   }
 
   /**
-   * Loads a message if needed and scrolls to it. Returns false if it is not on this device or a
-   * newer scroll took over.
+   * Loads a message, or the first one at or after a time, and centres it. Returns false if there is
+   * no such message on this device or a newer scroll took over.
    */
-  async function jumpTo(target: JumpTarget, options: JumpOptions = {}): Promise<boolean> {
-    const { highlight = true, smooth = true } = options
-    const before = returns.value
+  async function jumpTo(target: JumpTarget, { smooth = true } = {}): Promise<boolean> {
     jumpsInProgress.value++
     try {
       const origin = positionToRemember() ?? 'bottom'
-      const messageId =
-        'micros' in target ? await loader.jumpToTime(target.micros) : target.messageId
-      if (!messageId) return false
-      const isHere = await ensureRowLoaded(messageId)
-      const row = isHere && findRow(content.value, messageId)
-      const intent = { kind: 'at', messageId, offset: row ? centred(row) : 0 } as const
-      if (!row) {
-        log(intent, { kind: 'missed', reason: isHere ? 'not-rendered' : 'not-in-window' })
-        return false
-      }
-      returns.value = [...before, origin]
-      if (!(await placeRow(messageId, intent.offset, smooth && wasAlreadyLoaded()))) {
-        returns.value = before
-        log(intent, { kind: 'missed', reason: 'not-rendered' })
+      const messageId = await loadTarget(target)
+      const isPlaced = messageId && (await centre(messageId, smooth && wasAlreadyLoaded()))
+      const intent = { kind: 'at', messageId: messageId ?? '', offset: 0 } as const
+      if (!isPlaced) {
+        log(intent, { kind: 'missed', reason: messageId ? 'not-rendered' : 'not-in-window' })
         return false
       }
       log(intent, { kind: 'done' })
-      if (highlight) await highlightRow(messageId)
+      // A jump that left the view where it was has no origin to return to.
+      if (!isDeepEqual(origin, positionToRemember() ?? 'bottom'))
+        returns.value = [...returns.value, origin]
+      await highlightRow(messageId)
       return true
     } catch (error) {
-      returns.value = before
       console.warn('[Лента] переход к сообщению не вышел: остаёмся на месте', error)
       return false
     } finally {
@@ -150,9 +165,19 @@ export function useTimelineJumps(
 
   const jumpToMessage = (messageId: string): Promise<boolean> => jumpTo({ messageId })
 
-  const centred = (row: Element): number => {
-    const spare = (scroller.value?.clientHeight ?? 0) - row.getBoundingClientRect().height
-    return Math.max(0, Math.round(spare / 2))
+  /** Returns the id of the target's row once that is loaded, or undefined if there is none. */
+  async function loadTarget(target: JumpTarget): Promise<string | undefined> {
+    if ('micros' in target) return loader.jumpToTime(target.micros)
+    return (await loader.jumpToMessage(target.messageId)) ? target.messageId : undefined
+  }
+
+  const centre = (messageId: string, smooth: boolean): Promise<boolean> =>
+    place(messageId, { find: () => findRow(content.value, messageId), offset: centred, smooth })
+
+  /** Returns the offset that centres an element. A tall one starts below the floating labels. */
+  function centred(element: Element): number {
+    const spare = (scroller.value?.clientHeight ?? 0) - element.getBoundingClientRect().height
+    return Math.max(topInset.value + LABELS_HEIGHT, Math.round(spare / 2))
   }
 
   /** Highlights a row, restarting the animation if it is already highlighted. */
@@ -164,19 +189,27 @@ export function useTimelineJumps(
     highlightedRowId.value = messageId
   }
 
-  /** Jumps to a message unless it is already fully visible. */
-  async function revealMessage(messageId: string): Promise<boolean> {
-    const row = findRow(content.value, messageId)?.getBoundingClientRect()
-    const frame = scroller.value?.getBoundingClientRect()
-    if (row && frame && row.top >= frame.top && row.bottom <= frame.bottom) return true
-    return jumpToMessage(messageId)
+  async function revealMessage(messageId: string, fileId?: string): Promise<boolean> {
+    const row = () => findRow(content.value, messageId)
+    const file = () =>
+      (fileId && row()?.querySelector(`[data-file-id="${CSS.escape(fileId)}"]`)) || undefined
+    if (isFullyVisible(file() ?? row())) return true
+    if (!file() && !(await jumpToMessage(messageId))) return false
+    if (!file() || isFullyVisible(file())) return true
+    const isTall = row()!.clientHeight > (scroller.value?.clientHeight ?? 0)
+    return isTall ? place(messageId, { find: file, offset: centred }) : jumpToMessage(messageId)
+  }
+
+  function isFullyVisible(element: Element | undefined): boolean {
+    const [box, viewport] = [element, scroller.value].map((each) => each?.getBoundingClientRect())
+    if (!box || !viewport) return false
+    return box.top >= viewport.top + topInset.value && box.bottom <= viewport.bottom
   }
 
   function scrollToBottom(): void {
-    generation++
-    goingToBottom.value = false
+    beginScroll()
     if (!hasNewer.value) returns.value = []
-    anchor.scrollBy(-anchor.offset())
+    scrollBy(-anchor.offset())
     settled()
   }
 
@@ -192,13 +225,13 @@ export function useTimelineJumps(
           await placeRow(last.messageId, last.offset, wasAlreadyLoaded())
         return
       }
-      const own = ++generation
+      const own = beginScroll()
       goingToBottom.value = true
       if (hasNewer.value) {
         const isThere = await loader.jumpToLatest()
         await nextTick()
         if (isThere) log({ kind: 'bottom' }, { kind: 'done' })
-      } else await glide(-anchor.offset(), own)
+      } else await glide(() => -anchor.offset())
       if (own === generation) scrollToBottom()
     } finally {
       jumpsInProgress.value--
@@ -208,7 +241,7 @@ export function useTimelineJumps(
   /** Loads enough rows below a message for it to be scrolled to the top of the viewport. */
   async function ensureRowsBelow(messageId: string): Promise<void> {
     for (let pass = 0; pass < GROWTHS && hasNewer.value; pass++) {
-      const at = rows.value.findIndex(({ id }) => id === messageId)
+      const at = indexOf(messageId)
       if (at < 0 || rows.value.length - 1 - at >= ROWS_BELOW) return
       if (!(await loader.grow(GROWTH_MS))) return
       await nextTick()
@@ -228,7 +261,7 @@ export function useTimelineJumps(
     },
     positionToRemember,
     settled,
-    place,
+    placeAtTop,
     placeRow,
     ensureRowLoaded,
     ensureRowsBelow,
@@ -238,27 +271,4 @@ export function useTimelineJumps(
     scrollToBottom,
     backToLatest,
   }
-}
-
-/** Resolves when the scroll offset has not changed for three frames, or after a timeout. */
-function untilStill(offset: () => number, isOver: () => boolean): Promise<void> {
-  return new Promise((resolve) => {
-    let before = offset()
-    // Counts frames without movement. Starts negative, as a smooth scroll takes a few frames to begin.
-    let still = -6
-    const timer = setTimeout(end, SMOOTH_MS)
-    let frame = requestAnimationFrame(look)
-    function look(): void {
-      const now = offset()
-      still = Math.abs(now - before) <= 0.5 ? still + 1 : 0
-      before = now
-      if (still >= 3 || isOver()) end()
-      else frame = requestAnimationFrame(look)
-    }
-    function end(): void {
-      clearTimeout(timer)
-      cancelAnimationFrame(frame)
-      resolve()
-    }
-  })
 }

@@ -13,6 +13,7 @@ import { useChatStore } from '@/stores/chat'
 import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
+import { useDeletedFiles } from './use-deleted-files'
 
 /** State shared by the composables of one timeline. */
 export interface Timeline {
@@ -22,12 +23,16 @@ export interface Timeline {
   store: ReturnType<typeof useChatStore>
   /** The scroll container. Its `scrollTop` is 0 at the newest row and negative above it. */
   scroller: Readonly<Ref<HTMLElement | null>>
-  /** The element whose children are exactly the row slots. */
+  /** The element whose children are exactly the slots of the drawn rows. */
   content: Readonly<Ref<HTMLElement | null>>
+  /** The height of the pinned bar, which covers the top of the viewport. */
+  topInset: Readonly<Ref<number>>
 
-  /** All loaded messages. `rows` is the subset that is rendered. */
+  /** All loaded messages. `rows` is the subset that the timeline shows. */
   list: ComputedRef<readonly MessageRow[]>
   rows: ComputedRef<readonly MessageRow[]>
+  /** Returns the index of a message in `rows`, or -1. */
+  indexOf: (messageId: string | undefined) => number
   ownIds: ComputedRef<OwnIds>
   hasOlder: ComputedRef<boolean>
   hasNewer: ComputedRef<boolean>
@@ -49,7 +54,7 @@ const NO_ROWS: readonly MessageRow[] = []
 
 export function useTimeline(
   inputs: Timeline['inputs'],
-  { scroller, content }: Pick<Timeline, 'scroller' | 'content'>,
+  elements: Pick<Timeline, 'scroller' | 'content' | 'topInset'>,
 ): Timeline {
   const { chatId } = inputs
   const { messageListRegistry: lists, readCursors } = chatState()
@@ -58,16 +63,21 @@ export function useTimeline(
     return lists.get(chatId)
   }
   const list = computed(() => known()?.items ?? NO_ROWS)
-  const rows = computed(() => displayRows(list.value, inputs.showDeleted))
+  const store = useChatStore()
+  const deletedFileIds = useDeletedFiles(store.facade, chatId, () =>
+    list.value.some(({ fileRefs }) => fileRefs?.length),
+  )
+  const rows = computed(() => displayRows(list.value, inputs.showDeleted, deletedFileIds.value))
+  const indices = computed(() => new Map(rows.value.map(({ id }, index) => [id, index])))
   const ownIds = computed(() => new Set([inputs.currentUserId, inputs.currentUserDid]))
   return {
     chatId,
     inputs,
-    store: useChatStore(),
-    scroller,
-    content,
+    store,
+    ...elements,
     list,
     rows,
+    indexOf: (messageId = '') => indices.value.get(messageId) ?? -1,
     ownIds,
     hasOlder: computed(() => known()?.bounds?.olderBeyond ?? false),
     hasNewer: computed(() => known()?.bounds?.newerBeyond ?? false),

@@ -1,0 +1,27 @@
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { orderKeyOf } from '@/storage/messages/order'
+import { messageKindOf } from './message-kinds'
+import type { OwnIds } from './timeline-slots'
+
+/** Whether we send a read receipt for a row: it is somebody else's message, and not deleted. */
+export const takesReceipt = (row: MessageRow, ownIds: OwnIds): boolean =>
+  !ownIds.has(row.senderAvatarId) && !row.isDeleted && messageKindOf(row.type) === 'chat'
+
+export interface UnreadTargetInput {
+  ownIds: OwnIds
+  /** The index of the row below the "New messages" divider, or -1. */
+  dividerIndex: number
+  /** The order key up to which the chat is read. */
+  readMark: number
+  /** Whether a message still waits for our read receipt. */
+  lacksReceipt: (messageId: string) => boolean
+}
+
+/** Returns the index of the row that "Jump to unread" leads to, or -1. */
+export function unreadTargetIndex(rows: readonly MessageRow[], input: UnreadTargetInput): number {
+  const { ownIds, dividerIndex, readMark, lacksReceipt } = input
+  const missed = rows.findIndex(
+    (row) => orderKeyOf(row) > readMark && takesReceipt(row, ownIds) && lacksReceipt(row.id),
+  )
+  return dividerIndex >= 0 && (missed < 0 || dividerIndex <= missed) ? dividerIndex : missed
+}

@@ -1,0 +1,125 @@
+import { useEventListener } from '@vueuse/core'
+import { nextTick, type Ref, shallowRef } from 'vue'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { isOverlayOpen } from '@/shell/navigation/overlays'
+import { keepInView } from '../parts/keep-in-view'
+import { expandedLongMessages, isLongText } from '../parts/long-text'
+import { messageReader } from '../reader/message-reader'
+import { previousDayStart } from '../rules/days'
+import { findRow, isInView, messageIdAt } from './row-elements'
+import type { FloatingLabelsState } from './use-floating-labels'
+import type { useGlides } from './use-glides'
+import type { useScrollAnchor } from './use-scroll-anchor'
+import type { Timeline } from './use-timeline'
+import type { useTimelineJumps } from './use-timeline-jumps'
+import type { useTimelineWindowLoader } from './use-timeline-window-loader'
+
+export interface TimelineKeysDeps {
+  anchor: ReturnType<typeof useScrollAnchor>
+  glides: ReturnType<typeof useGlides>
+  jumps: ReturnType<typeof useTimelineJumps>
+  loader: ReturnType<typeof useTimelineWindowLoader>
+  labels: FloatingLabelsState
+  isOnScreen: Readonly<Ref<boolean>>
+}
+
+/** The share of the viewport that PageUp and PageDown scroll. */
+const PAGE = 0.9
+/** How often Home loads older rows to find the start of the previous day. */
+const DAY_LOADS = 4
+
+/** Focused elements that use all of the timeline's keys themselves. */
+const FIELDS = 'input, textarea, select, [contenteditable], [role=slider], [role=menu], ion-menu'
+const BUTTONS = 'button, a[href], summary, ion-button, [role=button], [role=checkbox]'
+
+/** Lets the keyboard scroll the active timeline from anywhere on the page, and act on its cursor row. */
+export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
+  const { inputs, scroller, content, rows, indexOf, hasOlder, personScrolled } = timeline
+  const { anchor, glides, jumps, loader, labels, isOnScreen } = deps
+  /** Whether to mark the cursor row: from a scrolling key until the pointer is used again. */
+  const showsCursor = shallowRef(false)
+
+  const page = (): number => PAGE * (scroller.value?.clientHeight ?? 0)
+  const scrollKeys = new Map<string, (isRepeat: boolean) => unknown>([
+    ['ArrowUp', (isRepeat) => glides.push(-1, isRepeat)],
+    ['ArrowDown', (isRepeat) => glides.push(1, isRepeat)],
+    ['PageUp', () => glides.glideBy(-page())],
+    ['PageDown', () => glides.glideBy(page())],
+    ['Home', toPreviousDay],
+    ['End', jumps.backToLatest],
+  ])
+
+  function onKey(event: KeyboardEvent): void {
+    if (inputs.isInactive || !isForTimeline(event) || !isOnScreen.value || isOverlayOpen()) return
+    const scroll = scrollKeys.get(event.key)
+    if (!scroll) return actOnCursor(event)
+    event.preventDefault()
+    personScrolled.value = true
+    showsCursor.value = !messageIdAt(document.activeElement)
+    jumps.cancelForUserScroll()
+    void scroll(event.repeat)
+  }
+
+  async function toPreviousDay(): Promise<void> {
+    labels.track()
+    const from = (labels.topRow.value ?? rows.value.at(-1))?.id
+    const own = jumps.generation()
+    const dayStart = () => previousDayStart(rows.value, indexOf(from))
+    // A day that starts with the first loaded row may have earlier rows that are not loaded yet.
+    for (let load = 0; load < DAY_LOADS && dayStart() <= 0 && hasOlder.value; load++) {
+      await loader.loadOlder('человек')
+      if (own !== jumps.generation()) return
+    }
+    const row = rows.value[dayStart()]
+    if (row) await jumps.placeAtTop(row.id)
+  }
+
+  function actOnCursor(event: KeyboardEvent): void {
+    if (event.key !== ' ' && event.key !== 'Enter') return
+    const row = cursorRow()
+    if (!row || row.isDeleted || !isLongText(row.content)) return
+    event.preventDefault()
+    if (event.key === ' ') return void toggleExpansion(row.id)
+    const { id, content: text, createdAt, format } = row
+    const senderName = inputs.getUserName(row.senderAvatarId, row.senderName)
+    messageReader.open({ id, content: text, senderName, createdAt, format })
+  }
+
+  /** Returns the focused row if it is in view, or else the row at the centre of the viewport. */
+  function cursorRow(): MessageRow | undefined {
+    labels.track()
+    const focused = messageIdAt(document.activeElement)
+    const element = focused && findRow(content.value, focused)
+    const isFocusInView = element && scroller.value && isInView(scroller.value, element)
+    return rows.value[indexOf(isFocusInView ? focused : labels.timelineCursor.value)]
+  }
+
+  async function toggleExpansion(messageId: string): Promise<void> {
+    const row = findRow(content.value, messageId)
+    const reposition = row && keepInView(row)
+    anchor.releaseForResize()
+    expandedLongMessages.toggle(messageId)
+    await nextTick()
+    reposition?.(expandedLongMessages.has(messageId))
+  }
+
+  useEventListener(window, 'keydown', onKey)
+  useEventListener(window, 'keyup', ({ key }) => key.startsWith('Arrow') && glides.release())
+  // A key that is released while another window has the focus is never reported.
+  useEventListener(window, 'blur', glides.release)
+  useEventListener(window, ['pointerdown', 'wheel'], () => (showsCursor.value = false), {
+    passive: true,
+  })
+
+  return { showsCursor }
+}
+
+/** Whether a key is free for the timeline, rather than meant for the focused control. */
+function isForTimeline(event: KeyboardEvent): boolean {
+  const { key, target, defaultPrevented, ctrlKey, metaKey, altKey, shiftKey } = event
+  if (defaultPrevented || ctrlKey || metaKey || altKey || shiftKey) return false
+  if (!(target instanceof Element)) return true
+  // ArrowDown has no use in the empty composer, whereas ArrowUp edits the last message.
+  if (target instanceof HTMLTextAreaElement) return key === 'ArrowDown' && !target.value
+  return !target.closest(key === ' ' || key === 'Enter' ? `${FIELDS}, ${BUTTONS}` : FIELDS)
+}

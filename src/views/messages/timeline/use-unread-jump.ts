@@ -1,0 +1,40 @@
+import { computed } from 'vue'
+import { chatState } from '@/chat/chat-state'
+import { unreadTargetIndex } from '../rules/unread-target'
+import type { FloatingLabelsState } from './use-floating-labels'
+import type { Timeline } from './use-timeline'
+import type { useTimelineJumps } from './use-timeline-jumps'
+
+/** How long the floating date stays after the jump, to show how far back it went. */
+const DATE_HOLD_MS = 10_000
+
+/** Drives the "Jump to unread" button, which shows while the first unread row is above the view. */
+export function useUnreadJump(
+  { chatId, store, rows, ownIds, dividerIndex, placementDone }: Timeline,
+  jumps: ReturnType<typeof useTimelineJumps>,
+  labels: FloatingLabelsState,
+) {
+  const { receiptCache } = chatState()
+
+  const target = computed(() => {
+    // The read mark is not reactive, but the unread count changes with it.
+    store.ownerUnread(chatId)
+    const usesReceipts = receiptCache.countForChat(chatId) > 0
+    return unreadTargetIndex(rows.value, {
+      ownIds: ownIds.value,
+      dividerIndex: dividerIndex.value,
+      readMark: store.readMarkFor(chatId),
+      lacksReceipt: (id) => usesReceipts && !receiptCache.getStatus(id).myReceiptSent,
+    })
+  })
+
+  return {
+    canJumpToUnread: computed(
+      () => placementDone.value && target.value >= 0 && target.value < labels.topIndex.value,
+    ),
+    async jumpToUnread(): Promise<void> {
+      const row = rows.value[target.value]
+      if (row && (await jumps.jumpToMessage(row.id))) labels.show(DATE_HOLD_MS)
+    },
+  }
+}
