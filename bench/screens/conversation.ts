@@ -1,18 +1,23 @@
 import { Dexie, type Table } from 'dexie'
+import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
-import { ChatDatabase } from '@/storage/database'
+import { buildReactionId, ChatDatabase } from '@/storage/database'
+import { messageIdAt } from '@/views/messages/timeline/row-elements'
 import { makeIdentity } from '@test/support/identity'
 import { openTimelines } from '@test/support/chat/timelines'
 import { bench } from '../bench'
+import { blockedBy, nextFrame, untilDrawn } from '../support/frame-timing'
 
 const CHATS = 1000
 const START = Date.now() - 60_000_000
 const chatId = (at: number) => `dev:chat-${at}:2NEpo7TZRRrL`
 const BIG = { id: chatId(0), count: 50_000 }
 const SMALL = { id: chatId(1), count: 50 }
+/** Every third row of this chat has formats, a quote and six reactions. */
+const MIXED = { id: chatId(3), count: 500 }
 type Chat = typeof BIG
 const MIDDLE = 25_000
-/** The maximum number of rows that the timeline renders. */
+/** The maximum number of rows that the timeline holds. */
 const ROWS = 500
 
 // Fixture: a thousand stored chats
@@ -32,6 +37,19 @@ const message = (chat: string, at: number): MessageView => ({
   status: 'sent',
 })
 
+const MARKDOWN = '**Tea** is _ready_:\n\n- green\n- `black`\n\n> and the rain has stopped'
+
+const mixedMessage = (at: number): MessageView => ({
+  ...message(MIXED.id, at),
+  ...(at % 3 === 2 && { content: MARKDOWN, format: 'md', replyToId: `${MIXED.id} ${at - 1}` }),
+})
+
+function reaction(at: number, emoji: string, senderDid: string) {
+  const messageId = `${MIXED.id} ${at}`
+  const id = buildReactionId(messageId, emoji, senderDid)
+  return { id, chatId: MIXED.id, messageId, emoji, senderDid, senderName: '', createdAt: new Date() }
+}
+
 await db.chats.bulkPut(
   Array.from({ length: CHATS }, (_, at) => ({
     id: chatId(at),
@@ -43,10 +61,16 @@ await db.chats.bulkPut(
     isPinned: false,
   })),
 )
-for (const { id, count } of [BIG, SMALL]) {
-  await db.messagesView.bulkPut(Array.from({ length: count }, (_, at) => message(id, at + 1)))
+for (const { id, count } of [BIG, SMALL, MIXED]) {
+  const build = (at: number) => (id === MIXED.id ? mixedMessage(at) : message(id, at))
+  await db.messagesView.bulkPut(Array.from({ length: count }, (_, at) => build(at + 1)))
   await db.advanceReadCursor(id, me.did!, message(id, count).ts, `${id} ${count}`)
 }
+await db.reactionsView.bulkPut(
+  Array.from({ length: 1000 }, (_, at) =>
+    reaction(2 + 3 * Math.floor(at / 6), ['👍', '❤️', '🔥'][at % 3]!, `did:member-${at % 6}`),
+  ),
+)
 
 /** The same database opened with plain Dexie, for the baselines. */
 const plain = new Dexie(db.name, { cache: 'disabled' }) as Dexie & {
@@ -68,29 +92,6 @@ document.hasFocus = () => true
 const page = await openTimelines({ db, me, width: 800, height: 700 })
 const { store, scroller } = page
 
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
-const nextTask = () => new Promise((resolve) => setTimeout(resolve))
-
-/**
- * Starts `work` and returns the milliseconds until the frame in which `isDone` holds has been
- * rendered.
- */
-async function untilDrawn(
-  work: () => unknown,
-  isDone: () => boolean = () => true,
-): Promise<number> {
-  await nextFrame()
-  await nextTask()
-  const start = performance.now()
-  void work()
-  do {
-    await nextFrame()
-    if (performance.now() - start > 20_000) throw new Error(`Never drawn: ${String(work)}`)
-  } while (!isDone())
-  await nextTask()
-  return performance.now() - start
-}
-
 const slotOf = (id: string) => document.querySelector(`[data-slot="${id}"]`)
 function isInView(id: string): boolean {
   const slot = slotOf(id)
@@ -108,15 +109,18 @@ async function pressOn({ id, count }: Chat): Promise<number> {
   )
 }
 
-/** Shows the newest `limit` rows of the big chat. */
-async function showRows(limit: number): Promise<void> {
-  if (store.currentChat?.id !== BIG.id) await pressOn(BIG)
-  const chatWindow = store.windowOf(BIG.id)!
+/** Shows the newest `limit` rows of a chat. */
+async function showRows(limit: number, { id }: Chat = BIG): Promise<void> {
+  if (store.currentChat?.id !== id) {
+    await page.open(id)
+    await untilDrawn(() => {}, () => scroller().ariaBusy === 'false')
+  }
+  const chatWindow = store.windowOf(id)!
   const win = chatWindow.requestWindow({ limit }, { kind: 'bottom' })
   await chatWindow.waitForWindowAnswer(win, 5000)
   await untilDrawn(() => page.list().scrollToBottom())
-  const shown = document.querySelectorAll('[data-slot]').length
-  if (shown !== limit) throw new Error(`${shown} rows are shown`)
+  const held = store.messages.length
+  if (held !== limit) throw new Error(`The list holds ${held} rows`)
 }
 
 // Baseline: plain elements with the same text
@@ -147,28 +151,47 @@ async function bareAppending(): Promise<number> {
   return untilDrawn(() => bareRoom.append(elementOf(message(BIG.id, 0))))
 }
 
-let written = BIG.count
-
-/** Returns the longest time for which the main thread was blocked until `isDone` holds. */
-async function blockedBy(work: () => unknown, isDone: () => boolean): Promise<number> {
-  await nextFrame()
-  await nextTask()
-  let longest = 0
-  let before = performance.now()
-  const { port1, port2 } = new MessageChannel()
-  const turn = () => {
-    const now = performance.now()
-    longest = Math.max(longest, now - before)
-    before = now
-    port2.postMessage(0)
-  }
-  port1.addEventListener('message', turn)
-  port1.start()
-  turn()
-  await untilDrawn(work, isDone)
-  port1.close()
-  return longest
+function bareBlocking(): Promise<number> {
+  fill(ROWS)
+  return blockedBy(() => bareRoom.append(elementOf(message(BIG.id, 0))), () => true)
 }
+
+/** Shows the mixed chat, and waits until its reactions have been read and drawn. */
+async function showMixedRows(): Promise<void> {
+  await showRows(ROWS, MIXED)
+  await untilDrawn(() => {}, () => scroller().textContent.includes('🔥'))
+  await sleep(1100) // A second arrival within a second would count as a burst, and not be followed.
+}
+
+/** Returns the duration of each frame until `isDone` holds. */
+async function frameTimes(isDone: (elapsed: number) => boolean): Promise<number[]> {
+  const times: number[] = []
+  await nextFrame()
+  const start = performance.now()
+  for (let before = start; !isDone(before - start); before += times.at(-1)!) {
+    await nextFrame()
+    times.push(performance.now() - before)
+  }
+  return times
+}
+
+const HELD_PX_PER_MS = 1.2
+const mean = (times: number[]) => times.reduce((sum, time) => sum + time) / times.length
+
+/** Holds ArrowUp from the newest to the oldest of the mixed rows. Returns the frames' durations. */
+async function holdArrowUp(): Promise<number[]> {
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowUp', repeat: true }))
+  const oldest = store.messages[0]!.id
+  const times = await frameTimes(() => Boolean(slotOf(oldest)))
+  dispatchEvent(new KeyboardEvent('keyup', { key: 'ArrowUp' }))
+  return times
+}
+
+let written = BIG.count
+let mixedWritten = MIXED.count
+let reactors = 0
+/** The longest task of each run that held ArrowUp. */
+const longestTasks: number[] = []
 
 export default bench({
   in: 'chromium',
@@ -223,12 +246,12 @@ export default bench({
         scroller().scrollTop = -5000
         return untilDrawn(
           () => store.windowOf(BIG.id)!.growTimelineWindow(),
-          () => document.querySelectorAll('[data-slot]').length === ROWS,
+          () => store.messages.length === ROWS,
         )
       },
     },
     {
-      name: 'sending a message until it is rendered, 500 rows on screen',
+      name: 'sending a message until it is rendered, 500 rows in the list',
       atMost: 5,
       bare: bareAppending,
       async ours() {
@@ -243,15 +266,9 @@ export default bench({
       },
     },
     {
-      name: 'an incoming message, 500 rows on screen: time the page is blocked',
+      name: 'an incoming message, 500 rows in the list: time the page is blocked',
       atMost: 5,
-      async bare() {
-        fill(ROWS)
-        return blockedBy(
-          () => bareRoom.append(elementOf(message(BIG.id, 0))),
-          () => true,
-        )
-      },
+      bare: bareBlocking,
       async ours() {
         await showRows(ROWS)
         const foreign = { ...message(BIG.id, ++written), senderAvatarId: 'did:boris' }
@@ -260,6 +277,63 @@ export default bench({
           () => isInView(foreign.id),
         )
       },
+    },
+    {
+      name: 'the same with formats, quotes and reactions in every third row',
+      atMost: 5,
+      bare: bareBlocking,
+      async ours() {
+        await showMixedRows()
+        const foreign = { ...mixedMessage(++mixedWritten), senderAvatarId: 'did:boris' }
+        return blockedBy(
+          () => db.persistMessages([{ message: foreign }]),
+          () => isInView(foreign.id),
+        )
+      },
+    },
+    {
+      name: 'an incoming reaction, 500 rows with 1,000 reactions: time the page is blocked',
+      atMost: 5,
+      bare: bareBlocking,
+      async ours() {
+        await showMixedRows()
+        const added = reaction(mixedWritten, '🎉', `did:guest-${++reactors}`)
+        const redrawn = new Set<string | undefined>()
+        const observer = new MutationObserver((changes) => {
+          for (const { target } of changes) redrawn.add(messageIdAt(target))
+        })
+        observer.observe(scroller(), { subtree: true, childList: true, characterData: true })
+        const figure = await blockedBy(() => db.reactionsView.put(added), () => redrawn.size > 0)
+        observer.disconnect()
+        if (redrawn.size > 1) throw new Error(`${redrawn.size} rows were drawn again`)
+        return figure
+      },
+    },
+    {
+      name: 'ArrowUp held through 500 mixed rows: mean frame time',
+      atMost: 1.1,
+      async bare() {
+        fill(ROWS)
+        const start = bareRoom.scrollHeight - bareRoom.clientHeight
+        const scroll = (elapsed: number) => (bareRoom.scrollTop = start - elapsed * HELD_PX_PER_MS)
+        return mean(await frameTimes((elapsed) => scroll(elapsed) <= 0))
+      },
+      async ours() {
+        // The browser reports only tasks of 50 ms or more.
+        const tasks = [0]
+        const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration)))
+        await showMixedRows()
+        observer.observe({ type: 'longtask' })
+        const times = await holdArrowUp()
+        observer.disconnect()
+        longestTasks.push(Math.max(...tasks))
+        return mean(times)
+      },
+    },
+    {
+      name: 'the longest task in those runs (0 if none reached 50 ms)',
+      atMost: 50,
+      ours: () => longestTasks.shift()!,
     },
   ],
 })

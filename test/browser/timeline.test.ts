@@ -1,8 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { orderKeyOf } from '@/storage/messages/order'
+import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
 import { sleep } from '@/base/sleep'
-import { openTimelinePage } from './support/timeline-page'
+import { CHAT, openTimelinePage } from './support/timeline-page'
 import { until } from '../support/until'
 import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
 
@@ -81,6 +82,68 @@ describe('a long history', () => {
     await sleep(1100)
     await chat.arrive(1)
     await until(() => expect(chat.inView()).toContain(1001))
+  })
+})
+
+describe('rows outside the viewport', () => {
+  it('are not drawn, except those that hold the focus or the text selection', async () => {
+    const chat = await openTimelinePage({ messages: 400 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(400))
+    const focused = chat.slot(399).querySelector<HTMLElement>('[tabindex="-1"]')!
+    focused.focus()
+    getSelection()!.setBaseAndExtent(chat.slot(396), 0, chat.slot(398), 0)
+    const selected = String(getSelection())
+    await until(async () => {
+      await chat.wheel(-2000)
+      expect(chat.inView()[0]).toBeLessThan(200)
+    })
+    await until(() => expect(chat.numbers().filter((number) => number > 300)).toEqual(range(396, 399)))
+    expect(chat.numbers().length).toBeLessThan(60)
+    expect(document.activeElement).toBe(focused)
+    expect(String(getSelection())).toBe(selected)
+  })
+})
+
+describe('jump requests', () => {
+  it('open a chat at the requested row despite unread rows, and are handled only once', async () => {
+    const chat = await openTimelinePage({ messages: 900, read: 800 })
+    requestTimeJump(CHAT, chat.keyOf(100) - 1000_000)
+    await chat.open()
+    await until(() => expect(chat.slot(100)?.querySelector('.target')).toBeTruthy())
+    expect(chat.inView()).toContain(100)
+    requestMessageJump(CHAT, 'm500')
+    await until(() => expect(chat.inView()).toContain(500))
+    await chat.leave()
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(801))
+  })
+})
+
+describe('keys', () => {
+  it('scroll by a step, a page and a day, return to the newest row, and spare an inactive pane', async () => {
+    const chat = await openTimelinePage({ messages: 150, minutesApart: 60 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(150))
+    const scrolled = () => -chat.scroller().scrollTop
+    await userEvent.keyboard('{PageUp}')
+    await until(() => expect(scrolled()).toBe(540))
+    await userEvent.keyboard('{ArrowUp}')
+    await until(() => expect(Math.abs(scrolled() - 604)).toBeLessThanOrEqual(2))
+
+    const dayOf = (number: number) => chat.message(number).createdAt.toDateString()
+    await userEvent.keyboard('{End}')
+    await until(() => expect(scrolled()).toBe(0))
+    const dayBefore = dayOf(chat.touched()[0]! - 24)
+    const first = range(1, 150).find((number) => dayOf(number) === dayBefore)!
+    await userEvent.keyboard('{Home}')
+    await until(() => expect(chat.inView()[0]).toBe(first))
+
+    await chat.open({ isInactive: true })
+    const before = chat.topOf(first)
+    await userEvent.keyboard('{End}')
+    await sleep(300)
+    expect(Math.abs(chat.topOf(first) - before)).toBeLessThanOrEqual(2)
   })
 })
 

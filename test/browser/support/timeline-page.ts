@@ -6,8 +6,7 @@ import type { MessageListProps } from '@/views/messages/component-types'
 import { makeIdentity } from '../../support/identity'
 import { openTimelines, type TimelinesOptions } from '../../support/chat/timelines'
 
-const MINUTE = 60_000
-const CHAT = 'dev:tea:2NEpo7TZRRrL'
+export const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const OTHER = 'dev:walk:2NEpo7TZRRrL'
 const WORDS = 'Would you like some more tea this morning, or shall we go for a walk first? '
 
@@ -20,19 +19,21 @@ export async function openTimelinePage(options: {
   /** The number of the last read message. By default, all are read. */
   read?: number
   height?: number
+  minutesApart?: number
   materialize?: TimelinesOptions['materialize']
 }) {
   const { messages, read = messages, height = 600, materialize = async () => 0 } = options
+  const gap = (options.minutesApart ?? 1) * 60_000
   const db = new ChatDatabase(`timeline-${Math.random()}`)
   const me = await makeIdentity(db, 'Anna')
-  const start = Date.now() - messages * MINUTE - MINUTE
+  const start = Date.now() - messages * gap - gap
   let last = 0
 
   /**
    * Builds message number `number`. Every seventh is our own. Row heights vary and are fractional.
    */
   const message = (number: number, more: Partial<MessageView> = {}): MessageView => {
-    const createdAt = new Date(Math.min(start + number * MINUTE, Date.now()))
+    const createdAt = new Date(Math.min(start + number * gap, Date.now()))
     return {
       id: `m${number}`,
       chatId: CHAT,

@@ -26,9 +26,9 @@ export interface TimelinesOptions {
   materialize?: (before: string) => Promise<number>
 }
 
-/** Mounts a message list that shows the chats of a database, without any network. */
-export async function openTimelines(options: TimelinesOptions) {
-  const { db, me, onSeen, materialize, ...size } = options
+/** Creates the page's stores over the chats of a database, without any network. */
+export async function createStoresOver(options: Omit<TimelinesOptions, 'width' | 'height'>) {
+  const { db, me, onSeen, materialize } = options
   setCurrentIdentity(me)
   const state = chatState()
   state.readCursors.init(db, me.did!, me.id)
@@ -49,6 +49,7 @@ export async function openTimelines(options: TimelinesOptions) {
     },
     timeline: { db },
     receipts: { db },
+    reactions: { db },
     commands,
   })
   const { pinia, store } = createStores(client, {
@@ -58,10 +59,16 @@ export async function openTimelines(options: TimelinesOptions) {
     },
   })
   await store.chatsReady
+  return { pinia, store, state }
+}
 
+/** Mounts a message list that shows the chats of a database, without any network. */
+export async function openTimelines(options: TimelinesOptions) {
+  const { me, width, height } = options
+  const { pinia, store, state } = await createStoresOver(options)
   const list = shallowRef<MessageListHandle>()
   const inputs = shallowRef<Partial<MessageListProps>>({})
-  const room = shallowReactive(size)
+  const room = shallowReactive({ width, height })
   const app = createApp(() => {
     const chatId = store.currentChat?.id
     const style = { display: 'flex', width: `${room.width}px`, height: `${room.height}px` }

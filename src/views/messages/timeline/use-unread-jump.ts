@@ -10,11 +10,16 @@ const DATE_HOLD_MS = 10_000
 
 /** Drives the "Jump to unread" button, which shows while the first unread row is above the view. */
 export function useUnreadJump(
-  { chatId, store, rows, ownIds, dividerIndex, placementDone }: Timeline,
+  { chatId, inputs, store, rows, ownIds, dividerIndex, placementDone }: Timeline,
   jumps: ReturnType<typeof useTimelineJumps>,
   labels: FloatingLabelsState,
 ) {
   const { receiptCache } = chatState()
+
+  function hasOwnReceipt(messageId: string): boolean {
+    receiptCache.getVersion(messageId)
+    return receiptCache.isReadBy(messageId, inputs.currentUserDid ?? '')
+  }
 
   const target = computed(() => {
     // The read mark is not reactive, but the unread count changes with it.
@@ -24,7 +29,7 @@ export function useUnreadJump(
       ownIds: ownIds.value,
       dividerIndex: dividerIndex.value,
       readMark: store.readMarkFor(chatId),
-      lacksReceipt: (id) => usesReceipts && !receiptCache.getStatus(id).myReceiptSent,
+      lacksReceipt: (id) => usesReceipts && !hasOwnReceipt(id),
     })
   })
 
