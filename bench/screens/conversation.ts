@@ -47,7 +47,15 @@ const mixedMessage = (at: number): MessageView => ({
 function reaction(at: number, emoji: string, senderDid: string) {
   const messageId = `${MIXED.id} ${at}`
   const id = buildReactionId(messageId, emoji, senderDid)
-  return { id, chatId: MIXED.id, messageId, emoji, senderDid, senderName: '', createdAt: new Date() }
+  return {
+    id,
+    chatId: MIXED.id,
+    messageId,
+    emoji,
+    senderDid,
+    senderName: '',
+    createdAt: new Date(),
+  }
 }
 
 await db.chats.bulkPut(
@@ -113,7 +121,10 @@ async function pressOn({ id, count }: Chat): Promise<number> {
 async function showRows(limit: number, { id }: Chat = BIG): Promise<void> {
   if (store.currentChat?.id !== id) {
     await page.open(id)
-    await untilDrawn(() => {}, () => scroller().ariaBusy === 'false')
+    await untilDrawn(
+      () => {},
+      () => scroller().ariaBusy === 'false',
+    )
   }
   const chatWindow = store.windowOf(id)!
   const win = chatWindow.requestWindow({ limit }, { kind: 'bottom' })
@@ -153,13 +164,19 @@ async function bareAppending(): Promise<number> {
 
 function bareBlocking(): Promise<number> {
   fill(ROWS)
-  return blockedBy(() => bareRoom.append(elementOf(message(BIG.id, 0))), () => true)
+  return blockedBy(
+    () => bareRoom.append(elementOf(message(BIG.id, 0))),
+    () => true,
+  )
 }
 
 /** Shows the mixed chat, and waits until its reactions have been read and drawn. */
 async function showMixedRows(): Promise<void> {
   await showRows(ROWS, MIXED)
-  await untilDrawn(() => {}, () => scroller().textContent.includes('🔥'))
+  await untilDrawn(
+    () => {},
+    () => scroller().textContent.includes('🔥'),
+  )
   await sleep(1100) // A second arrival within a second would count as a burst, and not be followed.
 }
 
@@ -303,7 +320,10 @@ export default bench({
           for (const { target } of changes) redrawn.add(messageIdAt(target))
         })
         observer.observe(scroller(), { subtree: true, childList: true, characterData: true })
-        const figure = await blockedBy(() => db.reactionsView.put(added), () => redrawn.size > 0)
+        const figure = await blockedBy(
+          () => db.reactionsView.put(added),
+          () => redrawn.size > 0,
+        )
         observer.disconnect()
         if (redrawn.size > 1) throw new Error(`${redrawn.size} rows were drawn again`)
         return figure
@@ -321,7 +341,9 @@ export default bench({
       async ours() {
         // The browser reports only tasks of 50 ms or more.
         const tasks = [0]
-        const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration)))
+        const observer = new PerformanceObserver((list) =>
+          tasks.push(...list.getEntries().map(({ duration }) => duration)),
+        )
         await showMixedRows()
         observer.observe({ type: 'longtask' })
         const times = await holdArrowUp()

@@ -67,7 +67,10 @@ const areListsReady = (count: number) => () =>
   document.querySelectorAll('[role=log][aria-busy=false]').length === count
 await untilDrawn(() => {}, areListsReady(1))
 ChatPanes.placeBeside(CHATS[1])
-await untilDrawn(() => adoptSettings({ ...localUser()!.settings, splitView: true }), areListsReady(2))
+await untilDrawn(
+  () => adoptSettings({ ...localUser()!.settings, splitView: true }),
+  areListsReady(2),
+)
 for (const id of CHATS) {
   const chatWindow = store.windowOf(id)!
   await chatWindow.waitForWindowAnswer(chatWindow.requestWindow({ limit: ROWS }), 5000)
@@ -97,7 +100,9 @@ export default bench({
         const pane = document.querySelector(`[data-testid=pane-${index}]`)!
         const figure = await untilDrawn(
           () => pane.dispatchEvent(new PointerEvent('pointerdown')),
-          () => store.currentChat?.id === chatId && Boolean(store.windowOf(chatId)?.timelineAnswer.value),
+          () =>
+            store.currentChat?.id === chatId &&
+            Boolean(store.windowOf(chatId)?.timelineAnswer.value),
         )
         if (drawnRows().some((row) => !before.has(row))) throw new Error('A row was mounted again')
         return figure

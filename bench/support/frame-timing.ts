@@ -41,4 +41,3 @@ export async function blockedBy(work: () => unknown, isDone: () => boolean): Pro
   port1.close()
   return longest
 }
-

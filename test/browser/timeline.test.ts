@@ -98,7 +98,9 @@ describe('rows outside the viewport', () => {
       await chat.wheel(-2000)
       expect(chat.inView()[0]).toBeLessThan(200)
     })
-    await until(() => expect(chat.numbers().filter((number) => number > 300)).toEqual(range(396, 399)))
+    await until(() =>
+      expect(chat.numbers().filter((number) => number > 300)).toEqual(range(396, 399)),
+    )
     expect(chat.numbers().length).toBeLessThan(60)
     expect(document.activeElement).toBe(focused)
     expect(String(getSelection())).toBe(selected)
@@ -125,7 +127,7 @@ describe('keys', () => {
     const chat = await openTimelinePage({ messages: 150, minutesApart: 60 })
     await chat.open()
     await until(() => expect(chat.inView()).toContain(150))
-    const scrolled = () => -chat.scroller().scrollTop
+    const scrolled = () => Math.abs(chat.scroller().scrollTop)
     await userEvent.keyboard('{PageUp}')
     await until(() => expect(scrolled()).toBe(540))
     await userEvent.keyboard('{ArrowUp}')

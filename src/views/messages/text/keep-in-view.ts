@@ -1,5 +1,4 @@
-/** Margins, in pixels, within which a collapsed message counts as out of view. */
-const TOP_GAP = 8
+/** The margin at the bottom, in pixels, within which a collapsed message counts as out of view. */
 const BOTTOM_GAP = 120
 
 /**
@@ -15,8 +14,10 @@ export function keepInView(part: Element): (hasGrown: boolean) => void {
     if (!timeline) return
     const { top } = row.getBoundingClientRect()
     const viewport = timeline.getBoundingClientRect()
+    // The scroll padding keeps the message clear of the pinned bar and the floating labels.
+    const topGap = parseFloat(getComputedStyle(timeline).scrollPaddingTop) || 0
     if (hasGrown) timeline.scrollBy({ top: top - before, behavior: 'instant' })
-    else if (top < viewport.top + TOP_GAP || top > viewport.bottom - BOTTOM_GAP)
-      timeline.scrollBy({ top: top - viewport.top - TOP_GAP, behavior: 'instant' })
+    else if (top < viewport.top + topGap || top > viewport.bottom - BOTTOM_GAP)
+      timeline.scrollBy({ top: top - viewport.top - topGap, behavior: 'instant' })
   }
 }

@@ -99,8 +99,10 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
      */
     restoreAfterChange: () => restore('bottom', false),
     drop: () => void (anchor = undefined),
-    /** Drops the anchor until the next task, for a row that may resize and then positions itself. */
-    releaseForResize(): void {
+    /**
+     * Drops the anchor for a click, because the clicked row may resize and then positions itself.
+     */
+    releaseForClick(): void {
       anchor = undefined
       setTimeout(settle)
     },

@@ -80,7 +80,7 @@ export function useScrollEvents(
   })
   useEventListener(scroller, 'pointerdown', (event) => isOnScrollbar(event) && onPointerScroll())
   useEventListener(scroller, 'pointermove', (event) => isOnScrollbar(event) && noteUserScroll())
-  useEventListener(scroller, 'click', () => anchor.releaseForResize(), { capture: true })
+  useEventListener(scroller, 'click', () => anchor.releaseForClick(), { capture: true })
 
   return { isFar, scrollbarVisible }
 }

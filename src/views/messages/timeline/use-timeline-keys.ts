@@ -1,21 +1,15 @@
 import { useEventListener } from '@vueuse/core'
-import { nextTick, type Ref, shallowRef } from 'vue'
-import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { type Ref, shallowRef } from 'vue'
 import { isOverlayOpen } from '@/shell/navigation/overlays'
-import { keepInView } from '../parts/keep-in-view'
-import { expandedLongMessages, isLongText } from '../parts/long-text'
-import { messageReader } from '../reader/message-reader'
 import { previousDayStart } from '../rules/days'
 import { findRow, isInView, messageIdAt } from './row-elements'
 import type { FloatingLabelsState } from './use-floating-labels'
 import type { useGlides } from './use-glides'
-import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 import type { useTimelineWindowLoader } from './use-timeline-window-loader'
 
 export interface TimelineKeysDeps {
-  anchor: ReturnType<typeof useScrollAnchor>
   glides: ReturnType<typeof useGlides>
   jumps: ReturnType<typeof useTimelineJumps>
   loader: ReturnType<typeof useTimelineWindowLoader>
@@ -32,10 +26,16 @@ const DAY_LOADS = 4
 const FIELDS = 'input, textarea, select, [contenteditable], [role=slider], [role=menu], ion-menu'
 const BUTTONS = 'button, a[href], summary, ion-button, [role=button], [role=checkbox]'
 
+/** The buttons of a long message that Space and Enter press on the cursor row. */
+const CURSOR_BUTTONS = new Map([
+  [' ', '.text-actions [aria-expanded]'],
+  ['Enter', '[data-testid="msg-open-reader"]'],
+])
+
 /** Lets the keyboard scroll the active timeline from anywhere on the page, and act on its cursor row. */
 export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
   const { inputs, scroller, content, rows, indexOf, hasOlder, personScrolled } = timeline
-  const { anchor, glides, jumps, loader, labels, isOnScreen } = deps
+  const { glides, jumps, loader, labels, isOnScreen } = deps
   /** Whether to mark the cursor row: from a scrolling key until the pointer is used again. */
   const showsCursor = shallowRef(false)
 
@@ -75,32 +75,19 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
   }
 
   function actOnCursor(event: KeyboardEvent): void {
-    if (event.key !== ' ' && event.key !== 'Enter') return
-    const row = cursorRow()
-    if (!row || row.isDeleted || !isLongText(row.content)) return
+    const selector = CURSOR_BUTTONS.get(event.key)
+    const button = selector && cursorRow()?.querySelector<HTMLElement>(selector)
+    if (!button) return
     event.preventDefault()
-    if (event.key === ' ') return void toggleExpansion(row.id)
-    const { id, content: text, createdAt, format } = row
-    const senderName = inputs.getUserName(row.senderAvatarId, row.senderName)
-    messageReader.open({ id, content: text, senderName, createdAt, format })
+    button.click()
   }
 
   /** Returns the focused row if it is in view, or else the row at the centre of the viewport. */
-  function cursorRow(): MessageRow | undefined {
+  function cursorRow(): Element | undefined {
+    const focused = findRow(content.value, messageIdAt(document.activeElement) ?? '')
+    if (focused && scroller.value && isInView(scroller.value, focused)) return focused
     labels.track()
-    const focused = messageIdAt(document.activeElement)
-    const element = focused && findRow(content.value, focused)
-    const isFocusInView = element && scroller.value && isInView(scroller.value, element)
-    return rows.value[indexOf(isFocusInView ? focused : labels.timelineCursor.value)]
-  }
-
-  async function toggleExpansion(messageId: string): Promise<void> {
-    const row = findRow(content.value, messageId)
-    const reposition = row && keepInView(row)
-    anchor.releaseForResize()
-    expandedLongMessages.toggle(messageId)
-    await nextTick()
-    reposition?.(expandedLongMessages.has(messageId))
+    return findRow(content.value, labels.timelineCursor.value ?? '')
   }
 
   useEventListener(window, 'keydown', onKey)
