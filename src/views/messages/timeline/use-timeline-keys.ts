@@ -93,7 +93,7 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
   useEventListener(window, 'keydown', onKey)
   useEventListener(window, 'keyup', ({ key }) => key.startsWith('Arrow') && glides.release())
   // A key that is released while another window has the focus is never reported.
-  useEventListener(window, 'blur', glides.release)
+  useEventListener(window, 'blur', () => glides.release())
   useEventListener(window, ['pointerdown', 'wheel'], () => (showsCursor.value = false), {
     passive: true,
   })
