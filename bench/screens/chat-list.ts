@@ -2,34 +2,64 @@ import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import '@/styles/base.css'
 import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
-import { createApp, effectScope, h, ref } from 'vue'
-import { chatState } from '@/chat/chat-state'
+import { createApp, h, nextTick, ref } from 'vue'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { LocalClient } from '@/client/local/local-client'
 import { i18n } from '@/locales'
 import { shortDateLabel } from '@/locales/dates'
-import { ChatDatabase } from '@/storage/database'
-import { setUpChatStore } from '@/stores/chat'
+import { chatPictureDataUrl } from '@/media/pictures/chat-picture'
+import { ChatDatabase, db as pageDatabase } from '@/storage/database'
+import { useFolderStore } from '@/stores/folders'
+import { matchesFolder } from '@/stores/folders/folder-rules'
 import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { rowPreview } from '@/views/chat/list/row-preview'
-import { fakeEngine } from '@test/support/fakes/stores'
+import { createStores } from '@test/support/fakes/stores'
 import { bench } from '../bench'
+import { drawPlain, nextFrame, plainElement, untilDrawn } from '../support/drawing'
 
 const CHATS = 1000
+const FOLDERS = 20
+const CHANGES = 20
 const MESSAGES = 200
 const GAP_MS = 10
 /** The chat that receives the messages. */
 const LIVELY = 'dev:chat-500:2NEpo7TZRRrL'
 const START = Date.now()
 
-// Fixture: a thousand stored chats, shown through the real client, store and sidebar
+// Fixture: a thousand stored chats, every fifth with a picture, and twenty folders, shown through
+// the real client, stores and sidebar
+
+/** Returns a JPEG of random noise, about 50 KiB in size. */
+function noisePicture(): string {
+  const side = 240
+  const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side })
+  const pixels = Uint8ClampedArray.from({ length: side * side * 4 }, (_, at) =>
+    at % 4 === 3 ? 255 : Math.random() * 256,
+  )
+  canvas.getContext('2d')!.putImageData(new ImageData(pixels, side), 0, 0)
+  return canvas.toDataURL('image/jpeg', 0.9)
+}
+
+const chatId = (at: number) => `dev:chat-${at}:2NEpo7TZRRrL`
+const CONDITIONS = [['unread'], ['unmuted', 'unread'], ['creator'], ['personal'], []]
+await pageDatabase.chatFolders.bulkPut(
+  Array.from({ length: FOLDERS }, (_, at) => ({
+    id: `folder-${at}`,
+    name: `Folder ${at}`,
+    order: at,
+    conditions: CONDITIONS[at % CONDITIONS.length]!.map((type) => ({ type })),
+    includedChatIds: Array.from({ length: 10 }, (_chat, nth) => chatId(at * 10 + nth)),
+    excludedChatIds: [],
+  })),
+)
 
 const db = new ChatDatabase('bench-chat-list')
 await db.open()
 const said = (text: string) => ({ kind: 'text', text, author: 'Boris' })
 await db.chats.bulkPut(
   Array.from({ length: CHATS }, (_, at) => ({
-    id: `dev:chat-${at}:2NEpo7TZRRrL`,
+    id: chatId(at),
+    ...(at % 5 === 0 && { avatar: noisePicture() }),
     name: `Chat ${at}`,
     type: 'group',
     createdAt: new Date(START),
@@ -71,66 +101,69 @@ const client = new LocalClient({
     pools: () => ({ slugs: ['dev'] }),
   },
 })
+let deliverList: (rows: ChatRow[]) => void
 const contract = {
   watch(view, params, deliver, options) {
     if (view !== 'chats') return client.watch(view, params, deliver, options)
+    deliverList = deliver as typeof deliverList
     return client.watch('chats', {}, (rows) => {
       lists++
-      ;(deliver as (rows: ChatRow[]) => void)(rows.map(countedRow))
+      deliverList(rows.map(countedRow))
     })
   },
 } as ContractClient
 
-const store = effectScope().run(() =>
-  setUpChatStore({
-    contract,
-    state: chatState(),
-    engine: async () => fakeEngine(),
-    loadParticipants() {},
-  }),
-)!
+const { pinia, store } = createStores(contract)
 await store.chatsReady
+const folderStore = useFolderStore()
+folderStore.initialize()
+while (folderStore.userFolders.length < FOLDERS) await nextFrame()
 
 const isShown = ref(false)
 createApp(() =>
   h(IonApp, () =>
     h(IonSplitPane, { contentId: 'main-content' }, () => [
-      h(ChatSidebar, { chats: isShown.value ? store.chats.value : [] }),
+      isShown.value && h(ChatSidebar, { chats: store.allChats }),
       h('div', { id: 'main-content' }),
     ]),
   ),
 )
+  .use(pinia)
   .use(IonicVue, { mode: 'ios' })
   .mount(document.body.appendChild(document.createElement('main')))
 
 // Measurement helpers
 
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
-const nextTask = () => new Promise((resolve) => setTimeout(resolve))
-
-/**
- * Applies a change and returns the milliseconds until the frame that shows it has been rendered.
- */
-async function untilDrawn(change: () => void): Promise<number> {
-  await nextFrame()
-  await nextTask()
-  const start = performance.now()
-  change()
-  await nextFrame()
-  await nextTask()
-  return performance.now() - start
-}
-
-const plainList = document.body.appendChild(document.createElement('div'))
-plainList.style.cssText = 'position: fixed; inset: 0 auto 0 0; width: 360px; overflow: auto'
-
-function plainButton(chat: ChatRow): HTMLButtonElement {
+function plainButton(chat: ChatRow): HTMLElement {
   const { sender = '', text } = rowPreview(chat, [], i18n.global.t)
   const time = shortDateLabel(chat.lastActivity, 'en')
-  const button = document.createElement('button')
-  for (const words of [chat.title.slice(0, 1), chat.title, time, sender, text, chat.unreadCount])
-    button.appendChild(document.createElement('span')).textContent = String(words)
+  const texts = [chat.title.slice(0, 1), chat.title, time, sender, text, chat.unreadCount]
+  const button = plainElement('button', texts)
+  const src = chatPictureDataUrl(chat)
+  if (src) button.append(Object.assign(new Image(40, 40), { loading: 'lazy', src }))
   return button
+}
+
+/** Returns the mean milliseconds of `work`, since a single run is near the clock's resolution. */
+async function meanTime(work: (turn: number) => unknown): Promise<number> {
+  let total = 0
+  for (let turn = 0; turn < CHANGES; turn++) {
+    await nextFrame()
+    const start = performance.now()
+    await work(turn)
+    total += performance.now() - start
+  }
+  return total / CHANGES
+}
+
+/** Delivers a list in which one chat got a message and moved to the top, and lays out the page. */
+async function changeOneChat(turn: number): Promise<void> {
+  const rows = store.allChats
+  const at = 100 + turn
+  const changed = { ...rows[at]!, lastMessage: said(`News ${turn}`), unreadCount: turn + 1 }
+  deliverList([changed, ...rows.toSpliced(at, 1)])
+  await nextTick()
+  document.body.getBoundingClientRect()
 }
 
 /** Writes messages to one chat for two seconds and resolves when the last one is on screen. */
@@ -146,7 +179,7 @@ async function receiveMessages(): Promise<void> {
     })
     await new Promise((next) => setTimeout(next, start + at * GAP_MS - performance.now()))
   }
-  while (store.chats.value[0]?.unreadCount !== MESSAGES) await nextFrame()
+  while (store.chats[0]?.unreadCount !== MESSAGES) await nextFrame()
   await nextFrame()
 }
 
@@ -171,19 +204,29 @@ export default bench({
   in: 'chromium',
   measures: [
     {
-      name: 'the first render of 1,000 chats',
+      name: 'the first render of 1,000 chats and the rail',
       atMost: 3,
-      async bare() {
-        const taken = await untilDrawn(() =>
-          plainList.replaceChildren(...store.chats.value.map(plainButton)),
-        )
-        plainList.replaceChildren()
-        return taken
-      },
+      bare: () => drawPlain(() => store.allChats.map(plainButton)),
       async ours() {
         isShown.value = false
-        return untilDrawn(() => (isShown.value = true))
+        return untilDrawn(
+          () => (isShown.value = true),
+          () => Boolean(document.querySelector('[data-chat-id]')?.checkVisibility()),
+        )
       },
+    },
+    {
+      name: 'the main thread blocked by a change of one chat',
+      atMost: 3,
+      bare: () =>
+        meanTime(() => {
+          const { allChats } = store
+          let matches = 0
+          for (const folder of folderStore.userFolders)
+            for (const chat of allChats) if (matchesFolder(chat, folder, 'me')) matches++
+          return matches
+        }),
+      ours: () => meanTime(changeOneChat),
     },
     {
       name: `the longest block while ${MESSAGES} messages arrive in 2 s for one of them`,

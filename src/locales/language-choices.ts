@@ -24,10 +24,10 @@ export function languageOptions(extra?: string): LanguageChoice[] {
   return options
 }
 
-/** Returns the name of a language in that language. */
-export function languageDisplayName(code: string): string {
+/** Returns the name of a language in `locale`, by default in that language itself. */
+export function languageDisplayName(code: string, locale = code): string {
   try {
-    return new Intl.DisplayNames([code], { type: 'language' }).of(code) ?? code
+    return new Intl.DisplayNames([locale], { type: 'language' }).of(code) ?? code
   } catch {
     return code // not a valid language tag
   }

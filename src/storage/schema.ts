@@ -360,7 +360,7 @@ export interface FolderCondition {
 export interface FolderRow {
   id: string
   name: string
-  icon?: string
+  icon?: string | undefined
   order: number
   isSystem?: boolean
   systemType?: string

@@ -6,12 +6,15 @@ import { type App, createApp, h, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
-import { setCurrentIdentity } from '@/account/current-user'
+import { setCurrentIdentity, setLocalUser } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow, NodeClient } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
 import { openSideMenu } from '@/shell/menus'
-import type { AvatarRow } from '@/storage/schema'
+import { db } from '@/storage/database'
+import type { AvatarRow, LocalUserRow } from '@/storage/schema'
+import { useFolderStore } from '@/stores/folders'
+import { useChatFilter } from '@/stores/use-chat-filter'
 import CreateChatModal from '@/views/chat/create/CreateChatModal.vue'
 import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { fakeStores } from '../support/fakes/stores'
@@ -37,6 +40,7 @@ const list = shallowReactive({
   chats: [] as ChatRow[],
   currentChatId: undefined as string | undefined,
   onSelectChat: vi.fn<(chat: ChatRow) => void>(),
+  onMuteChat: vi.fn<(chatId: string, preset: string) => void>(),
   onCreateChat: () => void (dialog.isOpen = true),
 })
 const dialog = shallowReactive({
@@ -69,8 +73,12 @@ beforeEach(() => {
   app.mount(document.body.appendChild(document.createElement('main')))
 })
 
-afterEach(() => {
+afterEach(async () => {
   app.unmount()
+  useFolderStore().dispose()
+  await db.chatFolders.clear()
+  useChatFilter().setAll()
+  setLocalUser(null)
   document.body.replaceChildren()
   setCurrentNode(null, null)
   setCurrentIdentity(null)
@@ -131,6 +139,71 @@ it('filters chats by title, and refocuses the search field when it is cleared', 
   await page.getByLabelText('Clear search').click()
   await expect.element(rowOf(1)).toBeVisible()
   await expect.element(field).toHaveFocus()
+})
+
+it('renders only the rows near the screen, and watches presence only for visible direct chats', async () => {
+  await page.viewport(1280, 800)
+  const direct = { type: 'direct', peer: 'did:boris' }
+  list.chats = Array.from({ length: 300 }, (_, at) => row(at, at % 299 ? {} : direct))
+  const presence = [
+    { id: 'did:bot', state: 'away' },
+    { id: 'did:boris', state: 'here' },
+  ] as const
+  contract.push('presence', ({ chat }) => ({ chatId: chat, presence: [...presence] }))
+  await until(() => expect(rowOf(0).element().querySelector('[data-presence=here]')).toBeTruthy())
+  expect(contract.watched('presence')).toEqual([{ chat: 'dev:0:x' }])
+  await expect.element(rowOf(100)).not.toBeInTheDocument()
+
+  await page.getByTestId('search-bar-input').click()
+  await userEvent.keyboard('{Tab}{Tab}{ArrowDown}')
+  await expect.element(rowOf(1)).toHaveFocus()
+  await userEvent.keyboard('{End}')
+  await expect.element(rowOf(299)).toHaveFocus()
+  await until(() => expect(contract.watched('presence')).toEqual([{ chat: 'dev:299:x' }]))
+})
+
+it('counts the same chats in a folder badge, the editor and the list', async () => {
+  await page.viewport(1280, 800)
+  const mutedUntil = Date.now() + 3_600_000
+  list.chats = [row(0, { unreadCount: 2 }), row(1, { unreadCount: 1, mutedUntil }), row(2), row(3)]
+  const folders = useFolderStore()
+  await folders.createFolder({ name: 'First' })
+  await page.getByTestId('filter-add-folder').click()
+  await page.getByTestId('folder-name-input').fill(' News ')
+  await page.getByTestId('folder-cond-unread').click()
+  await page.getByTestId('folder-chat-dev:3:x').click()
+  await expect.element(page.getByTestId('folder-preview')).toHaveTextContent('3 chats')
+
+  vi.spyOn(db, 'putUserFolder').mockRejectedValueOnce(new Error('The disk is full'))
+  await page.getByTestId('folder-save').click()
+  await expect.element(page.getByTestId('folder-save-error')).toBeVisible()
+  await page.getByTestId('folder-save').click()
+  const button = page.getByTitle('News', { exact: true })
+  await button.click()
+  await expect.element(button.getByTestId('filter-badge')).toHaveTextContent('1')
+  expect(page.getByTestId(/^chat-row-/).elements()).toHaveLength(3)
+
+  await rowOf(0).click({ button: 'right' })
+  await page.getByTestId('chat-ctx-folder').click()
+  await page.getByTestId(`chat-ctx-folder-${folders.userFolders[1]?.id}`).click()
+  await expect.element(rowOf(0)).not.toBeInTheDocument()
+  await expect.element(button.getByTestId('filter-badge')).not.toBeInTheDocument()
+  await page.getByTestId('chat-ctx-mute').click()
+  await page.getByTestId('chat-ctx-mute-day').click()
+  expect(list.onMuteChat.mock.calls).toEqual([['dev:0:x', 'day']])
+})
+
+it('shows all chats again when the last chat leaves the chosen trash folder', async () => {
+  await page.viewport(1280, 800)
+  setLocalUser({ id: 'user', settings: {} } as LocalUserRow)
+  list.chats = [row(0), row(1, { leftAt: new Date() })]
+  contract.push('chats', list.chats)
+  await page.getByTestId('filter-folder-system-trash').click()
+  await expect.element(rowOf(1)).toBeVisible()
+  await expect.element(rowOf(0)).not.toBeInTheDocument()
+  list.chats = [row(0)]
+  await expect.element(rowOf(0)).toBeVisible()
+  await expect.element(page.getByTestId('filter-all')).not.toBeInTheDocument()
 })
 
 it('creates a chat using only the keyboard, and keeps the form after a failure', async () => {

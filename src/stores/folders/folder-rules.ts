@@ -6,6 +6,7 @@ import { isMutedNow } from '../mute-clock'
 import { type ChatVisibility, chatVisibility, isStickerChat } from './chat-visibility'
 
 type OwnId = string | undefined
+type FolderRules = Pick<FolderRow, 'conditions' | 'includedChatIds' | 'excludedChatIds'>
 
 const SYSTEM_FOLDER_VISIBILITY = new Map<string, ChatVisibility>([
   ['trash', 'left'],
@@ -47,7 +48,7 @@ export const folderVisibility = ({ systemType }: FolderRow): ChatVisibility | un
   systemType ? SYSTEM_FOLDER_VISIBILITY.get(systemType) : 'normal'
 
 /** Chats excluded or included by hand win over the conditions, in this order. */
-export function matchesFolder(chat: ChatRow, folder: FolderRow, ownId: OwnId): boolean {
+export function matchesFolder(chat: ChatRow, folder: FolderRules, ownId: OwnId): boolean {
   const { conditions = [], includedChatIds, excludedChatIds } = folder
   if (excludedChatIds?.includes(chat.id)) return false
   if (includedChatIds?.includes(chat.id)) return true

@@ -23,7 +23,7 @@ export function moveFocus(popup: HTMLElement, { key, shiftKey }: KeyboardEvent):
   const inNextLine = () =>
     current
       ? nearestInNextLine(current, following)
-      : following.find(({ role }) => role === 'menuitem')
+      : following.find(({ role }) => role?.startsWith('menuitem'))
   const next = (isVertical && inNextLine()) || following[0]
   next?.focus()
   return true

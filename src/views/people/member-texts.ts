@@ -27,6 +27,9 @@ export function relativeTime(
   return days < 7 ? translate('time.days_ago', { n: days }) : memberDate(date, olderFormat)
 }
 
+/** Wraps a name in isolation marks, so that its direction cannot reorder the sentence around it. */
+export const isolated = (name: string): string => `\u2068${name}\u2069`
+
 export interface Departure {
   leftAt?: Date | undefined
   leftReason?: 'left' | 'removed' | undefined
@@ -43,8 +46,7 @@ export function departureText(
   if (!date) return translate('participants.left_unknown')
   if (leftReason !== 'removed') return translate('participants.left_at', { date })
   if (!removedBy) return translate('participants.removed_at', { date })
-  // The isolation marks keep a right-to-left name from reordering the sentence around it.
-  return translate('participants.removed_by', { date, by: `\u2068${nameOf(removedBy)}\u2069` })
+  return translate('participants.removed_by', { date, by: isolated(nameOf(removedBy)) })
 }
 
 /** Shortens a public key for display, keeping its start and end. */

@@ -1,3 +1,4 @@
+import type { PoolEntry } from '@/client/contract/types'
 import { translate } from '@/locales'
 import type { FolderRow } from '@/storage/schema'
 
@@ -11,10 +12,6 @@ export function folderDisplayName({ name, systemType }: Pick<FolderRow, 'name' |
   return text === key ? name : text
 }
 
-/** Collapses white space, and cuts the text to `max` code points including the ellipsis. */
-export function shortLabel(text: string, max = 16): string {
-  const points = Array.from(text.replace(/\s+/g, ' ').trim())
-  if (points.length <= max) return points.join('')
-  const kept = points.slice(0, Math.max(1, max - 1))
-  return `${kept.join('').trimEnd()}…`
-}
+/** Returns a pool's icon, or the first letter of its name. */
+export const poolMark = ({ icon, name }: Pick<PoolEntry, 'icon' | 'name'>): string =>
+  icon || (Array.from(name)[0]?.toUpperCase() ?? '')

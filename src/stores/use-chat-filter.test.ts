@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest'
+import type { ChatRow } from '@/client/contract/types'
+import { readChatFilter, useChatFilter } from './use-chat-filter'
+
+const { filterState, setPool, setFolder, filterChats, validateFilter } = useChatFilter()
+
+it.each([null, 7, [], { type: 'pool' }, { type: 'folder', folderId: 1 }, { type: 'tea' }])(
+  'reads the stored filter %j as "all"',
+  (stored) => expect(readChatFilter(stored)).toEqual({ type: 'all' }),
+)
+
+it('keeps only the chats of the chosen pool, not of one whose slug starts the same', () => {
+  const chats = ['dev:a', 'dev2:b', 'dev:c'].map((id) => ({ id, title: id }) as ChatRow)
+  setPool('dev')
+  expect(filterChats(chats, [], undefined).map(({ id }) => id)).toEqual(['dev:a', 'dev:c'])
+})
+
+it('resets a filter on a missing folder, but only once the folders are known', () => {
+  setFolder('work')
+  validateFilter([], null)
+  validateFilter(null, [{ id: 'work' }])
+  expect(filterState.value).toEqual({ type: 'folder', folderId: 'work' })
+  validateFilter(null, [])
+  expect(filterState.value).toEqual({ type: 'all' })
+})

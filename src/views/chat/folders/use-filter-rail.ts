@@ -1,0 +1,55 @@
+import { computed, watchEffect } from 'vue'
+import { localUser } from '@/account/current-user'
+import { useSetting } from '@/account/use-setting'
+import type { ChatRow, PoolEntry } from '@/client/contract/types'
+import { useChatStore } from '@/stores/chat'
+import { useFolderStore } from '@/stores/folders'
+import { chatsOfClass, trashFolderShown } from '@/stores/folders/folder-rules'
+import { useChatFilter } from '@/stores/use-chat-filter'
+
+/** Decides what the filter rail offers, and resets a filter that it no longer offers. */
+export function useFilterRail(chats: () => readonly ChatRow[], pools: () => readonly PoolEntry[]) {
+  const store = useChatStore()
+  const folders = useFolderStore()
+  const { filterState, setAll, validateFilter, shouldShowFilterSidebar } = useChatFilter()
+
+  const isTrashForced = useSetting('showTrashFolder')
+  const switches = new Map([
+    ['sticker-packs', useSetting('showStickerPackFolder')],
+    ['sync', useSetting('showSyncFolder')],
+    ['trash', computed(() => trashFolderShown(isTrashForced.value, chats(), folders.folders))],
+  ])
+  const systemFolders = computed(() =>
+    folders.systemFolders.filter(({ systemType = '' }) => switches.get(systemType)?.value),
+  )
+  /** A single pool has no button, because "All" shows the same chats. */
+  const offeredPools = computed(() => (pools().length > 1 ? pools() : []))
+
+  watchEffect(() => {
+    const areFoldersKnown = folders.isLoaded && store.chatsSnapshotSeen && localUser() !== null
+    validateFilter(
+      pools().length ? offeredPools.value : null,
+      areFoldersKnown ? [...folders.userFolders, ...systemFolders.value] : null,
+    )
+    if (filterState.value.type === 'playlists') setAll()
+  })
+
+  return {
+    offeredPools,
+    systemFolders,
+    isSystemFolderChosen: computed(() => {
+      const filter = filterState.value
+      return (
+        filter.type === 'folder' && systemFolders.value.some(({ id }) => id === filter.folderId)
+      )
+    }),
+    normalChats: computed(() => chatsOfClass('normal', chats(), folders.folders)),
+    // While a filter cannot be validated yet, the rail is the user's only way back to all chats.
+    isShown: computed(
+      () =>
+        shouldShowFilterSidebar(pools(), folders.userFolders) ||
+        systemFolders.value.length > 0 ||
+        filterState.value.type !== 'all',
+    ),
+  }
+}

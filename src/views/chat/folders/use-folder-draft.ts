@@ -1,0 +1,61 @@
+import { computed, shallowReactive } from 'vue'
+import type { FolderRow } from '@/storage/schema'
+import { useFolderStore } from '@/stores/folders'
+import { toggleFolderCondition } from '@/stores/folders/folder-rules'
+
+/**
+ * The folder editor's working copy. Its lists are replaced and never mutated, so no edit reaches
+ * the stored folder before `save`.
+ */
+export function useFolderDraft(folder?: FolderRow) {
+  const store = useFolderStore()
+  const draft = shallowReactive({
+    name: folder?.name ?? '',
+    icon: folder?.icon ?? '',
+    conditions: folder?.conditions ?? [],
+    includedChatIds: folder?.includedChatIds ?? [],
+    excludedChatIds: folder?.excludedChatIds ?? [],
+  })
+  const poolSlugs = computed(
+    () => draft.conditions.find(({ type }) => type === 'pool')?.poolSlugs ?? [],
+  )
+
+  function setCondition(type: string, isOn: boolean): void {
+    draft.conditions = toggleFolderCondition(draft.conditions, type, isOn)
+  }
+
+  function togglePool(slug: string): void {
+    const slugs = toggled(poolSlugs.value, slug)
+    draft.conditions = toggleFolderCondition(draft.conditions, 'pool', slugs.length > 0).map(
+      (each) => (each.type === 'pool' ? { ...each, poolSlugs: slugs } : each),
+    )
+  }
+
+  function toggleChat(chatId: string): void {
+    draft.includedChatIds = toggled(draft.includedChatIds, chatId)
+    if (draft.includedChatIds.includes(chatId))
+      draft.excludedChatIds = draft.excludedChatIds.filter((id) => id !== chatId)
+  }
+
+  async function save(): Promise<FolderRow> {
+    const { name, icon, ...rules } = draft
+    const fields = { ...rules, name: name.trim(), icon: icon || undefined }
+    if (!folder) return store.createFolder(fields)
+    await store.updateFolder(folder.id, fields)
+    return { ...folder, ...fields }
+  }
+
+  return {
+    draft,
+    poolSlugs,
+    isValid: computed(() => draft.name.trim() !== ''),
+    hasCondition: (type: string) => draft.conditions.some((each) => each.type === type),
+    setCondition,
+    togglePool,
+    toggleChat,
+    save,
+  }
+}
+
+const toggled = (list: readonly string[], item: string): string[] =>
+  list.includes(item) ? list.filter((each) => each !== item) : [...list, item]
