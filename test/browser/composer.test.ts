@@ -284,6 +284,7 @@ it('adds text typed or pasted outside the field to the draft, unless a dialog is
   await typeOutside('x')
   expect(ComposerDrafts.draft('tea')).toBe('Tea for two')
   await cancel.click()
+  await expect.element(page.getByTestId('edit-preview')).toBeVisible()
 })
 
 it.each([true, false])(

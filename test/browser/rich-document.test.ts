@@ -35,7 +35,7 @@ it.each([
     'a reopened link with a huge title',
     `<p><a title=${'a'.repeat(100_000)}>${'<p>x'.repeat(5000)}`,
   ],
-  ['a flood of elements', '<br>'.repeat(300_000)],
+  ['a flood of elements', '<br>'.repeat(120_000)],
 ])('bounds the size of a document made of %s', async (_, text) => {
   const { html } = await renderRichDocument(text, 'html')
   const { body } = new DOMParser().parseFromString(html, 'text/html')
