@@ -69,7 +69,7 @@ function openBareFrame(): void {
   bareBox.append(frame)
 }
 
-const KEYS = 10
+const KEYS = 3
 
 /** Returns the mean time from a key at the end of the page's only textarea until it is drawn. */
 async function timePerKey(): Promise<number> {
