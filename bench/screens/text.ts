@@ -40,7 +40,7 @@ const shown = shallowRef<'reader' | 'composer'>()
 createApp(() => [
   shown.value === 'reader' && h(RichReader, { content: DOCUMENT, format: 'md', title: 'Tea' }),
   shown.value === 'composer' &&
-    h(MessageInput, { chatId: 'tea', onSend: async () => ({ ok: true }) }),
+    h(MessageInput, { chatId: 'tea', onSend: async () => ({ ok: true as const }) }),
 ]).mount(newBox())
 const bareBox = newBox()
 

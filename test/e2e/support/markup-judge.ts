@@ -18,7 +18,7 @@ export async function recordEscapes(page: Page): Promise<string[]> {
   })
   page.on('popup', (popup) => escapes.push(`popup ${popup.url()}`))
   page.on('framenavigated', (frame) => {
-    const isReaderLoading = /^about:/.test(frame.url())
+    const isReaderLoading = frame.url().startsWith('about:')
     if (!isReaderLoading) escapes.push(`navigation ${frame.url()}`)
   })
   // A route sees only requests that a content security policy has let through.
@@ -44,7 +44,7 @@ export const forbiddenMarkup = (root: Locator, moreAttributes = ''): Promise<str
       for (const child of all) {
         if (!tags.includes(child.localName)) found.push(`<${child.localName}>`)
         for (const { name, value } of Array.from(child.attributes ?? [])) {
-          const isKnown = attributes.includes(name) || /^data-v-/.test(name)
+          const isKnown = attributes.includes(name) || name.startsWith('data-v-')
           if (!isKnown || (/^(href|src)$/.test(name) && !address.test(value)))
             found.push(`${name}=${value}`)
         }
