@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright'
 import { servePage } from '@dev/page/serve'
-import { type Relay, startRelay } from '@dev/relay/relay'
+import { type Relay, type RelayOptions, startRelay } from '@dev/relay/relay'
 import { sleep } from '@/base/sleep'
 import { buildPages, ENGINE_PATH } from '@test/e2e/support/build'
 import { devConfig } from '../../scripts/config-script.mjs'
@@ -25,12 +25,12 @@ export class Stage {
     private readonly folder: string,
   ) {}
 
-  static async start(): Promise<Stage> {
+  static async start(relayOptions?: RelayOptions): Promise<Stage> {
     // Avoid the system's temp folder: it may be in memory, and the databases must be on disk.
     const folder = await mkdtemp(join(process.cwd(), 'node_modules/.cache/bench-'))
     const built = join(folder, 'page')
     buildPages(built)
-    const relay = await startRelay()
+    const relay = await startRelay(relayOptions)
     return new Stage(relay, await servePage(built, devConfig(relay.url)), folder)
   }
 
@@ -54,13 +54,21 @@ export class Stage {
     return page
   }
 
-  /** Starts a user who has the engine but no screens, and creates a chat with `count` messages. */
-  async host(count: number): Promise<Host> {
-    const page = await this.newProfile('host')
+  /** Starts a user who has the engine but no screens, in a new profile. */
+  async engine(profile: string, userName: string): Promise<{ page: Page; did: string }> {
+    const page = await this.newProfile(profile)
     await page.goto(ENGINE_PATH)
     await page.waitForFunction(() => 'engine' in globalThis)
+    return {
+      page,
+      did: await page.evaluate(async (name) => (await engine.start(name)).did, userName),
+    }
+  }
+
+  /** Starts a user without screens, who creates a chat with `count` messages. */
+  async host(count: number): Promise<Host> {
+    const { page } = await this.engine('host', 'Anna')
     const chat = await page.evaluate(async (messages) => {
-      await engine.start('Anna')
       const chatId = await engine.create({
         chatName: 'Tea',
         chatType: 'group',
