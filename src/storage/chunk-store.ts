@@ -3,6 +3,7 @@ import type { Bytes } from '@/protocol/encoding'
 /** Keeps encrypted file chunks under their hashes. It never checks a hash; callers do. */
 export interface ChunkStore {
   has(hash: string): Promise<boolean>
+  /** Returns a new array, which the caller may change or free. */
   get(hash: string): Promise<Bytes | undefined>
   /** Replaces any chunk with the same hash. Rejects with `DiskFullError` if the disk is full. */
   put(hash: string, bytes: Bytes, chatId?: string): Promise<void>

@@ -21,7 +21,9 @@ async function encrypted(size: number) {
     held,
     chunkAt,
     assemble: (rootHash = plan.hash) =>
-      assembleFile(plan.chunks.length, key, iv, rootHash, 'a/b', async (index) => chunkAt(index)),
+      assembleFile(plan.chunks.length, key, iv, rootHash, 'a/b', async (index) =>
+        chunkAt(index).slice(),
+      ),
     reader: (changes?: Partial<RangePlan>) =>
       chunkRangeReader({ ...plan, getChunk: async (hash) => held.get(hash), ...changes }, key, iv),
   }

@@ -8,6 +8,7 @@ import {
   utf8,
 } from '@/protocol/encoding'
 import { FILE_CHUNK_IV_INFO, FILE_CHUNK_IV_SALT } from '@/protocol/labels'
+import { freeBuffers } from './free-buffers'
 import { readPlainChunks, rootHashOf, sha256HexOf, type SliceableFile } from './hashes'
 
 const FILE_KEY = { name: 'AES-GCM', length: 256 }
@@ -74,7 +75,8 @@ export async function decryptChunk(
 
 /**
  * Decrypts a file one chunk at a time. The root hash can only be checked after the last chunk, so
- * if this rejects, the caller must discard everything that `consume` was given.
+ * if this rejects, the caller must discard everything that `consume` was given. Each chunk's
+ * encrypted and plain bytes are emptied after `consume`, so neither callback may keep them.
  */
 export async function decryptAllChunks(
   count: number,
@@ -86,9 +88,11 @@ export async function decryptAllChunks(
 ): Promise<void> {
   const plainHashes: string[] = []
   for (let index = 0; index < count; index++) {
-    const plain = await decryptChunk(index, key, baseIv, await getChunk(index))
+    const encrypted = await getChunk(index)
+    const plain = await decryptChunk(index, key, baseIv, encrypted)
     plainHashes.push(await sha256HexOf(plain))
     await consume?.(plain, index)
+    freeBuffers(encrypted, plain)
   }
   if (!timingSafeEqual(await rootHashOf(plainHashes), rootHash)) throw new FileIntegrityError()
 }
