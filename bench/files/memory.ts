@@ -1,10 +1,11 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright'
 import { bench } from '../bench'
 import { Stage } from '../support/stage'
 
 const SMALL_BYTES = 128 * 2 ** 20
 const LARGE_BYTES = 2 ** 30
+const SAMPLE_MS = 100
 
 interface Peaks {
   sender: number
@@ -41,9 +42,11 @@ async function transfer(size: number): Promise<Peaks> {
       await new Promise((later) => setTimeout(later, 100))
   }, chatId)
 
+  const senderPeak = await watchPeakMemory(sender)
+  const receiverPeak = await watchPeakMemory(receiver)
   const fileId = await sender.evaluate(sendFile, { chatId, size })
   await receiver.evaluate(fetchFile, { chatId, fileId })
-  const peaks = { sender: await peakMemory(sender), receiver: await peakMemory(receiver) }
+  const peaks = { sender: senderPeak(), receiver: receiverPeak() }
   await Promise.all([sender, receiver].map((page) => page.context().close()))
   return peaks
 }
@@ -62,13 +65,30 @@ async function fetchFile({ chatId, fileId }: { chatId: string; fileId: string })
   await files.ensureFile(fileId, chatId)
 }
 
-/** Returns the peak resident size, in MiB, of the browser's largest renderer. Needs Linux. */
-async function peakMemory(page: Page): Promise<number> {
+/**
+ * Starts sampling the resident size of the browser's renderers, on Linux. Returns a function that
+ * stops and returns the peak in MiB. One reading at the end would not do: Chromium resets the
+ * kernel's record of the peak from time to time.
+ */
+async function watchPeakMemory(page: Page): Promise<() => number> {
   const session = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
   const renderers = processInfo.filter(({ type }) => type === 'renderer')
-  const statuses = await Promise.all(
-    renderers.map(({ id }) => readFile(`/proc/${id}/status`, 'utf8')),
-  )
-  return Math.max(...statuses.map((status) => Number(/VmHWM:\s+(\d+)/.exec(status)?.[1]) / 1024))
+  let peak = 0
+  const timer = setInterval(() => {
+    peak = Math.max(peak, ...renderers.map(({ id }) => recentPeakOf(id)))
+  }, SAMPLE_MS)
+  return () => {
+    clearInterval(timer)
+    return peak
+  }
+}
+
+function recentPeakOf(pid: number): number {
+  try {
+    return Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024
+  } catch {
+    // Chromium ends spare renderers whenever it likes.
+    return 0
+  }
 }
