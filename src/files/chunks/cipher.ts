@@ -33,8 +33,8 @@ export class FileIntegrityError extends Error {
 }
 
 /**
- * Encrypts a file under a fresh key. `onChunk` is awaited before the next chunk is read, so only one
- * chunk is in memory. Pass `knownPlainHashes` (from `hashPlainChunks`) to avoid hashing twice.
+ * Encrypts a file under a fresh key. Only one chunk is in memory: its bytes are emptied once
+ * `onChunk` has resolved. Pass `knownPlainHashes` (from `hashPlainChunks`) to avoid hashing twice.
  */
 export async function encryptFileChunks(
   file: SliceableFile,
@@ -56,6 +56,7 @@ export async function encryptFileChunks(
     plainHashes.push(plainHash)
     chunkHashes.push(hash)
     await onChunk(hash, encrypted, index)
+    freeBuffers(encrypted)
   }
   return { key, baseIv, chunkHashes, rootHash: await rootHashOf(plainHashes) }
 }

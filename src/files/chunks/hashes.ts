@@ -1,4 +1,5 @@
 import { type Bytes, bytesToHex, getCrypto, utf8 } from '@/protocol/encoding'
+import { freeBuffers } from './free-buffers'
 import { chunkCount, chunkSizeFor } from './layout'
 
 /** A plaintext file that can be read in slices. */
@@ -26,7 +27,7 @@ export async function hashPlainChunks(file: SliceableFile, chunkSize: number): P
   return hashes
 }
 
-/** Yields a file's plaintext chunks. Each is read only when it is asked for. */
+/** Yields a file's plaintext chunks. Each is read on demand, and emptied when the next is read. */
 export async function* readPlainChunks(
   file: SliceableFile,
   chunkSize: number,
@@ -34,6 +35,9 @@ export async function* readPlainChunks(
   const { size } = file
   for (let index = 0; index < chunkCount({ size, chunkSize }); index++) {
     const start = index * chunkSize
-    yield new Uint8Array(await file.slice(start, Math.min(start + chunkSize, size)).arrayBuffer())
+    const slice = file.slice(start, Math.min(start + chunkSize, size))
+    const plain = new Uint8Array(await slice.arrayBuffer())
+    yield plain
+    freeBuffers(plain)
   }
 }

@@ -12,7 +12,7 @@ export async function storeRandomFile(
   const { key, baseIv, chunkHashes, rootHash } = await encryptFileChunks(
     new Blob([content]),
     chunkSize,
-    (hash, bytes) => store.put(hash, bytes, chatId),
+    (hash, bytes) => store.put(hash, bytes.slice(), chatId),
   )
   const secrets = { ek: await exportFileKey(key), iv: uint8ArrayToBase64(baseIv) }
   return { content, plan: { chunks: chunkHashes, hash: rootHash, size, chunkSize, ...secrets } }
