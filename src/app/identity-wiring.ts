@@ -11,7 +11,6 @@ import { avatarPictures } from '@/chat/rosters/pictures'
 import { avatarImageFileFor } from '@/chat/send/avatar-image-file'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { db } from '@/storage/database'
-import { useChatStore } from '@/stores/chat'
 import { useFolderStore } from '@/stores/folders'
 
 export function wireIdentities(): void {
@@ -19,7 +18,9 @@ export function wireIdentities(): void {
 
   chatPorts.fill({
     refreshOwnJoins(chatIds) {
-      useChatStore().reissueJoinProof(chatIds).catch(logError('[ChatStore] Audit of older chats:'))
+      sharedChatService
+        .reissueJoinProof(chatIds)
+        .catch(logError('[ChatStore] Audit of older chats:'))
       void announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds)
     },
   })

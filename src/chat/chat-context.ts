@@ -159,6 +159,7 @@ export interface ChatOperations {
   /** Resolves to "gone" if this call erased the chat. */
   evaluateParticipation(chatId: string): Promise<ParticipationState | 'gone'>
   announceChatMembership(chatId: string): Promise<void>
+  repeatRefusedJoin(chatId: string): Promise<void>
   rotateChatKey(chatId: string, reason: string): Promise<void>
   settleKeyRotation(chatId: string): Promise<RotationState>
   settleKeyRotationLater(chatId: string): void

@@ -48,6 +48,7 @@ import { muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import * as parked from './send/blocked-chats'
 import { reissueJoinProof } from './send/reissue-join-proof'
+import { repeatRefusedJoin } from './send/repeat-refused-join'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
 import { seatAnnouncer } from './send/seat-announcer'
@@ -308,6 +309,7 @@ export class ChatService implements ChatContext {
   readonly checkReturn = this.#method(leaving.checkReturn)
   readonly returnToChat = this.#method(leaving.returnToChat)
   readonly reissueJoinProof = this.#method(reissueJoinProof)
+  readonly repeatRefusedJoin = this.#method(repeatRefusedJoin)
   readonly muteViaSeat = this.#method(muteViaSeat)
   readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
   readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)

@@ -1,9 +1,11 @@
+import { shallowRef } from 'vue'
 import { EventStore, getEventStore } from './event-store'
 import { HistoryBatches } from './lists/history-batches'
 import { ChatViewLanes } from './lists/lanes'
 import { LocalOps } from './lists/local-ops'
 import { MessageCache } from './lists/message-cache'
 import { RenderedChats } from './lists/rendered-chats'
+import type { ClassAuditReport } from './membership/audit'
 import { MembershipPeriodsCache } from './rosters/periods'
 import { MembershipCache } from './rosters/membership-cache'
 import { ActivityService } from './signals/activity'
@@ -36,6 +38,8 @@ export function createChatState(eventStore = new EventStore()) {
     readPosition: new ReadPositionService(readCursors),
     activityService: new ActivityService(),
     openingStatus: new OpeningStatus(),
+    /** What the last audit of chats from old versions found. */
+    legacyMigrationReport: shallowRef<ClassAuditReport | null>(null),
   }
 }
 

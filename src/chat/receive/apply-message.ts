@@ -277,6 +277,7 @@ export async function afterMembershipChange(context: ChatContext, chatId: string
   ensureChatAssembled(context, chatId).catch(
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
   )
+  context.repeatRefusedJoin(chatId).catch(logError('[ChatService] The join was not repeated:'))
   await context.seatWaits
     .wake(chatId)
     .catch(logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))

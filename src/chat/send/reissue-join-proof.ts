@@ -48,6 +48,7 @@ export async function reissueJoinProof(
     reissueJoin: (chatId, keyProofsFor) =>
       ensureIntroduced(context, avatar, chatId, { force: true, keyProofsFor }),
   })
+  context.state.legacyMigrationReport.value = report
   const { declared, reissued, needsDecision, foreignKeys, failed } = report
   if (declared || reissued || needsDecision.length || foreignKeys.length || failed.length)
     console.log('[ChatService] Audit of older chats:', report)

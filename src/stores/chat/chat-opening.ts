@@ -37,11 +37,11 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   /** The identity with which the open chat was opened. */
   let lastSpeaker: Speaker | undefined
 
-  function show(chat: OpenChat | null): void {
+  function show(chat: OpenChat): void {
     const before = currentChat.value?.id
     currentChat.value = chat
-    if (chat) windows.add(chat.id)
-    if (before && before !== chat?.id) sendReadPosition(before)
+    windows.add(chat.id)
+    if (before && before !== chat.id) sendReadPosition(before)
   }
 
   /** Sends the chat's read position to the identity's other devices. */
@@ -162,7 +162,8 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     if (currentChat.value?.id !== chatId) return
     if (!running || running.chatId === chatId) generation++
     if (running?.chatId === chatId) running = undefined
-    show(null)
+    // No read position is sent, because the chat's keys may be erased already.
+    currentChat.value = null
   }
 
   return {

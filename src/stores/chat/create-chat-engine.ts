@@ -74,11 +74,13 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     close: (chatId) => opening.closeChat(chatId),
 
-    forget(chatId) {
+    async forget(chatId) {
       opening.closeChat(chatId)
       // Connecting to the current chat would create its row again.
       if (chats.currentChatId === chatId) chats.currentChatId = ''
       chats.sync?.cleanupChat(chatId)
+      // A left chat still receives. An erased one must not, even if another tab erased it.
+      if (!(await db.chats.get(chatId))) wsAdapter.unsubscribe(chatId)
       wsAdapter.getPoolRouter().forgetChatRoute(chatId)
     },
 

@@ -3,7 +3,6 @@ import { computed, markRaw, onScopeDispose, shallowRef, watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import type { ClassAuditReport } from '@/chat/membership/audit'
 import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 import { visibleChats } from '../panes'
@@ -98,7 +97,6 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   onScopeDispose(() => windows.keepOnly([]))
 
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
-  const auditReport = shallowRef<ClassAuditReport | null>(null)
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
 
   async function releaseChatView(chatId: string): Promise<void> {
@@ -140,10 +138,8 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     ...setUpChatActions({ contract, forgetChatLocally, isRemovedFrom }),
     forgetChatLocally,
     onChatForgotten,
-    async reissueJoinProof(chatIds) {
-      auditReport.value = (await (await engine()).reissueJoinProof(chatIds)) ?? auditReport.value
-    },
-    legacyMigrationReport: computed(() => auditReport.value),
+    reissueJoinProof: async (chatIds) => (await engine()).reissueJoinProof(chatIds),
+    legacyMigrationReport: computed(() => state.legacyMigrationReport.value),
     inviteOwnAvatar: async (...invited) => (await engine()).inviteOwnAvatar(...invited),
     switchAvatar: async ({ id, name }) => (await engine()).switchAvatar(id, name),
 

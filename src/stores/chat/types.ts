@@ -41,7 +41,7 @@ export interface ChatEngine {
   open(chatId: string, identity: Pick<CurrentUser, 'id' | 'name'>): Promise<void>
   close(chatId: string): void
   /** Closes a chat that was left or erased, and drops its sync state and its route. */
-  forget(chatId: string): void
+  forget(chatId: string): Promise<void>
   /** Restarts the services as another identity. */
   switchAvatar(avatarId: string, name: string): Promise<void>
   reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>
@@ -163,10 +163,10 @@ export interface ChatStore
   joinByInvite: Ask<'chat.join'>
   createInvite: Ask<'invite.create'>
 
-  /** Makes the engine act as another identity, and reloads the open chat's members. */
+  /** Makes the engine act as another identity, and reconnects to the open chat. */
   switchAvatar: (avatar: Pick<CurrentUser, 'id' | 'name'>) => Promise<void>
   /** Repairs chats from old versions whose joins or class the members would reject. */
-  reissueJoinProof: (chatIds: readonly string[]) => Promise<void>
+  reissueJoinProof: ChatEngine['reissueJoinProof']
   /** What the last `reissueJoinProof` found. */
   legacyMigrationReport: ComputedRef<ClassAuditReport | null>
   /** Invites another of the user's identities into a chat, if the current one may invite. */

@@ -10,7 +10,7 @@ export const fakeEngine = (): ChatEngine => ({
   ready: async () => {},
   open: async () => {},
   close() {},
-  forget() {},
+  forget: async () => {},
   reissueJoinProof: async () => undefined,
   switchAvatar: async () => {},
   inviteOwnAvatar: async () => ({ ok: true }),

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
-import { groupOf, untilAllRead } from '@test/support/chat/group'
-import { invite, openInvitation } from '@test/support/chat/joining'
+import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
+import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { MUTE_FOREVER } from '@/protocol/time'
@@ -69,6 +69,22 @@ it('lets a member come back to the missed messages, but not after a key rotation
   expect(await annas.command('chat.key.rotate', { chat })).toMatchObject({ ok: true })
   await borises.untilRow({ returnable: false })
   expect(await borises.command('chat.return', { chat })).toMatchObject({ code: 'key-rotated' })
+})
+
+it('admits a guest who used an open link while the chat was closed, once it is opened again', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const vera = await ChatClient.named('vera', relay)
+  const chat = await anna.create(OPEN)
+  const link = await invite(anna.service, anna.avatar, chat)
+  const { command } = screenOf(anna, chat)
+  await command('chat.access', { chat, invite: 'closed' })
+  await join(vera.service, vera.avatar, { ...link, bootstrap: [] })
+  await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(2))
+  expect(await anna.members(chat)).toHaveLength(1)
+
+  await command('chat.access', { chat, invite: 'open' })
+  await untilJoined(chat, [anna, vera])
 })
 
 it('lets only the authors of a private channel post and rotate the key', async () => {
