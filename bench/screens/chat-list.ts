@@ -15,7 +15,8 @@ import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { rowPreview } from '@/views/chat/list/row-preview'
 import { createStores } from '@test/support/fakes/stores'
 import { bench } from '../bench'
-import { drawPlain, nextFrame, plainElement, untilDrawn } from '../support/drawing'
+import { drawPlain, plainElement } from '../support/drawing'
+import { nextFrame, untilDrawn } from '../support/frame-timing'
 
 const CHATS = 1000
 const FOLDERS = 20

@@ -14,7 +14,8 @@ import ParticipantsList from '@/views/people/participants/ParticipantsList.vue'
 import InviteTreeModal from '@/views/people/tree/InviteTreeModal.vue'
 import { fakeStores } from '@test/support/fakes/stores'
 import { bench } from '../bench'
-import { drawPlain, nextFrame, plainElement, untilDrawn } from '../support/drawing'
+import { drawPlain, plainElement } from '../support/drawing'
+import { nextFrame, untilDrawn } from '../support/frame-timing'
 
 const MEMBERS = 500
 const OTHER_CHATS = 999

@@ -1,17 +1,4 @@
-export const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
-const nextTask = () => new Promise((resolve) => setTimeout(resolve))
-
-/** Applies a change and returns the milliseconds until the frame that shows it has been rendered. */
-export async function untilDrawn(change: () => void, isShown = () => true): Promise<number> {
-  await nextFrame()
-  await nextTask()
-  const start = performance.now()
-  change()
-  do await nextFrame()
-  while (!isShown())
-  await nextTask()
-  return performance.now() - start
-}
+import { untilDrawn } from './frame-timing'
 
 /** Measures how long unstyled elements take to render in a scrolling column, as a baseline. */
 export async function drawPlain(create: () => Element[]): Promise<number> {

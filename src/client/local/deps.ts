@@ -106,7 +106,8 @@ export interface KnocksSource extends ChangeSource {
   send(params: CommandParams['knock.send']): Promise<string>
 }
 
-export interface PeriodsSource extends ChangeSource {
+export interface PeriodsSource {
+  onChanged(listener: () => void, chat: string): StopWatch
   periods(chat: string): readonly MembershipPeriod[] | undefined
   loaded(chat: string): boolean
   refresh(chat: string): void

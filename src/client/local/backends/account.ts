@@ -19,6 +19,8 @@ function personalCollection(chats: ChatService, account: AccountStorage, name: s
 
 export const blockedSource = (chats: ChatService, account: AccountStorage): BlockedSource => ({
   async values() {
+    // The screens watch the list before the first identity exists.
+    if (!chats.ports.identity.current()?.did) return []
     const place = await personalCollection(chats, account, BLOCKED).where()
     return account.values({ ...place, name: BLOCKED })
   },

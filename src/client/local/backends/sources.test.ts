@@ -1,8 +1,10 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
+import { groupOf } from '@test/support/chat/group'
+import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import type { PeriodEntry } from '../../contract/types'
+import type { MemberEntry, PeriodEntry } from '../../contract/types'
 import { LocalClient } from '../local-client'
 import type { AvatarRow } from '@/storage/schema'
 import { engineSources } from './sources'
@@ -12,8 +14,30 @@ it('delivers membership periods once they are computed, even without a membershi
   const chat = await anna.create()
   const contract = new LocalClient(contractDeps(anna.service, () => anna.avatar))
   let periods: readonly PeriodEntry[] = []
-  contract.watch('periods', { chat }, (value) => (periods = value.periods))
+  onTestFinished(contract.watch('periods', { chat }, (value) => (periods = value.periods)))
   await until(() => expect(periods).toMatchObject([{ did: anna.did, isCreator: true }]))
+})
+
+it("delivers another member's mute and departure to open members and periods views", async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris', 'vera'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, , vera] = all
+  const [contract, veras] = [anna, vera].map(
+    ({ service, avatar }) => new LocalClient(contractDeps(service, () => avatar)),
+  ) as [LocalClient, LocalClient]
+  let members: readonly MemberEntry[] = []
+  let periods: readonly PeriodEntry[] = []
+  onTestFinished(contract.watch('members', { chat }, (value) => (members = value.active)))
+  onTestFinished(contract.watch('periods', { chat }, (value) => (periods = value.periods)))
+
+  const isVera = ({ did }: { did: string }) => did === vera.did
+  const mutedUntil = Date.now() + 86_400_000
+  await veras.command('chat.mute', { chat, until: mutedUntil })
+  await until(() => expect(members.find(isVera)).toMatchObject({ mutedUntil }))
+  await vera.service.leaveChat(chat)
+  await until(() => expect(periods.find(isVera)).toMatchObject({ leftReason: 'left' }))
 })
 
 it('signals an identity change when the user switches, but not when they are renamed', async () => {

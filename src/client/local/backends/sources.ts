@@ -18,6 +18,7 @@ import { filesSource } from './files'
 import { rosterSource } from '../watches/members'
 import { collectionsSource } from './collections'
 import { spaceSource } from './space'
+import { readMembershipEvents } from '@/chat/rosters/periods'
 import { liveQuery } from '@/storage/db/live-query'
 import type { AvatarRow } from '@/storage/schema'
 
@@ -93,7 +94,17 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
           .getPeriods(chat, db)
           .then(() => periodsBuilt.emit())
           .catch((error: unknown) => console.warn('[ChatStore] Periods of a chat:', error)),
-      onChanged: (listener) => combineStops(onRoster(listener), periodsBuilt.add(listener)),
+      onChanged(listener, chat) {
+        // Periods come from timeline rows, which are stored only after the roster has changed.
+        const rows = liveQuery(() => readMembershipEvents(chat, db)).subscribe({
+          next() {
+            periods.invalidate(chat)
+            listener()
+          },
+          error: (error) => console.warn('[ChatStore] Periods of a chat:', error),
+        })
+        return combineStops(onRoster(listener), periodsBuilt.add(listener), rows.unsubscribe)
+      },
     },
     connection: { relays: router.getConnections, onChanged: router.onConnection },
     pools: {

@@ -170,7 +170,7 @@ export const watchPeriods: ViewWatcher<'periods'> = ({ periods }, params, delive
     shown = now
     show(now)
   })
-  const stop = source.onChanged(frame.schedule)
+  const stop = source.onChanged(frame.schedule, chat)
   shown = source.periods(chat)
   show(shown)
   source.refresh(chat)
