@@ -1,0 +1,44 @@
+import { expect } from 'vitest'
+import { setUpTwoUserChat, test, type Visitor, waitForTexts } from './support/screens'
+
+async function chooseInMenu(person: Visitor, entry: string): Promise<void> {
+  await person.see('chat-menu').click()
+  await person.see(`chat-menu-${entry}`).click()
+}
+
+const confirm = ({ page }: Visitor, role: 'confirm' | 'destructive') =>
+  page.locator(`[data-testid^=confirm-dialog-button-${role}]`).click()
+
+test('a member sees a rename, leaves, comes back, is removed and deletes the chat', async ({
+  visitor,
+}) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  const address = boris.page.url()
+  await chooseInMenu(anna, 'view-info')
+  await anna.see('chat-info-rename').click()
+  await anna.see('confirm-dialog-inputs').locator('input').fill('Coffee')
+  await confirm(anna, 'confirm')
+  await boris.isIn('Coffee')
+  await anna.see('chat-info-modal-close').click()
+
+  await chooseInMenu(boris, 'leave-chat')
+  await confirm(boris, 'destructive')
+  await boris.page.waitForURL('/')
+  await anna.see('chat-subtitle').getByText('1 of 1').waitFor()
+  await anna.say('Missed')
+  await boris.page.goto(address)
+  await boris.see('left-chat-return').click()
+  await waitForTexts(both, ['Missed'])
+
+  await anna.see('chat-subtitle').getByText('2 of 2').click()
+  await anna.page.locator('[data-testid^=participant-row-]').filter({ hasText: 'Boris' }).click()
+  await anna.see('participant-remove').click()
+  await confirm(anna, 'destructive')
+  await boris.see('left-chat-notice').getByText('You were removed from this chat').waitFor()
+  expect(await boris.see('message-input').count()).toBe(0)
+
+  await boris.see('left-chat-purge').click()
+  await confirm(boris, 'destructive')
+  await boris.page.getByText('Chat deleted for good').waitFor()
+  await boris.page.locator('[data-testid^=chat-row-]').waitFor({ state: 'detached' })
+})
