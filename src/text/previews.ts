@@ -3,6 +3,7 @@ import { callState, type CallRecord } from '@/protocol/events/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
 import { cutText } from './cut-text'
 import { markupToPlainText } from './markup'
+import { NAME_MAX_CHARS, shortLabel } from './short-label'
 
 /** Translates a message key into the user's language and fills in its placeholders. */
 export type Translate = (key: string, values?: Record<string, unknown>) => string
@@ -158,7 +159,8 @@ export function chatMetaSystemLine(data: Record<string, unknown>, translate: Tra
   const name = textOf(data.chatName)
   const picture = pictureChange(data)
   const changes: string[] = []
-  if (name) changes.push(translate('chat.system.chat_renamed', { name }))
+  if (name)
+    changes.push(translate('chat.system.chat_renamed', { name: shortLabel(name, NAME_MAX_CHARS) }))
   if (picture) changes.push(translate(`chat.system.chat_picture_${picture}`))
   if (!changes.length) return translate('chat.system.chat_meta_updated')
   return changes.join(` ${translate('chat.system.and')} `)

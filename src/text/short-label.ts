@@ -1,3 +1,6 @@
+/** How much of a name chosen by someone else is shown inside a sentence. */
+export const NAME_MAX_CHARS = 80
+
 /** Collapses white space, and cuts the text to `max` code points including the ellipsis. */
 export function shortLabel(text: string, max = 16): string {
   const label = text.replace(/\s+/g, ' ').trim()

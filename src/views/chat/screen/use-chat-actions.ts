@@ -6,11 +6,8 @@ import type { InviteMode } from '@/protocol/types'
 import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { cutText } from '@/text/cut-text'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import type { LeftChatAction } from '../../messages/composer/left-chat'
-
-/** The longest chat name that a question or a toast quotes. */
-const QUOTED_NAME_CHARS = 80
 
 const succeed = (message: string) => showToast({ message, duration: 2000, color: 'success' })
 const fail = (message: string) => showToast({ message, duration: 3000, color: 'danger' })
@@ -39,7 +36,7 @@ export function useChatActions() {
   }
 
   async function leave(chatId: string): Promise<void> {
-    const name = cutText(store.rowOf(chatId)?.title || chatId, QUOTED_NAME_CHARS)
+    const name = shortLabel(store.rowOf(chatId)?.title || chatId, NAME_MAX_CHARS)
     const question = t('chat_view.leave_message', { name: escapeMarkup(name) })
     if (!(await confirmDestructive(t('chat.header.leave'), question, t('chat_view.leave_btn'))))
       return
