@@ -10,6 +10,7 @@ import MessageInput from '@/views/messages/composer/MessageInput.vue'
 import { readerMeasureScript } from '@/views/messages/reader/frame-messages'
 import RichReader from '@/views/messages/reader/RichReader.vue'
 import { bench } from '../bench'
+import { untilDrawn } from '../support/frame-timing'
 
 const SECTION = `## Brewing
 
@@ -78,14 +79,11 @@ async function timePerKey(): Promise<number> {
   field.focus()
   field.setSelectionRange(DRAFT.length, DRAFT.length)
   await sleep(500)
-  const start = performance.now()
-  for (let key = 0; key < KEYS; key++) {
-    document.execCommand('insertText', false, 'a')
-    await new Promise(requestAnimationFrame)
-    await sleep()
-  }
+  let total = 0
+  for (let key = 0; key < KEYS; key++)
+    total += await untilDrawn(() => document.execCommand('insertText', false, 'a'))
   if (field.value.length !== DRAFT.length + KEYS) throw new Error('The keys were not typed')
-  return (performance.now() - start) / KEYS
+  return total / KEYS
 }
 
 export default bench({
