@@ -95,7 +95,7 @@ export interface StateSyncProvider {
   envelopes(chatId: string, ids: readonly string[]): Promise<TransportEnvelope[]>
   /**
    * Chooses which of the `missing` records (those that only the peer has) to fetch. Called after
-   * each comparison with a peer, even if nothing is missing. If not implemented, all are fetched.
+   * each comparison with a peer that has records, even if nothing is missing. If not implemented, all are fetched.
    */
   wanted?(chatId: string, missing: readonly string[]): Promise<string[]>
   receive(chatId: string, envelopes: readonly TransportEnvelope[]): Promise<void>

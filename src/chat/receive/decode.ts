@@ -1,4 +1,4 @@
-import { isNewSyncEnvelope, isLoggedType } from '@/protocol/codes'
+import { isNewSyncEnvelope, isLoggedType, isStateType } from '@/protocol/codes'
 import {
   carriesPreviousKeys,
   dropsSyncFrame,
@@ -124,7 +124,7 @@ async function unseal(
 }
 
 const isWorthKeeping = (event: ProtocolEvent): boolean =>
-  isLoggedType(event.T) || isNewSyncEnvelope(event)
+  isLoggedType(event.T) || isStateType(event.T) || isNewSyncEnvelope(event)
 
 /**
  * Prepares to recover an envelope whose content may be signed with a hot key that is still on its

@@ -1,3 +1,4 @@
+import { isStateType } from '@/protocol/codes'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
@@ -5,6 +6,7 @@ import { dropIfLogged } from './decode'
 import { type RouteOutcome, staysInQuarantine } from './outcomes'
 import type { HeldEnvelope } from './quarantine'
 import { markMessageSent } from './mark-sent'
+import { noteDroppedForKey } from './resync-after-key'
 import { verifyAndRouteEnvelope } from './verify'
 
 type ConnectionContext = Pick<
@@ -38,6 +40,11 @@ export async function routeDecodedEnvelope(
     arrival,
     needsDecryption,
   )
+  if (isStateType(metadata.T) && outcome !== 'unlogged') {
+    // Records are not quarantined. A sync fetches this one once its seat or hot key has arrived.
+    context.collections.recordDropped(transport.c)
+    noteDroppedForKey(context, transport.c)
+  }
   // Remove a retried envelope from the quarantine here: `SeatWait`, which normally does that, never
   // sees the outcome of one that was waiting for its key.
   const { quarantine } = context

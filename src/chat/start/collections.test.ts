@@ -110,6 +110,28 @@ test('a late member gets all records, also those of a member who left', async ()
   await until(() => expect(settled).toHaveBeenCalledWith(chat))
 })
 
+test('value listeners hear every record of a large sync answer', async () => {
+  const { relay, anna, chat } = await twoMembers({ encryptionMode: 'basic', inviteMode: 'open' })
+  for (let at = 1; at <= 60; at++) await write(anna, chat, anna.did, `key ${at}`, at)
+  const clara = await ChatClient.named('clara', relay)
+  const heard = new Set<string>()
+  clara.service.collections.onValue(({ key }) => heard.add(key))
+  await anna.admit(clara, chat)
+  await until(() => expect(heard.size).toBe(60))
+})
+
+test("a write into one chat keeps another chat's digests cached", async () => {
+  const anna = await ChatClient.named('anna')
+  const [quiet, busy] = [await anna.create(), await anna.create()]
+  const { collections } = anna.service
+  await write(anna, quiet, anna.did, 'a', 1)
+  const digests = await collections.announce(quiet)
+  await write(anna, busy, anna.did, 'a', 1)
+  const reads = vi.spyOn(anna.db.collectionRecords, 'where')
+  expect(await collections.announce(quiet)).toEqual(digests)
+  expect(reads).not.toHaveBeenCalled()
+})
+
 test('a record is dropped when the declaration that forbids it arrives later', async () => {
   const { anna, boris, mallory, chat } = await chatWithHostile()
   await write(anna, chat, anna.did, 'a', 1)

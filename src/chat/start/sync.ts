@@ -15,6 +15,7 @@ import type { ChatContext } from '../chat-context'
 import { isPersonBlockedIn } from '../devices/blocks'
 import { createBlockListAccess } from '../devices/chat-list-sync'
 import { receiveQueueDepth } from '../receive/relay-listeners'
+import { receiveSyncedRecord } from '../receive/receive-synced-record'
 import { getChatIdentity } from '../receive/decrypt'
 import { findSigner } from '../send/sender'
 import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
@@ -116,7 +117,7 @@ async function isPersonBlocked(
 /** Connects collections to the coordinator, so that their records sync along with the history. */
 export function attachStateSync(context: ChatContext, coordinator: SyncCoordinator): void {
   const { collections } = context
-  const open = (envelope: TransportEnvelope) => context.ingestTransport(envelope, 'history')
+  const open = (envelope: TransportEnvelope) => receiveSyncedRecord(context, envelope)
   coordinator.setStateSync({
     announce: (chatId) => collections.announce(chatId),
     partitions: collections.partitionIds,

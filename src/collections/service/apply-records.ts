@@ -1,3 +1,4 @@
+import { inGroups } from '@/base/in-groups'
 import type { CollectionDescription, ParsedRecord } from '@/protocol/events/collection-events'
 import type { ChatDatabase } from '@/storage/database'
 import type { CollectionPendingRow, CollectionRecord, CollectionValue } from '@/storage/schema'
@@ -13,6 +14,9 @@ import {
 } from '../rules/records'
 import type { ChatRoles, CollectionPlace } from './deps'
 import { readFold, recordsOfKey } from './tables'
+
+/** Dexie reports which keys a `bulkPut` changed only up to this many rows. */
+const MAX_REPORTED_ROWS = 49
 
 /** A verified record with its envelope as JSON, which is what other members are served. */
 export type IncomingRecord = CollectionPendingRow
@@ -176,7 +180,8 @@ export async function writeRows(
   if (stored.length) await db.collectionRecords.bulkPut(stored)
   if (removed.length) await db.collectionValues.bulkDelete(removed)
   // Runs even if empty: Dexie loses the transaction across awaits that make no call to it.
-  await db.collectionValues.bulkPut(set)
+  const groups = set.length ? inGroups(set, MAX_REPORTED_ROWS) : [[]]
+  await Promise.all(groups.map((group) => db.collectionValues.bulkPut(group)))
 }
 
 const rejected = (reason: Refusal): RecordOutcome => ({ outcome: 'rejected', reason })

@@ -1,6 +1,6 @@
 import type { ValueFields } from '@/protocol/events/collection-events'
 import type { TransportEnvelope } from '@/protocol/types'
-import { watchTable } from '@/storage/db/watch-table'
+import { watchIndex } from '@/storage/db/watch-table'
 import type { CollectionValue } from '@/storage/schema'
 import type { StateDigests } from '@/sync/wire/frames'
 import type { CollectionState } from '../rules/fold'
@@ -35,10 +35,11 @@ export class CollectionService {
       (items) => items.forEach(({ transport }) => deps.send(transport)),
       (error) => console.warn('[Collections] The batch waits for the next window:', error),
     )
+    const forgetDigests = (chatIds?: string[]) => this.#digests.forget(chatIds)
     this.#stops = [
       ...this.#changes.follow(),
-      watchTable('collectionRecords', () => this.#digests.forget(), db.name),
-      watchTable('collectionDeclarations', () => this.#digests.forget(), db.name),
+      watchIndex('collectionRecords', 'chatId', forgetDigests, db.name),
+      watchIndex('collectionDeclarations', 'chatId', forgetDigests, db.name),
     ]
   }
 
@@ -90,6 +91,7 @@ export class CollectionService {
   // ── State sync ──
 
   async announce(chatId: string): Promise<StateDigests> {
+    this.intake.startExchange(chatId)
     if (!(await this.#digests.hasCollections(chatId))) return {}
     await this.#followRoles(chatId)
     return this.#digests.announce(chatId, await this.intake.context(chatId))
@@ -111,6 +113,13 @@ export class CollectionService {
       }
       this.#roleTimers.set(chatId, setTimeout(follow, MEMBERSHIP_SETTLE_MS))
     }
+  }
+
+  /** Call when a record was dropped because its author's seat or key is not known yet. */
+  recordDropped(chatId: string): void {
+    this.intake.noteGap(chatId)
+    // The seat may have arrived while the record was being verified.
+    this.membershipChanged(chatId)
   }
 
   dispose(): void {

@@ -15,10 +15,10 @@ export class Digests {
 
   constructor(private readonly db: ChatDatabase) {}
 
-  /** Drops what is cached for a chat, or for all chats. */
-  forget(chatId?: string): void {
-    if (chatId === undefined) this.#snapshots.clear()
-    else this.#snapshots.delete(chatId)
+  /** Drops what is cached for these chats, or for all chats. */
+  forget(chatIds?: readonly string[]): void {
+    if (!chatIds?.length) this.#snapshots.clear()
+    else for (const chatId of chatIds) this.#snapshots.delete(chatId)
   }
 
   async hasCollections(chatId: string): Promise<boolean> {
@@ -46,7 +46,7 @@ export class Digests {
     const snapshot = readSnapshot(this.db, chatId)
     // Without BroadcastChannel, another tab's writes would go unnoticed.
     if (hasBroadcastChannel()) this.#snapshots.set(chatId, snapshot)
-    snapshot.catch(() => this.forget(chatId))
+    snapshot.catch(() => this.forget([chatId]))
     return snapshot
   }
 }

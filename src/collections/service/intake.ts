@@ -1,3 +1,4 @@
+import { inGroups } from '@/base/in-groups'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { Listeners } from '@/base/listeners'
 import {
@@ -15,7 +16,7 @@ import { reconcile } from './reconcile'
 import { changeCollections, collectionsOf } from './tables'
 
 /** How many synced envelopes are opened at once. Live messages get their turn in between. */
-const OPENED_AT_ONCE = 32
+const OPENED_AT_ONCE = 100
 const MAX_REFUSED_IDS = 20_000
 
 /** What we remember of one chat's state exchange. */
@@ -26,6 +27,8 @@ class ChatExchange {
   readonly refused = new Set<string>()
   /** Ids that a peer listed and that have not reached us yet. */
   awaited = new Set<string>()
+  /** Ids requested since the last announce. Every member answers a request, so one is enough. */
+  readonly requested = new Set<string>()
   /** Set if a record was dropped that we may accept once we know more. */
   hasGaps = false
   /** The fingerprint of the roles by which the stored records were last judged. */
@@ -50,7 +53,7 @@ export class CollectionIntake {
 
   /** Runs `work` after the chat's earlier changes have settled. */
   serial<Result>(chatId: string, work: () => Promise<Result>): Promise<Result> {
-    return this.#chat(chatId).queue.run(() => work().finally(() => this.digests.forget(chatId)))
+    return this.#chat(chatId).queue.run(() => work().finally(() => this.digests.forget([chatId])))
   }
 
   async context(chatId: string): Promise<RecordValidationContext> {
@@ -102,8 +105,8 @@ export class CollectionIntake {
     const batch: IncomingRecord[] = []
     for (const envelope of fresh) this.#batches.set(envelope, batch)
     try {
-      for (let at = 0; at < fresh.length; at += OPENED_AT_ONCE)
-        await Promise.all(fresh.slice(at, at + OPENED_AT_ONCE).map((envelope) => open(envelope)))
+      for (const group of inGroups(fresh, OPENED_AT_ONCE))
+        await Promise.all(group.map((envelope) => open(envelope)))
     } finally {
       for (const envelope of fresh) this.#batches.delete(envelope)
     }
@@ -119,10 +122,21 @@ export class CollectionIntake {
 
   /** Picks the ids worth fetching from those that a peer holds and we lack. */
   async wanted(chatId: string, missing: readonly string[]): Promise<string[]> {
+    const chat = this.#chat(chatId)
     const ids = missing.length ? await this.#unknownAmong(chatId, missing) : []
-    if (ids.length || this.has(chatId)) this.#chat(chatId).awaited = new Set(ids)
+    chat.awaited = new Set(ids)
     if (!ids.length) this.settled.emit(chatId)
-    return ids
+    const unrequested = ids.filter((id) => !chat.requested.has(id))
+    for (const id of unrequested) chat.requested.add(id)
+    return unrequested
+  }
+
+  /** Allows requesting the missing records again, since the earlier answers may have been lost. */
+  startExchange = (chatId: string): void => this.#chats.get(chatId)?.requested.clear()
+
+  /** Makes the next change of the chat's roles or declarations start a state exchange. */
+  noteGap(chatId: string): void {
+    this.#chat(chatId).hasGaps = true
   }
 
   /** Judges the chat's records again if its roles have changed. Returns whether they had. */

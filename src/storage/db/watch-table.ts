@@ -4,13 +4,30 @@ import { KeyedListeners } from '@/base/listeners'
 /** Receives the changed primary keys, or undefined if any row may have changed. */
 export type TableListener = (keys?: string[]) => void
 
-const listeners = new KeyedListeners<[keys?: string[]]>('[watchTable] A listener failed:')
+/** Returns the changed keys of an index, or of the primary key for the empty name. */
+type ChangedKeys = (index: string) => string[] | undefined
+
+const listeners = new KeyedListeners<[ChangedKeys]>('[watchTable] A listener failed:')
 let listening = false
 
 /** Calls the listener after each commit to a table of this name, in this tab or another one. `database` limits that to the database of that name. */
 export function watchTable(table: string, listener: TableListener, database?: string): () => void {
+  return watchIndex(table, '', listener, database)
+}
+
+/**
+ * Like `watchTable`, but passes the keys that the stored rows have in an index. A commit that only
+ * deletes rows usually passes undefined.
+ */
+export function watchIndex(
+  table: string,
+  index: string,
+  listener: TableListener,
+  database?: string,
+): () => void {
   listen()
-  return listeners.add(database ? `${database}/${table}` : table, listener)
+  const watched = database ? `${database}/${table}` : table
+  return listeners.add(watched, (changedKeys) => listener(changedKeys(index)))
 }
 
 /**
@@ -47,23 +64,31 @@ function listen(): void {
 
 function emitChanges(changes: ObservabilitySet): void {
   if (changes.all) return emitAllChanged()
-  for (const [part, ranges] of Object.entries(changes)) {
+  for (const part of Object.keys(changes)) {
     // "idb://DATABASE/TABLE/" is the entry for primary keys; entries for indexes have a name after
     // the last slash.
     const [, path = '', table = ''] = /^idb:\/\/(.*\/([^/]+))\/$/.exec(part) ?? []
-    const watched = [table, path].filter((key) => listeners.has(key))
-    if (!watched.length) continue
-    const changed = Array.from(RangeSet(ranges) as Iterable<{ from: unknown; to: unknown }>)
-    const keys = changed.flatMap(({ from, to }) =>
-      typeof from === 'string' && from === to ? from : [],
-    )
-    for (const key of watched)
-      listeners.emit(key, keys.length === changed.length ? keys : undefined)
+    const known = new Map<string, string[] | undefined>()
+    const changedKeys: ChangedKeys = (index) => {
+      if (!known.has(index)) known.set(index, exactKeysIn(changes[part + index]))
+      return known.get(index)
+    }
+    for (const watched of [table, path]) listeners.emit(watched, changedKeys)
   }
 }
 
+/** Returns undefined unless each range is a single string. */
+function exactKeysIn(ranges: ObservabilitySet[string] | undefined): string[] | undefined {
+  if (!ranges) return undefined
+  const changed = Array.from(RangeSet(ranges) as Iterable<{ from: unknown; to: unknown }>)
+  const keys = changed.flatMap(({ from, to }) =>
+    typeof from === 'string' && from === to ? from : [],
+  )
+  return keys.length === changed.length ? keys : undefined
+}
+
 function emitAllChanged(): void {
-  listeners.emitToAll(undefined)
+  listeners.emitToAll(() => undefined)
 }
 
 /** Whether this environment can receive change notifications from other tabs. */

@@ -248,7 +248,10 @@ async function compareCollections(
     countWork('sync.state.pull', sneed.length)
     const head = await context.frameHeader(chatId)
     await context.sendSync({ T: 'CRQ', ...head, rid: opaqueId(), need: [], sneed }, chatId)
-  } else await stateSync.wanted?.(chatId, [])
+  } else if (Object.keys(theirs).length) {
+    // A peer without any record may be as new as we are, so it does not show that we lack nothing.
+    await stateSync.wanted?.(chatId, [])
+  }
   const offered = differing(own, theirs)
   if (offered.length && (await context.mayServeHistory(chatId, announce)))
     await context.serveState(chatId, { rid: '', sneed: offered })

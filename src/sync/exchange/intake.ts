@@ -1,3 +1,4 @@
+import { inGroups } from '@/base/in-groups'
 import { logError } from '@/base/errors'
 import { opaqueId, safeJsonParse } from '@/protocol/encoding'
 import { EVENT_TYPE_TO_STREAM, STREAM_PRIORITY } from '@/protocol/codes'
@@ -364,8 +365,3 @@ async function acceptState(
   for (const sids of inGroups(missing, MAX_STATE_RECORDS_PER_CRS))
     await context.sendSync({ T: 'CRQ', ...head, rid: opaqueId(), need: [], sids }, chatId)
 }
-
-const inGroups = <Item>(items: readonly Item[], size: number): Item[][] =>
-  Array.from({ length: Math.ceil(items.length / size) }, (_, at) =>
-    items.slice(at * size, (at + 1) * size),
-  )
