@@ -1,6 +1,8 @@
+import { logError } from '@/base/errors'
 import { db } from '@/storage/database'
+import { watchTable } from '@/storage/db/watch-table'
 import type { LocalUserRow } from '@/storage/schema'
-import { applyStoredSettings } from '@/storage/settings/actions'
+import { applySettings, applyStoredSettings } from '@/storage/settings/actions'
 import { localUser, setLocalUser } from './current-user'
 
 /**
@@ -27,6 +29,24 @@ export async function findLocalUser(): Promise<LocalUserRow> {
 export function adoptSettings(settings: Record<string, unknown>): void {
   const user = localUser()
   if (user) setLocalUser({ ...user, settings, lastActiveAt: new Date() })
+}
+
+/** Applies the settings that other tabs store, for as long as the page lives. */
+export function followStoredSettings(): void {
+  const follow = () => adoptStoredSettings().catch(logError('[Settings] Not read again:'))
+  watchTable('localUsers', () => void follow(), db.name)
+}
+
+async function adoptStoredSettings(): Promise<void> {
+  const stored = (await db.localUsers.get(localUser()?.id ?? ''))?.settings
+  const known = localUser()?.settings
+  if (!stored || !known) return
+  const changed = Object.keys({ ...known, ...stored }).filter(
+    (key) => JSON.stringify(known[key]) !== JSON.stringify(stored[key]),
+  )
+  if (!changed.length) return
+  adoptSettings(stored)
+  await applySettings(Object.fromEntries(changed.map((key) => [key, stored[key]])), stored)
 }
 
 /** Reloads the user and applies their settings after other code has changed the database row. */

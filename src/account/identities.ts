@@ -19,7 +19,7 @@ import {
   setLocalUser,
   setOwnIdentities,
 } from './current-user'
-import { findLocalUser } from './device-owner'
+import { findLocalUser, followStoredSettings } from './device-owner'
 
 const NAME_LENGTH = 50
 const DESCRIPTION_LENGTH = 200
@@ -46,6 +46,7 @@ async function start(): Promise<void> {
     await adoptDeviceLocale(user)
     await applyStoredSettings(localUser()?.settings)
     watchIdentities(user.id)
+    followStoredSettings()
     started.value = true
   } catch (error) {
     starting = undefined

@@ -52,6 +52,11 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     logError('[App] hot key of the identity:'),
   )
   await sharedChatService.initializeServices(id)
+  // The block list, the chat list and the read marks belong to the current identity.
+  watch(
+    () => currentIdentity()?.id,
+    (next) => next && sharedChatService.ensureReady(next).catch(logError('[App] identity switch:')),
+  )
 }
 
 const screen: UnlockPromptDeps = {

@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { sealAnchor } from '@/keys/sealed/sealed-keys'
 import { adoptDeviceId } from '@/relay/device-id'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/defaults'
@@ -15,7 +16,7 @@ import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
-import { initializeSyncCoordinator } from './sync'
+import { initializeSyncCoordinator, syncAllChats } from './sync'
 
 /**
  * Starts the services that depend on the current identity. Runs again whenever the identity
@@ -109,6 +110,19 @@ async function openAccount(context: ChatContext, avatarId: string): Promise<void
   })
   await startKnockInbox(context, avatarId).catch((error: unknown) => {
     console.warn('[ChatService] Ящик не поднят:', error)
+  })
+  const lock = await sealAnchor(context.db)
+  if (lock && !context.keys.keyStore.canOpen(lock)) reopenAfterUnlock(context, avatarId)
+}
+
+/** With locked keys, the vault pool cannot be entered and no sync frame can be signed. */
+function reopenAfterUnlock(context: ChatContext, avatarId: string): void {
+  const stop = context.keys.keyStore.onOpened(() => {
+    stop()
+    if (avatarId !== context.currentAvatarId) return
+    openAccount(context, avatarId)
+      .then(() => syncAllChats(context))
+      .catch(logError('[ChatService] No sync after unlocking:'))
   })
 }
 

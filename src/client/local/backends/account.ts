@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { refuseStorageChat } from '@/account/sync-chat'
 import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
@@ -25,7 +26,15 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
     return account.values({ ...place, name: BLOCKED })
   },
   onChanged(listener) {
-    const stops = [chats.collections.onChange(listener), account.onChanged(listener)]
+    const stops = [
+      chats.collections.onChange(listener),
+      account.onChanged(listener),
+      // Each identity has its own list.
+      watch(
+        () => chats.ports.identity.current()?.did,
+        () => listener(),
+      ),
+    ]
     return () => stops.forEach((stop) => stop())
   },
 })
