@@ -2,6 +2,7 @@ import { afterAll, afterEach, describe, it, onTestFinished, vi } from 'vitest'
 import { resetMembershipProcessor } from './membership/processor'
 import { OPERATIONS, WITH_REMOVALS } from '@test/support/scenario/operations'
 import { playRound } from '@test/support/scenario/play-round'
+import { WITH_SHARED_DATA } from '@test/support/scenario/shared-data'
 
 // A client watches tables for as long as its page lives. Here all pages share a process, and the
 // clients of earlier rounds would slow down each later one.
@@ -32,6 +33,7 @@ const seeds = parseSeeds(process.env.SEEDS ?? '1-5')
 describe.each([
   ['without removals', OPERATIONS],
   ['with removals', WITH_REMOVALS],
+  ['with records and files', WITH_SHARED_DATA],
 ])('a random round %s', (kind, operations) => {
   const counts = new Map<string, number>()
 

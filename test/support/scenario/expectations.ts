@@ -25,6 +25,9 @@ const EXPECTATIONS: Expectation[] = [
   equal('order', ({ messages }, { isDisputed }) =>
     messages.filter(({ from }) => !isDisputed(from)).map(({ id }) => id.slice(0, 3)),
   ),
+  equal('records', ({ recordIds }) => recordIds),
+  pinsHold,
+  filesArrive,
   joinsAndExitsHold,
   messagesArriveOnce,
   reactionsHold,
@@ -137,4 +140,38 @@ function* removedReadNothingNew({ round, all, excuses }: Ending) {
       if (isLockedOut && copiesOf(message, snapshot).some(({ text }) => text))
         yield `leak: ${player.name} reads ${message.text} after being removed`
     }
+}
+
+function* pinsHold({ round, members }: Ending) {
+  // Records are not acknowledged, so those of somebody who has left may have reached nobody.
+  const stays = (author: Player) => members.some(({ player }) => player === author)
+  for (const key of new Set(round.pins.map((pin) => pin.key))) {
+    const writes = round.pins.filter((pin) => pin.key === key)
+    const certain = writes.findLastIndex(
+      ({ author, outcome }) => outcome === 'done' && stays(author),
+    )
+    const possible = writes.slice(Math.max(0, certain))
+    const allowed = [...possible.map(({ value }) => value), ...(certain < 0 ? [undefined] : [])]
+    const shown = new Set<unknown>()
+    for (const { player, pins } of members) {
+      if (round.isEnhanced && !possible.every(({ readers }) => readers.includes(player))) continue
+      const value = pins.get(key)
+      shown.add(value)
+      if (!allowed.some((each) => each === value))
+        yield `pin: ${player.name} has ${key} as ${JSON.stringify(value)}`
+    }
+    if (shown.size > 1) yield `pin: ${key} is shown as ${JSON.stringify([...shown])}`
+  }
+}
+
+function* filesArrive({ round, members }: Ending) {
+  for (const { id, name, text, author, readers, fetched } of round.files) {
+    if (!members.some(({ player }) => player === author)) continue
+    for (const { player, fileIds } of members) {
+      if (round.isEnhanced && !readers.includes(player)) continue
+      if (!fileIds.includes(id)) yield `file: ${player.name} does not list ${name}`
+      else if (fetched && fetched.get(player) !== text)
+        yield `file: ${player.name} has ${name} as "${fetched.get(player)?.slice(0, 80)}"`
+    }
+  }
 }

@@ -28,7 +28,7 @@ export const OPERATIONS: Operations = [
 export const WITH_REMOVALS: Operations = [...OPERATIONS, [5, asMember(removeMember)]]
 
 /** Limits an operation to players who have joined and not left. A removed one keeps trying. */
-function asMember(operation: Operation): Operation {
+export function asMember(operation: Operation): Operation {
   return (round, player) =>
     player.isOpen && player.hasJoined && !player.left && operation(round, player)
 }
@@ -100,7 +100,7 @@ async function react(round: Round, player: Player): Promise<void> {
 }
 
 /** Returns who can and who cannot read what the author writes now, by the author's own records. */
-async function audienceOf({ chat, players }: Round, author: Player) {
+export async function audienceOf({ chat, players }: Round, author: Player) {
   const known = await author.whileOpen(({ db }) =>
     Promise.all([db.chats.get(chat), db.chatIntroductions.where({ chatId: chat }).toArray()]),
   )

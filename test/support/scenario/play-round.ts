@@ -3,6 +3,7 @@ import { type Excuse, findExcuses } from './excuses'
 import { findFaults } from './expectations'
 import { admit, type Operations, send } from './operations'
 import { Round } from './round'
+import { fetchFiles } from './shared-data'
 import { describeSnapshot, takeSnapshot } from './snapshot'
 import { useVirtualTime } from './virtual-time'
 
@@ -33,6 +34,7 @@ export async function playRound(seed: string, operations: Operations): Promise<E
     await heal(round)
     await settle(round)
     await sayLastWords(round)
+    fetchFiles(round)
     return await settle(round)
   } catch (error) {
     if (error instanceof Error)

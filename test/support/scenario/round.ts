@@ -31,6 +31,25 @@ export interface Reaction {
   readers: Player[]
 }
 
+export interface PinWrite {
+  author: Player
+  key: string
+  /** Unique in the round. Undefined removes the key. */
+  value: number | undefined
+  outcome: Outcome
+  readers: Player[]
+}
+
+export interface SentFile {
+  id: string
+  name: string
+  text: string
+  author: Player
+  readers: Player[]
+  /** Each player's downloaded text or error. Set once the downloads have started. */
+  fetched?: Map<Player, string>
+}
+
 export interface Removal {
   at: number
   /** The members whom the remover knew, and so gave the new key. */
@@ -44,6 +63,8 @@ const NAMES = ['anna', 'boris', 'vera', 'gleb']
 /** The state of one round: a relay, a chat, its players and all that they have done. */
 export class Round {
   readonly written: Written[] = []
+  readonly pins: PinWrite[] = []
+  readonly files: SentFile[] = []
   readonly removals: Removal[] = []
   /** One line for each thing that happened, for the report of a failure. */
   readonly story: string[] = []

@@ -5,7 +5,7 @@ import type { Round } from './round'
 export type Snapshot = Awaited<ReturnType<typeof takeSnapshot>>
 
 /** Reads what a player's client shows and stores of the round's chat. */
-export async function takeSnapshot({ chat, players }: Round, player: Player) {
+export async function takeSnapshot({ chat, players, founder }: Round, player: Player) {
   const { client } = player
   const { db, service } = client
   const nameOf = (did: string) => players.find((each) => each.did === did)?.name ?? did
@@ -18,6 +18,7 @@ export async function takeSnapshot({ chat, players }: Round, player: Player) {
     service.keys.chatKeys.getChatKeyChain(chat),
     db.chats.get(chat),
   ])
+  const pins = await service.collections.values(chat, founder.did, 'pins')
   const rotations = []
   for (const { id, envelope, timestamp } of log.filter(
     ({ envelopeType }) => envelopeType === 'CK',
@@ -38,6 +39,9 @@ export async function takeSnapshot({ chat, players }: Round, player: Player) {
       from: nameOf(senderDid),
     })),
     seats: seats.map((seat) => ({ ...seat, who: nameOf(seat.avatarDid) })),
+    pins: new Map(pins.map(({ key, state }) => [key, state.t])),
+    fileIds: await db.fileMetadata.where({ chatId: chat }).primaryKeys(),
+    recordIds: await db.collectionRecords.where({ chatId: chat }).primaryKeys(),
     log,
     keys,
     owesKey: Boolean(row?.keyRotationDebt),
