@@ -1,67 +1,19 @@
-import { ChatService } from '@/chat/chat-service'
-import { createChatState } from '@/chat/chat-state'
-import { KeyStore } from '@/keys/sealed/key-store'
-import type { AvatarRow } from '@/keys/rows'
 import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, utf8 } from '@/protocol/encoding'
-import type { TransportEnvelope } from '@/protocol/types'
-import { WebSocketAdapter } from '@/relay/adapter'
-import { PoolRouter } from '@/relay/router'
 import { ChatDatabase } from '@/storage/database'
-import { Outbox } from '@/storage/outbox'
-import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
-import { testPorts } from '@test/support/fakes/chat-ports'
 import { bench } from '../bench'
+import { createGroup, offlineMember, offlineService } from '../support/offline-member'
 
 const MESSAGES = 1000
 const GROUPS = 50
 const { subtle } = crypto
 
-/** Fake adapter that collects outgoing envelopes instead of sending them. */
-class Socket extends WebSocketAdapter {
-  sent: TransportEnvelope[] = []
-  override isConnected = () => true
-  override subscribe = () => {}
-  override sendTransportEnvelope = async (envelope: TransportEnvelope) =>
-    void this.sent.push(envelope)
-}
-
-function serviceOver(db: ChatDatabase, avatar: AvatarRow, store = new KeyStore()) {
-  const socket = new Socket(new PoolRouter({}, { db }))
-  const settings = { notifications: { enabled: false } }
-  const service = new ChatService({
-    db,
-    adapter: socket,
-    state: createChatState(),
-    keys: createClientKeys(db, store),
-    ports: testPorts({ identity: { current: () => avatar, settings: () => settings } }),
-    outbox: new Outbox(() => sessionStorage),
-  })
-  return { service, socket }
-}
-
-async function person(name: string) {
-  const db = new ChatDatabase(`bench-${name}`)
-  const store = new KeyStore()
-  const avatar = await makeIdentity(db, name, store)
-  const { service, socket } = serviceOver(db, avatar, store)
-  await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
-  await service.ensureReady(avatar.id)
-  return { db, service, socket, avatar }
-}
-
-const [anna, boris] = [await person('anna'), await person('boris')]
+const [anna, boris] = [await offlineMember('anna'), await offlineMember('boris')]
 const groups: string[] = []
 for (let at = 0; at < GROUPS; at++) {
-  const { chatId } = await anna.service.createChatWithGenesis({
-    chatName: `Group ${at}`,
-    chatType: 'group',
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-    creatorAvatarId: anna.avatar.id,
-  })
+  const chatId = await createGroup(anna, `Group ${at}`)
   await join(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chatId))
   groups.push(chatId)
 }
@@ -174,7 +126,7 @@ export default bench({
         ])
       },
       async ours() {
-        const { service } = serviceOver(crowded, vera)
+        const { service } = offlineService(crowded, vera)
         const start = performance.now()
         await service.initialize()
         return performance.now() - start

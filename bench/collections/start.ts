@@ -1,0 +1,136 @@
+import { sleep } from '@/base/sleep'
+import { AccountStorage } from '@/chat/devices/account-storage'
+import { followChatMembershipPull } from '@/chat/devices/account-watch'
+import { LocalClient } from '@/client/local/local-client'
+import { ChangeQueues } from '@/collections/personal/change-queues'
+import { PersonalState } from '@/collections/personal/personal-state'
+import { MediaPositionStore } from '@/files/media-position-store'
+import { nowMicroseconds } from '@/protocol/time'
+import { ensureLocalUser } from '@/storage/user/local-user'
+import { personalFacade } from '@/stores/chat/account/personal-facade'
+import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
+import { contractDeps } from '@test/support/chat/contract'
+import { bench } from '../bench'
+import { createGroup, offlineMember, offlineService } from '../support/offline-member'
+import { transactionsDuring } from '../support/transactions-during'
+
+const CHATS = 1000
+/** How long to wait for the work that a start leaves running in the background. */
+const SETTLE_MS = 1500
+
+const anna = await offlineMember('anna')
+const { db, avatar } = anna
+const storageChat = await createAccount()
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: `start with ${CHATS} chats, read marks and positions, until all is applied`,
+      atMost: 3,
+      async bare() {
+        await db.collectionValues.where({ chatId: storageChat }).toArray()
+        for (const table of [db.chats, db.chatKeys, db.readCursors, db.mediaPositions])
+          await table.toArray()
+      },
+      ours: async () => (await prepareStart())(),
+    },
+    {
+      name: 'writes of that start, other than the records of the device and its pools',
+      atMost: 0,
+      unit: 'writes',
+      async ours() {
+        const start = await prepareStart()
+        const since = nowMicroseconds()
+        const opened = await transactionsDuring(start)
+        const records = await db.collectionRecords
+          .filter(({ ts, name }) => ts > since && !['devices', 'pools'].includes(name))
+          .count()
+        const others = opened.filter(
+          ({ mode, tables }) => mode === 'readwrite' && !tables.includes('collectionRecords'),
+        )
+        return records + others.length
+      },
+    },
+  ],
+})
+
+/** Creates the storage chat, and the chats, read marks and positions with their records. */
+async function createAccount(): Promise<string> {
+  const { service } = anna
+  const syncChatId = await createGroup(anna, 'Sync')
+  const [slug = ''] = syncChatId.split(':')
+  const pool = { id: 'vault', slug, name: 'Vault', serverUrl: '', poolKey: '' }
+  await db.pools.put({ ...pool, type: 'vault', createdAt: new Date() })
+  const { id: userId } = await ensureLocalUser(db)
+  await db.localUsers.update(userId, { syncChatId, caughtUpChatId: syncChatId })
+  Object.assign(service.ports, { account: new AccountStorage(service, () => null) })
+
+  const positions = new MediaPositionStore(db)
+  const row = (await db.chats.get(syncChatId))!
+  const write = (name: string, y: string, i: string, s: Record<string, number>) => {
+    const body = { t: { y, i }, s }
+    return service.collections.write(syncChatId, {
+      owner: avatar.did,
+      name,
+      key: `${y}:${i}`,
+      body,
+    })
+  }
+  for (let at = 0; at < CHATS; at++) {
+    const [id, readAt] = [`dev:chat:${at}`, nowMicroseconds()]
+    await db.chats.put({ ...row, id })
+    await service.keys.chatKeys.generateDualKeys(id)
+    await service.announceChatMembership(id)
+    await write('read', 'chat', id, { t: readAt })
+    await service.state.readCursors.advanceCursor(id, readAt, 'message', 'remote')
+    await write('video', 'file', `file-${at}`, { s: 100, d: 1000 })
+    await positions.save(`file-${at}`, 100, 1000)
+  }
+  service.collections.dispose()
+  return syncChatId
+}
+
+/**
+ * Starts an engine without the account. The returned function starts the account as the app does,
+ * and returns the milliseconds until its chats, read marks and positions were compared.
+ */
+async function prepareStart(): Promise<() => Promise<number>> {
+  const { service } = offlineService(db, avatar, anna.service.keys.keyStore)
+  await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
+  await service.ensureReady(avatar.id)
+  await sleep(SETTLE_MS)
+
+  const account = new AccountStorage(service, () => personal)
+  Object.assign(service.ports, { account })
+  const hooks = engineHooks(service, new ChangeQueues())
+  const marks = observed((owner: string) => hooks.readMarks(owner))
+  const times = observed(() => hooks.positionTimes())
+  const personal: PersonalState = new PersonalState({
+    ...hooks,
+    readMarks: marks.read,
+    positionTimes: times.read,
+    facade: personalFacade(new LocalClient(contractDeps(service, () => avatar)), account),
+    positions: new MediaPositionStore(db),
+    applyRemoteSettings: async () => {},
+  })
+  return async () => {
+    const start = performance.now()
+    const stop = await account.start()
+    personal.bind()
+    await Promise.all([followChatMembershipPull(service, avatar.did), marks.done, times.done])
+    const taken = performance.now() - start
+    await sleep(SETTLE_MS)
+    stop()
+    personal.unbind()
+    service.collections.dispose()
+    return taken
+  }
+}
+
+/** Wraps a read. `done` resolves in the task after its first result, once that has been compared. */
+function observed<Args extends unknown[], Result>(original: (...args: Args) => Promise<Result>) {
+  let finish = () => {}
+  const done = new Promise<void>((resolve) => (finish = resolve))
+  return { done, read: (...args: Args) => original(...args).finally(() => setTimeout(finish)) }
+}
