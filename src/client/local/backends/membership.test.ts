@@ -5,6 +5,7 @@ import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { keyRotationStateOf } from '@/chat/rotation/debt'
 import { MUTE_FOREVER } from '@/protocol/time'
 import type { ChatRow } from '../../contract/types'
 import { LocalClient } from '../local-client'
@@ -135,6 +136,19 @@ it("shows a member's mute to the others, and keeps a public reader's mute and le
   await boris.service.leaveChat(news)
   await reader.untilRow({ mutedUntil: MUTE_FOREVER, returnable: false })
   expect(await boris.db.eventsOfTypes(news, ['J', 'L'])).toHaveLength(1)
+})
+
+it('clears the notice of a failed key rotation when a manual rotation succeeds', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  const { command } = screenOf(anna, chat)
+  const preparing = vi.spyOn(anna.service.keys.chatKeys, 'prepareEpoch')
+  preparing.mockRejectedValue(new Error('No randomness'))
+  await command('member.remove', { chat, did: boris.did })
+  expect(keyRotationStateOf(chat)).toMatchObject({ state: 'due' })
+  preparing.mockRestore()
+  expect(await command('chat.key.rotate', { chat })).toMatchObject({ ok: true })
+  expect(keyRotationStateOf(chat)).toBeUndefined()
 })
 
 it('reports a rename that was not logged and a rotation that was skipped as failures', async () => {

@@ -46,6 +46,8 @@ export function membershipCommands(chats: ChatService): MembershipCommands {
       await chats.rotateChatKey(chat, reason)
       const version = await keyVersion(chat)
       if (version === before) throw new Error('Ключ чата не сменился')
+      // The new key also settles a rotation that failed after a removal.
+      await chats.settleKeyRotation(chat)
       return version
     },
 
