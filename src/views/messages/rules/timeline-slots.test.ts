@@ -1,7 +1,8 @@
 import { describe, expect, it, test } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { dayLabel } from './days'
+import { dayLabel, previousDayStart } from './days'
 import { displayRows, getMessageSpacing, shouldShowUsername, timelineSlots } from './timeline-slots'
+import { unreadTargetIndex } from './unread-target'
 
 const NOON = new Date(2026, 0, 31, 12)
 const at = (minutes: number) => new Date(NOON.getTime() + minutes * 60_000)
@@ -52,6 +53,36 @@ test.each([
   const words = { today: 'Today', yesterday: 'Yesterday' }
   expect(dayLabel(date, 'en', words, new Date(2027, 0, 1, 12))).toBe(label)
 })
+
+it('finds the first row of the nearest earlier day that has rows', () => {
+  const rows = [1, 1, 3, 3, 7, 7].map((day) => ({ createdAt: new Date(2026, 4, day) }))
+  expect(rows.map((_, index) => previousDayStart(rows, index))).toEqual([-1, -1, 0, 0, 2, 2])
+})
+
+it('hides a message without text once all of its files are deleted', () => {
+  const list = [
+    row('gone', { content: ' ', fileRefs: ['a'] }),
+    row('one left', { content: '', fileRefs: ['a', 'b'] }),
+    row('captioned', { fileRefs: ['a'] }),
+  ]
+  expect(displayRows(list, false, new Set('a'))).toEqual(list.slice(1))
+  expect(displayRows(list, true, new Set('a'))).toEqual(list)
+})
+
+it.each([
+  { readMark: 0, dividerIndex: -1, target: 2 },
+  { readMark: 0, dividerIndex: 0, target: 0 },
+  { readMark: 3, dividerIndex: -1, target: 3 },
+  { readMark: 4, dividerIndex: -1, target: -1 },
+])(
+  '"Jump to unread" leads to row $target with the read mark at $readMark and the divider at $dividerIndex',
+  ({ target, ...position }) => {
+    const own = row('own', { senderAvatarId: 'me', ts: 2 })
+    const rows = [join('a', 'Anna'), own, row('b', { ts: 3 }), row('c', { ts: 4 })]
+    const input = { ...position, ownIds: new Set(['me']), lacksReceipt: () => true }
+    expect(unreadTargetIndex(rows, input)).toBe(target)
+  },
+)
 
 describe('timelineSlots', () => {
   const list = [join('a', 'Anna'), join('b', 'Boris'), row('c'), join('d', 'Dora'), row('e')]

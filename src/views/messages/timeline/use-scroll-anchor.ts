@@ -100,7 +100,7 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
     restoreAfterChange: () => restore('bottom', false),
     drop: () => void (anchor = undefined),
     /**
-     * Drops the anchor for a click, because the clicked row may resize and then positions itself.
+     * Drops the anchor for a click that expands or collapses a row, which then positions itself.
      */
     releaseForClick(): void {
       anchor = undefined

@@ -80,7 +80,14 @@ export function useScrollEvents(
   })
   useEventListener(scroller, 'pointerdown', (event) => isOnScrollbar(event) && onPointerScroll())
   useEventListener(scroller, 'pointermove', (event) => isOnScrollbar(event) && noteUserScroll())
-  useEventListener(scroller, 'click', () => anchor.releaseForClick(), { capture: true })
+  useEventListener(
+    scroller,
+    'click',
+    ({ target }) => {
+      if (target instanceof Element && target.closest('[aria-expanded]')) anchor.releaseForClick()
+    },
+    { capture: true },
+  )
 
   return { isFar, scrollbarVisible }
 }

@@ -1,7 +1,7 @@
 import { nextTick, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import type { JumpTarget } from '@/stores/jump-requests'
-import { isDeepEqual } from '@/chat/lists/chat-message-cache'
+import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
 import { finishChatOpenTiming } from '@/stores/timing'
 import {
   type FeedIntent,
@@ -9,6 +9,7 @@ import {
   logFeedIntent,
   type RowPosition,
 } from '@/stores/feed-intent'
+import { previousDayStart } from '../rules/days'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useTimelineWindowLoader } from './use-timeline-window-loader'
@@ -42,7 +43,7 @@ interface Placement {
 
 /** Scrolls the timeline to a message or to the bottom, and back to where a jump started. */
 export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
-  const { chatId, scroller, content, rows, indexOf, hasNewer, topInset } = timeline
+  const { chatId, scroller, content, rows, indexOf, hasOlder, hasNewer, topInset } = timeline
   const { anchor, loader, virtual, glides, labels } = deps
   const { chatViewLanes } = chatState()
   /** Stack of the positions where jumps started. */
@@ -180,6 +181,29 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     return Math.max(topInset.value + LABELS_HEIGHT, Math.round(spare / 2))
   }
 
+  /** Scrolls to the first row of the nearest day before that of the top row. */
+  async function jumpToPreviousDay(): Promise<void> {
+    labels.track()
+    let from = labels.topRow.value
+    if (!from) return
+    const own = generation
+    const dayStart = () => previousDayStart(rows.value, indexOf(from?.id))
+    /** Loads the rows around the start of a row's day, and returns the first row of that day. */
+    const loadDayOf = async ({ createdAt }: MessageRow) =>
+      rows.value[indexOf(await loader.jumpToTime(new Date(createdAt).setHours(0, 0, 0, 0) * 1000))]
+    jumpsInProgress.value++
+    try {
+      const loadsOwnDay = dayStart() < 0 && hasOlder.value
+      if (loadsOwnDay) from = await loadDayOf(from)
+      let target = rows.value[dayStart()] ?? (loadsOwnDay ? from : undefined)
+      // A day that begins with the first loaded row may have earlier rows.
+      if (target && dayStart() === 0 && hasOlder.value) target = await loadDayOf(target)
+      if (target && own === generation) await placeAtTop(target.id)
+    } finally {
+      jumpsInProgress.value--
+    }
+  }
+
   /** Highlights a row, restarting the animation if it is already highlighted. */
   async function highlightRow(messageId: string): Promise<void> {
     if (highlightedRowId.value === messageId) {
@@ -267,6 +291,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     ensureRowsBelow,
     jumpTo,
     jumpToMessage,
+    jumpToPreviousDay,
     revealMessage,
     scrollToBottom,
     backToLatest,

@@ -1,26 +1,21 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 import { isOverlayOpen } from '@/shell/navigation/overlays'
-import { previousDayStart } from '../rules/days'
 import { findRow, isInView, messageIdAt } from './row-elements'
 import type { FloatingLabelsState } from './use-floating-labels'
 import type { useGlides } from './use-glides'
 import type { Timeline } from './use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
-import type { useTimelineWindowLoader } from './use-timeline-window-loader'
 
 export interface TimelineKeysDeps {
   glides: ReturnType<typeof useGlides>
   jumps: ReturnType<typeof useTimelineJumps>
-  loader: ReturnType<typeof useTimelineWindowLoader>
   labels: FloatingLabelsState
   isOnScreen: Readonly<Ref<boolean>>
 }
 
 /** The share of the viewport that PageUp and PageDown scroll. */
 const PAGE = 0.9
-/** How often Home loads older rows to find the start of the previous day. */
-const DAY_LOADS = 4
 
 /** Focused elements that use all of the timeline's keys themselves. */
 const FIELDS = 'input, textarea, select, [contenteditable], [role=slider], [role=menu], ion-menu'
@@ -34,8 +29,8 @@ const CURSOR_BUTTONS = new Map([
 
 /** Lets the keyboard scroll the active timeline from anywhere on the page, and act on its cursor row. */
 export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
-  const { inputs, scroller, content, rows, indexOf, hasOlder, personScrolled } = timeline
-  const { glides, jumps, loader, labels, isOnScreen } = deps
+  const { inputs, scroller, content, personScrolled } = timeline
+  const { glides, jumps, labels, isOnScreen } = deps
   /** Whether to mark the cursor row: from a scrolling key until the pointer is used again. */
   const showsCursor = shallowRef(false)
 
@@ -45,7 +40,7 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
     ['ArrowDown', (isRepeat) => glides.push(1, isRepeat)],
     ['PageUp', () => glides.glideBy(-page())],
     ['PageDown', () => glides.glideBy(page())],
-    ['Home', toPreviousDay],
+    ['Home', jumps.jumpToPreviousDay],
     ['End', jumps.backToLatest],
   ])
 
@@ -58,20 +53,6 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
     showsCursor.value = !messageIdAt(document.activeElement)
     jumps.cancelForUserScroll()
     void scroll(event.repeat)
-  }
-
-  async function toPreviousDay(): Promise<void> {
-    labels.track()
-    const from = (labels.topRow.value ?? rows.value.at(-1))?.id
-    const own = jumps.generation()
-    const dayStart = () => previousDayStart(rows.value, indexOf(from))
-    // A day that starts with the first loaded row may have earlier rows that are not loaded yet.
-    for (let load = 0; load < DAY_LOADS && dayStart() <= 0 && hasOlder.value; load++) {
-      await loader.loadOlder('человек')
-      if (own !== jumps.generation()) return
-    }
-    const row = rows.value[dayStart()]
-    if (row) await jumps.placeAtTop(row.id)
   }
 
   function actOnCursor(event: KeyboardEvent): void {

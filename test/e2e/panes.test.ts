@@ -1,0 +1,36 @@
+import { expect } from 'vitest'
+import { until } from '../support/until'
+import { setUpTwoUserChat, test } from './support/screens'
+
+test('shows two chats side by side, each with its own draft, until a pane is closed', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const { page, see } = boris
+  const [left, right, field] = [see('pane-0'), see('pane-1'), see('message-input')]
+  await boris.createChat('Walk')
+  await page.locator('[data-testid^=chat-row-]', { hasText: 'Tea' }).click({ button: 'right' })
+  await see('chat-ctx-open-beside').click()
+  await boris.isIn('Tea')
+  await field.fill('for Anna')
+
+  await page.keyboard.press('Tab')
+  await boris.isIn('Walk')
+  await until(async () => expect(await field.inputValue()).toBe(''))
+  await anna.say('Tea is ready')
+  await right.getByText('Tea is ready').waitFor()
+  await anna.message('Tea is ready').and(anna.page.locator('[data-status=read]')).waitFor()
+  await boris.say('Note to self')
+  await left.getByText('Note to self').waitFor()
+
+  await page.reload()
+  await left.getByText('Note to self').waitFor()
+  await right.getByText('Tea is ready').click()
+  await boris.isIn('Tea')
+  await until(async () => expect(await field.inputValue()).toBe('for Anna'))
+
+  await see('pane-close-1').click()
+  await boris.isIn('Walk')
+  await see('pane-close-0').waitFor({ state: 'detached' })
+  expect(await boris.texts()).toEqual(['Note to self'])
+})
