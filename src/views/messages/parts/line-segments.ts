@@ -1,5 +1,6 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
+import { useDisplayName } from '../../people/display-name'
 import type { JoinedPerson } from '../component-types'
 
 /** The segments of a system line: plain strings, and names to emphasize. */
@@ -23,11 +24,12 @@ export function joinLineSegments(people: readonly JoinedPerson[], t: Translate):
 
 /** Builds the line for a system message, such as a leave or a key rotation. */
 export function systemLineSegments(
-  { type, content, technicalData: facts }: MessageRow,
+  { chatId, type, content, technicalData: facts }: MessageRow,
   senderName: string,
   t: Translate,
 ): LineSegments {
   const sender = { name: senderName }
+  const nameOf = (did?: string) => useDisplayName().displayName(did, chatId, shortDid(did, t))
   switch (type) {
     case 'chat_metadata':
       return [sender, ` ${chatMetaSystemLine(facts ?? {}, t)}`]
@@ -45,10 +47,10 @@ export function systemLineSegments(
     case 'participant_removed': {
       const { participantName, participantDid } = facts
       const name = typeof participantName === 'string' && participantName
-      return [{ name: name || shortDid(participantDid, t) }, ` ${t('chat.system.was_removed')}`]
+      return [{ name: name || nameOf(participantDid) }, ` ${t('chat.system.was_removed')}`]
     }
     case 'invite': {
-      const name = facts.avatarName || shortDid(facts.avatarDid, t)
+      const name = facts.avatarName || nameOf(facts.avatarDid)
       return [{ name }, ` ${t('chat.system.was_invited')}`]
     }
     case 'key_rotation': {
