@@ -11,6 +11,13 @@ it('keeps a spoiler hidden when the collapsed text ends inside it', () => {
   })
 })
 
+it('shows nothing of a spoiler that is too long to parse to its end', () => {
+  const { nodes, isCut } = messageText('m', `Who? ||${'butler '.repeat(20_000)}||`, 'md').tree(
+    true,
+  )!
+  expect([nodesToPlainText(nodes), isCut]).toEqual(['Who? ', true])
+})
+
 it('cuts a table whose grid would have millions of cells', () => {
   const content = `${'|a'.repeat(2000)}\n${'|b\n'.repeat(2000)}`
   const { nodes, isCut } = messageText('m', content, 'md').tree(false)!

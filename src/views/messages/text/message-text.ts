@@ -2,6 +2,7 @@ import { RecentMap } from '@/base/recent-map'
 import type { MessageFormat } from '@/protocol/types'
 import { matchRangesIfMatches, type TextRange } from '@/search/match'
 import { parseQueryCached } from '@/search/query'
+import { cutText } from '@/text/cut-text'
 import { cutTree } from '@/text/cut-tree'
 import { type MarkupTree, parseMarkup } from '@/text/markup'
 import { collapsedLength, LONG_TEXT_CHARS } from '../parts/long-text'
@@ -63,12 +64,9 @@ class MessageText {
   }
 
   #parse(isCollapsed: boolean): ShownTree | undefined {
-    const { content, format, head = 0 } = this
-    // Markdown is parsed to the end of a line, because a cut inside a spoiler would expose it. HTML
-    // has no spoilers, and its first lines often hold no visible text.
-    const end =
-      format === 'html' ? MAX_CHARS : content.indexOf('\n', isCollapsed ? head : MAX_CHARS)
-    const source = end < 0 ? content : content.slice(0, end)
+    const { content, format } = this
+    // The first lines of HTML often hold no visible text, so HTML is not cut at its head.
+    const source = sourceToParse(content, isCollapsed && format !== 'html' ? this.head : undefined)
     const tree = parseMarkup(source, format)
     if (!tree) return undefined
     const limits = isCollapsed
@@ -77,4 +75,16 @@ class MessageText {
     const { nodes, isCut } = cutTree(tree.nodes, limits)
     return { nodes, hasExtended: tree.hasExtended, isCut: isCut || source !== content }
   }
+}
+
+/**
+ * Returns a text up to the end of the line in which `head` ends, and at most `MAX_CHARS` of it. A cut
+ * inside a spoiler would expose the spoiler, so a line that is too long ends before its first one.
+ */
+function sourceToParse(content: string, head = MAX_CHARS): string {
+  const most = cutText(content, MAX_CHARS)
+  const lineEnd = most.indexOf('\n', head)
+  if (lineEnd >= 0) return most.slice(0, lineEnd)
+  const spoiler = most === content ? -1 : most.indexOf('||', most.lastIndexOf('\n') + 1)
+  return spoiler < 0 ? most : most.slice(0, spoiler)
 }
