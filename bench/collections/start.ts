@@ -15,8 +15,6 @@ import { createGroup, offlineMember, offlineService } from '../support/offline-m
 import { transactionsDuring } from '../support/transactions-during'
 
 const CHATS = 1000
-/** How long to wait for the work that a start leaves running in the background. */
-const SETTLE_MS = 1500
 
 const anna = await offlineMember('anna')
 const { db, avatar } = anna
@@ -88,6 +86,7 @@ async function createAccount(): Promise<string> {
     await positions.save(`file-${at}`, 100, 1000)
   }
   service.collections.dispose()
+  await untilDatabaseIdle()
   return syncChatId
 }
 
@@ -99,7 +98,7 @@ async function prepareStart(): Promise<() => Promise<number>> {
   const { service } = offlineService(db, avatar, anna.service.keys.keyStore)
   await service.keys.avatarKeys.loadFromDB(db, [avatar.id])
   await service.ensureReady(avatar.id)
-  await sleep(SETTLE_MS)
+  await untilDatabaseIdle()
 
   const account = new AccountStorage(service, () => personal)
   Object.assign(service.ports, { account })
@@ -120,12 +119,17 @@ async function prepareStart(): Promise<() => Promise<number>> {
     personal.bind()
     await Promise.all([followChatMembershipPull(service, avatar.did), marks.done, times.done])
     const taken = performance.now() - start
-    await sleep(SETTLE_MS)
+    await untilDatabaseIdle()
     stop()
     personal.unbind()
     service.collections.dispose()
     return taken
   }
+}
+
+/** Waits out the work that a start leaves running in the background. */
+async function untilDatabaseIdle(): Promise<void> {
+  while ((await transactionsDuring(() => sleep(1000))).length);
 }
 
 /** Wraps a read. `done` resolves in the task after its first result, once that has been compared. */

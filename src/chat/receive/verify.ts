@@ -7,6 +7,7 @@ import {
   isJoinEnvelope,
   isLoggedType,
   isNewSyncEnvelope,
+  isStateType,
   senderCheckClassOf,
   TrustLevel,
 } from '@/protocol/codes'
@@ -52,8 +53,10 @@ export async function verifyAndRouteEnvelope(
 ): Promise<RouteOutcome> {
   const wasEncrypted = needsDecryption ?? (await isEncryptedEnvelope(context, transport))
   const incoming = { transport, metadata, content, arrival, wasEncrypted }
+  // The sync checks our participation once for all the records of a response.
+  const isSyncedRecord = arrival === 'history' && isStateType(metadata.T)
   const [part, verdict] = await Promise.all([
-    getParticipation(context, transport.c),
+    isSyncedRecord ? ('member' as const) : getParticipation(context, transport.c),
     verifySignature(context, incoming),
   ])
   return (

@@ -13,7 +13,7 @@ import {
   withinHorizon,
 } from '../rules/records'
 import type { ChatRoles, CollectionPlace } from './deps'
-import { readFold, recordsOfKey } from './tables'
+import { pendingByIds, readFold, recordsOfKey } from './tables'
 
 /** Dexie reports which keys a `bulkPut` changed only up to this many rows. */
 const MAX_REPORTED_ROWS = 49
@@ -46,7 +46,7 @@ export async function applyRecords(
   const ids = incoming.map(({ id }) => id)
   const [stored, waiting, folds, keys] = await Promise.all([
     db.collectionRecords.bulkGet(ids),
-    db.collectionPending.bulkGet(ids),
+    pendingByIds(db, ids),
     readFolds(context, incoming),
     readKeys(db, incoming),
   ])

@@ -13,7 +13,7 @@ import { applyRecords, type IncomingRecord, type RecordValidationContext } from 
 import type { CollectionServiceDeps } from './deps'
 import type { Digests } from './digests'
 import { reconcile } from './reconcile'
-import { changeCollections, collectionsOf } from './tables'
+import { changeCollections, collectionsOf, pendingByIds } from './tables'
 
 /** How many synced envelopes are opened at once. Live messages get their turn in between. */
 const OPENED_AT_ONCE = 100
@@ -188,7 +188,7 @@ export class CollectionIntake {
     const asked = ids.filter((id) => !refused.has(id))
     const [stored, waiting] = await Promise.all([
       db.collectionRecords.bulkGet(asked),
-      db.collectionPending.bulkGet(asked),
+      pendingByIds(db, asked),
     ])
     return asked.filter((_, at) => !stored[at] && !waiting[at])
   }

@@ -16,6 +16,10 @@ export const recordsOfKey = (
 ) =>
   db.collectionRecords.where('[chatId+owner+name+key]').equals([chatId, owner, name, key]).toArray()
 
+/** Looks up waiting records by id. The table is nearly always empty, which one count shows. */
+export const pendingByIds = ({ collectionPending }: ChatDatabase, ids: string[]) =>
+  collectionPending.count((count) => (count ? collectionPending.bulkGet(ids) : []))
+
 /** Runs `work` in one transaction, so that tabs take turns and records and values always agree. */
 export const changeCollections = <Result>(db: ChatDatabase, work: () => Promise<Result>) =>
   db.transaction(
