@@ -106,6 +106,12 @@ test('a batch links its parts, and a later member gets them and the edited tags 
 
 test('a full disk fails a file and its part, leaves no chunks, and the rest of the batch goes', async () => {
   const { anna, boris, chat } = await twoMembers()
+  // Finished rows are dropped after a moment, so keep the last state of each.
+  const { sendingRows } = anna.service
+  const rows = new Map<string, object>()
+  sendingRows.onChanged(() => {
+    for (const row of sendingRows.rows(chat)) rows.set(row.id, { ...row })
+  })
   const store = anna.db.fileChunks
   vi.spyOn(store, 'put')
     .mockImplementationOnce(store.put.bind(store))
@@ -119,7 +125,7 @@ test('a full disk fails a file and its part, leaves no chunks, and the rest of t
     ],
   })
   expect((await messageWithFiles(boris, chat)).fileRefs).toEqual([ids[2]])
-  expect(anna.service.sendingRows.rows(chat)).toMatchObject([
+  expect([...rows.values()]).toMatchObject([
     { phase: 'failed', error: new DiskFullError('h').message },
     { phase: 'failed', error: 'Вложение, частью которого это является, не ушло' },
     { phase: 'done', bytesSealed: 1 },

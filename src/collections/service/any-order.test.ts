@@ -169,4 +169,4 @@ test('clients end equal after state sync, in whatever order a history reaches th
     }
   })
   await fc.assert(converges, { numRuns: 25, seed: 1 })
-}, 60_000)
+})

@@ -8,6 +8,7 @@ import { fileCommands } from '@/client/local/backends/files'
 import { membershipCommands } from '@/client/local/backends/membership'
 import { messageCommands } from '@/client/local/backends/messages'
 import { engineSources } from '@/client/local/backends/sources'
+import { WAIT_LIMIT_MS } from '../wait-limit.mjs'
 
 /** Builds client dependencies for one engine, covering what a basic conversation needs. */
 export function contractDeps(service: ChatService, me: () => AvatarRow | null): LocalClientDeps {
@@ -23,5 +24,7 @@ export function contractDeps(service: ChatService, me: () => AvatarRow | null): 
   return {
     ...engineSources(service, { current: me, onChanged: () => () => {} }),
     commands,
+    // The app's own deadline would turn a slow machine into a refused command.
+    deadlineMs: WAIT_LIMIT_MS,
   }
 }
