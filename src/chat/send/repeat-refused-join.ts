@@ -2,6 +2,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { membershipSources } from '../membership/membership-sources'
+import { seatTimeOf } from '../membership/seats'
 import { ensureIntroduced } from './introduction'
 import { findSender } from './sender'
 
@@ -16,9 +17,21 @@ export async function repeatRefusedJoin(context: ChatContext, chatId: string): P
   const openedAt = (chat.inviteModeChangedAt ?? 0) * 1000
   if (!openedAt || openedAt >= orderKeyNow()) return
   const avatar = await findSender(context, chat.participantAvatarId)
-  if (!avatar || (await membershipSources(db).storage.findIntroductionByDid(chatId, avatar.did)))
-    return
+  if (!avatar) return
+  // We seat ourselves if the genesis arrives before the closing does, so our own seat proves nothing.
+  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, avatar.did)
+  if (seat && !(seat.isActive && (await wasClosedAt(context, chatId, seat.introducedAt)))) return
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
   if (lastJoin && lastJoin.row.timestamp < openedAt)
     await ensureIntroduced(context, avatar, chatId, { force: true })
+}
+
+async function wasClosedAt({ db }: ChatContext, chatId: string, time: Date): Promise<boolean> {
+  const changes = await db.messagesView
+    .where('[chatId+type]')
+    .equals([chatId, 'access_change'])
+    .sortBy('ts')
+  const { access, inviteMode } =
+    changes.findLast((change) => seatTimeOf(change) < time)?.technicalData ?? {}
+  return (access ?? inviteMode) === 'closed'
 }

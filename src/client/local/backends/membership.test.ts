@@ -72,21 +72,24 @@ it('lets a member come back to the missed messages, but not after a key rotation
   expect(await borises.command('chat.return', { chat })).toMatchObject({ code: 'key-rotated' })
 })
 
-it('admits a guest who used an open link while the chat was closed, once it is opened again', async () => {
-  const relay = await testRelay()
-  const anna = await ChatClient.named('anna', relay)
-  const vera = await ChatClient.named('vera', relay)
-  const chat = await anna.create(OPEN)
-  const link = await invite(anna.service, anna.avatar, chat)
-  const { command } = screenOf(anna, chat)
-  await command('chat.access', { chat, invite: 'closed' })
-  await join(vera.service, vera.avatar, { ...link, bootstrap: [] })
-  await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(2))
-  expect(await anna.members(chat)).toHaveLength(1)
+it.each([false, true])(
+  'admits a guest who joined while the chat was closed, once it is opened (knows the genesis: %s)',
+  async (knowsGenesis) => {
+    const relay = await testRelay()
+    const anna = await ChatClient.named('anna', relay)
+    const vera = await ChatClient.named('vera', relay)
+    const chat = await anna.create(OPEN)
+    const link = await invite(anna.service, anna.avatar, chat)
+    const { command } = screenOf(anna, chat)
+    await command('chat.access', { chat, invite: 'closed' })
+    await join(vera.service, vera.avatar, knowsGenesis ? link : { ...link, bootstrap: [] })
+    await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(2))
+    expect(await anna.members(chat)).toHaveLength(1)
 
-  await command('chat.access', { chat, invite: 'open' })
-  await untilJoined(chat, [anna, vera])
-})
+    await command('chat.access', { chat, invite: 'open' })
+    await untilJoined(chat, [anna, vera])
+  },
+)
 
 it('lets only the authors of a private channel post and rotate the key', async () => {
   const creation = { ...OPEN, chatType: 'channel' } as const
