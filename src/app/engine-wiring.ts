@@ -75,6 +75,8 @@ setCanInstallPackages(probeCanInstall())
 export const createSpaceSource = (budget: () => number | null) =>
   chooseSpaceSource(sharedChatService, budget)
 
+export const { whenFileService, whenMediaPreloader } = sharedChatService
+
 export const seats = sharedChatService.seatAnnouncer()
 
 export const pageEngine = createChatEngine(sharedChatService)

@@ -16,6 +16,7 @@ import { storagePorts } from '@/storage/ports'
 import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
+import { fileStorePorts } from '@/stores/files/ports'
 import { visibleChats } from '@/stores/panes'
 import { spaceStorePorts } from '@/stores/space'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -35,6 +36,10 @@ export function fillPorts(): void {
     loadEngine: () => import('./engine-wiring'),
     noteOpeningStep: noteChatOpeningStep,
     onChatRecheck,
+  })
+  fileStorePorts.fill({
+    whenFileService: async () => (await import('./engine-wiring')).whenFileService(),
+    whenMediaPreloader: async () => (await import('./engine-wiring')).whenMediaPreloader(),
   })
   spaceStorePorts.fill({
     loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),

@@ -11,20 +11,29 @@ export function byteUnitOf(bytes: number | null | undefined): { value: number; u
   return { value: bytes / 1024 ** UNITS.indexOf(unit), unit }
 }
 
+export interface ByteFormatOptions {
+  /** Keeps the decimal place at 10 units and above, as in "12.3 MB". */
+  alwaysDecimal?: boolean
+}
+
 /** Formats a byte count, as in "1.5 MB" or "42 GB". */
 export function formatByteCount(
   bytes: number | null | undefined,
   unitWord: (unit: ByteUnit) => string,
   locale = 'ru',
+  { alwaysDecimal = false }: ByteFormatOptions = {},
 ): string {
   const { value, unit } = byteUnitOf(bytes)
-  const digits = unit === 'b' || value >= 10 ? 0 : 1
+  const digits = unit === 'b' || (value >= 10 && !alwaysDecimal) ? 0 : 1
   const precision = { minimumFractionDigits: digits, maximumFractionDigits: digits }
   return `${value.toLocaleString(locale, precision)} ${unitWord(unit)}`
 }
 
+const formatBytes = (bytes: number | null | undefined, options?: ByteFormatOptions): string =>
+  formatByteCount(bytes, (unit) => translate(`units.${unit}`), currentLocale(), options)
+
 /** Formats byte counts in the app's current language. */
-export const useByteFormatter = () => ({
-  formatBytes: (bytes: number | null | undefined): string =>
-    formatByteCount(bytes, (unit) => translate(`units.${unit}`), currentLocale()),
-})
+export const useByteFormatter = () => ({ formatBytes })
+
+/** Formats the size of a file for its card, in the app's current language. */
+export const fileSizeText = (bytes: number): string => formatBytes(bytes, { alwaysDecimal: true })

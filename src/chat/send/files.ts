@@ -15,8 +15,11 @@ export interface BatchPart {
   lang?: string
 }
 
-/** A batch of files. `artwork`, `title` and `artist` apply only to a batch of one. */
-export interface FileSendRequest extends Pick<SendFileOptions, 'artwork' | 'voice' | 'note'> {
+/** A batch of files. `artwork`, `edits`, `title` and `artist` apply only to a batch of one. */
+export interface FileSendRequest extends Pick<
+  SendFileOptions,
+  'artwork' | 'edits' | 'voice' | 'note'
+> {
   chatId: string
   text?: string
   files: readonly File[]
@@ -53,7 +56,9 @@ export async function acceptFileSend(
   context.sendingRows.accept(
     entries.map(({ id, file: { name, size } }) => ({ id, chatId, name, size })),
   )
-  void runFileSend(context, service, request, entries)
+  // Observers take a batch whose rows have all ended as final, so one row waits for the message.
+  const endBatch = context.sendingRows.deferEnd(ids.at(-1) ?? '')
+  void runFileSend(context, service, request, entries).finally(endBatch)
   return ids
 }
 
@@ -80,10 +85,11 @@ async function runFileSend(
 async function sendEach(
   context: Pick<ChatContext, 'sendingRows'>,
   service: FileService,
-  { chatId, artwork, title, artist, voice, note }: FileSendRequest,
+  { chatId, artwork, title, artist, edits, voice, note }: FileSendRequest,
   entries: readonly BatchEntry[],
 ): Promise<BatchEntry[]> {
-  const tags = entries.length === 1 ? { artwork, edits: omitNullish({ title, artist }) } : {}
+  const tags =
+    entries.length === 1 ? { artwork, edits: omitNullish({ title, artist, ...edits }) } : {}
   const sent: BatchEntry[] = []
   for (const entry of entries) {
     const { id: fileId, file, part } = entry

@@ -37,9 +37,8 @@ interface OwnActivity {
 }
 
 /**
- * Sends and tracks live activity indicators, such as typing or recording. Only typing renews
- * itself: for other kinds the caller must call `sendActivity` again, just over 3 s after the
- * previous call.
+ * Sends and tracks live activity indicators, such as typing or recording. Typing renews
+ * itself while the user types; other kinds are renewed by `sustain`.
  */
 export class ActivityService {
   readonly SEND_THROTTLE_MS = 3000
@@ -73,6 +72,20 @@ export class ActivityService {
     this.#own.set(chatId, own)
     if (Date.now() - own.lastSentAt >= this.SEND_THROTTLE_MS) this.#start(chatId, own)
     if (kind === 'typing') this.#keepTyping(chatId, own)
+  }
+
+  /** Announces an activity until the returned function is called, except while another one runs. */
+  sustain(chatId: string, kind: ActivityKind): () => void {
+    const renew = () => {
+      if ((this.#own.get(chatId)?.activity ?? kind) === kind) this.sendActivity(chatId, kind)
+    }
+    this.sendActivity(chatId, kind)
+    // `sendActivity` throttles the signals. The short interval ends a gap soon after a stop.
+    const timer = setInterval(renew, 500)
+    return () => {
+      clearInterval(timer)
+      this.sendStop(chatId, kind)
+    }
   }
 
   sendStop(chatId: string, kind?: ActivityKind): void {

@@ -255,6 +255,8 @@ export interface FilesToSend extends ChatRef {
   artwork?: Pick<ContractAttachment, 'bytes' | 'name' | 'mime'> & { size?: number }
   title?: string
   artist?: string
+  /** The tags that the user has entered, by field. They override `title` and `artist`. */
+  edits?: Record<string, string>
   voice?: { dur: number; wf: readonly number[] }
   note?: { dur: number; shape: string; path: string }
   media?: FileMedia

@@ -85,3 +85,15 @@ export function autoDownloadContextOf(
   const settings = { ...DEFAULT_AUTO_DOWNLOAD, ...(isRecord(rules) && rules), maxAgeDays }
   return { settings, connection: networkKind() }
 }
+
+/** Returns "age" or "size" if that is why a file is not downloaded automatically. */
+export function autoSkipOf(
+  row: FileMetadataRow,
+  context: AutoDownloadContext | undefined,
+): 'age' | 'size' | undefined {
+  if (!context || row.isDeleted || row.downloadStatus === 'complete') return undefined
+  const decision = autoDownloadDecision(autoDownloadFileOf(row), context)
+  if (decision.download) return undefined
+  if (decision.reason === 'too-old') return 'age'
+  return decision.reason === 'too-big' ? 'size' : undefined
+}

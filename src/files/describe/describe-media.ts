@@ -1,5 +1,5 @@
 import { omitNullish } from '@/base/values'
-import { USER_INFO_SOURCE } from '@/protocol/events/file-info'
+import { userInfoBlock } from '@/protocol/events/file-info'
 import type { InfoBlock } from '@/protocol/types'
 import { contentTypeCharset, isTextMime, sniffCharset } from '@/text/charset'
 import { withoutExtension } from './file-names'
@@ -122,11 +122,7 @@ async function describeText(file: File): Promise<MediaDescription> {
 }
 
 function describeTags(blocks: InfoBlock[] = [], edits: DescribeOptions['edits'] = {}) {
-  const filled = Object.entries(edits).flatMap(([field, text]) =>
-    text.trim() ? [[field, text.trim()] as const] : [],
-  )
-  const userBlock = { t: USER_INFO_SOURCE, v: Object.fromEntries(filled) }
-  return omitNullish({ info: normalizeInfoBlocks([...blocks, userBlock]) })
+  return omitNullish({ info: normalizeInfoBlocks([...blocks, userInfoBlock(edits)]) })
 }
 
 const roundedDuration = (seconds: number | undefined): MediaDescription =>

@@ -63,6 +63,8 @@ export const fileExtensionOf = (name: string): string =>
 export const isExecutableFileName = (name: string): boolean =>
   EXECUTABLE_EXTENSIONS.has(fileExtensionOf(name))
 
+export const isApkFileName = (name: string): boolean => fileExtensionOf(name) === 'apk'
+
 function afterLastDot(name: string): string {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''

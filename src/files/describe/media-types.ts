@@ -55,6 +55,14 @@ export function mimeOf(declared?: string, name?: string): string {
   return (isUnknown(type) && mediaMimeFromName(name)) || type
 }
 
+/** Whether a file is a picture, a video or audio. */
+export const isMediaFile = (declared?: string, name?: string): boolean =>
+  /^(image|video|audio)\//.test(mimeOf(declared, name))
+
+/** Whether files of this type can be played before they are complete. */
+export const isPlayableMime = (mime?: string): boolean =>
+  /^(video|audio)\//.test(normalizeMime(mime))
+
 export const pickedMime = (name: string, declared?: string): string =>
   mimeOf(declared, name) || UNKNOWN_MIME
 

@@ -3,7 +3,7 @@ import {
   mergeInfoBlocks,
   partLinksOf,
   PARTS_INFO_SOURCE,
-  USER_INFO_SOURCE,
+  userInfoBlock,
   withPartLink,
 } from '@/protocol/events/file-info'
 import { omitNullish } from '@/base/values'
@@ -55,9 +55,7 @@ export function editFileInfo(
   fileId: string,
   fields: Record<string, string>,
 ): Promise<void> {
-  const trimmed = Object.entries(fields).map(([name, value]) => [name, value.trim()] as const)
-  const v = Object.fromEntries(trimmed.filter(([, value]) => value))
-  return publishInfoBlocks(deps, chatId, fileId, [{ t: USER_INFO_SOURCE, v }])
+  return publishInfoBlocks(deps, chatId, fileId, [userInfoBlock(fields)])
 }
 
 /** Sends a part of a file, such as subtitles, and links it to the file. Returns the part's id. */

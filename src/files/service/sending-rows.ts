@@ -19,6 +19,8 @@ export interface SendingRowsOptions {
   failedRetentionMs?: number
 }
 
+type RowChange = (row: SendingRow) => Partial<SendingRow>
+
 const hasEnded = ({ phase }: SendingRow): boolean => phase === 'done' || phase === 'failed'
 
 /**
@@ -28,6 +30,8 @@ const hasEnded = ({ phase }: SendingRow): boolean => phase === 'done' || phase =
 export class SendingRows {
   readonly #rows = new Map<string, SendingRow>()
   readonly #expiries = new Map<string, ReturnType<typeof setTimeout>>()
+  /** The rows that may not end yet, each with the ending that it has reached so far. */
+  readonly #deferred = new Map<string, RowChange>()
   readonly #listeners = new Listeners('[SendingRows] A listener failed:')
 
   constructor(private readonly options: SendingRowsOptions = {}) {}
@@ -59,13 +63,23 @@ export class SendingRows {
   }
 
   finish(id: string): void {
-    this.#change(id, ({ size }) => ({ phase: 'done', bytesSealed: size }))
+    this.#end(id, ({ size }) => ({ phase: 'done', bytesSealed: size }))
   }
 
   fail(id: string, error: string): void {
     // A row that was already done has been given the shorter retention.
     this.#cancelExpiry(id)
-    this.#change(id, () => ({ phase: 'failed', error }))
+    this.#end(id, () => ({ phase: 'failed', error }))
+  }
+
+  /** Delays a row's change to "done" or "failed" until the returned function is called. */
+  deferEnd(id: string): () => void {
+    this.#deferred.set(id, () => ({}))
+    return () => {
+      const ending = this.#deferred.get(id)
+      this.#deferred.delete(id)
+      if (ending) this.#change(id, ending)
+    }
   }
 
   forget(id: string): void {
@@ -73,7 +87,12 @@ export class SendingRows {
     if (this.#rows.delete(id)) this.#listeners.emit()
   }
 
-  #change(id: string, changes: (row: SendingRow) => Partial<SendingRow>): void {
+  #end(id: string, ending: RowChange): void {
+    if (this.#deferred.has(id)) this.#deferred.set(id, ending)
+    else this.#change(id, ending)
+  }
+
+  #change(id: string, changes: RowChange): void {
     const row = this.#rows.get(id)
     if (!row) return
     Object.assign(row, changes(row))

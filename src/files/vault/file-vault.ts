@@ -2,7 +2,7 @@ import { SingleFlight } from '@/base/single-flight'
 import { omitNullish } from '@/base/values'
 import type { ChatTables } from '@/storage/db/tables'
 import type { UserCopySource, VaultFileRow } from '@/storage/schema'
-import { fileExtensionOf, isExecutableFileName } from '../describe/file-names'
+import { isApkFileName, isExecutableFileName } from '../describe/file-names'
 import type { AssemblyPlan, SavedCopy } from '../shell/types'
 import { locate, type LocateDeps } from './locate'
 import { fileReach } from './reach'
@@ -91,8 +91,7 @@ export class FileVault {
   /** Saves an Android package to the downloads and hands it to the system's installer. */
   async install(fileId: string, chatId: string, name: string): Promise<void> {
     const { sink, reach } = this.deps
-    if (fileExtensionOf(name) !== 'apk')
-      throw new Error(`Ставить можно только пакет Android: ${name}`)
+    if (!isApkFileName(name)) throw new Error(`Ставить можно только пакет Android: ${name}`)
     if (!sink.save || !reach) throw new Error('Ставить пакеты этой платформе нечем')
     const source = sourceOf(await this.#saveCopy(fileId, chatId, name))
     if (!source) throw new Error('Площадка не сказала, куда лёг пакет: ставить нечего')

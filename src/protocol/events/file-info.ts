@@ -86,6 +86,12 @@ export const clampFileInfoChanges = (blocks: readonly InfoBlock[]): InfoBlock[] 
   ...blocks.filter(isEmptyBlock).map(({ t }) => ({ t, v: {} })),
 ]
 
+/** Builds the block of the tags that a user has entered. Blank fields are left out. */
+export function userInfoBlock(fields: Record<string, string>): InfoBlock {
+  const trimmed = Object.entries(fields).map(([name, value]) => [name, value.trim()] as const)
+  return { t: USER_INFO_SOURCE, v: Object.fromEntries(trimmed.filter(([, value]) => value)) }
+}
+
 export const partLinksOf = (blocks: Blocks): InfoReference[] => [
   ...(blocks?.find(({ t }) => t === PARTS_INFO_SOURCE)?.r ?? []),
 ]

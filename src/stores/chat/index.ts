@@ -11,6 +11,7 @@ import type { ChatStore, ChatStoreDeps, CurrentUser } from './types'
 import { setUpChatActions } from './chat-actions'
 import { setUpChatForgetting } from './chat-forgetting'
 import { chatContract } from './chat-contract'
+import { setUpFiles } from './files'
 import { createChat, createInvite, describeInvite, joinByInvite } from './invite-commands'
 import { setUpChatList } from './chat-list'
 import { setUpChatOpening } from './chat-opening'
@@ -196,6 +197,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     },
 
     ...setUpSending({ contract, lists, openChatId }),
+    ...setUpFiles({ contract, openChatId }),
   }
 }
 

@@ -4,6 +4,7 @@ import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
 import type { MessageFormat } from '@/protocol/types'
 import { throwRefusal } from './chat-actions'
+import { logRefusal } from './log-refusal'
 import type { SendingMembers } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
@@ -67,8 +68,7 @@ export function setUpSending({ contract, lists, openChatId }: SendingDeps): Send
 
     async forwardMessage({ id: message, chatId: chat }, to) {
       const answer = await contract.command('message.forward', { chat, message, to })
-      if (!answer.ok) console.warn(`[ChatStore] message.forward: ${answer.code} ${answer.message}`)
-      return answer
+      return logRefusal('message.forward', answer)
     },
 
     sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {

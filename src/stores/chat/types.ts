@@ -16,7 +16,13 @@ import type {
 import type { AvatarRow } from '@/storage/schema'
 import type { ChatType, EncryptionMode, InviteMode, MessageFormat } from '@/protocol/types'
 import type { MutePreset } from '@/protocol/time'
+import type { PickedFile } from '@/files/describe/picked-file'
+import type { DownloadOptions } from '@/files/service/downloads'
+import type { OnProgress } from '@/files/service/file-download'
 import type { FeedIntent } from '../feed-intent'
+import type { FileRecord } from '../files/file-record'
+import type { SendFilesOptions } from '../files/ports'
+import type { SendingState } from './sending-state'
 
 // ── Dependencies ──
 
@@ -144,6 +150,7 @@ export interface ChatStore
   extends
     ChatActions,
     ChatListMembers,
+    FileMembers,
     OpeningMembers,
     TimelineMembers,
     ReadingMembers,
@@ -325,4 +332,51 @@ export interface SendingMembers {
   /** Resolves with undefined if the message's chat is unknown, as does `removeReaction`. */
   addReaction: (messageId: string, emoji: string) => Promise<CommandAnswer | undefined>
   removeReaction: (messageId: string, emoji: string) => Promise<CommandAnswer | undefined>
+}
+
+export interface FileSendOutcome {
+  sentCount: number
+  /** The error of each file that was not sent. */
+  errors: string[]
+}
+
+/** The actions on files. Unless a chat is given, a file's chat is the one in its record. */
+export interface FileMembers {
+  /** The progress of the open chat's outgoing files. */
+  sendingState: ComputedRef<SendingState | null>
+  /** Resolves once the files are accepted, before they are stored. See `fileSendOutcome`. */
+  sendFilesTo: (
+    chat: string,
+    files: readonly PickedFile[],
+    text?: string,
+    options?: SendFilesOptions,
+  ) => ReturnType<Ask<'file.send'>>
+  /** Like `sendFilesTo`, and by default to the open chat. */
+  sendFiles: (
+    files: readonly PickedFile[],
+    text?: string,
+    options?: SendFilesOptions,
+    chat?: string,
+  ) => ReturnType<Ask<'file.send'>>
+  /** Sends one file to the open chat. Returns its id, or undefined if it was refused. */
+  sendFile: (file: File, text?: string) => Promise<string | undefined>
+  /** Resolves when each of the accepted files has been sent or has failed. */
+  fileSendOutcome: (chat: string, fileIds: readonly string[]) => Promise<FileSendOutcome>
+  /** Sends subtitles or an audio track, and then links them to a file that was sent earlier. */
+  attachPartTo: (
+    chat: string,
+    ofFileId: string,
+    file: PickedFile,
+    part: { kind: string; lang?: string | undefined },
+  ) => Promise<CommandAnswer<unknown>>
+
+  getFileMetadata: (fileId: string) => Promise<FileRecord | undefined>
+  downloadFile: (fileId: string, onProgress?: OnProgress, chat?: string) => Promise<Blob>
+  /** Downloads a file unless it is complete, without keeping its bytes in memory. */
+  ensureFileHere: (fileId: string, chat?: string, options?: DownloadOptions) => Promise<void>
+  fetchFile: Ask<'file.download'>
+  /** Replaces the tags that users have entered for a file. Blank fields are left out. */
+  editFileInfo: (fileId: string, fields: Record<string, string>) => ReturnType<Ask<'file.info'>>
+  /** Deletes a file for all members. Rejects if the command is refused. */
+  deleteFile: (fileId: string) => Promise<void>
 }

@@ -45,6 +45,25 @@ export interface MessageListProps extends TimelineProps {
   assemblyMissing?: string | undefined
 }
 
+export type FileAction =
+  | 'file-download'
+  | 'file-cancel-download'
+  | 'file-open'
+  | 'file-save'
+  | 'file-share'
+  | 'file-reveal'
+  | 'file-open-in'
+  | 'file-install'
+  | 'file-delete'
+  | 'file-info'
+  | 'file-attach-part'
+  | 'preview-image'
+
+/** What the user wants done with one file, or with all files of a message. */
+export type FileRequest =
+  | { action: FileAction; fileId: string }
+  | { action: 'download-all' | 'save-all'; fileIds: readonly string[] }
+
 /** The actions of a message's menu that the main screen carries out. */
 export type MessageActionEvents = {
   'request-edit': [messageId: string, text: string]
@@ -52,6 +71,7 @@ export type MessageActionEvents = {
   /** `quote` is set when the user quoted part of the message. */
   reply: [message: MessageRow & { quote?: string }]
   forward: [message: MessageRow]
+  'file-request': [request: FileRequest]
   'toggle-reaction': [messageId: string, emoji: string]
 }
 
@@ -94,7 +114,10 @@ export interface JoinedPerson {
   avatarName: string
 }
 
-export type MessageItemEvents = Pick<MessageListEvents, 'click-username' | 'toggle-reaction'> & {
+export type MessageItemEvents = Pick<
+  MessageListEvents,
+  'click-username' | 'toggle-reaction' | 'file-request'
+> & {
   'scroll-to-message': [messageId: string]
 }
 

@@ -17,14 +17,14 @@ export function fileCommands(
     return chats.fileService
   }
   return {
-    async sendFiles({ chat, text, attachments, artwork, title, artist, voice, note }) {
+    async sendFiles({ chat, text, attachments, artwork, title, artist, edits, voice, note }) {
       await chats.whenFileService()
       await requireRight(chats, chat, 'mayPost')
       return chats.acceptFileSend({
         chatId: chat,
         files: await Promise.all(attachments.map(attachmentToFile)),
         parts: attachments.map(({ part }) => part),
-        ...omitNullish({ text, title, artist, voice, note }),
+        ...omitNullish({ text, title, artist, edits, voice, note }),
         ...(artwork && { artwork: await attachmentToFile(artwork) }),
       })
     },

@@ -1,5 +1,5 @@
 import { omitNullish } from '@/base/values'
-import { autoDownloadDecision, autoDownloadFileOf } from '@/files/auto/auto-download-decision'
+import { autoSkipOf } from '@/files/auto/auto-download-decision'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileMetadataRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
@@ -99,7 +99,7 @@ function fileEntry(source: FilesSource, row: FileMetadataRow): FileEntry {
     ...omitNullish({
       hash: row.hash || undefined,
       stalled: row.downloadStalled || source.stalledOf?.(chatId, id),
-      autoSkip: autoDownloadSkipReason(source, row),
+      autoSkip: autoSkipOf(row, source.autoSkipContext?.()),
       error: row.downloadError,
       role: row.role,
       partOf: row.partOf,
@@ -111,12 +111,4 @@ function fileEntry(source: FilesSource, row: FileMetadataRow): FileEntry {
       coverId: row.coverFileId,
     }),
   }
-}
-
-function autoDownloadSkipReason(source: FilesSource, row: FileMetadataRow): FileEntry['autoSkip'] {
-  const context = !row.isDeleted && row.downloadStatus !== 'complete' && source.autoSkipContext?.()
-  const decision = context && autoDownloadDecision(autoDownloadFileOf(row), context)
-  if (!decision || decision.download) return undefined
-  if (decision.reason === 'too-old') return 'age'
-  return decision.reason === 'too-big' ? 'size' : undefined
 }

@@ -1,0 +1,113 @@
+import { errorMessageOf } from '@/base/errors'
+import { omitNullish } from '@/base/values'
+import type {
+  AttachmentPart,
+  CommandAnswer,
+  ContractAttachment,
+  ContractClient,
+  StopWatch,
+} from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
+import { pickedBytes, type PickedFile } from '@/files/describe/picked-file'
+import { PARTS_INFO_SOURCE, partLinksOf, withPartLink } from '@/protocol/events/file-info'
+import { fileDescription } from '../files/file-descriptions'
+import { type PreparedFiles, requireNodeFiles, type SendFilesOptions } from '../files/ports'
+import { orderAttachments } from './attachment-order'
+import { logRefusal } from './log-refusal'
+import type { FileSendOutcome } from './types'
+
+type SendAnswer = CommandAnswer<{ fileIds: string[] }>
+
+const refusal = (code: 'bad-params' | 'internal', message: string) =>
+  ({ ok: false, code, message }) as const
+
+export async function sendFilesTo(
+  contract: ContractClient,
+  chat: string,
+  files: readonly PickedFile[],
+  text?: string,
+  options?: SendFilesOptions,
+): Promise<SendAnswer> {
+  return send(contract, chat, orderAttachments(files), text, options)
+}
+
+export async function attachPartTo(
+  contract: ContractClient,
+  chat: string,
+  ownerId: string,
+  file: PickedFile,
+  { kind, lang }: { kind: string; lang?: string | undefined },
+): Promise<CommandAnswer<unknown>> {
+  if (!ownerId) return refusal('bad-params', 'Нет вложения, к которому прикрепляют')
+  const answer = await send(contract, chat, [{ file, part: { of: ownerId, role: kind } }])
+  if (!answer.ok) return answer
+  const [id] = answer.value.fileIds
+  if (!id) return refusal('internal', 'Реализация не назвала вложение части')
+  const { errors } = await fileSendOutcome(contract, chat, [id])
+  if (errors[0] !== undefined) return refusal('internal', errors[0])
+
+  const links = partLinksOf((await fileDescription(ownerId))?.info)
+  const r = withPartLink(links, { k: kind, id, ...omitNullish({ lang }) })
+  const info = [{ t: PARTS_INFO_SOURCE, v: {}, r }]
+  return logRefusal('file.info', await contract.command('file.info', { chat, file: ownerId, info }))
+}
+
+/** Resolves when each of the files has been sent or has failed, whichever chat is open by then. */
+export function fileSendOutcome(
+  contract: Pick<ContractClient, 'watch'>,
+  chat: string,
+  fileIds: readonly string[],
+): Promise<FileSendOutcome> {
+  let stop: StopWatch | undefined
+  const outcome = new Promise<FileSendOutcome>((resolve) => {
+    stop = contract.watch('sending', { chat }, ({ sending }) => {
+      const rows = sending.filter(({ id }) => fileIds.includes(id))
+      if (rows.some(({ phase }) => phase !== 'done' && phase !== 'failed')) return
+      // A file without a row was sent: the rows of failed files are kept much longer.
+      const errors = rows.flatMap(({ phase, error = '' }) => (phase === 'failed' ? [error] : []))
+      resolve({ sentCount: fileIds.length - errors.length, errors })
+    })
+  })
+  return outcome.finally(() => stop?.())
+}
+
+async function send(
+  contract: ContractClient,
+  chat: string,
+  batch: readonly { file: PickedFile; part?: AttachmentPart }[],
+  text?: string,
+  options: SendFilesOptions = {},
+): Promise<SendAnswer> {
+  if (!chat) return refusal('bad-params', 'Нет чата')
+  const files = batch.map(({ file }) => file)
+  let prepared: PreparedFiles
+  try {
+    prepared = await (nodeFacade() ? requireNodeFiles().prepare : prepareInPage)(files, options)
+  } catch (error) {
+    console.error('[ChatStore] The attachments could not be read:', error)
+    return refusal('internal', errorMessageOf(error) ?? String(error))
+  }
+  const attachments = prepared.attachments.map((attachment, index) => ({
+    ...attachment,
+    ...omitNullish({ part: batch[index]?.part }),
+  }))
+  const { edits } = options
+  const words = omitNullish({ text, edits, title: edits?.title, artist: edits?.artist })
+  const params = { chat, ...prepared, attachments, ...words }
+  return logRefusal('file.send', await contract.command('file.send', params))
+}
+
+async function prepareInPage(
+  files: readonly PickedFile[],
+  { artwork }: SendFilesOptions,
+): Promise<PreparedFiles> {
+  return {
+    attachments: await Promise.all(files.map(toBlobAttachment)),
+    ...(artwork && { artwork: await toBlobAttachment(artwork) }),
+  }
+}
+
+async function toBlobAttachment(file: PickedFile): Promise<ContractAttachment> {
+  const { name, mime, size } = file
+  return { name, mime, size, bytes: { kind: 'blob', blob: await pickedBytes(file) } }
+}

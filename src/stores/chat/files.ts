@@ -1,0 +1,98 @@
+import { computed, shallowRef, watch } from 'vue'
+import type { ContractClient } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
+import { fileDescription } from '../files/file-descriptions'
+import { requireNodeFiles, whenFileService } from '../files/ports'
+import { logRefusal } from './log-refusal'
+import { type SendingState, summarizeSendingState } from './sending-state'
+import type { FileMembers } from './types'
+import { watchView } from './watch-view'
+
+export interface FilesDeps {
+  contract: ContractClient
+  openChatId: () => string | undefined
+}
+
+const loadSending = () => import('./file-sending')
+
+/** Implements sending, downloading, editing and deleting files. */
+export function setUpFiles({ contract, openChatId }: FilesDeps): FileMembers {
+  const sendingState = shallowRef<SendingState | null>(null)
+  watch(
+    openChatId,
+    (chat, _, onCleanup) => {
+      sendingState.value = null
+      if (!chat) return
+      const stop = watchView(contract, 'sending', { chat }, undefined, ({ sending }) => {
+        sendingState.value = summarizeSendingState(sending)
+      })
+      onCleanup(stop)
+    },
+    { immediate: true },
+  )
+
+  const members: FileMembers = {
+    sendingState: computed(() => sendingState.value),
+    sendFilesTo: async (...batch) => (await loadSending()).sendFilesTo(contract, ...batch),
+    attachPartTo: async (...part) => (await loadSending()).attachPartTo(contract, ...part),
+    fileSendOutcome: async (...sent) => (await loadSending()).fileSendOutcome(contract, ...sent),
+
+    async sendFiles(files, text, options, chat = openChatId()) {
+      if (!chat) return { ok: false, code: 'bad-params', message: 'Нет открытого чата' }
+      return members.sendFilesTo(chat, files, text, options)
+    },
+
+    async sendFile(file, text) {
+      const chat = openChatId() ?? ''
+      const { pickedFromFile } = await import('@/files/describe/picked-file')
+      const answer = await members.sendFiles([pickedFromFile(file)], text, undefined, chat)
+      return answer.ok ? answer.value.fileIds[0] : undefined
+    },
+
+    getFileMetadata: fileDescription,
+
+    async downloadFile(fileId, onProgress, givenChat) {
+      const chat = givenChat ?? (await requireChatOf(fileId))
+      if (!nodeFacade()) return (await whenFileService()).downloadFile(fileId, chat, onProgress)
+      await members.ensureFileHere(fileId, chat)
+      return requireNodeFiles().bytes(fileId, chat)
+    },
+
+    async ensureFileHere(fileId, givenChat, options) {
+      const record = await fileDescription(fileId)
+      if (record?.downloadStatus === 'complete') return
+      const chat = givenChat ?? record?.chatId
+      if (!chat) throw new Error('Not connected')
+      if (!nodeFacade())
+        return (await whenFileService()).ensureFile(fileId, chat, undefined, options)
+      const answer = await members.fetchFile({ chat, file: fileId })
+      if (!answer.ok && answer.code !== 'timeout') throw new Error(answer.message)
+      await requireNodeFiles().whenComplete(fileId)
+    },
+
+    fetchFile: async (params) =>
+      logRefusal('file.download', await contract.command('file.download', params)),
+
+    async editFileInfo(file, fields) {
+      const chat = (await fileDescription(file))?.chatId
+      if (!chat) return { ok: false, code: 'bad-params', message: 'Нет чата' }
+      const { userInfoBlock } = await import('@/protocol/events/file-info')
+      const info = [userInfoBlock(fields)]
+      return logRefusal('file.info', await contract.command('file.info', { chat, file, info }))
+    },
+
+    async deleteFile(file) {
+      const chat = await requireChatOf(file)
+      const answer = await contract.command('file.delete', { chat, file })
+      if (!answer.ok) throw new Error(answer.message || `Вложение не отозвано (${answer.code})`)
+    },
+  }
+  return members
+}
+
+/** A file's chat is never taken to be the open one: its members would learn of another chat's file. */
+async function requireChatOf(fileId: string): Promise<string> {
+  const record = await fileDescription(fileId)
+  if (!record) throw new Error(`File metadata not found: ${fileId}`)
+  return record.chatId
+}

@@ -1,0 +1,10 @@
+import type { CommandAnswer } from '@/client/contract/types'
+
+/** Logs a command's answer if it is a refusal, and returns the answer. */
+export function logRefusal<Answer extends CommandAnswer<unknown>>(
+  command: string,
+  answer: Answer,
+): Answer {
+  if (!answer.ok) console.warn(`[ChatStore] ${command}: ${answer.code} ${answer.message}`)
+  return answer
+}
