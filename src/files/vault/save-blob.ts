@@ -1,3 +1,5 @@
+import { ConcurrencyLimiter } from '@/base/limiter'
+import { sleep } from '@/base/sleep'
 import { type DeviceFilesPlugin, deviceFilesPlugin } from '../shell/phone'
 import { safeFileName } from './safe-file-name'
 import { stageBlob } from './stage-blob'
@@ -5,6 +7,10 @@ import { stageBlob } from './stage-blob'
 const DEFAULT_NAME = 'file'
 /** How long the browser gets to start a download before its object URL is released. */
 const DOWNLOAD_URL_LIFETIME_MS = 10_000
+/** Browsers silently drop all but ten of the downloads that start at the same moment. */
+const DOWNLOAD_GAP_MS = 150
+
+const browserDownloads = new ConcurrencyLimiter(1)
 
 export interface DeviceOptions {
   /** Forces or forbids use of the phone's plugin. By default it is used on Android only. */
@@ -22,7 +28,7 @@ export async function saveBlobToDevice(
   const name = safeFileName(givenName, DEFAULT_NAME)
   const plugin = choosePlugin(options)
   if (!plugin) {
-    downloadInBrowser(blob, name)
+    await browserDownloads.run(() => downloadInBrowser(blob, name))
     return { location: '' }
   }
   try {
@@ -58,13 +64,14 @@ function choosePlugin({ isNative, native }: DeviceOptions): DeviceOptions['nativ
   return plugin
 }
 
-function downloadInBrowser(blob: Blob, name: string): void {
+async function downloadInBrowser(blob: Blob, name: string): Promise<void> {
   const link = document.createElement('a')
   // The sender chose the blob's type, and the URL has the app's origin: it must never run as a page.
   link.href = URL.createObjectURL(blob.slice(0, blob.size, 'application/octet-stream'))
   link.download = name
   link.click()
   setTimeout(() => URL.revokeObjectURL(link.href), DOWNLOAD_URL_LIFETIME_MS)
+  await sleep(DOWNLOAD_GAP_MS)
 }
 
 async function shareInBrowser(file: File): Promise<boolean> {

@@ -1,6 +1,6 @@
 import { readonly, shallowRef } from 'vue'
 import { cropSquare, loadImageFile } from '@/platform/canvas'
-import { pickImageFile } from './pick-image-file'
+import { pickFile } from '../pick-file'
 import { squeezeJpeg } from './squeeze-jpeg'
 
 /** Larger squares never fit the size limits, and encoding them blocks the page for seconds. */
@@ -19,7 +19,7 @@ export function useImagePicker() {
   async function pickImage(maxKiB = 50): Promise<PickedImage | undefined> {
     picking.value = true
     try {
-      const file = await pickImageFile()
+      const file = await pickFile('image/*')
       if (!file) return undefined
       const image = await loadImageFile(file)
       const side = Math.min(image.width, image.height, LARGEST_SIDE)

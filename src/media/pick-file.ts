@@ -1,8 +1,8 @@
 const CLOSED_PICKER_WAIT_MS = 2000
 
 /** Opens the system's picker. Resolves to undefined if the user closes it without a choice. */
-export function pickImageFile(): Promise<File | undefined> {
-  const input = Object.assign(document.createElement('input'), { type: 'file', accept: 'image/*' })
+export function pickFile(accept: string): Promise<File | undefined> {
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept })
   input.style.cssText = 'position: fixed; left: -9999px; opacity: 0'
   document.body.append(input)
 

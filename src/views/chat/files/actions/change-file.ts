@@ -1,0 +1,70 @@
+import { editableTagFields, tagFieldLabelKey } from '@/files/describe/info-blocks'
+import { mimeOf } from '@/files/describe/media-types'
+import { pickedFromFile } from '@/files/describe/picked-file'
+import { translate } from '@/locales'
+import { RefusedError } from '@/locales/refusal-words'
+import { pickFile } from '@/media/pick-file'
+import { infoTagsOf } from '@/protocol/events/info-tags'
+import {
+  confirmDialog,
+  type ConfirmDialogOptions,
+  escapeMarkup,
+} from '@/shell/dialogs/dialog-queue'
+import { useChatStore } from '@/stores/chat'
+import type { FileRecord } from '@/stores/files/file-record'
+import { trackLanguageFromFileName } from '@/text/subtitles'
+import { displayName, toast } from './file-toasts'
+
+const PART_TYPES = '.srt,.vtt,.sub,text/vtt,application/x-subrip,audio/*,application/octet-stream'
+
+export async function deleteFile({ id }: FileRecord): Promise<void> {
+  await useChatStore().deleteFile(id)
+  toast(translate('file_message.deleted'), 1500, 'success')
+}
+
+/** Lets the user edit a file's title, artist and other tags, for all members. */
+export async function editInfo({ id, mime, name, info }: FileRecord): Promise<void> {
+  const tags = infoTagsOf(info)
+  const inputs = editableTagFields(mimeOf(mime, name)).map((field) => {
+    const label = translate(tagFieldLabelKey(field) ?? field)
+    return {
+      name: field,
+      type: 'text',
+      label,
+      placeholder: label,
+      value: tags[field] ?? '',
+    } as const
+  })
+  const fields = await askForFields({ title: translate('file_menu.edit_info'), inputs })
+  const answer = fields && (await useChatStore().editFileInfo(id, fields))
+  if (answer && !answer.ok) throw new RefusedError(answer)
+}
+
+/** Lets the user pick subtitles or an audio track, and attaches the pick to a video. */
+export async function attachPart({ id, chatId }: FileRecord): Promise<void> {
+  const file = await pickFile(PART_TYPES)
+  if (!file) return
+  const isAudio = file.type.startsWith('audio/')
+  const placeholder = translate('subtitles.lang_placeholder')
+  const value = trackLanguageFromFileName(file.name) ?? ''
+  const fields = await askForFields({
+    title: translate(isAudio ? 'audio_track.pick_header' : 'file_menu.attach_part'),
+    message: escapeMarkup(displayName(file)),
+    inputs: [{ name: 'lang', type: 'text', placeholder, value }],
+  })
+  if (!fields) return
+  const part = { kind: isAudio ? 'audio' : 'subtitles', lang: fields.lang?.trim() || undefined }
+  const answer = await useChatStore().attachPartTo(chatId, id, pickedFromFile(file), part)
+  if (!answer.ok) throw new RefusedError(answer)
+  toast(translate(isAudio ? 'audio_track.attached' : 'subtitles.attached'), 2000, 'success')
+}
+
+/** Returns the entered values by input name, or undefined if the user cancels. */
+async function askForFields(question: ConfirmDialogOptions) {
+  const buttons = [
+    { text: translate('common.cancel'), role: 'cancel' },
+    { text: translate('common.save'), role: 'confirm' },
+  ]
+  const { role, data } = await confirmDialog.present({ ...question, buttons })
+  return role === 'confirm' ? data : undefined
+}

@@ -1,0 +1,33 @@
+import { useChatStore } from '@/stores/chat'
+import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
+import type { FileRecord } from '@/stores/files/file-record'
+import { whenFileService, whenMediaPreloader } from '@/stores/files/ports'
+import { useSpaceStore } from '@/stores/space'
+
+/**
+ * Downloads a file that the user has asked for, unless it is complete. Automatic downloads make way
+ * for it. Returns the file's record afterwards.
+ */
+export async function fetchForUser(file: FileRecord): Promise<FileRecord> {
+  if (file.downloadStatus === 'complete') return file
+  const store = useChatStore()
+  const preloader = await whenMediaPreloader()
+  markFileAsked(file.id)
+  preloader.notifyManualDownloadStarted(file.id)
+  try {
+    await store.ensureFileHere(file.id, file.chatId)
+    return (await store.getFileMetadata(file.id)) ?? file
+  } finally {
+    clearFileAsked(file.id)
+    preloader.notifyManualDownloadCompleted(file.id)
+    // The question about a storage budget comes again after the next download if it fails now.
+    useSpaceStore()
+      .maybeAsk()
+      .catch(() => {})
+  }
+}
+
+export async function cancelDownload({ id }: FileRecord): Promise<void> {
+  clearFileAsked(id)
+  await (await whenFileService()).cancelDownload(id)
+}

@@ -1,0 +1,30 @@
+import { DownloadCancelledError, DownloadStalledError } from '@/files/transfer/errors'
+import { translate } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import { useChatStore } from '@/stores/chat'
+import type { FileRecord } from '@/stores/files/file-record'
+import { shownFileName } from '@/text/shown-file-name'
+
+const NAME_MAX_CHARS = 80
+
+export const displayName = ({ name }: Pick<FileRecord, 'name'>): string =>
+  shownFileName(name, NAME_MAX_CHARS) || 'file'
+
+export const chatTitleOf = ({ chatId }: Pick<FileRecord, 'chatId'>): string =>
+  shownFileName(useChatStore().rowOf(chatId)?.title ?? '', NAME_MAX_CHARS)
+
+export function toast(message: string, duration = 2000, color?: string): void {
+  void showToast({ message, duration, ...(color && { color }) })
+}
+
+/** Shows why an action failed, unless the user has cancelled its download. */
+export function reportFailure(error: unknown, failureKey: string, duration = 2000): void {
+  if (!(error instanceof DownloadCancelledError))
+    toast(failureText(error, failureKey), duration, 'danger')
+}
+
+export const failureText = (error: unknown, failureKey: string): string =>
+  error instanceof DownloadStalledError
+    ? translate('file_message.stalled')
+    : caughtWords(error, translate, failureKey)

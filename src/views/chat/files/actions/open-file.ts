@@ -1,0 +1,91 @@
+import { isExecutableFileName } from '@/files/describe/file-names'
+import { isMediaFile, isPlayableMime, mimeOf } from '@/files/describe/media-types'
+import { DownloadStalledError } from '@/files/transfer/errors'
+import { translate } from '@/locales'
+import { canInstallPackages } from '@/platform/file-capabilities'
+import { showFileReadyNotification } from '@/platform/notifications'
+import { personIsLooking } from '@/platform/window-visibility'
+import { useChatStore } from '@/stores/chat'
+import type { FileRecord } from '@/stores/files/file-record'
+import { fetchForUser } from './fetch-for-user'
+import { fileOpenDecision } from './file-open-decision'
+import { chatTitleOf, displayName, reportFailure, toast } from './file-toasts'
+import { offerInstall, queueFileOpen } from './install-offers'
+import { prepareVault } from './prepare-vault'
+import { viewerPorts } from './viewer-ports'
+
+const isPlayable = ({ mime, name }: FileRecord): boolean => isPlayableMime(mimeOf(mime, name))
+const isComplete = ({ downloadStatus }: FileRecord): boolean => downloadStatus === 'complete'
+const decide = (file: FileRecord, visible: boolean) =>
+  fileOpenDecision(file, { visible, canInstall: canInstallPackages.value })
+
+/** Downloads a file. A picture is then previewed, and a document is opened or announced. */
+export async function download(asked: FileRecord): Promise<void> {
+  const file = await tryFetch(asked)
+  if (!file || isPlayable(file)) return
+  await (isMediaFile(file.mime, file.name) ? preview(file) : onFileReady(file))
+}
+
+export async function open(asked: FileRecord): Promise<void> {
+  const isPackage = decide(asked, true).kind === 'install-offer'
+  if (!isPackage && isMediaFile(asked.mime, asked.name)) return preview(asked)
+  if (isComplete(asked)) return isPackage ? offerInstall(asked) : preview(asked)
+  const file = await tryFetch(asked)
+  if (file) await onFileReady(file)
+}
+
+/** Hands a file to the media viewer. Without a viewer, it only fetches the file and says so. */
+export async function preview(asked: FileRecord): Promise<void> {
+  const { show } = viewerPorts.get()
+  const file = show && isPlayable(asked) ? asked : await tryFetch(asked)
+  if (!file) return
+  if (show && isChatShown(file)) await show(file)
+  else showReadyNotice(file, isExecutableFileName(file.name))
+}
+
+export async function reveal(asked: FileRecord): Promise<void> {
+  const file = await tryFetch(asked)
+  if (file) await (await prepareVault()).reveal(file.id, file.chatId, file.name)
+}
+
+export async function openInApp(asked: FileRecord): Promise<void> {
+  const file = await tryFetch(asked)
+  if (!file) return
+  if (isExecutableFileName(file.name)) return showReadyNotice(file, true)
+  await (await prepareVault()).open(file.id, file.chatId, file.name)
+}
+
+/** Returns the complete file, or undefined if its download has ended early. */
+async function tryFetch(asked: FileRecord): Promise<FileRecord | undefined> {
+  try {
+    const file = await fetchForUser(asked)
+    if (isComplete(file)) return file
+    throw new Error(`File is not complete after its download: ${file.id}`)
+  } catch (error) {
+    // A stalled download resumes by itself, and the file's card says what it waits for.
+    if (!(error instanceof DownloadStalledError)) reportFailure(error, 'chat_view.download_failed')
+    return undefined
+  }
+}
+
+async function onFileReady(file: FileRecord): Promise<void> {
+  const decision = decide(file, personIsLooking())
+  if (decision.kind === 'system-notice') return notify(file, decision.thenOfferInstall)
+  if (decision.kind === 'notice') return showReadyNotice(file, decision.reason === 'executable')
+  if (!isChatShown(file)) return showReadyNotice(file)
+  await (decision.kind === 'open' ? preview(file) : offerInstall(file))
+}
+
+async function notify(file: FileRecord, install: boolean): Promise<void> {
+  const { id: fileId, chatId, name } = file
+  if (install) queueFileOpen({ fileId, chatId, name, kind: 'install' })
+  const names = { chatName: chatTitleOf(file), fileName: displayName(file) }
+  await showFileReadyNotification({ ...names, chatId, install })
+}
+
+function showReadyNotice(file: FileRecord, isExecutable = false): void {
+  const key = isExecutable ? 'files.ready_executable' : 'files.ready_notice'
+  toast(translate(key, { name: displayName(file) }), isExecutable ? 4000 : 2000)
+}
+
+const isChatShown = ({ chatId }: FileRecord): boolean => !!useChatStore().windowOf(chatId)

@@ -1,0 +1,46 @@
+import { useChatStore } from '@/stores/chat'
+import { clearFileAsked } from '@/stores/files/asked-files'
+import type { FileRecord } from '@/stores/files/file-record'
+import type { FileAction, FileRequest } from '../../../messages/component-types'
+import { attachPart, deleteFile, editInfo } from './change-file'
+import { cancelDownload, fetchForUser } from './fetch-for-user'
+import { reportFailure } from './file-toasts'
+import { install } from './install-offers'
+import { download, open, openInApp, preview, reveal } from './open-file'
+import { saveAll, saveWithToast } from './save-file'
+import { share } from './share-file'
+
+type Handler = [run: (file: FileRecord) => Promise<unknown>, failureKey: string, toastMs?: number]
+
+const HANDLERS: Record<FileAction, Handler> = {
+  'file-download': [download, 'chat_view.download_failed'],
+  'file-cancel-download': [cancelDownload, 'common.error'],
+  'file-open': [open, 'chat_view.open_failed'],
+  'preview-image': [preview, 'chat_view.preview_failed'],
+  'file-save': [saveWithToast, 'chat_view.save_failed', 3000],
+  'file-share': [share, 'chat_view.share_failed'],
+  'file-reveal': [reveal, 'chat_view.open_failed', 3000],
+  'file-open-in': [openInApp, 'chat_view.open_failed', 3000],
+  'file-install': [install, 'files.install_failed', 3000],
+  'file-delete': [deleteFile, 'chat_view.delete_file_failed'],
+  'file-info': [editInfo, 'chat_view.save_failed'],
+  'file-attach-part': [attachPart, 'chat_view.save_failed', 3000],
+}
+
+/** Every action works in the chat of its file's record, whichever chat is open. */
+export async function runFileAction(request: FileRequest): Promise<void> {
+  if ('fileId' in request) return runOnFile(request.fileId, HANDLERS[request.action])
+  if (request.action === 'save-all') return saveAll(request.fileIds)
+  for (const fileId of request.fileIds)
+    await runOnFile(fileId, [fetchForUser, 'chat_view.download_failed'])
+}
+
+async function runOnFile(fileId: string, [run, failureKey, toastMs]: Handler): Promise<void> {
+  try {
+    const file = await useChatStore().getFileMetadata(fileId)
+    if (file && !file.isDeleted) await run(file)
+    else clearFileAsked(fileId)
+  } catch (error) {
+    reportFailure(error, failureKey, toastMs)
+  }
+}
