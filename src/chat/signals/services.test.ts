@@ -151,6 +151,24 @@ test("loads stored reactions with each member's name in the chat", async () => {
   expect(names).toEqual([`🍵${ME.slice(-8)}`, '👍Anna'])
 })
 
+test('stores only the start of a huge reaction, and removes it by its full text', async () => {
+  const huge = (type: 'RC' | 'RX', second: number) => ({
+    eventId: type,
+    chatId: CHAT,
+    type,
+    messageId: 'huge',
+    emoji: 'W'.repeat(1_000_000),
+    senderDid: ANNA,
+    timestamp: second,
+    wallClockTime: new Date(second),
+  })
+  const stored = () => db.reactionsView.where({ messageId: 'huge' }).toArray()
+  await db.persistReactions([huge('RC', 1)])
+  expect((await stored()).map((row) => JSON.stringify(row).length < 1000)).toEqual([true])
+  await db.persistReactions([huge('RX', 2)])
+  expect(await stored()).toEqual([])
+})
+
 test('getReactionService throws until initialised, then returns the shared service', () => {
   expect(getReactionService).toThrow('Call initReactionService() first.')
   expect(initReactionService(db, new ReactionCache())).toBe(getReactionService())

@@ -19,8 +19,16 @@ export interface ReactionItem {
   envelope?: string
 }
 
+/**
+ * A reaction's text and message id become index keys. Members can send any text there, and keys of
+ * a megabyte slow the whole database down, so only this many characters are stored.
+ */
+const MAX_KEY_LENGTH = 256
+
+const asKey = (text: string): string => text.slice(0, MAX_KEY_LENGTH)
+
 export const buildReactionId = (messageId: string, emoji: string, senderDid: string): string =>
-  `${messageId}:${emoji}:${senderDid}`
+  `${asKey(messageId)}:${asKey(emoji)}:${senderDid}`
 
 export const getReactionsForChat = (db: ChatTables, chatId: string): Promise<ReactionRow[]> =>
   db.reactionsView.where({ chatId }).toArray()
@@ -51,9 +59,14 @@ export const removeReaction = (
  */
 export async function persistReactions(
   db: ChatTables,
-  items: readonly ReactionItem[],
+  events: readonly ReactionItem[],
 ): Promise<void> {
-  if (!items.length) return
+  if (!events.length) return
+  const items = events.map((item) => ({
+    ...item,
+    messageId: asKey(item.messageId),
+    emoji: asKey(item.emoji),
+  }))
   await db.transaction('rw', db.rawEvents, db.chunkCache, db.reactionsView, async () => {
     const removals = await laterRemovals(db, items)
     await logReactions(db, items)
