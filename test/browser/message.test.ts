@@ -184,6 +184,23 @@ it('keeps absurd forward origins and reactions small and inside the bubble', asy
   expect(timeline.scrollWidth).toBe(timeline.clientWidth)
 })
 
+it("blurs a blocked person's message, and hides their name in a forward", async () => {
+  contract.push('blocked', { blocked: [{ did: 'boris', ts: 1 }] })
+  const forwardedFrom = { originalSenderId: 'boris', originalSenderName: 'Boris' }
+  await show(
+    row('his', 'Tea?'),
+    row('copy', 'Tea?', { senderAvatarId: 'clara', type: 'forward', forwardedFrom }),
+  )
+  await expect.element(page.getByTestId('forward-sender')).toHaveTextContent('Blocked-boris')
+  const filters = page
+    .getByTestId('msg-text')
+    .elements()
+    .map((text) => getComputedStyle(text).filter)
+  expect(filters).toEqual(['blur(6px)', 'none'])
+  contract.push('blocked', { blocked: [] })
+  await expect.element(page.getByTestId('forward-sender')).toHaveTextContent('Boris')
+})
+
 it('opens the menu on a long press, unless the finger moves or the message is removed', async () => {
   vi.spyOn(navigator, 'vibrate').mockReturnValue(true)
   await show(row('his', 'Tea?'), row('next', 'Now?'))
