@@ -135,10 +135,13 @@ it("shows a member's mute to the others, and keeps a public reader's mute and le
   })
   await openInvitation(boris.service, boris.avatar, await invite(anna.service, anna.avatar, news))
   const reader = screenOf(boris, news)
+  const post = await anna.say(news, 'Hello')
+  await untilAllRead(news, [boris], ['Hello'])
+  await reader.command('receipt.send', { chat: news, messages: [post] })
   await reader.command('chat.mute', { chat: news, until: MUTE_FOREVER })
   await boris.service.leaveChat(news)
   await reader.untilRow({ mutedUntil: MUTE_FOREVER, returnable: false })
-  expect(await boris.db.eventsOfTypes(news, ['J', 'L'])).toHaveLength(1)
+  expect(await boris.db.eventsOfTypes(news, ['J', 'L', 'RR'])).toHaveLength(1)
 })
 
 it('clears the notice of a failed key rotation when a manual rotation succeeds', async () => {

@@ -3,7 +3,7 @@ import { ACTIVITY_KINDS } from '@/chat/signals/activity'
 import type { CommandBackends } from '../deps'
 import { CommandError } from '../refusals'
 import { forwardMessage } from './forward-message'
-import { requireRight } from './require-right'
+import { requireRight, standingIn } from './require-right'
 
 /** Implements the message commands on top of the in-page engine. */
 export function messageCommands(
@@ -65,6 +65,9 @@ export function messageCommands(
     },
     async sendReceipts({ messages, chat }) {
       await chats.whenServicesUp()
+      const { kind, mayPost } = await standingIn(chats, chat)
+      // Nobody accepts a receipt without a seat, and in a public channel it would name the reader.
+      if (kind !== 'member' && !mayPost) return
       await chats.readReceiptService.sendSeen(messages, chat)
     },
   }

@@ -9,13 +9,15 @@ const REFUSALS = {
   mayRotate: 'Нет права менять ключ и состав этого чата',
 }
 
+/** Reads the standing of the local identity that takes part in a chat. */
+export const standingIn = async (chats: ChatService, chatId: string) =>
+  readOwnStanding(chats, chatId, (await seatIdentityOf(chats, chatId))?.did)
+
 /** Refuses the running command as "denied" unless the user has the right in the chat. */
 export async function requireRight(
   chats: ChatService,
   chatId: string,
   right: keyof typeof REFUSALS,
 ): Promise<void> {
-  const avatar = await seatIdentityOf(chats, chatId)
-  const standing = await readOwnStanding(chats, chatId, avatar?.did)
-  if (!standing[right]) throw new CommandError('denied', REFUSALS[right])
+  if (!(await standingIn(chats, chatId))[right]) throw new CommandError('denied', REFUSALS[right])
 }
