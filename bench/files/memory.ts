@@ -1,11 +1,9 @@
-import { readFileSync } from 'node:fs'
-import type { Page } from 'playwright'
 import { bench } from '../bench'
+import { watchPeakMemory } from '../support/peak-memory'
 import { Stage } from '../support/stage'
 
 const SMALL_BYTES = 128 * 2 ** 20
 const LARGE_BYTES = 2 ** 30
-const SAMPLE_MS = 100
 
 interface Peaks {
   sender: number
@@ -63,32 +61,4 @@ async function fetchFile({ chatId, fileId }: { chatId: string; fileId: string })
   while (!(await files.getFileMetadata(fileId)))
     await new Promise((later) => setTimeout(later, 100))
   await files.ensureFile(fileId, chatId)
-}
-
-/**
- * Starts sampling the resident size of the browser's renderers, on Linux. Returns a function that
- * stops and returns the peak in MiB. One reading at the end would not do: Chromium resets the
- * kernel's record of the peak from time to time.
- */
-async function watchPeakMemory(page: Page): Promise<() => number> {
-  const session = await page.context().browser()!.newBrowserCDPSession()
-  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-  const renderers = processInfo.filter(({ type }) => type === 'renderer')
-  let peak = 0
-  const timer = setInterval(() => {
-    peak = Math.max(peak, ...renderers.map(({ id }) => recentPeakOf(id)))
-  }, SAMPLE_MS)
-  return () => {
-    clearInterval(timer)
-    return peak
-  }
-}
-
-function recentPeakOf(pid: number): number {
-  try {
-    return Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024
-  } catch {
-    // Chromium ends spare renderers whenever it likes.
-    return 0
-  }
 }

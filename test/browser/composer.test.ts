@@ -167,11 +167,11 @@ it('deletes a message edited to empty text, after a confirmation', async () => {
   await until(() => expect(sent()).toEqual([{ chat: 'tea', message: 'm1' }]))
 })
 
-it('keeps a text over the size limit in the draft and shows a toast', async () => {
+it('offers to send a text over the size limit as a file, and keeps the draft on Cancel', async () => {
   const text = `${'茶'.repeat(1023)}\n`.repeat(1026)
   ComposerDrafts.setDraft('tea', text)
   await sendButton.click()
-  await until(() => expect(toast()).toBe('The text is too long. The limit is 3 MB.'))
+  await page.getByTestId('text-as-file').getByRole('button', { name: 'Cancel' }).click()
   expect([ComposerDrafts.draft('tea') === text, sent()]).toEqual([true, []])
 })
 

@@ -1,3 +1,4 @@
+import { safeMediaUrl } from '../cache/safe-media-url'
 import { filePorts } from '../ports'
 import { pickedFilesBridge } from '../shell/desktop'
 import { deviceFileUrl } from '../shell/phone'
@@ -38,9 +39,9 @@ export const pickedFromPath = ({
 })
 
 /** Returns a URL for previewing the file. Pass it to `releasePickedUrl` when done. */
-export function pickedUrl({ source }: PickedFile): string {
-  if (source.kind === 'blob') return URL.createObjectURL(source.blob)
-  return source.blob ? URL.createObjectURL(source.blob) : deviceFileUrl(source.path)
+export async function pickedUrl({ source }: PickedFile): Promise<string> {
+  if (source.kind === 'blob') return safeMediaUrl(source.blob)
+  return source.blob ? safeMediaUrl(source.blob) : deviceFileUrl(source.path)
 }
 
 export function releasePickedUrl(url: string, { source }: PickedFile): void {

@@ -24,3 +24,15 @@ test("keeps a chat's rows until all have ended, and a failed one longer", () => 
   expect(idsAfter(1_500)).toEqual(['b'])
   expect(idsAfter(13_500)).toEqual([])
 })
+
+test('keeps a deferred row unfinished until it is released, and then shows its last ending', () => {
+  const sending = new SendingRows()
+  sending.accept([{ id: 'last', chatId: 'tea', name: 'a.txt', size: 1 }])
+  const release = sending.deferEnd('last')
+  sending.announcing('last')
+  sending.finish('last')
+  sending.fail('last', 'The message was not stored')
+  expect(sending.rows()).toMatchObject([{ phase: 'announcing' }])
+  release()
+  expect(sending.rows()).toMatchObject([{ phase: 'failed', error: 'The message was not stored' }])
+})

@@ -1,6 +1,8 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { ContractClient } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
+import { pickedFromFile } from '@/files/describe/picked-file'
+import { userInfoBlock } from '@/protocol/events/file-info'
 import { fileDescription } from '../files/file-descriptions'
 import { requireNodeFiles, whenFileService } from '../files/ports'
 import { logRefusal } from './log-refusal'
@@ -43,9 +45,7 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileMembers {
     },
 
     async sendFile(file, text) {
-      const chat = openChatId() ?? ''
-      const { pickedFromFile } = await import('@/files/describe/picked-file')
-      const answer = await members.sendFiles([pickedFromFile(file)], text, undefined, chat)
+      const answer = await members.sendFiles([pickedFromFile(file)], text)
       return answer.ok ? answer.value.fileIds[0] : undefined
     },
 
@@ -76,7 +76,6 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileMembers {
     async editFileInfo(file, fields) {
       const chat = (await fileDescription(file))?.chatId
       if (!chat) return { ok: false, code: 'bad-params', message: 'Нет чата' }
-      const { userInfoBlock } = await import('@/protocol/events/file-info')
       const info = [userInfoBlock(fields)]
       return logRefusal('file.info', await contract.command('file.info', { chat, file, info }))
     },

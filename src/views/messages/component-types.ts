@@ -1,6 +1,7 @@
 import type { EmitFn } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer } from '@/client/contract/types'
+import type { PickedFile } from '@/files/describe/picked-file'
 import type { MessageFormat } from '@/protocol/types'
 import type { DefaultedSettings } from '@/storage/settings/defaults'
 import type { EditTarget } from '@/stores/drafts'
@@ -124,11 +125,16 @@ export type MessageItemEvents = Pick<
 /** Props of `MessageInput`, the composer. */
 export interface MessageInputProps {
   chatId?: string | undefined
-  currentUser?: { id: string; name: string; avatar?: string | undefined } | null
+  currentUser?: { id: string; name: string; avatar?: string | undefined } | null | undefined
   /** Show the current identity's picture before the field. */
   showAvatarChip?: boolean
   /** Sends a text. If that fails, the composer puts the text back into its chat's draft. */
   onSend: (text: string, format?: MessageFormat) => Promise<SendResult>
+  /** Takes files for sending to a chat. `onSent` is to be called once they have been sent. */
+  onFilesSelect?:
+    | ((files: PickedFile[], chatId: string, onSent?: () => void) => unknown)
+    | undefined
+  attachSide?: DefaultedSettings['attachButtonSide'] | undefined
   replyTo?: ReplyPreview | null | undefined
   editing?: EditTarget | null | undefined
   /** Whether Enter sends. If false, Ctrl+Enter or Cmd+Enter does. */

@@ -48,6 +48,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
   const { confirmDestructive } = useConfirmDialog()
   const enterToSend = useSetting('enterToSend')
   const composerFormat = useSetting('composerFormat')
+  const attachSide = useSetting('attachButtonSide')
   const targetChat = (): string => composerChat.value ?? ''
 
   const replyPreview = computed(() => {
@@ -158,6 +159,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       editing: drafts.editing(targetChat()),
       enterToSend: enterToSend.value,
       composerFormat: composerFormat.value,
+      attachSide: attachSide.value,
       disabledReason: disabledReason.value,
       sendHold: screen.sendHold.value,
     })),

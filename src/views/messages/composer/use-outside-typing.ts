@@ -13,9 +13,7 @@ const PRESSED_WITH_SPACE = 'button, summary, [role=button], [role=checkbox], [ro
 /** Adds characters that are typed, and text that is pasted, outside any field to the draft. */
 export function useOutsideTyping({ textarea, hasText, append }: OutsideTypingDeps): void {
   function capture(event: Event, text: string): void {
-    const [target] = event.composedPath()
-    if (event.defaultPrevented || isEditable(target)) return
-    if (isOverlayOpen() || !isOnScreen(textarea())) return
+    if (!isForComposer(event, textarea())) return
     event.preventDefault()
     append(text)
   }
@@ -32,6 +30,13 @@ export function useOutsideTyping({ textarea, hasText, append }: OutsideTypingDep
     if (text) capture(event, text.replace(/\r\n?/g, '\n'))
   })
 }
+
+/** Whether a key or paste is meant for the composer's field although that lacks the focus. */
+export const isForComposer = (event: Event, field: HTMLElement | null | undefined): boolean =>
+  !event.defaultPrevented &&
+  !isEditable(event.composedPath()[0]) &&
+  !isOverlayOpen() &&
+  isOnScreen(field)
 
 const isEditable = (target: EventTarget | undefined): boolean =>
   target instanceof HTMLElement &&

@@ -1,0 +1,44 @@
+import { chatState } from '@/chat/chat-state'
+import type { PickedFile } from '@/files/describe/picked-file'
+import { translate } from '@/locales'
+import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import type { FileMembers } from '@/stores/chat'
+import type { SendFilesOptions } from '@/stores/files/ports'
+import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
+
+export interface Batch {
+  chat: string
+  files: readonly PickedFile[]
+  caption?: string | undefined
+  extras?: SendFilesOptions | undefined
+}
+
+const restoreCaption = createDraftRestorer()
+
+/**
+ * Sends files and follows them to their end, whichever chat is open by then. A failure shows a
+ * toast, and an unsent caption goes into the chat's draft. Returns whether all files were sent.
+ */
+export async function sendBatch(
+  store: Pick<FileMembers, 'sendFilesTo' | 'fileSendOutcome'>,
+  { chat, files, caption, extras }: Batch,
+): Promise<boolean> {
+  const stopActivity = chatState().activityService.sustain(chat, 'uploading')
+  let refusal: RefusalInfo = {}
+  let sentCount = 0
+  try {
+    const answer = await store.sendFilesTo(chat, files, caption, extras)
+    if (answer.ok) ({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
+    else refusal = answer
+  } catch (error) {
+    console.error('[ChatView] Files were not sent:', error)
+  }
+  stopActivity()
+  if (sentCount === files.length) return true
+
+  if (!sentCount && caption) restoreCaption(chat, caption)
+  const message = refusalWords(refusal, translate, 'chat_view.send_files_failed')
+  void showToast({ message, duration: 3000, color: 'danger' })
+  return false
+}

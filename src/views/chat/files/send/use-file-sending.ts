@@ -1,0 +1,56 @@
+import { computed, shallowRef } from 'vue'
+import type { PickedFile } from '@/files/describe/picked-file'
+import { closeOnNavigation } from '@/shell/navigation/overlays'
+import { suspendReadMarksWhile } from '@/shell/suspend-read-marks'
+import { readRefusalText, showRefusals, sizeRefusalText } from './file-refusals'
+import {
+  addPendingFiles,
+  emptyPendingFiles,
+  filterPendingFiles,
+  removePendingFile,
+  splitBySizeLimit,
+} from './pending-files'
+
+export type FileSending = ReturnType<typeof useFileSending>
+
+/** Holds the files of the send dialog, which is open whenever there are any. */
+export function useFileSending() {
+  const pending = shallowRef(emptyPendingFiles())
+  const isOpen = computed(() => pending.value.files.length > 0)
+  /** The files whose readability is being checked. */
+  const probed = shallowRef<readonly PickedFile[]>([])
+  const sentCallbacks = new WeakMap<PickedFile, () => void>()
+
+  const clear = (): void => void (pending.value = emptyPendingFiles())
+  closeOnNavigation(() => isOpen.value, clear)
+  suspendReadMarksWhile('file-preview', () => isOpen.value)
+
+  /** Adds files to the dialog, without those that are too large or cannot be read. */
+  async function add(files: readonly PickedFile[], chat?: string, onSent?: () => void) {
+    const { accepted, refused } = splitBySizeLimit(files)
+    if (onSent) for (const file of accepted) sentCallbacks.set(file, onSent)
+    pending.value = addPendingFiles(pending.value, accepted, chat)
+    probed.value = [...probed.value, ...accepted]
+    const failures = await Promise.all(accepted.map(readRefusalText))
+    const unreadable = new Set(accepted.filter((_, index) => failures[index]))
+    if (unreadable.size)
+      pending.value = filterPendingFiles(pending.value, (file) => !unreadable.has(file))
+    probed.value = probed.value.filter((file) => !accepted.includes(file))
+    showRefusals([...refused.map(sizeRefusalText), ...failures.flatMap((text) => text ?? [])])
+  }
+
+  return {
+    pending: computed(() => pending.value),
+    isOpen,
+    /** Turns true at the first opening, when the dialog's code is loaded. */
+    wasOpened: computed<boolean>((before) => before || isOpen.value),
+    isProbing: computed(() => probed.value.some((file) => pending.value.files.includes(file))),
+    add,
+    clear,
+    remove: (index: number): void => void (pending.value = removePendingFile(pending.value, index)),
+    /** Calls the `onSent` callbacks with which these files were added. */
+    notifySent(files: readonly PickedFile[]): void {
+      for (const file of files) sentCallbacks.get(file)?.()
+    },
+  }
+}
