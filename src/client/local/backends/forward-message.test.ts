@@ -21,7 +21,7 @@ const received = ({ db }: ChatClient, id: string) =>
     return row!
   })
 
-it("names the first author by DID, and never sends a direct chat's title", async () => {
+it("names the first author by DID, and sends a group's title but never a direct chat's", async () => {
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], { chatName: 'Tea' })
   const [anna, boris] = all
   const direct = await anna.create({
@@ -36,6 +36,10 @@ it("names the first author by DID, and never sends a direct chat's title", async
   const { forwardedFrom } = await received(boris, first)
   expect(forwardedFrom).toMatchObject({ originalSenderId: anna.did, originalSenderName: 'anna' })
   expect(forwardedFrom).not.toHaveProperty('originalChatName')
+
+  const notes = await anna.create({ chatName: 'Notes' })
+  const fromGroup = await forward(anna, notes, await anna.say(notes, 'Cake'), chat)
+  expect((await received(boris, fromGroup)).forwardedFrom?.originalChatName).toBe('Notes')
 
   const second = await forward(boris, chat, first, chat)
   expect(await received(anna, second)).toMatchObject({ content: 'Five?', forwardedFrom })

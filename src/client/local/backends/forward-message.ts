@@ -26,7 +26,8 @@ export async function forwardMessage(
   const senderAvatarId = own?.did ?? message.senderAvatarId
   const senderName =
     message.senderName || state.membershipCache.resolveName(chat, senderAvatarId) || own?.name
-  const sourceChat = forwardSourceChat((await db.chats.get(chat)) ?? { id: chat }, to)
+  const { type, name: title } = (await db.chats.get(chat)) ?? {}
+  const sourceChat = forwardSourceChat({ id: chat, ...omitNullish({ type, title }) }, to)
   return chats.sendForwardedMessage(
     { ...message, senderAvatarId },
     to,
