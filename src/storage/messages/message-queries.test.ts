@@ -3,6 +3,7 @@ import type { MessageView } from '@/protocol/types'
 import { ChatTables } from '../db/tables'
 import { persistMessages } from './timeline'
 import {
+  findNewestMessages,
   getChatMessages,
   getChatMessageViews,
   getMessageCount,
@@ -75,4 +76,17 @@ test('loads messages before, after and around a position', async () => {
 
   const { messages, ...edges } = await getMessagesAroundTime(db, CHAT, new Date(3000), 5)
   expect([ids(messages), edges]).toEqual(['1 2 3 4 5', { hasOlder: true, hasNewer: true }])
+})
+
+test('skips no message when many share one order key', async () => {
+  const twins = Array.from({ length: 12 }, (_, at) => ({ ...message(70), id: `t${at + 10}` }))
+  await persistMessages(
+    db,
+    twins.map((each) => ({ message: each })),
+  )
+  expect(ids((await getMessagesAround(db, CHAT, 't11', 6)).messages)).toBe(
+    '59 60 t10 t11 t12 t13 t14',
+  )
+  const found = await findNewestMessages(db, CHAT, 1, ({ id }) => id === 't10')
+  expect(ids(found)).toBe('t10')
 })

@@ -74,10 +74,18 @@ export async function getMessagesAround(
     return { messages: [], targetIndex: -1, hasOlder: false, hasNewer: false }
   const half = Math.floor(limit / 2)
   const pos = rowOrderKey(target)
-  const [before, after] = await Promise.all([
+  const [older, twinIds, newer] = await Promise.all([
     getMessagesBefore(db, chatId, pos, half),
+    // A sender can copy another message's order key. The index sorts such rows by id.
+    db.messagesView.where('[chatId+pos]').equals([chatId, pos]).primaryKeys(),
     getMessagesAfter(db, chatId, pos, half),
   ])
+  const twins = async (ids: string[]) =>
+    ids.length ? (await db.messagesView.bulkGet(ids)).filter((row) => row !== undefined) : []
+  const last = <Item>(items: Item[]) => items.slice(Math.max(0, items.length - half))
+  const before = last([...older, ...(await twins(last(twinIds.filter((each) => each < id))))])
+  const later = await twins(twinIds.filter((each) => each > id).slice(0, half))
+  const after = [...later, ...newer].slice(0, half)
   return {
     messages: [...before, target, ...after],
     targetIndex: before.length,
@@ -124,15 +132,21 @@ export async function findNewestMessages(
   fits: (row: MessageView) => boolean,
   below = Infinity,
 ): Promise<MessageView[]> {
-  const found: MessageView[] = []
-  for (let size = Math.max(limit, 8), end = below; found.length < limit; size *= 2) {
-    const page = await rowsBelow(db, chatId, end).reverse().limit(size).toArray()
-    found.push(...page.filter(fits).slice(0, limit - found.length))
+  const found = new Map<string, MessageView>()
+  for (let size = Math.max(limit, 8), end = below; found.size < limit; size *= 2) {
+    // A later page includes its upper bound, because more rows may share that order key.
+    const page = await rowsBelow(db, chatId, end, end < below)
+      .reverse()
+      .limit(size)
+      .toArray()
+    for (const row of page) if (fits(row)) found.set(row.id, row)
     if (page.length < size) break
     end = rowOrderKey(page.at(-1)!)
   }
-  return found
+  return [...found.values()].slice(0, limit)
 }
 
-const rowsBelow = (db: ChatTables, chatId: string, pos: number) =>
-  db.messagesView.where('[chatId+pos]').between([chatId, Dexie.minKey], [chatId, pos])
+const rowsBelow = (db: ChatTables, chatId: string, pos: number, inclusive = false) =>
+  db.messagesView
+    .where('[chatId+pos]')
+    .between([chatId, Dexie.minKey], [chatId, pos], true, inclusive)
