@@ -244,8 +244,9 @@ export class SyncCoordinator implements SyncContext {
   cleanupChat(chatId: string): void {
     this.#dropRequests(chatId)
     for (const timers of this.#timers) timers.clear(chatId)
+    for (const [peer, deferred] of this.deferredAsks)
+      if (deferred.chatId === chatId) this.deferredAsks.delete(peer)
     for (const state of [
-      this.deferredAsks,
       this.comparedAt,
       this.peers,
       this.cycles,

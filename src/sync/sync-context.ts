@@ -136,6 +136,7 @@ export interface NewerEventsRequest {
 
 /** An announce whose requests have been deferred, and since when. */
 export interface DeferredAnnounce {
+  chatId: string
   announce: ChunkStateAnnounce
   since: number
 }
@@ -176,6 +177,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
 
   /** Chats in which an announce has already led to requests. */
   readonly askedChats: Set<string>
+  /** By peer key: each peer may have announced events that the others lack. */
   readonly deferredAsks: Map<string, DeferredAnnounce>
   readonly deferrals: ChatTimers
 

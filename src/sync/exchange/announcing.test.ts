@@ -138,6 +138,19 @@ describe('requests triggered by an announce', () => {
     expect(anna.coordinator.deferredAskCount).toBe(0)
   })
 
+  it('stay deferred when another member announces that she has nothing new', async () => {
+    let backlog = 0
+    anna = await room.join('anna', { relayBacklog: () => backlog })
+    const vera = await room.join('vera')
+    await anna.receive(await news('first'))
+    backlog = 5000
+    await anna.receive(await news('second'))
+    await anna.receive((await announcesOf(vera))[0]!)
+    backlog = 0
+    await anna.coordinator.retryDeferredAsks()
+    expect(questions()).toBe(2)
+  })
+
   it('are deferred while the relay has a backlog, for at most 30 seconds', async () => {
     let backlog = 0
     const wakeWhenQuiet = vi.fn()

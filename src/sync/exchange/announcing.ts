@@ -191,7 +191,7 @@ export async function handleChunkStateAnnounce(
     localLatest: (await context.storage.getLatestEventTimestamp(chatId)) ?? 0,
     comparison: compareStates(local, announce.cst),
   }
-  if (!hasMore(peer, facts)) dropDeferred(context, chatId)
+  if (!hasMore(peer, facts)) dropDeferred(context, chatId, peer)
   else if (isMember) await askOrDefer(context, chatId, announce, peer, facts)
   if (lacksSome(peer, facts)) await servePeer(context, chatId, announce, peer, isMember)
 }
@@ -271,9 +271,9 @@ async function askOrDefer(
 ): Promise<void> {
   const { askedChats, deferredAsks, deferrals, askGuard, options } = context
   const now = Date.now()
-  const since = deferredAsks.get(chatId)?.since ?? now
+  const since = deferredAsks.get(peer.key)?.since ?? now
   const defer = (delayMs: number) => {
-    deferredAsks.set(chatId, { announce, since })
+    deferredAsks.set(peer.key, { chatId, announce, since })
     deferrals.arm(chatId, delayMs, () => retryDeferredAsks(context, chatId))
   }
 
@@ -297,7 +297,7 @@ async function askOrDefer(
     countWork('sync.crq.skippedAsked')
     return console.log(`[SyncCoordinator] ${peer.did} was asked about ${chatId} as it stands`)
   }
-  dropDeferred(context, chatId)
+  dropDeferred(context, chatId, peer)
   if (await context.sendPlans(chatId, peer, facts)) askedChats.add(chatId)
 }
 
@@ -313,20 +313,25 @@ function mayReconcile(context: SyncContext): boolean {
 /** Retries the announces whose requests were deferred, for one chat or for all. */
 export async function retryDeferredAsks(context: SyncContext, chatId?: string): Promise<void> {
   const { deferredAsks } = context
-  const waiting = [...deferredAsks].filter(([id]) => chatId === undefined || id === chatId)
-  if (waiting.length) console.log(`[SyncCoordinator] ${waiting.length} chats are asked about now`)
-  for (const [id, deferred] of waiting) {
+  const waiting = [...deferredAsks].filter(([, each]) => !chatId || each.chatId === chatId)
+  if (waiting.length) console.log(`[SyncCoordinator] ${waiting.length} peers are asked now`)
+  for (const [peer, deferred] of waiting) {
+    const { chatId: id } = deferred
     await handleChunkStateAnnounce(context, id, deferred.announce).catch((error: unknown) => {
       console.warn(`[SyncCoordinator] The questions about ${id} failed:`, error)
     })
     // Keep the entry if the retry deferred the announce again.
-    if (deferredAsks.get(id) === deferred) deferredAsks.delete(id)
+    if (deferredAsks.get(peer) === deferred) deferredAsks.delete(peer)
   }
 }
 
-export function dropDeferred({ deferredAsks, deferrals }: SyncContext, chatId: string): void {
-  deferredAsks.delete(chatId)
-  deferrals.clear(chatId)
+function dropDeferred(
+  { deferredAsks, deferrals }: SyncContext,
+  chatId: string,
+  peer: PeerState,
+): void {
+  deferredAsks.delete(peer.key)
+  if (![...deferredAsks.values()].some((each) => each.chatId === chatId)) deferrals.clear(chatId)
 }
 
 // ── Serving a peer that is behind ──
