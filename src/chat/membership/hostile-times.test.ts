@@ -8,9 +8,12 @@ import {
   withhold,
 } from '@test/support/chat/hostile'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import * as build from '@/protocol/events/builders'
 import { nowMicroseconds } from '@/protocol/time'
+import type { ProtocolEvent } from '@/protocol/types'
 import { clockOffsets } from '@/storage/messages/relay-clock'
+import { toReceivedEventRow } from '../receive/event-log'
 
 const MINUTE = 60_000_000
 const HOUR = 60 * MINUTE
@@ -79,6 +82,21 @@ describe('a removed member who dates events inside her stay', () => {
       expect(rows.map((row) => row!.isDeleted)).toEqual([true, false])
     },
   )
+
+  it('cannot add a key change to the timeline through a history response', async () => {
+    const { chat, boris, mallory } = await afterRemoval()
+    await mallory.client.rotateHotKey()
+    const rows = await mallory.client.db.eventsOfTypes(chat, ['K'])
+    await boris.service.handleSyncedEvents(chat, await boris.db.logRawEventsIfAbsent(rows))
+    expect(await boris.db.messagesView.get(rows[0]!.id)).toBeUndefined()
+  })
+
+  it('cannot appear to be typing', async () => {
+    const { boris, mallory, ts } = await afterRemoval()
+    const showing = vi.spyOn(boris.service.state.activityService, 'handleIncoming')
+    await inject(boris, await mallory.seal({ T: 'TY', S: mallory.did, act: 'typing' }, { ts }))
+    expect(showing).not.toHaveBeenCalled()
+  })
 
   it('cannot rename her closed seat', async () => {
     const { boris, mallory, ts } = await afterRemoval()
@@ -180,4 +198,44 @@ it('removes a member everywhere although the remover dates it before her join', 
   await anna.service.removeParticipant(chat, mallory.did)
   for (const each of [anna, boris])
     await until(async () => expect(await dids(each, chat)).not.toContain(mallory.did))
+})
+
+it('takes back a message that a member placed after her removal by its offset', async () => {
+  const { chat, anna, mallory } = await chatWithHostile()
+  const message = { ...build.buildMessageEnvelope(mallory.did, 'Last word'), o: -YEAR }
+  await inject(anna, await mallory.seal(message, { ts: nowMicroseconds() - HOUR }))
+  await anna.service.removeParticipant(chat, mallory.did)
+  expect(await texts(anna, chat)).toEqual([])
+})
+
+describe('membership events that arrive out of order', () => {
+  /** Seals an event as a member whose clock is two hours slow would. */
+  const sealSlow = (member: HostileMember, event: ProtocolEvent) =>
+    member.seal({ ...event, o: -2 * HOUR }, { ts: nowMicroseconds() - 2 * HOUR })
+
+  it('end with the second removal of a member, although the remover’s clock is slow', async () => {
+    const { chat, anna, boris, mallory } = await chatWithHostile()
+    const remover = new HostileMember(anna, chat)
+    const removal = { T: 'R', S: anna.did, p: mallory.did }
+    const events = []
+    for (const event of [removal, build.buildInviteEnvelope(anna.did, mallory.did), removal]) {
+      events.push(await sealSlow(remover, event))
+      await sleep(2)
+    }
+    await inject(boris, events[0]!, events[2]!, events[1]!)
+    await until(async () => expect(await dids(boris, chat)).not.toContain(mallory.did))
+  })
+
+  it.each([
+    ['before', true],
+    ['after', false],
+  ])('seat a guest invited %s her inviter left: %s', async (order, isSeated) => {
+    const { chat, anna, mallory } = await chatWithHostile({ inviteMode: 'closed' })
+    const ts = nowMicroseconds() + (order === 'before' ? 0 : MINUTE)
+    await inject(anna, await mallory.seal(build.buildLeaveEnvelope(mallory.did)))
+    const invite = await mallory.seal(build.buildInviteEnvelope(mallory.did, 'did:friend'), { ts })
+    const rows = await anna.db.logRawEventsIfAbsent([toReceivedEventRow(invite, { T: 'I', S: '' })])
+    await anna.service.handleSyncedEvents(chat, rows)
+    expect((await dids(anna, chat)).includes('did:friend')).toBe(isSeated)
+  })
 })

@@ -134,8 +134,8 @@ async function joinRightOf(
 }
 
 /**
- * Whether the member's invite tokens were valid at `atMs`. Leaving keeps earlier joins valid, since
- * they may arrive late. Removal invalidates all tokens, because a join can be backdated.
+ * Whether the member's invites and invite tokens were valid at `atMs`. Leaving keeps earlier ones
+ * valid, since they may arrive late. Removal invalidates them all, because they can be backdated.
  */
 const mayVouchAt = ({ isActive, leftReason, leftAt }: Seat, atMs: number): boolean =>
   isActive || (leftReason === 'left' && atMs <= Number(leftAt))
@@ -276,15 +276,17 @@ export const handleInvite: MembershipHandler = async (context, message) => {
   const inviterId = data.inviterDid || senderAvatarId
   const inviter =
     (await storage.findActiveIntroductionByAvatarId(chatId, inviterId)) ??
-    (await storage.findActiveIntroductionByAvatarId(chatId, senderAvatarId))
-  if (!inviter && !(await storage.findIntroductionByDid(chatId, inviterId))) {
+    (await storage.findActiveIntroductionByAvatarId(chatId, senderAvatarId)) ??
+    (await storage.findIntroductionByDid(chatId, inviterId))
+  if (!inviter) {
     console.log(
       `[MembershipEngine] Deferring INVITE from ${inviterId} in ${chatId}: their J is not here yet`,
     )
     return defer('inviter_unknown')
   }
 
-  const inviterRoles = inviter && rolesOf(inviter)
+  const mayInvite = mayVouchAt(inviter, seatTimeOf(message).getTime())
+  const inviterRoles = mayInvite ? rolesOf(inviter) : undefined
   const right = resolveInviteRight(inviterRoles)
   if (!right.allowed) {
     console.warn(
@@ -303,8 +305,8 @@ export const handleInvite: MembershipHandler = async (context, message) => {
   const existing = await storage.findIntroductionByDid(chatId, did)
   const seated = existing?.isActive ? existing : undefined
   // Changing a seated member needs a higher role. Otherwise any member could demote an admin, or
-  // become someone's inviter in order to remove them.
-  const roleAuthority = !seated || inviterLevel > roleLevel(rolesOf(seated))
+  // become someone's inviter in order to remove them. One who has left could backdate the change.
+  const roleAuthority = !seated || (inviter.isActive && inviterLevel > roleLevel(rolesOf(seated)))
   const record: Seat = {
     ...newSeat(message, did, role),
     // A member who has joined chose their own name; an invite must not change it.

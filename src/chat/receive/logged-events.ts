@@ -185,7 +185,9 @@ export async function findApplyBlocker(
     return `[ChatService] Rejecting invalid genesis in sync for chat: ${chatId}`
   if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)
 
-  if (!affectsMembership(metadata) && !(await isSeated(context, transport, metadata)))
+  // Other membership events have rules of their own for a sender who is no longer a member.
+  const needsSeat = !affectsMembership(metadata) || type === 'K'
+  if (needsSeat && !(await isSeated(context, transport, metadata)))
     return `[ChatService] Событие отложено: отправитель ещё не участник. chat=${chatId.slice(-12)} тип=${type} отправитель=${sender.slice(-12)}`
   if (verdict.level === TrustLevel.SUSPICIOUS && !isSelfKeyedEnvelope(metadata))
     return `[ChatService] Членское событие ${id} (${type}) ждёт: ключ отправителя не подтвердил подпись — ${verdict.reason}`

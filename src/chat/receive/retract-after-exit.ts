@@ -73,7 +73,14 @@ async function appliedSince(context: ChatContext, chatId: string, ms: number): P
       .where('[chatId+streamType+wallClockTime]')
       .between([chatId, stream, from], [chatId, stream, Dexie.maxKey])
       .primaryKeys()
-  const ids = (await Promise.all(['messages', 'reactions'].map(idsIn))).flat()
+  // A large offset places a message far from the time under which it is logged.
+  const shown = context.db.messagesView
+    .where('[chatId+pos]')
+    .between([chatId, ms * 1000], [chatId, Dexie.maxKey])
+    .primaryKeys()
+  const ids = [
+    ...new Set((await Promise.all([idsIn('messages'), idsIn('reactions'), shown])).flat()),
+  ]
   if (!ids.length) return []
   // A newcomer's log is full of pending events, which need not be loaded.
   const pending = new Set(
@@ -83,7 +90,7 @@ async function appliedSince(context: ChatContext, chatId: string, ms: number): P
       .primaryKeys(),
   )
   const rows = await rawEvents.bulkGet(ids.filter((id) => !pending.has(id)))
-  const applied = rows.filter((row) => row !== undefined)
+  const applied = rows.flatMap((row) => (row && row.streamType !== 'membership' ? row : []))
   return (await decodeLoggedEvents(context, chatId, applied)).events.flatMap(effectOf)
 }
 

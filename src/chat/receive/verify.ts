@@ -2,6 +2,7 @@ import { isNonEmptyString } from '@/base/values'
 import {
   GENESIS_BINDING_VERSION,
   isDeclaringChatMetadata,
+  isEphemeralType,
   isGenesisEnvelope,
   isInviteEnvelope,
   isJoinEnvelope,
@@ -289,7 +290,9 @@ async function stoppedBySeat(
   const checkClass = senderCheckClassOf(metadata)
   // An open channel also serves files to readers who have no seat.
   const needsSeat = checkClass === 'seated' || (checkClass === 'unsigned' && wasEncrypted)
-  const shownAt = relayTimeOf(metadata, ts)
+  // An ephemeral event acts on arrival, whatever time its sender gives it.
+  const shownAt =
+    isEphemeralType(type) && !isLoggedType(type) ? Infinity : relayTimeOf(metadata, ts)
   const isSeated = () =>
     context.state.membershipPeriods.seatedForEvent(chatId, sender, shownAt, context.db)
 

@@ -1,11 +1,32 @@
 import { Dexie } from 'dexie'
+import { relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
+import { microsToDate } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import type { ChatContext } from '../chat-context'
+import { storedEventOf } from '../membership/membership-storage'
 
 type SeatsContext = Pick<
   ChatContext,
-  'db' | 'state' | 'permissions' | 'currentAvatarId' | 'settleKeyRotationLater' | 'seatWaits'
+  | 'db'
+  | 'keys'
+  | 'state'
+  | 'permissions'
+  | 'currentAvatarId'
+  | 'settleKeyRotationLater'
+  | 'seatWaits'
 >
+
+/** The time, on the relays' clock, at which a member's seat was closed or reopened. */
+interface SeatChange {
+  chatId: string
+  did: string
+  after: Date
+}
+
+/** The log and hot keys are dated by their senders' clocks, which may be this far behind. */
+const MAX_CLOCK_ERROR_MS = 24 * 3_600_000
+
+const lessClockError = (time: Date): Date => new Date(time.getTime() - MAX_CLOCK_ERROR_MS)
 
 /**
  * Updates stored seats and membership caches in response to the event store's participant events.
@@ -30,12 +51,12 @@ export function setupEventStore(context: SeatsContext): void {
     forget(chatId, did)
     // A rejoin that arrived before this exit had no effect at the time, so apply it again.
     if (await hasUpdateAfterExit(db, chatId, did, exit.leftAt))
-      await reapplyAfter(chatId, exit.leftAt, ['I', 'J'])
+      await reapplyAfter({ chatId, did, after: exit.leftAt }, ['I', 'J'])
   }
-  const reapplyAfter = async (chatId: string, after: Date, types: string[]): Promise<void> => {
-    if (!(await reopenEventsAfter(db, chatId, after, types))) return
-    seatWaits.noteLogWaiting(chatId)
-    await seatWaits.wake(chatId)
+  const reapplyAfter = async (change: SeatChange, types: string[]): Promise<void> => {
+    if (!(await reopenEventsAfter(context, change, types))) return
+    seatWaits.noteLogWaiting(change.chatId)
+    await seatWaits.wake(change.chatId)
   }
 
   if (context.currentAvatarId) eventStore.setActorId(context.currentAvatarId)
@@ -52,7 +73,10 @@ export function setupEventStore(context: SeatsContext): void {
   // An exit that arrived before this earlier rejoin found the seat already closed, so apply it
   // again.
   eventStore.onAsync('PARTICIPANT_RETURNED', ({ aggregateId, payload }) =>
-    reapplyAfter(aggregateId, payload.returnedAt, ['L', 'R']),
+    reapplyAfter({ chatId: aggregateId, did: payload.participantDid, after: payload.returnedAt }, [
+      'L',
+      'R',
+    ]),
   )
   eventStore.onAsync('PARTICIPANT_INVITED', async ({ aggregateId, payload }) => {
     forget(aggregateId, payload.participantDid)
@@ -60,7 +84,7 @@ export function setupEventStore(context: SeatsContext): void {
   })
 }
 
-/** Whether a closed seat has a key or role update dated after the exit, which suggests a rejoin. */
+/** Whether a closed seat has a key or role update that may be later than the exit: a rejoin. */
 async function hasUpdateAfterExit(
   db: ChatDatabase,
   chatId: string,
@@ -69,25 +93,30 @@ async function hasUpdateAfterExit(
 ): Promise<boolean> {
   const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
   const seat = seats.find((each) => each.chatId === chatId)
-  const isLate = [seat?.hotKeyAt, seat?.rolesAt].some((at) => at && at > exit)
+  const isLate = [seat?.hotKeyAt, seat?.rolesAt].some((at) => at && at > lessClockError(exit))
   return isLate && !seat?.isActive
 }
 
 /**
- * Marks applied membership events of the given types after a time as pending again. Returns true if
- * there were any.
+ * Marks a member's applied membership events of the given types as pending again, if they are later
+ * than `after` on the relays' clock. Returns true if there were any.
  */
 async function reopenEventsAfter(
-  db: ChatDatabase,
-  chatId: string,
-  after: Date,
+  { db, keys }: SeatsContext,
+  { chatId, did, after }: SeatChange,
   types: readonly string[],
 ): Promise<boolean> {
-  const events = await db.rawEvents
+  const rows = await db.rawEvents
     .where('[chatId+streamType+wallClockTime]')
-    .between([chatId, 'membership', after], [chatId, 'membership', Dexie.maxKey], false)
+    .between([chatId, 'membership', lessClockError(after)], [chatId, 'membership', Dexie.maxKey])
     .filter(({ envelopeType, materialized }) => materialized && types.includes(envelopeType))
-    .primaryKeys()
-  await db.rawEvents.bulkUpdate(events.map((key) => ({ key, changes: { materialized: false } })))
-  return events.length > 0
+    .toArray()
+  const ids: string[] = []
+  for (const { id, envelope, timestamp } of rows) {
+    const event = await storedEventOf(chatId, envelope, keys.chatKeys)
+    if (!event || seatHolderOf(event) !== did) continue
+    if (microsToDate(relayTimeOf(event, timestamp)) > after) ids.push(id)
+  }
+  await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
+  return ids.length > 0
 }

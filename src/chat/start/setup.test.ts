@@ -8,6 +8,8 @@ import type { SeatWait } from '../receive/seat-wait'
 import { createChatState } from '../chat-state'
 import { setupOutbox } from './setup-outbox'
 import { setupEventStore } from './setup-event-store'
+import { createClientKeys } from '@test/support/client-keys'
+import { KeyStore } from '@/keys/sealed/key-store'
 import { until } from '@test/support/until'
 
 const CHAT = 'dev:tea:1'
@@ -100,7 +102,8 @@ test('closes a removed member’s seat, unless they joined after the removal', a
   const settleKeyRotationLater = vi.fn()
   const permissions = permissionCheckerFor(db)
   const seatWaits = { noteLogWaiting: vi.fn(), wake: vi.fn() } as unknown as SeatWait
-  const context = { db, state, permissions, settleKeyRotationLater, seatWaits }
+  const keys = createClientKeys(db, new KeyStore())
+  const context = { db, keys, state, permissions, settleKeyRotationLater, seatWaits }
   setupEventStore({ ...context, currentAvatarId: 'anna' })
   const seat = (id: string, introducedAt: Date) => ({
     id,

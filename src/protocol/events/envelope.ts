@@ -249,6 +249,10 @@ export const transportBindingHolds = (
 export const relayTimeOf = ({ o }: ProtocolEvent, ts: number): number =>
   typeof o === 'number' && Number.isFinite(o) ? ts - truncateClockOffset(o) : ts
 
+/** Returns the DID whose seat a join, leave, invite or removal opens or closes. */
+export const seatHolderOf = ({ T, S, p }: ProtocolEvent): unknown =>
+  T === 'I' || T === 'R' ? p : S
+
 export const isFullyBound = ({ cb, tb, ib }: ProtocolEvent): boolean =>
   isString(cb) && typeof tb === 'number' && isString(ib)
 
