@@ -15,6 +15,7 @@ import {
   type SplitEvent,
   readWrappedKeys,
 } from '@/protocol/events/envelope'
+import { isReservedForOther, PUBLIC_ID_SECRET } from '@/protocol/events/event-id'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -115,9 +116,11 @@ export async function openSealed(
   }
 
   const hasReader = Boolean(reader ?? others.length)
+  const idSecrets = [...(await context.keys.chatKeys.getEventIdSecrets(chatId)).values()]
   return opened.map((each, at) => {
     const transport = transports[at]!
-    if (each.error === undefined && isStripped(each.metadata, transport)) return stripped(each)
+    const error = each.error === undefined && findTampering(each.metadata, transport, idSecrets)
+    if (error) return { metadata: each.metadata, content: null, contentBlind: false, error }
     const waits = isUndecrypted(each) && (!hasReader || unread.has(transport.id))
     return waits ? { ...each, contentWaits: true } : each
   })
@@ -172,13 +175,6 @@ function isFromBlocked(
   return isBlockedContentType(type) && sender !== ownDidForBlocks && blockedPeople.has(sender)
 }
 
-const stripped = ({ metadata }: Pick<SplitEvent, 'metadata'>): DecryptionResult => ({
-  metadata,
-  content: null,
-  contentBlind: false,
-  error: 'Content was taken off on the way',
-})
-
 // ── Unencrypted chats ──
 
 /** Decodes an unencrypted envelope. Returns undefined if the channel's rules reject its event. */
@@ -189,7 +185,8 @@ export async function decodePlainEnvelope(
   const { c, e, p } = transport
   const metadata = readEvent(decodePayload(e))
   if (!metadata) throw new Error('Metadata parse failed')
-  if (isStripped(metadata, transport)) throw new Error('Content was taken off on the way')
+  const tampering = findTampering(metadata, transport, [PUBLIC_ID_SECRET])
+  if (tampering) throw new Error(tampering)
 
   const payload = p ? decodePayload(p) : null
   const content = isRecord(payload) ? payload : null
@@ -198,6 +195,19 @@ export async function decodePlainEnvelope(
   // Discard content that does not match its hash: a relay could swap the picture or language in a
   // join event.
   return { metadata, content: contentHashMatches(metadata, content, p) ? content : null }
+}
+
+/** Returns why an envelope must be refused even if its signature holds, or undefined. */
+function findTampering(
+  event: ProtocolEvent,
+  transport: TransportEnvelope,
+  idSecrets: readonly string[],
+): string | undefined {
+  if (isStripped(event, transport)) return 'Content was taken off on the way'
+  const { id, c: chatId, ts } = transport
+  return isReservedForOther(id, { chatId, sender: event.S, ts }, idSecrets)
+    ? 'The id belongs to another event'
+    : undefined
 }
 
 /**

@@ -1,7 +1,13 @@
 import { describe, expect, it, vi } from 'vitest'
 import { Author, rawEventOf } from '@test/support/chat/chat'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { chatWithHostile, inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
+import {
+  chatWithHostile,
+  HostileMember,
+  inject,
+  loggedEnvelope,
+  withhold,
+} from '@test/support/chat/hostile'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
@@ -223,6 +229,74 @@ describe('junk under the id of a real event', () => {
     expect(applying.mock.calls.length).toBeLessThan(8)
     expect(await boris.db.rawEvents.get('sealed')).toMatchObject({ materialized: false })
   })
+})
+
+describe("a member's own signed event under the id of another's", () => {
+  const mine = ({ did }: HostileMember) => build.buildMessageEnvelope(did, 'Mine')
+
+  it.each(['live', 'in a history response'])(
+    'hides no message, reaction, removal or key when it arrives first, %s',
+    async (arrival) => {
+      const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+      withhold(relay, 'mallory')
+      withhold(relay, 'boris')
+      await anna.service.reactionService.addReaction(chat, await anna.say(chat, 'Tea?'), '🍵')
+      await anna.service.removeParticipant(chat, mallory.did)
+      const hidden = await loggedOfType(anna, chat, 'M', 'RC', 'R', 'CK')
+      const applying = vi.spyOn(boris.service, 'handleSyncedEvents')
+      for (const row of hidden) {
+        const own = await mallory.seal(mine(mallory), { id: row.id, ts: row.timestamp })
+        const events = [{ ...toSyncEvent(row), env: JSON.stringify(own) }]
+        await inject(boris, arrival === 'live' ? own : await mallory.respond({ events }))
+      }
+      if (arrival !== 'live') await until(() => expect(applying).toHaveResolvedTimes(4))
+      expect(await texts(boris, chat)).toEqual([])
+
+      await inject(boris, await mallory.respond({ events: hidden.map(toSyncEvent) }))
+      await until(async () => {
+        expect(await texts(boris, chat)).toEqual(['Tea?'])
+        expect(await boris.db.getReactionsForChat(chat)).toHaveLength(1)
+        expect(await names(boris, chat)).toEqual(['anna', 'boris'])
+        expect(await keyOf(boris, chat)).toBe(await keyOf(anna, chat))
+      })
+    },
+  )
+
+  it.each([{ encryptionMode: 'basic' }, { encryptionMode: 'none', chatType: 'channel' }] as const)(
+    'hides no message when she sends it in a chat of her own: %o',
+    async (creation) => {
+      const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+      const other = await mallory.client.create({ ...creation, inviteMode: 'open' })
+      await mallory.client.admit(boris, other)
+      await until(async () => expect(await names(boris, other)).toContain('mallory'))
+      withhold(relay, 'boris')
+      const original = await loggedEnvelope(anna, await anna.say(chat, 'Tea?'))
+
+      const own = await new HostileMember(mallory.client, other).seal(mine(mallory), original)
+      await inject(boris, own, original)
+      expect(await texts(boris, chat)).toEqual(['Tea?'])
+    },
+  )
+})
+
+it('does not keep writing under a key that a removed member slipped to one member', async () => {
+  const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+  const { chatKeys } = mallory.client.service.keys
+  const { meta, content } = await chatKeys.prepareEpoch(chat)
+  // A version from the near future outranks the key that will follow her removal.
+  const nv = Date.now() + 3_600_000
+  const { key } = (await chatKeys.getCurrentContentKey(chat))!
+  const nm = await chatKeys.exportRawKey(meta, chat, nv, 'meta')
+  const nc = await sealUnder(key, await chatKeys.exportRawKey(content, chat, nv, 'content'))
+  withhold(relay, 'mallory')
+  const rotation = { T: 'CK', S: mallory.did, nv, ke: JSON.stringify({ nm, nc }) }
+  await inject(boris, await mallory.seal(rotation))
+  expect(await keyOf(boris, chat)).toBe(nv)
+
+  await anna.service.removeParticipant(chat, mallory.did)
+  await until(async () => expect(await keyOf(boris, chat)).toBe(await keyOf(anna, chat)))
+  await boris.say(chat, 'Among us')
+  await until(async () => expect(await texts(anna, chat)).toEqual(['Among us']))
 })
 
 it.each([{ cl: 'q' }, { sy: 'a' }, { b: 'AA' }] as const)(

@@ -1,6 +1,11 @@
 import { isNonEmptyString } from '@/base/values'
 import { holdsEpochKeys, isFutureEpoch } from '@/keys/epochs/chat-key-ask'
-import { type ChatKeyRecord, ForeignChatKeyError } from '@/keys/epochs/chat-key-records'
+import {
+  type ChatKeyRecord,
+  ForeignChatKeyError,
+  parseKeyExport,
+  readExportedKey,
+} from '@/keys/epochs/chat-key-records'
 import type { SealedEpochLink } from '@/keys/epochs/epoch-links'
 import type { AvatarRow } from '@/keys/rows'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
@@ -72,6 +77,27 @@ async function takeEpoch(
   } catch (error) {
     console.warn('[ChatService] CK: новая эпоха не принята:', error)
     return false
+  }
+}
+
+/** Returns the keys in a rotation's payload that we can read, leaving out malformed ones. */
+export async function offeredKeyTexts(
+  { keys }: Pick<ChatContext, 'keys'>,
+  chatId: string,
+  keyEpoch: string,
+): Promise<string[]> {
+  const { nm, nc } = attempt(() => parseKeyExport(keyEpoch)) ?? {}
+  const content = isNonEmptyString(nc) && (await keys.chatKeys.openUnderAnyContent(chatId, nc))
+  return [nm, content]
+    .filter(isNonEmptyString)
+    .filter((text) => attempt(() => readExportedKey(text)))
+}
+
+function attempt<Result>(read: () => Result): Result | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
   }
 }
 

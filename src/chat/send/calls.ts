@@ -1,4 +1,3 @@
-import { opaqueId } from '@/protocol/encoding'
 import { splitEnvelope } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { ProtocolEvent } from '@/protocol/types'
@@ -12,7 +11,7 @@ export async function sendCallStreamEvent(
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  await publishOwnEnvelope(context, event, chatId, opaqueId(), async ({ transport }) => {
+  await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport }) => {
     const { metadata, content } = splitEnvelope(event)
     const line = ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
     if (line) await addToTimeline(context, line)

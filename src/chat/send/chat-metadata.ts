@@ -2,7 +2,6 @@ import {
   buildChatMetadataEnvelope,
   buildClassDeclarationEnvelope,
 } from '@/protocol/events/builders'
-import { opaqueId } from '@/protocol/encoding'
 import { readTransport } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
@@ -42,7 +41,7 @@ export async function updateChatMetadata(
     ...(pictureFile !== undefined && { pictureFile }),
   }
   const event = buildChatMetadataEnvelope(did, change)
-  const { transport } = await buildOwnEnvelope(context, event, chatId, opaqueId())
+  const { transport } = await buildOwnEnvelope(context, event, chatId)
   // Once the event is logged, the change reaches the members through sync at the latest.
   try {
     if (Object.keys(change).length) await context.db.chats.update(chatId, change)
@@ -85,7 +84,7 @@ export async function sendClassDeclaration(
       ? await coldKeys.proveHotKeys(id, did, [...olderHotKeys])
       : undefined,
   })
-  const { transport } = await buildOwnEnvelope(context, declaration, chatId, opaqueId())
+  const { transport } = await buildOwnEnvelope(context, declaration, chatId)
   await applyInOrder(context, transport)
 }
 

@@ -81,7 +81,7 @@ export async function sendLeaveEvent(
     },
   })
   const seat = await membershipSources(context.db).storage.findIntroductionByDid(chatId, did)
-  const dated = datedAfter(leave, seat?.introducedAt)
+  const dated = datedAfter(context, leave, seat?.introducedAt)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, dated)
   if (!accepted && !retryable)
     throw new Error(`Собственный выход отвергнут движком членства: ${reason}`)

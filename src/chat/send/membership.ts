@@ -5,6 +5,7 @@ import type { ChatContext } from '../chat-context'
 import type { MembershipVerdict } from '../membership/membership-context'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
 import { newOutgoingMessage } from './messages'
+import { type EventIdContext, newEventId } from './new-event-id'
 import { addToTimeline, publishOwnEvent } from './publish'
 
 /** Builds the message for one of our own membership, key or chat-setting events. */
@@ -25,11 +26,16 @@ export const newSystemMessage = (
  * Moves our event just past `earlier` (on the relays' clock) unless it is later already. Members
  * would otherwise refuse it as stale whenever our clock is behind.
  */
-export function datedAfter(act: MessageView, earlier: Date | undefined): MessageView {
+export function datedAfter(
+  context: EventIdContext,
+  act: MessageView,
+  earlier: Date | undefined,
+): MessageView {
   const lag = earlier ? (earlier.getTime() + 1) * 1000 - orderKeyOf(act) : 0
   if (lag <= 0) return act
   const ts = act.ts + lag
-  return { ...act, ts, createdAt: microsToDate(ts) }
+  const id = newEventId(context, { chatId: act.chatId, sender: act.senderAvatarId, ts })
+  return { ...act, id, ts, createdAt: microsToDate(ts) }
 }
 
 export interface PublishMembershipOptions {

@@ -1,6 +1,5 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { classifyStream, isMessageEnvelope } from '@/protocol/codes'
-import { opaqueId } from '@/protocol/encoding'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { nowMicroseconds } from '@/protocol/time'
 import type {
@@ -17,6 +16,7 @@ import type { ChatContext, LoggedOwnEvent, OwnEventTransaction } from '../chat-c
 import { toRawEventRow } from '../receive/event-log'
 import { didOrAvatarId, findSender, findSigner } from './sender'
 import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './encryption-mode'
+import { newEventId } from './new-event-id'
 import { queueEnvelope } from './publish'
 import { sendOrWaitForChat } from './blocked-chats'
 import { directPeerWithoutWrapKey, enhancedRecipients } from './recipients'
@@ -58,15 +58,17 @@ export async function sendMessageWithFiles(
 
 /** Builds a pending message from the current identity. Works before the services have started. */
 export function newOutgoingMessage(
-  { currentAvatarId, chatEncryptionMode, ports }: ChatContext,
+  context: ChatContext,
   chatId: string,
   said: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
 ): MessageView {
-  const ts = nowMicroseconds()
+  const { currentAvatarId, chatEncryptionMode, ports } = context
+  const { ts = nowMicroseconds() } = said
+  const sender = said.senderAvatarId ?? (currentAvatarId || (ports.identity.current()?.id ?? ''))
   return {
-    id: opaqueId(),
+    id: newEventId(context, { chatId, sender, ts }),
     chatId,
-    senderAvatarId: currentAvatarId || (ports.identity.current()?.id ?? ''),
+    senderAvatarId: sender,
     createdAt: new Date(Math.floor(ts / 1000)),
     ts,
     status: 'pending',
@@ -242,7 +244,9 @@ function waitsForChat(
 }
 
 /** Returns the previous chat keys that a rotation carries, encrypted under the new keys. */
-function previousKeysIn({ technicalData }: MessageView): Pick<TransportEnvelope, 'pm' | 'pc'> {
+export function previousKeysIn({
+  technicalData,
+}: MessageView): Pick<TransportEnvelope, 'pm' | 'pc'> {
   const { previousMetaSealed: pm, previousContentSealed: pc } = technicalData ?? {}
   return { ...(isNonEmptyString(pm) && { pm }), ...(isNonEmptyString(pc) && { pc }) }
 }

@@ -24,11 +24,12 @@ export async function publishOwnEvent(
   return applyOwnLogged(context, own, apply)
 }
 
+/** Encrypts, logs, applies and queues one of our events. Without an `id`, it gets a new one. */
 export async function publishOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-  id: string,
+  id?: string,
   apply?: ApplyOwnEvent,
 ): Promise<{ timestamp: Date; verdict: MembershipVerdict }> {
   const own = await buildOwnEnvelope(context, event, chatId, id)
@@ -97,7 +98,7 @@ export async function sendReactionEnvelope(
     await context.db.persistReactions([reaction])
     return ACCEPTED
   }
-  await publishOwnEnvelope(context, event, chatId, opaqueId(), show).catch(
+  await publishOwnEnvelope(context, event, chatId, undefined, show).catch(
     failure('[ChatService] Failed to send reaction envelope:'),
   )
 }
@@ -116,7 +117,7 @@ export async function sendReadReceiptEnvelope(
     await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
     return ACCEPTED
   }
-  await publishOwnEnvelope(context, event, chatId, opaqueId(), keep).catch(
+  await publishOwnEnvelope(context, event, chatId, undefined, keep).catch(
     failure('[ChatService] Failed to send read receipt envelope:'),
   )
 }
@@ -159,7 +160,7 @@ async function publishMedia(
   chatId: string,
   apply?: ApplyOwnEvent,
 ): Promise<void> {
-  await publishOwnEnvelope(context, event, chatId, opaqueId(), async (own) => {
+  await publishOwnEnvelope(context, event, chatId, undefined, async (own) => {
     await apply?.(own)
     return ACCEPTED
   })

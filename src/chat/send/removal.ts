@@ -1,8 +1,18 @@
-import type { ChatKeyRecord, PreparedEpoch } from '@/keys/epochs/chat-key-records'
+import {
+  type ChatKeyRecord,
+  filterByKeyType,
+  keyUsedInEpoch,
+  type PreparedEpoch,
+} from '@/keys/epochs/chat-key-records'
 import type { AvatarRow } from '@/keys/rows'
+import { relayTimeOf } from '@/protocol/events/envelope'
+import { reserveEventId } from '@/protocol/events/event-id'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { TechnicalData } from '@/protocol/types'
 import type { ChatContext, OwnEventTransaction } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
+import type { VerifiedEvent } from '../receive/apply'
+import { toRawEventRow } from '../receive/event-log'
 import { noteKeyEpochAt } from '../rotation/debt'
 import { findRotatingAvatar, mayRotateChatKey } from '../rotation/epochs'
 import { membershipSources } from '../membership/membership-sources'
@@ -11,7 +21,9 @@ import { findSender } from './sender'
 import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
 import { addToTimeline, publishOwnEvent, queueEnvelope } from './publish'
+import { previousKeysIn } from './messages'
 import { enhancedRecipients } from './recipients'
+import { sealEvent } from './sealing'
 
 const turns = new WeakMap<ChatContext, Map<string, Promise<unknown>>>()
 
@@ -63,6 +75,7 @@ async function publishRemoval(
   const type = 'participant_removed'
   const seat = await storage.findIntroductionByDid(chatId, participantDid)
   const removal = datedAfter(
+    context,
     newSystemMessage(context, chatId, removedBy, {
       type,
       content: 'Participant removed from chat',
@@ -149,7 +162,7 @@ async function publishRotation(
     technicalData: { ...(await buildRotationPayload(context, current, epoch)), reason },
   })
   // Only a key dated after a removal settles its debt, and a removal may be dated ahead.
-  const rotation = datedAfter(announcement, await lastRemovalAt(context, chatId))
+  const rotation = datedAfter(context, announcement, await lastRemovalAt(context, chatId))
   const takeOver: OwnEventTransaction = async <Logged>(log: () => Promise<Logged>) => {
     let logged!: Logged
     const write = async () => {
@@ -168,6 +181,54 @@ async function publishRotation(
   const own = await context.buildTransportAndRawEvent(rotation, takeOver)
   if (!own) throw new Error(`Failed to build ${rotation.type} event ${rotation.id}`)
   queueEnvelope(context, own.transport)
+}
+
+/**
+ * Sends one of our rotations again to all current members, encrypted under the older epoch
+ * `knownVersion`, for a guest who holds only that one.
+ */
+export const repeatRotation = (
+  context: ChatContext,
+  original: VerifiedEvent,
+  knownVersion: number,
+): Promise<void> =>
+  runSerially(context, original.transport.c, () => publishRepeat(context, original, knownVersion))
+
+async function publishRepeat(
+  context: ChatContext,
+  { transport: { c: chatId, ts }, metadata }: VerifiedEvent,
+  knownVersion: number,
+): Promise<void> {
+  const version = Number(metadata.nv)
+  const chain = await context.keys.chatKeys.getChatKeyChain(chatId)
+  const [known, next] = [knownVersion, version].map((each) => keysOfEpoch(chain, each))
+  const rotator = await findSender(context, metadata.S)
+  if (!known || !next || !rotator) return
+  const epoch = { version, meta: next.meta.key, content: next.content.key }
+  const idSecrets = await context.keys.chatKeys.getEventIdSecrets(chatId)
+  // The copy keeps the original's time, or it would settle the debt of a later removal.
+  const rotation = newSystemMessage(context, chatId, metadata.S, {
+    type: 'chat_key_rotation',
+    content: '',
+    id: reserveEventId({ chatId, sender: metadata.S, ts }, idSecrets.get(known.meta.id)!),
+    ts,
+    clockOffset: ts - relayTimeOf(metadata, ts),
+    technicalData: await buildRotationPayload(context, known, epoch),
+  })
+  const event = ProtocolV3Adapter.messageToEnvelope(rotation, metadata.S)
+  const binding = { chatId, id: rotation.id, ts }
+  const sealed = await sealEvent(context, rotator, event, binding, { chatKeys: known })
+  const transport = { ...sealed, ...previousKeysIn(rotation) }
+  const row = { ...toRawEventRow(transport, event), materialized: true }
+  await context.db.addRawEvent(row)
+  context.sync?.onRawEvent(row)
+  queueEnvelope(context, transport)
+}
+
+function keysOfEpoch(chain: readonly ChatKeyRecord[], version: number): CurrentKeys | undefined {
+  const meta = keyUsedInEpoch(filterByKeyType(chain, 'meta'), version)
+  const content = keyUsedInEpoch(filterByKeyType(chain, 'content'), version)
+  return meta && content && { meta, content }
 }
 
 async function lastRemovalAt(

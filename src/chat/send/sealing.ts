@@ -17,6 +17,7 @@ import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { logOwnRawEvent, toRawEventRow } from '../receive/event-log'
 import { getSigningKeys, findSigner } from './sender'
 import { getChatEncryptionMode } from './encryption-mode'
+import { newEventId } from './new-event-id'
 import { enhancedRecipients } from './recipients'
 
 // ── Signing and encryption of all outgoing events ──
@@ -27,7 +28,7 @@ export interface SealingOptions {
   /** DIDs to encrypt for, whose keys must already be registered. Defaults to all members. */
   recipients?: readonly string[] | undefined
   cl?: FrameClass | undefined
-  /** The keys of a new chat that are not stored yet. */
+  /** The keys to encrypt under, such as a new chat's. Defaults to the chat's current keys. */
   chatKeys?: EpochPair | undefined
 }
 
@@ -49,7 +50,13 @@ export async function sealEvent(
   let packed: PackedEvent
   if (isEncryptedPerRecipient(event, chatMode)) {
     const readers = recipients ?? (await enhancedRecipients(context, chatId, sender))
-    const options = { recipients: readers, avatarId: sender.id, hotKeys, binding: { id, ts } }
+    const options = {
+      recipients: readers,
+      avatarId: sender.id,
+      hotKeys,
+      binding: { id, ts },
+      chatKeys,
+    }
     packed = await envelopes.encryptEnvelope(event, chatId, 'enhanced', options, id)
   } else if (chatMode === 'none') {
     packed = await sealOpen(context, event, { chatId, id, ts }, sender.id, hotKeys)
@@ -96,14 +103,16 @@ export async function sealOwnTransport(
   return sealEvent(context, sender, timed, { chatId, id, ts })
 }
 
-/** Signs and encrypts one of our events and logs it as pending. */
+/** Signs and encrypts one of our events and logs it as pending. Omit `id` to get a new one. */
 export async function buildOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-  id: string,
+  id?: string,
 ): Promise<LoggedOwnEvent> {
-  const transport = await sealOwnTransport(context, event, chatId, id, nowMicroseconds())
+  const ts = nowMicroseconds()
+  id ??= newEventId(context, { chatId, sender: event.S, ts })
+  const transport = await sealOwnTransport(context, event, chatId, id, ts)
   const rawEvent = toRawEventRow(transport, event)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport }

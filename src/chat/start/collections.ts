@@ -60,15 +60,9 @@ async function publishDeclaration(
 ) {
   // The offset is fixed here so that our stored copy is dated like everybody else's.
   const event = withClockOffset(declaration, clockOffsets.peek(nowMicroseconds()))
-  await publishOwnEnvelope(
-    context,
-    event,
-    chatId,
-    opaqueId(),
-    async ({ transport: { id, ts } }) => {
-      const bound = bindEnvelope({ ...event }, { chatId, id, ts })
-      await context.collections.intake.receiveDeclaration(chatId, id, bound)
-      return ACCEPTED
-    },
-  )
+  await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport: { id, ts } }) => {
+    const bound = bindEnvelope({ ...event }, { chatId, id, ts })
+    await context.collections.intake.receiveDeclaration(chatId, id, bound)
+    return ACCEPTED
+  })
 }

@@ -4,6 +4,7 @@ import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
 import { ensureChatAssembled } from '../membership/assembly'
 import type { RotationState } from '../rotation/debt'
+import { reviewChatKeys } from '../rotation/review-chat-keys'
 import { ensureChatExists } from '../send/creation'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { resendPendingForPool } from '../send/blocked-chats'
@@ -95,6 +96,7 @@ export function settleKeyRotationLater(context: ChatContext, chatId: string): vo
   context.settleKeyRotation(chatId).catch((error: unknown) => {
     console.warn(`[ChatService] Шаг по долгу эпохи не удался для ${chatId.slice(-12)}:`, error)
   })
+  reviewChatKeys(context, chatId).catch(logError(`[ChatService] Keys of ${chatId} not reviewed:`))
 }
 
 /** Performs the key rotations that chats still owe, one chat at a time. */

@@ -137,3 +137,20 @@ it('completes an unsent join after the guest restarts, with the creator offline'
 
   await untilJoined(chat, [boris, await vera.restart()])
 })
+
+it('gives the new chat key to a guest whose join the remover had not seen', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'mallory'], OPEN)
+  const [anna, boris, mallory] = all
+  const vera = await ChatClient.named('vera', relay)
+  await missedBy(relay, ['anna'], async () => {
+    await boris.admit(vera, chat)
+    await untilJoined(chat, [boris, vera])
+    await anna.service.removeParticipant(chat, mallory.did)
+    await anna.say(chat, 'one')
+  })
+
+  reconnect(relay, 'anna')
+  await untilAllRead(chat, [anna, boris, vera], ['one'])
+  expect(await mallory.messages(chat)).toEqual([])
+})

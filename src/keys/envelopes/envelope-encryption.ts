@@ -43,7 +43,7 @@ export interface EnvelopeEncryptOptions {
   hotKeyPublic?: string | undefined
   /** Id and timestamp of the envelope that will carry the event. */
   binding?: { id: string; ts: number } | undefined
-  /** The keys of a new chat that are not stored yet. Defaults to the chat's current keys. */
+  /** The keys to encrypt under, such as a new chat's. Defaults to the chat's current keys. */
   chatKeys?: EpochPair | undefined
 }
 
@@ -134,7 +134,7 @@ export class EnvelopeEncryptionService {
     }
     const readers = recipients.map((did) => this.#readerOf(did, chatId))
 
-    const metaKey = await this.keyManager.getCurrentMetaKey(chatId)
+    const metaKey = options.chatKeys?.meta ?? (await this.keyManager.getCurrentMetaKey(chatId))
     if (!metaKey) throw new Error('Meta key not available for chat')
 
     const split = splitEnvelope(event)

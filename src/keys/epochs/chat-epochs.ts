@@ -1,12 +1,14 @@
 import {
   type ChatKeyRecord,
   chooseKey,
+  exportJwk,
   generateChatKey,
   newKeyRecord,
   nextEpochVersion,
   filterByKeyType,
   type PreparedEpoch,
   provenAtMs,
+  readExportedKey,
   validKeysOfEpoch,
 } from './chat-key-records'
 import type { ChatKeyring, ExtraWrite } from './chat-keyring'
@@ -38,7 +40,10 @@ export async function readCurrentPair(keyring: ChatKeyring): Promise<EpochPair |
 export async function readSendingPair(keyring: ChatKeyring): Promise<EpochPair | null> {
   const chain = await keyring.read()
   const withContent = new Set(filterByKeyType(chain, 'content').map(({ version }) => version))
-  const whole = filterByKeyType(chain, 'meta').find(({ version }) => withContent.has(version))
+  const metaKeys = filterByKeyType(chain, 'meta')
+  const whole = metaKeys.find(
+    ({ version }) => withContent.has(version) && chooseKey(metaKeys, version),
+  )
   if (!whole) return null
 
   const meta = choose(keyring, chain, 'meta', whole.version)
@@ -105,6 +110,17 @@ export async function commitEpoch(
     (key) => (key && key.version < version ? { ...key, validTo } : []),
   )
   await keyring.save([...closed, ...opened], extraWrite)
+}
+
+export async function expireKeys(keyring: ChatKeyring, keyTexts: readonly string[]): Promise<void> {
+  // Matched by material, because the issuer chooses everything else about a key.
+  const materials = new Set(keyTexts.map((text) => readExportedKey(text).jwk.k))
+  const validTo = new Date()
+  const expired: ChatKeyRecord[] = []
+  for (const key of await keyring.read())
+    if (!(Number(key.validTo) <= Number(validTo)) && materials.has((await exportJwk(key.key)).k))
+      expired.push({ ...key, validTo })
+  if (expired.length) await keyring.save(expired)
 }
 
 function choose(

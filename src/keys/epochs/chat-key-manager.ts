@@ -1,5 +1,6 @@
 import {
   commitEpoch,
+  expireKeys,
   readCurrentPair,
   type EpochPair,
   selectKey,
@@ -211,6 +212,16 @@ export class ChatKeyManager {
     return chain.some(({ id }) => id === storedKeyId(String(chatId), keyType, version, jwk))
   }
 
+  /** Returns the secret for a new event's id, or undefined if the chat's keys were not read yet. */
+  peekEventIdSecret(chatId: string): string | undefined {
+    return this.keyrings.get(chatId)?.currentIdSecret
+  }
+
+  /** Returns the secrets that the ids of a chat's events may be derived from, by key id. */
+  getEventIdSecrets(chatId: string): Promise<Map<string, string>> {
+    return this.keyring(chatId).readIdSecrets()
+  }
+
   /** Records that a key decrypted incoming traffic, which may make it the current key. */
   noteOpenedEpoch(chatId: string, type: ChatKeyType, keyId: string): Promise<void> {
     return recordKeyUse(this.keyring(chatId), type, keyId)
@@ -255,6 +266,11 @@ export class ChatKeyManager {
 
   commitEpoch(chatId: string, epoch: PreparedEpoch, extraWrite?: ExtraWrite): Promise<void> {
     return commitEpoch(this.keyring(chatId), epoch, extraWrite)
+  }
+
+  /** Stops using the given exported keys for sending. They still decrypt. */
+  expireKeys(chatId: string, keyTexts: readonly string[]): Promise<void> {
+    return expireKeys(this.keyring(chatId), keyTexts)
   }
 
   /**

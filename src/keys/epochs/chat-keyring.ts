@@ -1,6 +1,9 @@
 import type { Table } from 'dexie'
+import { sha256Hex } from '@/protocol/encoding'
 import {
   type ChatKeyRecord,
+  chooseKey,
+  filterByKeyType,
   importJwk,
   sortNewestFirst,
   parseJwk,
@@ -38,6 +41,10 @@ export class ChatKeyring {
   /** Incremented on every change, so that a read that started earlier is discarded and repeated. */
   private revision = 0
   private handles = new Map<string, CryptoKey>()
+  /** For each key id, the secret that event ids are derived from. */
+  private readonly idSecrets = new Map<string, string>()
+  /** The id secret of the current metadata key, as of the last time that the keys were cached. */
+  currentIdSecret: string | undefined
 
   constructor(
     private readonly db: KeyDatabase,
@@ -53,6 +60,12 @@ export class ChatKeyring {
   async read(): Promise<readonly ChatKeyRecord[]> {
     while (!this.chain) await (this.reading ??= this.load())
     return this.chain
+  }
+
+  /** Returns the id secrets of all metadata keys by key id, newest epoch first. */
+  async readIdSecrets(): Promise<Map<string, string>> {
+    const keys = filterByKeyType(await this.read(), 'meta')
+    return new Map(keys.map(({ id }) => [id, this.idSecrets.get(id)!]))
   }
 
   /** Decrypts a payload with whichever key of that type fits. Returns null if none does. */
@@ -76,6 +89,7 @@ export class ChatKeyring {
     })
 
     const saved = records.map((record, at) => ({ ...proofs[at], ...record }))
+    for (const row of rows) this.noteIdSecret(row)
     for (const { id, key } of saved) this.handles.set(id, key)
     const replaced = new Set(saved.map(({ id }) => id))
     const others = this.chain?.filter(({ id }) => !replaced.has(id))
@@ -105,14 +119,25 @@ export class ChatKeyring {
   forget(): void {
     this.handles = new Map()
     this.usedLinks = new Set()
+    this.currentIdSecret = undefined
     this.change()
   }
 
   private change(chain?: readonly ChatKeyRecord[]): void {
     this.revision++
-    this.chain = chain
+    this.cache(chain)
     // The current key may have changed, so the next decrypted envelope must be recorded again.
     this.lastUsedKeyIds.clear()
+  }
+
+  private cache(chain: readonly ChatKeyRecord[] | undefined): void {
+    this.chain = chain
+    const current = chain && chooseKey(filterByKeyType(chain, 'meta'))
+    if (current) this.currentIdSecret = this.idSecrets.get(current.id)
+  }
+
+  private noteIdSecret({ id, key }: ChatKeyRow): void {
+    this.idSecrets.set(id, sha256Hex(`event ids:${parseJwk(key).k}`))
   }
 
   private async load(): Promise<void> {
@@ -120,7 +145,7 @@ export class ChatKeyring {
     try {
       const rows = await this.db.chatKeys.where({ chatId: this.chatId }).toArray()
       const chain = await Promise.all(rows.map((row) => this.recordOf(row, handles)))
-      if (revision === this.revision) this.chain = sortNewestFirst(chain)
+      if (revision === this.revision) this.cache(sortNewestFirst(chain))
     } finally {
       this.reading = undefined
     }
@@ -130,6 +155,7 @@ export class ChatKeyring {
     const key = handles.get(row.id) ?? (await this.importHandle(row))
     if (handles.has(row.id)) this.stats.hits++
     handles.set(row.id, key)
+    this.noteIdSecret(row)
     return { ...row, key, keyType: row.keyType ?? 'meta' }
   }
 

@@ -3,19 +3,17 @@ import type { Round } from './round'
 import type { Snapshot } from './snapshot'
 
 /** The known limits under which a player may end up unlike the others. See SECURITY.md. */
-export type Excuse =
-  | 'away during a removal'
-  | 'joined unknown to the remover'
-  | 'guest of a removed inviter'
+export type Excuse = 'away during a removal' | 'guest of a removed inviter'
 
 export function findExcuses(round: Round, all: readonly Snapshot[]): Map<Player, Excuse> {
   const excuses = new Map<Player, Excuse>()
   for (const snapshot of all) {
     const { player } = snapshot
     if (!player.hasJoined) continue
-    const excuse = isRefusedGuest(player, all)
-      ? 'guest of a removed inviter'
-      : excuseForMissingKey(round, snapshot, all)
+    const excuse =
+      isRefusedGuest(player, all) || isRemovedByRemoved(player, all)
+        ? 'guest of a removed inviter'
+        : excuseForMissingKey(round, snapshot, all)
     if (excuse) excuses.set(player, excuse)
   }
   return excuses
@@ -31,6 +29,20 @@ function isRefusedGuest({ invitedBy, name }: Player, all: readonly Snapshot[]): 
     const isSeated = seats.some(({ who, hotPublicKey }) => who === name && hotPublicKey)
     return !isSeated && invitedBy.some(isOut)
   })
+}
+
+/**
+ * Whether the guest was removed by his inviter, and a member who learned of the inviter's own
+ * removal first has refused that: it cannot be told from a removal that she backdated.
+ */
+function isRemovedByRemoved({ inviter, remover, name }: Player, all: readonly Snapshot[]): boolean {
+  if (!remover || remover !== inviter) return false
+  return all.some(
+    ({ player, seats }) =>
+      !player.removed &&
+      seats.some(({ who, leftReason }) => who === inviter.name && leftReason === 'removed') &&
+      seats.some(({ who, isActive }) => who === name && isActive),
+  )
 }
 
 /**
@@ -50,7 +62,6 @@ function excuseForMissingKey(
   const removal = round.removals.findLast(({ at }) => at <= (rotation?.at ?? 0))
   if (!rotation || !removal) return undefined
   if (removal.gone.includes(player)) return undefined
-  if (!removal.known.includes(player)) return 'joined unknown to the remover'
 
   // The rotation cannot be verified without the remover's join and newest hot key.
   const needed = rotation.log.filter(

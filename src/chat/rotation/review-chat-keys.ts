@@ -1,0 +1,111 @@
+import { SharedRuns } from '@/base/shared-runs'
+import { isNonEmptyString } from '@/base/values'
+import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
+import { computeBlindKid } from '@/protocol/crypto/boxes'
+import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
+import type { ChatContext } from '../chat-context'
+import { decodeLoggedEvents, type LoggedEvent } from '../receive/logged-events'
+import { repeatRotation } from '../send/removal'
+import { offeredKeyTexts } from './epochs'
+
+/** How long after a rotation a guest may still join with the key that it replaced. */
+const LATE_JOIN_MS = 600_000
+
+const reviews = new WeakMap<ChatContext, SharedRuns<void>>()
+
+/**
+ * Repairs what a removal's key rotation alone leaves wrong: a key from the removed member that
+ * outranks the new one, and a guest whose join the remover had not seen.
+ */
+export function reviewChatKeys(context: ChatContext, chatId: string): Promise<void> {
+  const runs = reviews.get(context) ?? new SharedRuns((id) => review(context, id))
+  reviews.set(context, runs)
+  return runs.run(chatId)
+}
+
+async function review(context: ChatContext, chatId: string): Promise<void> {
+  const { db, state } = context
+  const removed = (state.membershipCache.get(chatId)?.getFormer() ?? []).filter(
+    ({ leftReason }) => leftReason === 'removed',
+  )
+  if (!removed.length) return
+  const rows = (await db.eventsOfTypes(chatId, ['CK'])).filter(({ materialized }) => materialized)
+  const { events } = await decodeLoggedEvents(context, chatId, rows)
+  const rotations = events.sort((a, b) => timeOf(a) - timeOf(b))
+  const removedAt = new Map(removed.map(({ did, leftAt }) => [did, Number(leftAt)]))
+  await expireKeysOfRemoved(context, chatId, rotations, removedAt)
+  await serveOverlookedGuests(context, chatId, rotations)
+}
+
+/** Returns an event's time on the relays' clock, in milliseconds. */
+const timeOf = ({ metadata, transport }: LoggedEvent): number =>
+  relayTimeOf(metadata, transport.ts) / 1000
+
+/**
+ * Stops sending under keys that a removed member issued, once a later key has reached us. She
+ * chose their versions and recipients, so the remover's key need not outrank them.
+ */
+async function expireKeysOfRemoved(
+  context: ChatContext,
+  chatId: string,
+  rotations: readonly LoggedEvent[],
+  removedAt: ReadonlyMap<string, number>,
+): Promise<void> {
+  const successor = rotations.findLast(
+    ({ metadata, content }) => content && !removedAt.has(metadata.S),
+  )
+  if (!successor) return
+  for (const { metadata, content } of rotations)
+    if (Number(removedAt.get(metadata.S)) < timeOf(successor) && isNonEmptyString(content?.ke))
+      await context.keys.chatKeys.expireKeys(
+        chatId,
+        await offeredKeyTexts(context, chatId, content.ke),
+      )
+}
+
+/** Repeats our newest rotation for members whose join reached us only after we had made it. */
+async function serveOverlookedGuests(
+  context: ChatContext,
+  chatId: string,
+  rotations: readonly LoggedEvent[],
+): Promise<void> {
+  const { db } = context
+  const ownDids = new Set([...(await db.localAvatars()).values()].map(({ did }) => did))
+  const newest = rotations.findLast(({ metadata }) => ownDids.has(metadata.S))
+  if (!newest) return
+  const copies = rotations.filter(({ metadata }) => metadata.nv === newest.metadata.nv)
+  const served = new Set<number>()
+  const seats = await db.getActiveIntroductions(chatId)
+  const members = new Set(seats.map(({ avatarDid }) => avatarDid))
+  for (const { avatarDid, hotPublicKey, introducedAt, inviterDid = '' } of seats) {
+    // A former member can backdate an invite for a second identity of her own.
+    if (!members.has(inviterDid)) continue
+    if (!hotPublicKey || introducedAt.getTime() > timeOf(newest) + LATE_JOIN_MS) continue
+    if (copies.some((copy) => isRecipient(avatarDid, copy))) continue
+    const key = await keyOfLateJoin(context, avatarDid, newest)
+    if (!key || key.version >= Number(newest.metadata.nv)) continue
+    if (!served.has(key.version)) await repeatRotation(context, newest, key.version)
+    served.add(key.version)
+  }
+}
+
+function isRecipient(did: string, { metadata, transport }: LoggedEvent): boolean {
+  const blindId = computeBlindKid(did, transport.id)
+  return readWrappedKeys(metadata).some(({ d }) => d === blindId)
+}
+
+/**
+ * Returns the key that a member's first join is encrypted under, if that join arrived after the
+ * rotation. Somebody who was known before then was left out on purpose.
+ */
+async function keyOfLateJoin(
+  context: ChatContext,
+  did: string,
+  { row: { chatId, wallClockTime } }: LoggedEvent,
+): Promise<ChatKeyRecord | null> {
+  const { keys, membership } = context
+  const joins = (await membership.eventsOf(chatId, did, ['J'])).map(({ row }) => row)
+  if (!joins.every(({ syncedAt }) => syncedAt && syncedAt >= wallClockTime)) return null
+  const { events } = await decodeLoggedEvents(context, chatId, joins.slice(-1))
+  return events[0] ? keys.envelopes.epochThatOpens(chatId, events[0].transport.e) : null
+}
