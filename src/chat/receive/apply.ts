@@ -1,5 +1,6 @@
 import { isDeclaringChatMetadata } from '@/protocol/codes'
 import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
+import { isOverlongId } from '@/protocol/events/event-id'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -192,7 +193,9 @@ async function applyReceipt(context: ChatContext, event: VerifiedEvent): Promise
 export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): IncomingReceipt {
   const { id: eventId, c: chatId, ts } = transport
   const { rids, rat, S: senderDid } = mergeEnvelope(metadata, content)
-  const messageIds = Array.isArray(rids) ? rids.map(textOf).filter(Boolean) : []
+  const messageIds = Array.isArray(rids)
+    ? rids.map(textOf).filter((id) => id && !isOverlongId(id))
+    : []
   const readAt = typeof rat === 'number' ? new Date(rat * 1000) : microsToDate(ts)
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }

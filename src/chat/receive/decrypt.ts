@@ -15,7 +15,12 @@ import {
   type SplitEvent,
   readWrappedKeys,
 } from '@/protocol/events/envelope'
-import { isReservedForOther, PUBLIC_ID_SECRET } from '@/protocol/events/event-id'
+import {
+  isOverlongId,
+  namesOverlongId,
+  isReservedForOther,
+  PUBLIC_ID_SECRET,
+} from '@/protocol/events/event-id'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -205,6 +210,7 @@ function findTampering(
 ): string | undefined {
   if (isStripped(event, transport)) return 'Content was taken off on the way'
   const { id, c: chatId, ts } = transport
+  if (isOverlongId(id) || namesOverlongId(event)) return 'An id is too long'
   return isReservedForOther(id, { chatId, sender: event.S, ts }, idSecrets)
     ? 'The id belongs to another event'
     : undefined

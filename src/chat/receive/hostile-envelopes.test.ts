@@ -279,6 +279,14 @@ describe("a member's own signed event under the id of another's", () => {
   )
 })
 
+it('logs no event whose id or target is too long for a database key', async () => {
+  const { chat, boris, mallory } = await chatWithHostile()
+  const id = 'x'.repeat(1000)
+  const named = await mallory.seal(build.buildMessageEnvelope(mallory.did, 'Tea?'), { id })
+  await inject(boris, named, await mallory.seal(build.buildDeleteEnvelope(mallory.did, id)))
+  expect(await loggedOfType(boris, chat, 'M', 'D')).toEqual([])
+})
+
 it('does not keep writing under a key that a removed member slipped to one member', async () => {
   const { relay, chat, anna, boris, mallory } = await chatWithHostile()
   const { chatKeys } = mallory.client.service.keys

@@ -1,4 +1,5 @@
 import { randomBase36, sha256Hex } from '../encoding'
+import type { ProtocolEvent } from '../types'
 import type { EnvelopeBinding } from './envelope'
 
 // A device stores one event per id, and sync compares only ids. If a member could sign her own
@@ -53,3 +54,12 @@ const base36Hash = (text: string, length: number): string =>
     .toString(36)
     .padStart(length, '0')
     .slice(-length)
+
+/** Ids become database keys, and a huge key slows down every later write. */
+const MAX_ID_LENGTH = 256
+
+export const isOverlongId = (id: unknown): boolean =>
+  typeof id === 'string' && id.length > MAX_ID_LENGTH
+
+/** Whether an event's sender, target or subject has an id that is too long to store. */
+export const namesOverlongId = ({ S, t, p }: ProtocolEvent): boolean => [S, t, p].some(isOverlongId)

@@ -2,6 +2,7 @@ import { isNonEmptyString } from '@/base/values'
 import { STREAM_TYPES, SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { readTransport } from '@/protocol/events/envelope'
+import { isOverlongId } from '@/protocol/events/event-id'
 import { parseChunkId } from '@/protocol/time'
 import type { ProtocolEvent, StreamType } from '@/protocol/types'
 import type {
@@ -189,7 +190,8 @@ const readEvents = (values: unknown, chatId: string, stream?: StreamType): SyncE
 function readSyncEvent(value: unknown, stream?: StreamType): SyncEvent | undefined {
   if (!isRecord(value)) return undefined
   const { id, ts, env, st = stream, et } = value
-  if (!isNonEmptyString(id) || !isTime(ts) || !isString(env) || !isStream(st)) return undefined
+  if (!isNonEmptyString(id) || isOverlongId(id) || !isTime(ts) || !isString(env) || !isStream(st))
+    return undefined
   return { id, ts, env, st, et: stringOrEmpty(et) }
 }
 
