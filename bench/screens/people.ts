@@ -18,6 +18,8 @@ import { drawPlain, plainElement } from '../support/drawing'
 import { nextFrame, untilDrawn } from '../support/frame-timing'
 
 const MEMBERS = 500
+/** The dialogs count as drawn with this many rows. Those further down follow in steps. */
+const SCREENFUL = 20
 const OTHER_CHATS = 999
 const CHAT = 'dev:big:2NEpo7TZRRrL'
 const START = Date.now() - MEMBERS * 3_600_000
@@ -87,7 +89,7 @@ createApp(() =>
 
 const ROWS = '[data-testid^=participant-row-], [data-testid=invite-tree-node]'
 const shownRows = () =>
-  document.querySelector('ion-modal.show-modal')?.querySelectorAll(ROWS).length
+  document.querySelector('ion-modal.show-modal')?.querySelectorAll(ROWS).length ?? 0
 const dialogEvent = (name: string) =>
   new Promise((resolve) => document.addEventListener(name, resolve, { once: true }))
 
@@ -96,9 +98,10 @@ async function openDialog(name: 'list' | 'tree', work?: () => Promise<void>): Pr
   const presented = dialogEvent('ionModalDidPresent')
   const taken = await untilDrawn(
     () => (opened.value = name),
-    () => shownRows() === MEMBERS,
+    () => shownRows() >= SCREENFUL,
   )
   await presented
+  while (shownRows() < MEMBERS) await nextFrame()
   await work?.()
   opened.value = undefined
   while (document.querySelector(ROWS)) await nextFrame()
