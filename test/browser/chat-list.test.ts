@@ -10,7 +10,7 @@ import { setCurrentIdentity, setLocalUser } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow, NodeClient } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
-import { openSideMenu } from '@/shell/menus'
+import { closeOpenMenus, openSideMenu } from '@/shell/menus'
 import { db } from '@/storage/database'
 import type { AvatarRow, LocalUserRow } from '@/storage/schema'
 import { useFolderStore } from '@/stores/folders'
@@ -99,6 +99,19 @@ it('marks the timeline as covered only while the chat list is an overlay', async
   await page.viewport(1280, 800)
   await expect.element(rowOf(1)).toBeVisible()
   expect(chatViewLanes.isCovered()).toBe(false)
+})
+
+it('moves the focus through a row menu while the chat list is an overlay', async () => {
+  await page.viewport(390, 844)
+  await until(() => expect(document.querySelector('ion-menu.menu-enabled')).toBeTruthy())
+  await openSideMenu()
+  await rowOf(1).click({ button: 'right' })
+  await expect.element(page.getByTestId('chat-ctx-info')).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  await expect.element(page.getByTestId('chat-ctx-open-beside')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(rowOf(1)).toHaveFocus()
+  await closeOpenMenus()
 })
 
 it('re-renders only the chat row that changed, without moving any row', async () => {
