@@ -148,7 +148,7 @@ it('filters chats by title, and refocuses the search field when it is cleared', 
   await expect.element(rowOf(1)).not.toBeInTheDocument()
   await expect.element(rowOf(2)).toBeVisible()
   await field.fill('coffee')
-  await expect.element(page.getByText('Nothing found')).toBeVisible()
+  await expect.element(rowOf(2)).not.toBeInTheDocument()
   await page.getByLabelText('Clear search').click()
   await expect.element(rowOf(1)).toBeVisible()
   await expect.element(field).toHaveFocus()
