@@ -38,7 +38,9 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   ): Promise<boolean> {
     const window = store.windowOf(chatId)
     const win = window && move(window)
-    return Boolean(win) && (await window!.waitForWindowAnswer(win!, ms, keep)) === 'answered'
+    if (!win || (await window.waitForWindowAnswer(win, ms, keep)) !== 'answered') return false
+    await timeline.untilCurrent()
+    return true
   }
 
   const loadBeyond = (edgeId: string, placer: WindowMoveOrigin) =>

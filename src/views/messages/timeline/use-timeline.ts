@@ -14,6 +14,7 @@ import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
 import { useDeletedFiles } from './use-deleted-files'
+import { useFrameAligned } from './use-frame-aligned'
 
 /** State shared by the composables of one timeline. */
 export interface Timeline {
@@ -48,6 +49,8 @@ export interface Timeline {
    * unmounted.
    */
   waitUntil: (holds: () => boolean, limit?: number) => Promise<void>
+  /** Resolves when `list` has caught up with the store, which takes a frame while the user scrolls. */
+  untilCurrent: () => Promise<void>
 }
 
 const NO_ROWS: readonly MessageRow[] = []
@@ -58,11 +61,14 @@ export function useTimeline(
 ): Timeline {
   const { chatId } = inputs
   const { messageListRegistry: lists, readCursors } = chatState()
-  const known = () => {
+  const loaded = computed(() => {
     lists.trackVersions(chatId)
-    return lists.get(chatId)
-  }
-  const list = computed(() => known()?.items ?? NO_ROWS)
+    const { items = NO_ROWS, bounds } = lists.get(chatId) ?? {}
+    return { items, bounds }
+  })
+  const shown = useFrameAligned(loaded, elements.scroller)
+  const list = computed(() => shown.value.items)
+  const waitUntil = useWaits()
   const store = useChatStore()
   const deletedFileIds = useDeletedFiles(store.facade, chatId, () =>
     list.value.some(({ fileRefs }) => fileRefs?.length),
@@ -79,14 +85,15 @@ export function useTimeline(
     rows,
     indexOf: (messageId = '') => indices.value.get(messageId) ?? -1,
     ownIds,
-    hasOlder: computed(() => known()?.bounds?.olderBeyond ?? false),
-    hasNewer: computed(() => known()?.bounds?.newerBeyond ?? false),
+    hasOlder: computed(() => shown.value.bounds?.olderBeyond ?? false),
+    hasNewer: computed(() => shown.value.bounds?.newerBeyond ?? false),
     dividerIndex: computed(() =>
       unreadDividerIndex(rows.value, readCursors.getOpenSnapshot(chatId), ownIds.value),
     ),
     placementDone: shallowRef(false),
     personScrolled: shallowRef(false),
-    waitUntil: useWaits(),
+    waitUntil,
+    untilCurrent: () => waitUntil(() => shown.value === loaded.value),
   }
 }
 
