@@ -42,18 +42,23 @@ export default bench({
 
 async function pickIntoDialog(): Promise<number> {
   const photos = pickPhotos()
-  const tiles = () => [...document.querySelectorAll<HTMLImageElement>('ion-modal li img')]
   const start = performance.now()
   void sending.add(photos.map(pickedFromFile), 'tea')
-  while (!tiles()[0]?.offsetWidth) await nextFrame()
-  const { bottom } = document.querySelector('ion-modal .body')!.getBoundingClientRect()
-  const shown = tiles().filter((tile) => tile.getBoundingClientRect().top < bottom)
+  while (!itemsInView().length || itemsInView().some((item) => !item.querySelector('img')))
+    await nextFrame()
+  const shown = itemsInView().map((item) => item.querySelector('img')!)
   await untilDecoded(shown)
   const elapsed = performance.now() - start
 
   tilesInView = shown.map((tile) => tile.getBoundingClientRect())
-  await untilDrawn(sending.clear, () => !tiles().length)
+  await untilDrawn(sending.clear, () => !document.querySelector('ion-modal li'))
   return elapsed
+}
+
+function itemsInView(): Element[] {
+  const bottom = document.querySelector('ion-modal .body')?.getBoundingClientRect().bottom ?? 0
+  const items = [...document.querySelectorAll('ion-modal li')]
+  return items.filter((item) => item.getBoundingClientRect().top < bottom)
 }
 
 async function drawBareTiles(): Promise<number> {
@@ -61,6 +66,7 @@ async function drawBareTiles(): Promise<number> {
   const start = performance.now()
   const tiles = tilesInView.map(({ x, y, width, height }, at) => {
     const tile = Object.assign(new Image(width, height), { src: URL.createObjectURL(photos[at]!) })
+    tile.decoding = 'async'
     tile.style.cssText = `position: fixed; left: ${x}px; top: ${y}px; object-fit: cover`
     return document.body.appendChild(tile)
   })

@@ -36,8 +36,8 @@ export function useFileDrop(
     event.preventDefault()
     if (targetInZone(event)) onDrop([...transfer.files])
   })
-  // No pointer events fire during a drag, so one shows that the drag has ended unnoticed.
-  useEventListener('pointermove', () => (hovered.value = undefined), { passive: true })
+  // No pointer or key events fire during a drag, so one shows that the drag has ended unnoticed.
+  useEventListener(['pointermove', 'keydown'], () => (hovered.value = undefined), { passive: true })
 
   return computed(() => hovered.value !== undefined)
 }

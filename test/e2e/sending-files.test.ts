@@ -1,0 +1,55 @@
+import { expect } from 'vitest'
+import type { FileMetadataRow } from '@/storage/schema'
+import { until } from '../support/until'
+import { readTable } from './support/people'
+import { setUpTwoUserChat, test, type Visitor } from './support/screens'
+
+const fixture = (name: string) => `${process.cwd()}/test/fixtures/media/${name}`
+
+async function drop({ page, context }: Visitor, files: string[]): Promise<void> {
+  const session = await context.newCDPSession(page)
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data })
+}
+
+/** Makes every write of a file's chunk fail. */
+function fillDisk(): void {
+  const { prototype } = IDBObjectStore
+  for (const method of ['put', 'add'] as const)
+    prototype[method] = new Proxy(prototype[method], {
+      apply(write, store: IDBObjectStore, args) {
+        if (/blob|chunk/i.test(store.name)) throw new DOMException('Full', 'QuotaExceededError')
+        return Reflect.apply(write, store, args)
+      },
+    })
+}
+
+test('sends a dropped song with edited tags, and returns the caption of a failed send', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const toast = (text: string) => boris.page.locator('ion-toast').getByText(text).waitFor()
+
+  // The fixtures' folder is dropped too, and cannot be read.
+  await drop(boris, [fixture('v24.mp3'), fixture('')])
+  await toast('Failed to read "media"')
+  await boris.see('file-preview-read-tags').waitFor()
+  await boris.see('file-preview-tag-album').fill('Rainy days')
+  await boris.see('file-preview-message').fill('For the tea')
+  await boris.page.keyboard.press('Control+Enter')
+  await anna.message('For the tea').waitFor()
+  const files = (await readTable(anna.page, 'fileMetadata')) as FileMetadataRow[]
+  expect(files.find(({ name }) => name === 'v24.mp3')?.info).toContainEqual({
+    t: 'user',
+    v: { album: 'Rainy days' },
+  })
+  await boris.page.locator('[data-testid=message-input]:focus').waitFor()
+
+  await boris.page.evaluate(fillDisk)
+  await boris.see('file-input').setInputFiles(fixture('photo.jpg'))
+  await boris.see('file-preview-message').fill('The garden')
+  await boris.see('file-preview-send').click()
+  await toast('Failed to send files')
+  await until(async () => expect(await boris.see('message-input').inputValue()).toBe('The garden'))
+})
