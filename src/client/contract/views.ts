@@ -81,6 +81,7 @@ export interface ChatRow {
   lastMessageId?: string | undefined
   lastMessage?: LastMessage
   lastMessagePreview: string
+  lastMessageSenderId?: string | undefined
   lastMessageSenderName?: string | undefined
   unreadCount: number
   /** When the mute ends, in milliseconds; 0 if the chat is not muted. */

@@ -64,6 +64,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       lastActivity: isBare ? undefined : record.lastActivity,
       lastMessageId,
       lastMessage: record.lastMessage,
+      lastMessageSenderId: record.lastMessageSenderId,
       lastMessageSenderName:
         facts.nicknames.get(record.lastMessageSenderId ?? '') ?? record.lastMessageSenderName,
       type: record.type,
