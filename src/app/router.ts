@@ -7,6 +7,7 @@ import {
   type RouterHistory,
   type RouteRecordRaw,
 } from 'vue-router'
+import { settingsSectionOf } from '@/shell/navigation/rules'
 import ChatView from '@/views/chat/ChatView.vue'
 
 export const MAIN_SCREEN_ROUTES: readonly unknown[] = ['chat', 'join-chat']
@@ -15,6 +16,12 @@ const toMainScreen = ({ query, hash }: RouteLocation): RouteLocationRaw => ({
   path: '/',
   query,
   hash,
+})
+
+const toSettings = ({ query, params }: RouteLocation): RouteLocationRaw => ({
+  path: '/',
+  query: { ...query, settings: settingsSectionOf(params.section) },
+  hash: '',
 })
 
 const routes: RouteRecordRaw[] = [
@@ -34,6 +41,8 @@ const routes: RouteRecordRaw[] = [
     name: 'invite-landing',
     redirect: ({ params, query }) => ({ name: 'join-chat', params, query }),
   },
+  { path: '/profile', name: 'profile', redirect: toSettings },
+  { path: '/profile/:section', name: 'settings-section', redirect: toSettings },
 ]
 
 /** Creates the app's router. An unknown URL matches no route and shows an empty page. */

@@ -71,11 +71,14 @@ let askedLast: LocaleCode | undefined
 export async function loadLocale(code: string): Promise<void> {
   if (!isSupported(code)) return
   askedLast = code
-  if (code !== 'en' && !i18n.global.availableLocales.includes(code)) {
-    const table = await tables[code]()
-    i18n.global.setLocaleMessage(code, table.default)
-  }
+  if (!i18n.global.availableLocales.includes(code)) await loadMessages(code)
   if (code === askedLast) show(code)
+}
+
+/** Loads the texts of a language without switching to it. */
+export async function loadMessages(code: string): Promise<void> {
+  if (!isSupported(code) || code === 'en' || i18n.global.availableLocales.includes(code)) return
+  i18n.global.setLocaleMessage(code, (await tables[code]()).default)
 }
 
 function show(code: LocaleCode): void {

@@ -110,11 +110,15 @@ export function base58Encode(bytes: Uint8Array): string {
 
 const BASE36 = '0123456789abcdefghijklmnopqrstuvwxyz'
 
-export function randomBase36(length: number): string {
+export const randomBase36 = (length: number): string => randomText(BASE36, length)
+
+/** Returns random characters of an alphabet, each of them equally likely. */
+export function randomText(alphabet: string, length: number): string {
+  const limit = 256 - (256 % alphabet.length)
   let text = ''
   while (text.length < length) {
     for (const byte of getRandomValues(new Uint8Array(length - text.length)))
-      if (byte < 252) text += BASE36[byte % 36]
+      if (byte < limit) text += alphabet[byte % alphabet.length]
   }
   return text
 }

@@ -1,5 +1,7 @@
 import { computed, ref } from 'vue'
 
+export type WhileBusy = ReturnType<typeof useBusy>['whileBusy']
+
 /** Returns a flag that is true while any task that was passed to `whileBusy` is running. */
 export function useBusy() {
   const running = ref(0)

@@ -3,7 +3,7 @@ import { translate } from '@/locales'
 
 export interface DialogInput {
   name: string
-  type: 'text' | 'password' | 'select'
+  type: 'text' | 'password' | 'color' | 'select'
   label?: string
   placeholder?: string
   value?: string
@@ -16,6 +16,8 @@ export interface DialogInput {
   mismatchMessage?: string
   awaitedMessage?: string
   revealable?: boolean
+  /** Adds a button with this label, which fills the input with a random password. */
+  generate?: { label: string; length?: number }
   options?: { value: string; label: string }[]
 }
 

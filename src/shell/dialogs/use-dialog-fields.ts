@@ -1,5 +1,10 @@
 import { computed, ref, shallowRef } from 'vue'
+import { randomText } from '@/protocol/encoding'
 import type { ConfirmDialogOptions, DialogInput } from './dialog-queue'
+
+/** The letters and digits that cannot be mistaken for each other. */
+const PASSWORD_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz23456789'
+const PASSWORD_LENGTH = 16
 
 /** Holds and validates the values of a dialog's inputs and checkboxes. */
 export function useDialogFields() {
@@ -23,6 +28,14 @@ export function useDialogFields() {
       ...values.value,
       ...Object.fromEntries(boxes.map(({ name, value }) => [name, value ?? true])),
     }
+  }
+
+  /** Puts a random password into an input and those that repeat it, and reveals the password. */
+  function generatePassword({ name, generate }: DialogInput): void {
+    const password = randomText(PASSWORD_ALPHABET, generate?.length ?? PASSWORD_LENGTH)
+    for (const input of question.value.inputs ?? [])
+      if (input.name === name || input.confirmsField === name) values.value[input.name] = password
+    revealed.value[name] = true
   }
 
   const valueOf = (name: string) => values.value[name] ?? ''
@@ -68,5 +81,15 @@ export function useDialogFields() {
     return attributes?.required === true && others.some((input) => valueOf(input.name))
   }
 
-  return { begin, filledIn, values, revealed, checked, isSpared, isComplete, problemOf }
+  return {
+    begin,
+    filledIn,
+    generatePassword,
+    values,
+    revealed,
+    checked,
+    isSpared,
+    isComplete,
+    problemOf,
+  }
 }

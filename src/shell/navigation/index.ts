@@ -14,14 +14,27 @@ import {
 
 export { isShellScreen, type NavEvent, type NavLocation, type NavScreen } from './rules'
 
+const NAV_JOURNAL_LINES = 200
+
+type JournalSink = (line: string) => void
+
 const current = shallowRef<NavLocation>({ screen: { kind: 'list' }, extra: {}, hash: '' })
 let router: Router | undefined
 let openList: (() => unknown) | undefined
 let exit: (() => unknown) | undefined
+const journal: string[] = []
+let journalSink: JournalSink | undefined
 const rechecks = new Listeners<[chatId: string]>('[Навигация] A recheck listener failed:')
 const leavings = new Listeners('[Навигация] A leave listener failed:')
 
-const navigation = { current: computed(() => current.value) }
+const navigation = {
+  current: computed(() => current.value),
+  /** The open settings section. Undefined while the settings are closed. */
+  settingsSection: computed(() => {
+    const { screen } = current.value
+    return screen.kind === 'settings' ? screen.section : undefined
+  }),
+}
 
 /** Gives screens the current location, which is kept in sync with the URL. */
 export const useNavigation = () => navigation
@@ -73,6 +86,7 @@ async function changeAddress({ history, located }: NavTransition): Promise<void>
   const hasPrevious = Boolean(back) && back !== here
   if (history === 'back' && hasPrevious) return router.back()
   const address = routeOf(located)
+  if (history === 'return' && back === router.resolve(address).fullPath) return router.back()
   await (history === 'push' ? router.push(address) : router.replace(address))
 }
 
@@ -83,5 +97,23 @@ function setLocation(located: NavLocation, cause: string): void {
   log(cause, previous, describeScreen(located.screen))
 }
 
-const log = (cause: string, from: NavLocation, to: string): void =>
-  console.info(`[Навигация] ${cause}: ${describeScreen(from.screen)} → ${to}`)
+/** Sets the callback for navigation log lines. It first receives the lines kept so far. */
+export function setJournalSink(sink?: JournalSink): void {
+  journalSink = sink
+  journal.forEach(handToSink)
+}
+
+function log(cause: string, from: NavLocation, to: string): void {
+  const line = `[Навигация] ${cause}: ${describeScreen(from.screen)} → ${to}`
+  if (journal.push(line) > NAV_JOURNAL_LINES) journal.shift()
+  console.info(line)
+  handToSink(line)
+}
+
+function handToSink(line: string): void {
+  try {
+    journalSink?.(line)
+  } catch (error) {
+    console.warn('[Навигация] The journal sink failed:', error)
+  }
+}

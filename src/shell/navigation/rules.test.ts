@@ -106,6 +106,13 @@ describe('navigation transitions', () => {
       chat,
       { type: 'open-settings', section: 'network' },
       { ...settings, chat: 'c1' },
+      { history: 'push' },
+    ],
+    [
+      'another settings section',
+      { kind: 'settings', section: 'account' },
+      { type: 'open-settings', section: 'network' },
+      settings,
       { history: 'replace' },
     ],
     [

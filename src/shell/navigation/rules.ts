@@ -28,6 +28,7 @@ export type NavEvent =
   | { type: 'open-chat'; chat: string; msg?: string; from: string }
   | { type: 'open-list' }
   | { type: 'open-settings'; section: SettingsSection }
+  | { type: 'close-settings' }
   | { type: 'open-page'; page: NavPage }
   | { type: 'open-join'; chat: string; invite: UrlQuery }
   | { type: 'joined'; chat: string }
@@ -39,7 +40,8 @@ export type NavEvent =
 
 export interface NavTransition {
   located: NavLocation
-  history: 'push' | 'replace' | 'back' | 'none'
+  /** "return" goes back if the previous history entry is the target, and replaces otherwise. */
+  history: 'push' | 'replace' | 'back' | 'return' | 'none'
   /** Whether the chat's timeline should be reloaded. */
   recheck: boolean
   openList: boolean
@@ -64,6 +66,10 @@ export type SettingsSection = (typeof SETTINGS_SECTIONS)[number]
 
 export const isSettingsSection = (text: unknown): text is SettingsSection =>
   SETTINGS_SECTIONS.some((section) => section === text)
+
+/** Returns the section that a URL names, or "account" if it names none. */
+export const settingsSectionOf = (text: unknown): SettingsSection =>
+  isSettingsSection(text) ? text : 'account'
 
 export const PAGE_PATHS = {
   network: '/network',
@@ -117,7 +123,7 @@ function mainScreenOf(query: UrlQuery): NavScreen {
 }
 
 const settingsAt = (section: string | undefined) =>
-  ({ kind: 'settings', section: isSettingsSection(section) ? section : 'account' }) as const
+  ({ kind: 'settings', section: settingsSectionOf(section) }) as const
 
 /**
  * Flattens a router query: a key without a value becomes "", and a repeated key keeps its first
@@ -181,6 +187,7 @@ const RECHECKED_SOURCES = ['notification', 'share', 'link', 'call']
 export function transition(from: NavLocation, event: NavEvent): NavTransition {
   const { screen } = from
   const chat = 'chat' in screen ? filled('chat', screen.chat) : {}
+  const chatOrList: NavScreen = chat.chat ? { kind: 'chat', chat: chat.chat } : { kind: 'list' }
   switch (event.type) {
     case 'open-chat': {
       const next = { kind: 'chat', chat: event.chat, ...filled('msg', event.msg) } as const
@@ -189,9 +196,13 @@ export function transition(from: NavLocation, event: NavEvent): NavTransition {
     case 'open-list':
       return to({ kind: 'list' }, 'push', { openList: true })
     case 'open-settings': {
-      const next = to({ kind: 'settings', section: event.section, ...chat }, 'replace')
-      return screen.kind === 'settings' ? carrying(next, { extra: from.extra }) : next
+      // The settings take one history entry, so that Back from any section ends in the same chat.
+      const next = { kind: 'settings', section: event.section, ...chat } as const
+      if (screen.kind !== 'settings') return to(next, 'push')
+      return carrying(to(next, 'replace'), { extra: from.extra })
     }
+    case 'close-settings':
+      return to(chatOrList, 'return')
     case 'open-page':
       return to({ kind: 'page', page: event.page, ...chat }, 'push')
     case 'open-join': {
@@ -203,7 +214,7 @@ export function transition(from: NavLocation, event: NavEvent): NavTransition {
     case 'open-search':
       return to({ kind: 'search', search: event.search, ...chat }, 'replace')
     case 'close-search':
-      return to(chat.chat ? { kind: 'chat', chat: chat.chat } : { kind: 'list' }, 'replace')
+      return to(chatOrList, 'replace')
     case 'open-playlist':
       return to({ kind: 'playlist', playlist: event.playlist, ...chat }, 'push')
     case 'back': {

@@ -6,6 +6,7 @@ import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
 import { createPersonalRecordStore } from '@/chat/devices/chat-list-sync'
 import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
 import type { BlockedSource, CommandBackends } from '../deps'
+import { CommandError } from '../refusals'
 
 type AccountCommands = Pick<
   CommandBackends,
@@ -85,7 +86,8 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
       const { db, keys, ports } = chats
       const avatar = await db.avatars.get(ports.identity.current()?.id ?? '')
       if (!avatar) throw new Error('Текущей личности нет — ротировать нечего')
-      const { rotateOwnHotKey } = await import('@/keys/identity/hot-key-rotation')
+      const { ColdKeyUnavailable, rotateOwnHotKey } =
+        await import('@/keys/identity/hot-key-rotation')
       const { published, refused } = await rotateOwnHotKey(
         avatar,
         chats.publishHotKeyRotation,
@@ -99,7 +101,11 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
           pending: keys.hotKeyPending,
           personalState: account.personalState,
         },
-      )
+      ).catch((error: unknown) => {
+        throw error instanceof ColdKeyUnavailable
+          ? new CommandError('unsupported', error.message)
+          : error
+      })
       return { published, refused: refused.map(({ chatId: chat, reason }) => ({ chat, reason })) }
     },
   }

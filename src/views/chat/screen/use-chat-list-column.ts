@@ -1,5 +1,5 @@
 import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
-import { setOpenListHandler } from '@/shell/navigation'
+import { setOpenListHandler, useNavigation } from '@/shell/navigation'
 import {
   chatListKnown,
   closeListWhenChosen,
@@ -67,6 +67,7 @@ export function useChatListColumn(
       onOpened: onAppMenuOpened,
     }),
   ]
+  const { settingsSection } = useNavigation()
   if (!routeChat.value)
     stops.push(
       openListOnceAtStart({
@@ -76,13 +77,13 @@ export function useChatListColumn(
             hasIdentity: avatars.hasAvatars,
             chats: store.chats.length,
           }),
-        chosen: () => Boolean(routeChat.value ?? store.currentChat),
+        chosen: () => Boolean(routeChat.value ?? store.currentChat ?? settingsSection.value),
         open: openAutomatically,
       }),
     )
   // Going back from a chat opens the chat list.
   watch(routeChat, (chatId) => {
-    if (!chatId && store.chats.length) void openAutomatically()
+    if (!chatId && !settingsSection.value && store.chats.length) void openAutomatically()
   })
   onScopeDispose(() => {
     for (const stop of stops) stop()

@@ -1,0 +1,56 @@
+import { translate as t } from '@/locales'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import type { AvatarRow } from '@/storage/schema'
+import { useAvatarStore } from '@/stores/avatar'
+import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { setIdentityName } from './identity-commands'
+
+/** An identity has no colour field: its description holds the colour, after this prefix. */
+const COLOUR_PREFIX = 'Color: '
+const NAME_MAX_CHARS = 50
+
+/** Asks for an identity's new name and colour, stores them and shows the outcome. */
+export async function editIdentity(avatar: AvatarRow): Promise<void> {
+  const { role, data } = await askNameAndColour(avatar)
+  const name = data.avatarName?.trim()
+  if (role !== 'confirm' || !name) return
+  const description = data.avatarColor && COLOUR_PREFIX + data.avatarColor
+  try {
+    await setIdentityName(avatar.id, name)
+    if (description && description !== avatar.description)
+      await useAvatarStore().updateAvatar(avatar.id, { description })
+    showOutcome('success', t('profile.avatar.updated'))
+  } catch (error) {
+    console.error('[AvatarsSection] Не удалось обновить личность:', error)
+    showOutcome('danger', t('profile.avatar.update_failed'))
+  }
+}
+
+const askNameAndColour = (avatar: AvatarRow) =>
+  confirmDialog.present({
+    title: t('profile.avatar.edit_title'),
+    inputs: [
+      {
+        name: 'avatarName',
+        type: 'text',
+        value: avatar.name,
+        placeholder: t('profile.avatar.name_placeholder'),
+        attributes: { maxlength: NAME_MAX_CHARS },
+      },
+      {
+        name: 'avatarColor',
+        type: 'color',
+        label: t('profile.avatar.color_label'),
+        value: colourOf(avatar),
+      },
+    ],
+    buttons: [
+      { text: t('common.cancel'), role: 'cancel' },
+      { text: t('common.save'), role: 'confirm' },
+    ],
+  })
+
+const colourOf = ({ description }: AvatarRow): string =>
+  description?.startsWith(COLOUR_PREFIX)
+    ? description.slice(COLOUR_PREFIX.length)
+    : getComputedStyle(document.documentElement).getPropertyValue('--kiv-brand').trim()

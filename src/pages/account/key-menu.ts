@@ -1,0 +1,37 @@
+import { translate as t } from '@/locales'
+import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import type { AvatarRow } from '@/storage/schema'
+import type { WhileBusy } from '@/stores/use-busy'
+import { copyCard } from './copy-card'
+import { rotateHotKeys } from './rotate-hot-keys'
+
+const SHOWN_DID_CHARS = 30
+
+interface KeyAction {
+  role: string
+  textKey: string
+  run: (avatar: AvatarRow, whileBusy: WhileBusy) => Promise<void>
+}
+
+const KEY_ACTIONS: readonly KeyAction[] = [
+  { role: 'rotate', textKey: 'profile.keys.rotate_hot', run: rotateHotKeys },
+  { role: 'copy-card', textKey: 'profile.keys.copy_card', run: copyCard },
+]
+
+/** Shows an identity's key menu and runs the chosen action. */
+export async function showKeyMenu(avatar: AvatarRow, whileBusy: WhileBusy): Promise<void> {
+  const { name, did } = avatar
+  const answer = await confirmDialog.present({
+    title: t('profile.keys.title'),
+    subtitle: name,
+    message: did
+      ? `DID: <code>${escapeMarkup(did.slice(0, SHOWN_DID_CHARS))}...</code>`
+      : t('profile.keys.no_did'),
+    verticalButtons: true,
+    buttons: [
+      ...KEY_ACTIONS.map(({ role, textKey }) => ({ role, text: t(textKey) })),
+      { text: t('common.close'), role: 'cancel' },
+    ],
+  })
+  await KEY_ACTIONS.find(({ role }) => role === answer.role)?.run(avatar, whileBusy)
+}

@@ -1,0 +1,57 @@
+import { languageOutline, personCircleOutline, shieldCheckmarkOutline } from 'ionicons/icons'
+import type { Component } from 'vue'
+import type { SettingsSection } from '@/shell/navigation/rules'
+import type { NodeCapabilities } from '@/stores/use-node-capabilities'
+
+export interface SectionRow {
+  id: SettingsSection
+  titleKey: string
+  icon: string
+  /** Neighbouring sections of the same group are drawn together in the list. */
+  group: 'person' | 'interface' | 'data' | 'service'
+  /** Without this capability the section is not listed, but its URL still opens it. */
+  capability?: keyof NodeCapabilities
+  load: () => Promise<{ default: Component }>
+}
+
+const ROWS: Omit<SectionRow, 'titleKey'>[] = [
+  {
+    id: 'account',
+    icon: personCircleOutline,
+    group: 'person',
+    load: () => import('./account/AccountPage.vue'),
+  },
+  {
+    id: 'privacy',
+    icon: shieldCheckmarkOutline,
+    group: 'person',
+    load: () => import('./privacy/PrivacyPage.vue'),
+  },
+  {
+    id: 'language',
+    icon: languageOutline,
+    group: 'interface',
+    load: () => import('./language/LanguagePage.vue'),
+  },
+]
+
+const SECTIONS: readonly SectionRow[] = ROWS.map((row) => ({
+  ...row,
+  titleKey: `settings.nav.${row.id}`,
+}))
+
+/** Returns the row of a section. A section that has no page falls back to "account". */
+export const sectionOf = (id: SettingsSection): SectionRow =>
+  SECTIONS.find((row) => row.id === id) ?? sectionOf('account')
+
+/** Returns the sections to list, in order. */
+export const settingsSections = (availability: NodeCapabilities): SectionRow[] =>
+  SECTIONS.filter(({ capability }) => !capability || availability[capability])
+
+export const nextSettingsSection = (current: SettingsSection, availability: NodeCapabilities) =>
+  settingsSections(availability).find((row) => placeOf(row.id) > placeOf(current))
+
+export const previousSettingsSection = (current: SettingsSection, availability: NodeCapabilities) =>
+  settingsSections(availability).findLast((row) => placeOf(row.id) < placeOf(current))
+
+const placeOf = (id: SettingsSection): number => SECTIONS.indexOf(sectionOf(id))

@@ -1,0 +1,27 @@
+import { computed, type WritableComputedRef } from 'vue'
+import { useSetting } from '@/account/use-setting'
+import { translate } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
+import { changeSettings } from '@/storage/settings/actions'
+import type { DefaultedSettings } from '@/storage/settings/defaults'
+import type { SettingKey } from '@/storage/settings/stamps'
+import { showOutcome } from './show-outcome'
+
+/** Stores settings and returns whether that succeeded. A failure is shown in a toast. */
+export async function saveSettings(patch: Partial<Record<SettingKey, unknown>>): Promise<boolean> {
+  try {
+    await changeSettings(patch)
+    return true
+  } catch (error) {
+    showOutcome('danger', caughtWords(error, translate, 'settings.save_failed'))
+    return false
+  }
+}
+
+/** Returns a setting for `v-model`. Its value changes only once the new one has been stored. */
+export function useSettingModel<Key extends keyof DefaultedSettings>(
+  key: Key,
+): WritableComputedRef<DefaultedSettings[Key]> {
+  const stored = useSetting(key)
+  return computed({ get: () => stored.value, set: (value) => void saveSettings({ [key]: value }) })
+}
