@@ -112,7 +112,7 @@ async function mayRevealPresence(
   const settings = ports.identity.settings()
   const facts = await membership.getGenesisFacts(chatId)
   const isDirect = facts?.classKnown && isChatDirect(facts.chatForm)
-  if (isDirect && settingOrDefault(settings, 'presenceMode') !== 'hidden') return true
+  if (isDirect && settingOrDefault(settings, 'presenceMode') === 'full') return true
   const { account } = ports
   if (!account?.syncEnabled()) return false
   return (await account.storageChat(me)) === chatId

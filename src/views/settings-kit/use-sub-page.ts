@@ -24,6 +24,8 @@ export function useSubPage<Part extends string>() {
     part,
     arg: textOf('arg'),
     open: (opened: Part, arg?: string) => push({ part: opened, ...(arg && { arg }) }),
-    close: async () => void (part.value !== undefined && (await push({}))),
+    async close(): Promise<void> {
+      if (part.value !== undefined) await push({})
+    },
   }
 }
