@@ -14,6 +14,8 @@ export function byteUnitOf(bytes: number | null | undefined): { value: number; u
 export interface ByteFormatOptions {
   /** Keeps the decimal place at 10 units and above, as in "12.3 MB". */
   alwaysDecimal?: boolean
+  /** Gives 1 to 9 bytes a decimal place too, as in "5.0 B". */
+  decimalBytes?: boolean
 }
 
 /** Formats a byte count, as in "1.5 MB" or "42 GB". */
@@ -21,10 +23,12 @@ export function formatByteCount(
   bytes: number | null | undefined,
   unitWord: (unit: ByteUnit) => string,
   locale = 'ru',
-  { alwaysDecimal = false }: ByteFormatOptions = {},
+  { alwaysDecimal = false, decimalBytes = false }: ByteFormatOptions = {},
 ): string {
   const { value, unit } = byteUnitOf(bytes)
-  const digits = unit === 'b' || (value >= 10 && !alwaysDecimal) ? 0 : 1
+  const hasDecimal =
+    unit === 'b' ? decimalBytes && value > 0 && value < 10 : alwaysDecimal || value < 10
+  const digits = hasDecimal ? 1 : 0
   const precision = { minimumFractionDigits: digits, maximumFractionDigits: digits }
   return `${value.toLocaleString(locale, precision)} ${unitWord(unit)}`
 }

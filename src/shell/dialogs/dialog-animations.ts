@@ -12,7 +12,7 @@ export function dialogEnterAnimation(modal: HTMLElement) {
   const wrapper = createAnimation()
     .addElement(part('.modal-wrapper'))
     .fromTo('opacity', 0.01, 1)
-    .fromTo('transform', 'scale(0.96)', 'scale(1)')
+    .fromTo('transform', 'drawer' in modal.dataset ? 'translateX(48px)' : 'scale(0.96)', 'none')
   return createAnimation()
     .addElement(modal)
     .easing('cubic-bezier(0.2, 0, 0, 1)')

@@ -9,6 +9,7 @@ export interface RowPreview {
   /** True if the text is a status, such as "typing", rather than a message. */
   isState?: boolean
   isForwarded?: boolean
+  isDownloading?: boolean
 }
 
 type RowFacts = Pick<
@@ -20,11 +21,20 @@ const FORWARDED = '↩ '
 
 /**
  * Builds a chat's preview. `busy` holds the names of members who are typing, recording or sending
- * right now.
+ * right now, and `downloads` counts the chat's running and queued automatic downloads.
  */
-export function rowPreview(chat: RowFacts, busy: readonly string[], t: Translate): RowPreview {
+export function rowPreview(
+  chat: RowFacts,
+  busy: readonly string[],
+  t: Translate,
+  downloads = 0,
+): RowPreview {
   if (chat.assemblyMissing) return { text: t('chat.sidebar.assembling'), isState: true }
   if (busy.length) return { text: `${busyText(busy, t)}…`, isState: true }
+  if (downloads) {
+    const text = t('chat.sidebar.downloading', { count: downloads })
+    return { text, isState: true, isDownloading: true }
+  }
 
   const { lastMessage, lastMessagePreview } = chat
   const text = lastMessage ? chatRowPreview(lastMessage, t) : lastMessagePreview

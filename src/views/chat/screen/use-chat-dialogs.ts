@@ -7,5 +7,6 @@ export const useChatDialogs = () => ({
   info: useChatDialog('chat-info'),
   encryption: useChatDialog('encryption'),
   invite: useChatDialog('invite'),
+  media: useChatDialog('media-drawer'),
   folderPicker: useChatDialog('folder-picker'),
 })

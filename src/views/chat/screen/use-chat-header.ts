@@ -68,7 +68,8 @@ export function useChatHeader(screen: MainScreenContext) {
     })),
     events: {
       'view-info': onReadyChat(chatDialogs.info.open),
-      'view-participants': onReadyChat(people.openParticipants),
+      'view-participants': onReadyChat((chatId) => people.openParticipants(chatId)),
+      'view-media': onReadyChat(chatDialogs.media.open),
       'view-invite-tree': onReadyChat(people.openInviteTree),
       invite: onReadyChat(chatDialogs.invite.open),
       'add-to-folder': onReadyChat(pickFolder),

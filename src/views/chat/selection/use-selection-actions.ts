@@ -1,7 +1,6 @@
 import { computed, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { once } from '@/client/contract/once'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { copyWithToast } from '@/shell/dialogs/clipboard'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -10,6 +9,8 @@ import { useChatStore } from '@/stores/chat'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { MessageSelection } from '@/stores/message-selection'
 import { useBusy } from '@/stores/use-busy'
+import { shownFileName } from '@/text/shown-file-name'
+import { readAttachedFiles } from '../../messages/files/attached-files'
 import { isOwnMessage } from '../../messages/rules/is-own-message'
 import { messagesAsPlainText } from '../../messages/selection/messages-as-plain-text'
 import { usePersonName } from '../../people/person-name'
@@ -50,20 +51,20 @@ export function useSelectionActions(chatId: string) {
     if (MessageSelection.isActiveFor(chatId)) MessageSelection.clear()
   }
 
-  async function fileNames(messages: readonly MessageRow[]): Promise<Map<string, string>> {
-    if (!messages.some(({ fileRefs }) => fileRefs?.length)) return new Map()
-    const view = await once(store.facade, 'files', { chat: chatId }).catch(() => undefined)
-    return new Map(view?.files.map(({ id, name }) => [id, name]))
+  /** Returns a message's id with the names of its files by their ids. */
+  async function fileNames(message: MessageRow) {
+    const files = await readAttachedFiles(message).catch(() => [])
+    return [message.id, new Map(files.map(({ id, name }) => [id, shownFileName(name)]))] as const
   }
 
   async function copy(): Promise<void> {
     const messages = await loadSelected()
     if (!messages.length) return
-    const names = await fileNames(messages)
+    const names = new Map(await Promise.all(messages.map(fileNames)))
     const text = messagesAsPlainText(
       messages,
       (senderId) => personName(chatId, senderId),
-      (fileId) => names.get(fileId),
+      (fileId, messageId) => names.get(messageId)?.get(fileId),
     )
     const copied = t('chat.selection.copied', { count: messages.length })
     if (await copyWithToast(text, copied, t('chat.selection.copy_failed'))) clear()

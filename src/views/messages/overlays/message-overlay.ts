@@ -10,6 +10,8 @@ export interface MenuRequest {
   selectedText: string
   /** The URL of the link under the pointer, if any. */
   link?: string | undefined
+  /** The file under the pointer, if any. */
+  fileId?: string | undefined
 }
 
 export type MessageOverlay = { chatId: string; messageId: string } & (

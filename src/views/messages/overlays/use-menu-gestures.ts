@@ -17,8 +17,10 @@ export function useMenuGestures(
   const bubbleBox = () => row.value?.querySelector('.speech')?.getBoundingClientRect()
 
   function openAt(position: Point, target: EventTarget | null, avoid?: DOMRect): void {
-    const link = target instanceof Element ? target.closest('a')?.href : undefined
-    open({ position, avoid, link, selectedText: selectionAtPress ?? currentSelection() })
+    const pressed = target instanceof Element ? target : undefined
+    const link = pressed?.closest('a')?.href
+    const fileId = pressed?.closest<HTMLElement>('[data-file-id]')?.dataset.fileId
+    open({ position, avoid, link, fileId, selectedText: selectionAtPress ?? currentSelection() })
     selectionAtPress = undefined
   }
 

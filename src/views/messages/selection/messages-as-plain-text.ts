@@ -7,16 +7,16 @@ const TIME = { hour: '2-digit', minute: '2-digit' } as const
 export function messagesAsPlainText(
   messages: readonly MessageView[],
   senderName: (senderId: string) => string,
-  fileName?: (fileId: string) => string | undefined,
+  fileName?: (fileId: string, messageId: string) => string | undefined,
 ): string {
   const day = new Intl.DateTimeFormat(undefined, DAY)
   const time = new Intl.DateTimeFormat(undefined, TIME)
   return messages
-    .map(({ senderAvatarId, createdAt, type, fileRefs = [], content }) => {
+    .map(({ id, senderAvatarId, createdAt, type, fileRefs = [], content }) => {
       const header = `${senderName(senderAvatarId)}, ${day.format(createdAt)} ${time.format(createdAt)}`
       const body = [
         type === 'sticker' && '[стикер]',
-        ...fileRefs.map((fileId) => `[${fileName?.(fileId) || 'файл'}]`),
+        ...[...new Set(fileRefs)].map((fileId) => `[${fileName?.(fileId, id) || 'файл'}]`),
         content,
       ]
       return `${header}\n${body.filter(Boolean).join('\n')}`

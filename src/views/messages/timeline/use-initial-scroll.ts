@@ -61,7 +61,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
   async function place(): Promise<void> {
     if (store.ownerUnread(chatId) !== undefined) fixSnapshot()
     else void waitUntil(() => store.ownerUnread(chatId) !== undefined).then(fixSnapshot)
-    await nextTick()
+    await (timeline.whenFilesReady() ?? nextTick())
     const isPlaced = store.personPlaced(chatId)
     const target = takeTarget()
     if (target && (await jumps.jumpTo(target, { smooth: false }))) {

@@ -21,10 +21,10 @@ const PAGE = 0.9
 const FIELDS = 'input, textarea, select, [contenteditable], [role=slider], [role=menu], ion-menu'
 const BUTTONS = 'button, a[href], summary, ion-button, [role=button], [role=checkbox]'
 
-/** The buttons of a long message that Space and Enter press on the cursor row. */
+/** The buttons that Space and Enter press on the cursor row, in order of preference. */
 const CURSOR_BUTTONS = new Map([
-  [' ', '.text-actions [aria-expanded]'],
-  ['Enter', '[data-testid="msg-open-reader"]'],
+  [' ', ['.text-actions [aria-expanded]']],
+  ['Enter', ['[data-testid="msg-open-reader"]', '[data-file-id] button']],
 ])
 
 /** Lets the keyboard scroll the active timeline from anywhere on the page, and act on its cursor row. */
@@ -56,8 +56,9 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
   }
 
   function actOnCursor(event: KeyboardEvent): void {
-    const selector = CURSOR_BUTTONS.get(event.key)
-    const button = selector && cursorRow()?.querySelector<HTMLElement>(selector)
+    const button = CURSOR_BUTTONS.get(event.key)
+      ?.map((selector) => cursorRow()?.querySelector<HTMLElement>(selector))
+      .find(Boolean)
     if (!button) return
     event.preventDefault()
     button.click()

@@ -13,7 +13,7 @@ import { useChatStore } from '@/stores/chat'
 import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
-import { useDeletedFiles } from './use-deleted-files'
+import { useWindowFiles } from './use-window-files'
 import { useFrameAligned } from './use-frame-aligned'
 
 /** State shared by the composables of one timeline. */
@@ -49,10 +49,13 @@ export interface Timeline {
    * unmounted.
    */
   waitUntil: (holds: () => boolean, limit?: number) => Promise<void>
+  /** Resolves once the rows with files have their height. Returns undefined if they have already. */
+  whenFilesReady: () => Promise<void> | undefined
   /** Resolves when `list` has caught up with the store, which takes a frame while the user scrolls. */
   untilCurrent: () => Promise<void>
 }
 
+const FILES_WAIT_MS = 1000
 const NO_ROWS: readonly MessageRow[] = []
 
 export function useTimeline(
@@ -68,11 +71,9 @@ export function useTimeline(
   })
   const shown = useFrameAligned(loaded, elements.scroller)
   const list = computed(() => shown.value.items)
-  const waitUntil = useWaits()
   const store = useChatStore()
-  const deletedFileIds = useDeletedFiles(store.facade, chatId, () =>
-    list.value.some(({ fileRefs }) => fileRefs?.length),
-  )
+  const { deletedFileIds, areFilesReady } = useWindowFiles(chatId, () => list.value)
+  const waitUntil = useWaits()
   const rows = computed(() => displayRows(list.value, inputs.showDeleted, deletedFileIds.value))
   const indices = computed(() => new Map(rows.value.map(({ id }, index) => [id, index])))
   const ownIds = computed(() => new Set([inputs.currentUserId, inputs.currentUserDid]))
@@ -93,6 +94,7 @@ export function useTimeline(
     placementDone: shallowRef(false),
     personScrolled: shallowRef(false),
     waitUntil,
+    whenFilesReady: () => (areFilesReady() ? undefined : waitUntil(areFilesReady, FILES_WAIT_MS)),
     untilCurrent: () => waitUntil(() => shown.value === loaded.value),
   }
 }

@@ -1,0 +1,53 @@
+import type { MessageView } from '@/protocol/types'
+import { chatFileDescriptions, fileDescription } from '@/stores/files/file-descriptions'
+import type { FileRecord } from '@/stores/files/file-record'
+
+export type MessageWithFiles = Pick<MessageView, 'chatId' | 'senderAvatarId' | 'fileRefs'>
+
+/** A message can name any number of files. A row draws this many at first, and at each request. */
+export const FILES_PER_STEP = 50
+
+const NO_REFS: readonly string[] = []
+const uniqueRefs = new WeakMap<readonly string[], readonly string[]>()
+
+/** Returns a message's file ids in order, each once. */
+export function fileRefsOf({ fileRefs }: Pick<MessageView, 'fileRefs'>): readonly string[] {
+  if (!fileRefs?.length) return NO_REFS
+  if (!uniqueRefs.has(fileRefs)) uniqueRefs.set(fileRefs, [...new Set(fileRefs)])
+  return uniqueRefs.get(fileRefs) ?? NO_REFS
+}
+
+/**
+ * Returns the record if the message's author announced that file in the message's chat. A message
+ * can name any id, and must not pass off somebody else's file as its own.
+ */
+export function ifAttachedTo(
+  { chatId, senderAvatarId }: MessageWithFiles,
+  record: FileRecord | undefined,
+): FileRecord | undefined {
+  // Only messages written on this device have a local avatar id in place of a DID.
+  const isByAuthor = record?.senderDid === senderAvatarId || !senderAvatarId.startsWith('did:')
+  return record?.chatId === chatId && isByAuthor ? record : undefined
+}
+
+export const isDeletedIn = (chatId: string, record: FileRecord | undefined): boolean =>
+  record?.chatId === chatId && record.isDeleted
+
+/** Returns the file ids that a row shows: all but the deleted ones, unless `showDeleted`. */
+export const visibleFileRefs = (
+  refs: readonly string[],
+  isDeleted: (fileId: string) => boolean,
+  showDeleted = false,
+): readonly string[] => (showDeleted ? refs : refs.filter((id) => !isDeleted(id)))
+
+/** Reads the records of a message's files in order, without missing, foreign and deleted ones. */
+export async function readAttachedFiles(message: MessageWithFiles): Promise<FileRecord[]> {
+  const refs = fileRefsOf(message)
+  const records = await (refs.length > FILES_PER_STEP
+    ? chatFileDescriptions(message.chatId, { includeParts: true })
+    : Promise.all(refs.map(fileDescription)))
+  const byId = new Map(records.map((record) => [record?.id, record]))
+  return refs
+    .flatMap((id) => ifAttachedTo(message, byId.get(id)) ?? [])
+    .filter(({ isDeleted }) => !isDeleted)
+}

@@ -1,0 +1,53 @@
+// Chooses the text keys that explain why a file is not being downloaded.
+
+import type { AutoDownloadRefusal } from '@/files/auto/auto-download-decision'
+import type { FileRecord } from '@/stores/files/file-record'
+
+type Download = Pick<
+  FileRecord,
+  'downloadStatus' | 'downloadActive' | 'downloadStalled' | 'holders'
+>
+
+const STANDSTILL = 'file_message.standstill'
+
+const STALL_KEYS = {
+  'no-answer': 'file_message.stalled',
+  'idle-holder': 'file_message.stalled_idle_holder',
+  'waiting-sender': 'file_message.stalled_waiting_sender',
+  'waiting-holder': 'file_message.stalled_waiting_holder',
+}
+
+export const stallReasonKey = (reason: keyof typeof STALL_KEYS): string => STALL_KEYS[reason]
+
+export function downloadStallKey(
+  reason: Download['downloadStalled'],
+  holders: readonly { id: string }[] = [],
+  ownDid?: string,
+): string | undefined {
+  if (!reason) return undefined
+  if (reason.startsWith('waiting-') || !holders.length) return stallReasonKey(reason)
+  const isOnlyOwn = holders.every(({ id }) => id === ownDid)
+  return isOnlyOwn ? 'file_message.stalled_own_device' : stallReasonKey('idle-holder')
+}
+
+/** Returns the key of the note for a download that was started and does not move. */
+export const fileNoteKey = (file: Download, ownDid?: string): string | undefined =>
+  downloadStallKey(file.downloadStalled, file.holders, ownDid) ??
+  (file.downloadStatus === 'partial' && !file.downloadActive ? STANDSTILL : undefined)
+
+/** Whether a note is for a download that will not resume by itself. */
+export const isPlainStandstill = (key: string | undefined): boolean => key === STANDSTILL
+
+export const preloadRefusalKey = (reason: AutoDownloadRefusal | undefined): string | undefined =>
+  reason && reason !== 'already-here'
+    ? `auto_download.refusal.${reason.replace('-', '_')}`
+    : undefined
+
+export const autoSkipKey = (reason: FileRecord['autoSkip']): string | undefined =>
+  reason && preloadRefusalKey(reason === 'age' ? 'too-old' : 'too-big')
+
+/** Whether a file that the user asked for has neither begun to arrive nor stalled. */
+export const isAwaitingAskedFile = (
+  file: Record<'asked' | 'available' | 'downloading' | 'standstill' | 'deleted', boolean>,
+): boolean =>
+  file.asked && !file.available && !file.downloading && !file.standstill && !file.deleted
