@@ -11,6 +11,13 @@ export const REOPENED_TAGS = 'b big code em font i nobr s small strike strong tt
 const RENAMED_TAGS = new RegExp(`(</?)(${REOPENED_TAGS.join('|')}|form)(?=[\\s/>])`, 'gi')
 const PREFIX = 'kiv-'
 
+/**
+ * The first letter of an event handler attribute. Chromium logs a policy violation for each handler,
+ * even in an inert document. Written as a character reference, the letter reads the same in text but
+ * makes an attribute's name meaningless.
+ */
+const HANDLER_START = /(?<=[\s"'/])o(?=n[a-z]+\s*=)/gi
+
 const PIECE_CHARS = 1_000
 
 /**
@@ -18,7 +25,9 @@ const PIECE_CHARS = 1_000
  * runs and nothing is fetched. Read the resulting elements' names with `sourceTagName`.
  */
 export function createGuardedHtmlParser(source: string) {
-  const text = source.replace(RENAMED_TAGS, `$1${PREFIX}$2`)
+  const text = source
+    .replace(RENAMED_TAGS, `$1${PREFIX}$2`)
+    .replace(HANDLER_START, (letter) => `&#${letter.charCodeAt(0)};`)
   const page = document.implementation.createHTMLDocument()
   // Named images, frames and embedded objects shadow the document's properties once they are parsed.
   const [write, close] = [page.write.bind(page), page.close.bind(page)]

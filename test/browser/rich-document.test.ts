@@ -8,6 +8,7 @@ const TABLE =
 
 it.each([
   [PNG, PNG],
+  ['<p onclick="a()" title="b one=1">c Online = 2</p>', '<p title="b one=1">c Online = 2</p>'],
   [TABLE, TABLE],
   [
     '<ol start="3"><li>a &lt;b&gt; &amp;amp;</li></ol>',
