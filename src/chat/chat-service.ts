@@ -147,6 +147,7 @@ export class ChatService implements ChatContext {
     this.space = new ChatSpace({
       db,
       membersOf: (chatId) => state.membershipCache.get(chatId)?.activeCount() ?? 0,
+      loadMembers: () => state.membershipCache.warmAll(db),
       budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
       pinned: (hash) => this.fileService?.isPinned(hash) ?? false,
     })

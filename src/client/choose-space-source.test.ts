@@ -48,6 +48,24 @@ it.each<[string, (() => Promise<Shell>) | undefined]>([
   expect(await statuses()).toEqual(['complete', 'none', 'none'])
 })
 
+it("removes one chat's only copies, and leaves pinned chunks and other chats' files whole", async () => {
+  const db = new ChatDatabase(`space-${Math.random()}`)
+  const files = { direct: ['own', 'pinned', 'shared'], group: ['shared'], other: ['older'] }
+  for (const hash of ['older', 'own', 'pinned', 'shared'])
+    await db.fileChunks.put(hash, new Uint8Array(10), hash)
+  for (const [id, chunks] of Object.entries(files)) {
+    await db.chats.add(chatRow(id))
+    await db.fileMetadata.add(fileRow({ id, chatId: id, chunks, downloadStatus: 'complete' }))
+  }
+  const membersOf = (chat: string) => (chat === 'group' ? 3 : 2)
+  const space = new ChatSpace({ db, membersOf, pinned: (hash) => hash === 'pinned' })
+
+  expect(await chooseSpaceSource({ db, space }, () => null).dropOnlyHere('direct')).toBe(10)
+  expect((await db.fileChunks.hashes()).sort()).toEqual(['older', 'pinned', 'shared'])
+  const statuses = (await db.fileMetadata.toArray()).map(({ downloadStatus }) => downloadStatus)
+  expect(statuses).toEqual(['none', 'complete', 'complete'])
+})
+
 it("reports a node's disk usage against this device's budget, and rethrows errors", async () => {
   const node = new LocalClient({
     space: {

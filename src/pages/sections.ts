@@ -1,4 +1,9 @@
-import { languageOutline, personCircleOutline, shieldCheckmarkOutline } from 'ionicons/icons'
+import {
+  languageOutline,
+  personCircleOutline,
+  pieChartOutline,
+  shieldCheckmarkOutline,
+} from 'ionicons/icons'
 import type { Component } from 'vue'
 import type { SettingsSection } from '@/shell/navigation/rules'
 import type { NodeCapabilities } from '@/stores/use-node-capabilities'
@@ -32,6 +37,12 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: languageOutline,
     group: 'interface',
     load: () => import('./language/LanguagePage.vue'),
+  },
+  {
+    id: 'storage',
+    icon: pieChartOutline,
+    group: 'data',
+    load: () => import('./storage/StoragePage.vue'),
   },
 ]
 

@@ -35,12 +35,9 @@ export const useSpaceStore = defineStore('space', () => {
     }
   }
 
-  const reclaim = (bytes: number, options?: ReclaimOptions) =>
-    whileBusy(async () => {
-      const reclaimed = await (await source()).reclaim(bytes, options)
-      await load()
-      return reclaimed
-    })
+  /** Frees space, then measures again: a failed attempt may have freed some too. */
+  const free = <Result>(work: (source: SpaceViewSource) => Promise<Result>) =>
+    whileBusy(() => source().then(work).finally(load))
 
   async function onlyHereByChat() {
     try {
@@ -105,7 +102,9 @@ export const useSpaceStore = defineStore('space', () => {
     busy,
     asking,
     load,
-    reclaim,
+    reclaim: (bytes: number, options?: ReclaimOptions) =>
+      free((space) => space.reclaim(bytes, options)),
+    dropOnlyHere: (chat: string) => free((space) => space.dropOnlyHere(chat)),
     onlyHereByChat,
     setBudget,
     postpone,

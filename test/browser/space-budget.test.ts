@@ -42,6 +42,7 @@ beforeEach(async () => {
     loadSource: async (budget) => ({
       view: async () => view(budget()),
       onlyHereByChat: async () => [],
+      dropOnlyHere: async () => 0,
       reclaim: async (short) => ({ bytes: 0, short }),
     }),
   })

@@ -26,6 +26,7 @@ export const chunkReportSpaceSource = (space: ChatSpace): SpaceViewSource => ({
   },
 
   onlyHereByChat: () => space.onlyHereByChat(),
+  dropOnlyHere: (chat) => space.dropOnlyHere(chat),
 
   async reclaim(wanted, options) {
     const { bytes, short } = await space.reclaim(wanted, { upTo: lastClassToEvict(options) })

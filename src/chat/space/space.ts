@@ -27,6 +27,8 @@ export interface ChatSpaceDeps {
   db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks'>
   /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
+  /** Makes the member counts of all chats known. */
+  loadMembers?: () => Promise<unknown>
   /** Returns the user's storage limit in bytes, if they set one. */
   budget?: () => number | null | undefined | Promise<number | null | undefined>
   /** Returns true for chunks that must never be evicted. */
@@ -54,6 +56,7 @@ export class ChatSpace {
   readonly #makingRoom = new ConcurrencyLimiter(1)
   /** The least storage that anything other than chunks was seen to take when room was needed. */
   #otherBytes = Infinity
+  #reading: Promise<SpaceFacts> | undefined
 
   constructor(private readonly deps: ChatSpaceDeps) {}
 
@@ -64,7 +67,7 @@ export class ChatSpace {
     bytes: number,
     { upTo }: { upTo?: ChatClass } = {},
   ): Promise<{ bytes: number; chunks: string[]; short: number }> {
-    const { db, pinned, now } = this.deps
+    const { pinned, now } = this.deps
     const { rows, policy } = await this.facts()
     const { picked, freed, short } = pickEvictionCandidates({
       needBytes: bytes,
@@ -75,11 +78,34 @@ export class ChatSpace {
       upTo,
     })
     const chunks = picked.map(({ hash }) => hash)
-    if (chunks.length) await db.fileChunks.delete(chunks)
-    await recountFiles(db, new Set(chunks))
+    await this.#evict(chunks)
     if (short > 0)
       console.warn(`[ChatSpace] Не освободили ${short} байт: остальное дороже, чем вытеснять молча`)
     return { bytes: freed, chunks, short }
+  }
+
+  /**
+   * Deletes the chunks that `onlyHereByChat` counts for a chat, except those that are pinned or that
+   * another chat uses too. Returns the bytes freed.
+   */
+  async dropOnlyHere(chat: string): Promise<number> {
+    const { rows, policy } = await this.facts()
+    const dropped = rows.filter(
+      (row) =>
+        onlyHereChatOf(row, policy) === chat &&
+        row.chats.length === 1 &&
+        !this.deps.pinned?.(row.hash),
+    )
+    await this.#evict(dropped.map(({ hash }) => hash))
+    return dropped.reduce((bytes, { size }) => bytes + size, 0)
+  }
+
+  async #evict(chunks: string[]): Promise<void> {
+    if (!chunks.length) return
+    await this.deps.db.fileChunks.delete(chunks)
+    // A read that began before the deletion must not serve later callers.
+    this.#reading = undefined
+    await recountFiles(this.deps.db, new Set(chunks))
   }
 
   /** Evicts group chunks if `bytes` more would bring usage to the fraction `high` of the quota. */
@@ -133,20 +159,28 @@ export class ChatSpace {
   /** Returns, by chat, the storage used by chunks that may have no copy elsewhere. */
   async onlyHereByChat(): Promise<ChatSpaceUsage[]> {
     const facts = await this.facts()
-    return sharesOf(facts, ({ chats }) =>
-      highestSpaceClass(chats, facts.policy) === CHAT_CLASS_GROUP ? undefined : chats[0],
-    )
+    return sharesOf(facts, (row) => onlyHereChatOf(row, facts.policy))
   }
 
   /**
    * Reads all files, chunks and chats. This is expensive, so call it only to free or display space.
+   * Concurrent calls share one read.
    */
-  async facts(): Promise<SpaceFacts> {
+  facts(): Promise<SpaceFacts> {
+    if (this.#reading) return this.#reading
+    const reading = this.#readFacts().finally(() => {
+      if (this.#reading === reading) this.#reading = undefined
+    })
+    return (this.#reading = reading)
+  }
+
+  async #readFacts(): Promise<SpaceFacts> {
     const { db } = this.deps
     const [files, chunks, chats] = await Promise.all([
       db.fileMetadata.toArray(),
       db.fileChunks.facts?.() ?? [],
       db.chats.toArray(),
+      this.deps.loadMembers?.(),
     ])
     const owners: SpaceFacts['owners'] = new Map()
     for (const { id: file, chatId: chat, chunks: hashes = [] } of files)
@@ -190,6 +224,10 @@ export class ChatSpace {
     return { usage, quota: usage + free }
   }
 }
+
+/** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
+const onlyHereChatOf = ({ chats }: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
+  highestSpaceClass(chats, policy) === CHAT_CLASS_GROUP ? undefined : chats[0]
 
 /** Sums chunk sizes by chat, largest first. Each chunk counts towards at most one chat. */
 function sharesOf(

@@ -463,6 +463,8 @@ export interface KnockEntry {
   at: string
 }
 
+type UsageByKind = Record<`${'photo' | 'video' | 'audio' | 'file'}${'Count' | 'Bytes'}`, number>
+
 export interface SpaceValue {
   usedBytes: number
   /** Set if storage usage could not be measured. */
@@ -470,7 +472,8 @@ export interface SpaceValue {
   sharedBytes?: number
   files?: number
   categories?: Record<'photos' | 'videos' | 'audio' | 'files', number>
-  chats?: (ChatRef & { bytes: number; sharedBytes: number })[]
+  /** A local node gives no `kinds`. */
+  chats?: (ChatRef & { bytes: number; sharedBytes: number; kinds?: UsageByKind })[]
   // The remaining fields are set only by a local node.
   budgetBytes?: number
   chunks?: number

@@ -29,6 +29,12 @@ export const nodeSpaceSource = (
     return chats.map(({ chat, bytes }) => ({ chat, bytes, count: 0 }))
   },
 
+  async dropOnlyHere(chat) {
+    const answer = await node.command('space.clear', { chat })
+    if (!answer.ok) throw new Error(answer.message)
+    return answer.value.freedBytes
+  },
+
   async reclaim(bytes, { includeOnlyHere } = {}) {
     const params = { bytes, ...(includeOnlyHere && { includeOnlyHere }) }
     const answer = await node.command('space.reclaim', params)

@@ -6,10 +6,11 @@ import {
   CHAT_CLASS_UNKNOWN,
   lastClassToEvict,
 } from './eviction'
+import { MediaStorageUsage } from './media-storage-usage'
 import { recountFiles } from './recount-files'
 import type { ChatSpaceUsage, SpaceViewSource } from './types'
 
-type FilesDatabase = Pick<ChatDatabase, 'fileMetadata' | 'fileChunks'>
+type FilesDatabase = Pick<ChatDatabase, 'fileMetadata' | 'fileChunks' | 'chats'>
 
 /** Measures and frees space through the desktop shell, which keeps its own account of chunks. */
 export const bridgeSpaceSource = (bridge: StorageBridge, db: FilesDatabase): SpaceViewSource => ({
@@ -31,6 +32,7 @@ export const bridgeSpaceSource = (bridge: StorageBridge, db: FilesDatabase): Spa
   },
 
   onlyHereByChat: async () => withFileCounts(await bridge.onlyHere(), db),
+  dropOnlyHere: (chat) => new MediaStorageUsage(db).clearChatCache(chat),
 
   async reclaim(bytes, options) {
     // The shell does not say which chunks it deleted, so compare its list before and after.

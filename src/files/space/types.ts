@@ -43,4 +43,6 @@ export interface SpaceViewSource {
   view(): Promise<SpaceView>
   onlyHereByChat(): Promise<ChatSpaceUsage[]>
   reclaim(bytes: number, options?: ReclaimOptions): Promise<Reclaimed>
+  /** Deletes a chat's files that may have no copy elsewhere, and returns the bytes freed. */
+  dropOnlyHere(chat: string): Promise<number>
 }

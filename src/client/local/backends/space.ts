@@ -18,10 +18,11 @@ export function spaceSource({ db, space }: { db: ChatDatabase; space: ChatSpace 
         sharedBytes: usage.sharedBytes,
         files: usage.fileCount,
         categories: usage.perCategory,
-        chats: usage.perChat.map(({ chatId, totalBytes, sharedBytes }) => ({
+        chats: usage.perChat.map(({ chatId, totalBytes, sharedBytes, ...kinds }) => ({
           chat: chatId,
           bytes: totalBytes,
           sharedBytes,
+          kinds,
         })),
       }
     },

@@ -1,0 +1,48 @@
+import { computed } from 'vue'
+import { localUser } from '@/account/current-user'
+import type { MediaCategory } from '@/files/space/usage'
+import { translate } from '@/locales'
+import { useByteFormatter } from '@/locales/byte-format'
+import { isRecord } from '@/protocol/encoding'
+import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
+import { saveSettings } from '@/views/settings-kit/save-settings'
+
+type AutoDownloadRules = typeof DEFAULT_AUTO_DOWNLOAD
+export type AutoDownloadRule = AutoDownloadRules[MediaCategory]
+
+export const autoDownloadLabel = (kind: MediaCategory): string =>
+  translate(kind === 'audio' ? 'storage.voice_messages' : `storage.${kind}`)
+
+export function autoDownloadRuleSummary(rule: AutoDownloadRule): string {
+  if (!rule.enabled) return translate('storage.rule_off')
+  const limit =
+    rule.maxSize > 0
+      ? translate('storage.rule_up_to', { size: useByteFormatter().formatBytes(rule.maxSize) })
+      : translate('storage.rule_all_sizes')
+  return rule.onWifi && !rule.onCellular
+    ? `${limit}, ${translate('storage.rule_wifi_only')}`
+    : limit
+}
+
+/** Returns this device's rules for automatic downloads, and the functions that change them. */
+export function useAutoDownloadRules() {
+  const rules = computed((): AutoDownloadRules => {
+    const stored = localUser()?.settings?.mediaAutoDownload
+    return { ...DEFAULT_AUTO_DOWNLOAD, ...(isRecord(stored) && stored) }
+  })
+
+  // Each change is made to the result of the previous one, so quick changes don't undo each other.
+  let saving = Promise.resolve(true)
+  const change = (changed: () => Partial<AutoDownloadRules>) =>
+    (saving = saving.then(() =>
+      saveSettings({ mediaAutoDownload: structuredClone({ ...rules.value, ...changed() }) }),
+    ))
+
+  return {
+    rules,
+    setEnabled: (enabled: boolean) => change(() => ({ enabled })),
+    changeRule: (kind: MediaCategory, fields: Partial<AutoDownloadRule>) =>
+      change(() => ({ [kind]: { ...rules.value[kind], ...fields } })),
+    reset: () => change(() => DEFAULT_AUTO_DOWNLOAD),
+  }
+}

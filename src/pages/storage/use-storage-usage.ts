@@ -1,0 +1,58 @@
+import { shallowRef } from 'vue'
+import { once } from '@/client/contract/once'
+import { useByteFormatter } from '@/locales/byte-format'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { caughtWords } from '@/locales/refusal-words'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { useChatStore } from '@/stores/chat'
+import { useSpaceStore } from '@/stores/space'
+import { useBusy } from '@/stores/use-busy'
+import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { type MediaUsage, usageFromSpaceView } from './storage-usage'
+
+/** Counts the stored media, and clears it for one chat or for all. */
+export function useStorageUsage() {
+  const { facade } = useChatStore()
+  const space = useSpaceStore()
+  const { t } = useInterfaceLanguage()
+  const { formatBytes } = useByteFormatter()
+  const { busy, whileBusy } = useBusy()
+  /** Undefined until the first count has succeeded. */
+  const usage = shallowRef<MediaUsage>()
+  const isUnknown = shallowRef(false)
+  let latest = 0
+
+  async function loadStorageUsage(): Promise<void> {
+    const own = ++latest
+    const view = await once(facade, 'space', {}).catch((error: unknown) =>
+      console.warn('[StorageDataSection] занятое место не посчитано:', error),
+    )
+    if (own !== latest) return
+    isUnknown.value = !view || view.unknown === true
+    if (view && !view.unknown) usage.value = usageFromSpaceView(view)
+  }
+
+  async function clearMedia(scope: { all: true } | { chat: string }): Promise<void> {
+    try {
+      const answer = await facade.command('space.clear', scope)
+      if (!answer.ok) throw new Error(answer.message)
+      await Promise.all([loadStorageUsage(), space.load()])
+      showOutcome('success', t('storage.freed', { size: formatBytes(answer.value.freedBytes) }))
+    } catch (error) {
+      showOutcome('danger', caughtWords(error, t, 'storage.clear_failed'))
+    }
+  }
+
+  async function clearAll(): Promise<void> {
+    const isAgreed = await confirmDialog.confirmDestructive(
+      t('storage.clear_all_title'),
+      t('storage.clear_all_message'),
+      t('storage.clear_btn'),
+    )
+    if (isAgreed) await whileBusy(() => clearMedia({ all: true }))
+  }
+
+  const clearChat = (chat: string) => whileBusy(() => clearMedia({ chat }))
+
+  return { usage, isUnknown, busy, loadStorageUsage, clearAll, clearChat }
+}
