@@ -1,3 +1,4 @@
+import { KeyedQueue } from '@/base/keyed-queue'
 import {
   type ChatKeyRecord,
   filterByKeyType,
@@ -25,28 +26,14 @@ import { previousKeysIn } from './messages'
 import { enhancedRecipients } from './recipients'
 import { sealEvent } from './sealing'
 
-const turns = new WeakMap<ChatContext, Map<string, Promise<unknown>>>()
+const turns = new KeyedQueue()
 
 /**
  * Runs a chat's removals and key rotations one at a time, so that a new key never goes to a member
  * who is being removed.
  */
-function runSerially<Result>(
-  context: ChatContext,
-  chatId: string,
-  work: () => Promise<Result>,
-): Promise<Result> {
-  const last = turns.get(context) ?? new Map<string, Promise<unknown>>()
-  turns.set(context, last)
-  const turn = (last.get(chatId) ?? Promise.resolve()).then(work)
-  const end = turn
-    .catch(() => {})
-    .then(() => {
-      if (last.get(chatId) === end) last.delete(chatId)
-    })
-  last.set(chatId, end)
-  return turn
-}
+const runSerially = (context: ChatContext, chatId: string, work: () => Promise<void>) =>
+  turns.run(chatId, work, context)
 
 // ── Removing a member ──
 

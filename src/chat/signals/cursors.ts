@@ -6,6 +6,7 @@ import { applyClockOffset } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import type { ReadCursorRow } from '@/storage/schema'
+import { KeyedQueue } from '@/base/keyed-queue'
 import { Listeners } from '@/base/listeners'
 import { type UnreadCountOwner, UnreadRecounts } from './recounts'
 import { VersionCounters } from './version-counters'
@@ -33,8 +34,8 @@ export class ReadCursorManager {
   readonly #recounts = new UnreadRecounts((chatId) => this.#versions.increment(chatId))
   readonly #snapshots = shallowReactive(new Map<string, number>())
   readonly #openedAt = shallowReactive(new Map<string, number>())
-  /** The last queued task of each chat. A chat's tasks run one at a time. */
-  readonly #turns = new Map<string, Promise<unknown>>()
+  /** Runs each chat's tasks one at a time. */
+  readonly #turns = new KeyedQueue()
   readonly #advanced = new Listeners<[chatId: string, key: number]>(
     '[ReadCursorManager] local advance listener failed:',
   )
@@ -97,7 +98,7 @@ export class ReadCursorManager {
   ): Promise<boolean> {
     const reader = this.#reader
     if (!reader) return false
-    return this.#inTurn(chatId, () => this.#advance(reader, chatId, key, messageId, origin))
+    return this.#turns.run(chatId, () => this.#advance(reader, chatId, key, messageId, origin))
   }
 
   async markChatFullyRead(chatId: string): Promise<void> {
@@ -115,7 +116,7 @@ export class ReadCursorManager {
     const reader = this.#reader
     if (!reader) return void this.#earlyJoins.set(chatId, options)
     const { invitedAtKey = 0 } = options
-    await this.#inTurn(chatId, async () => {
+    await this.#turns.run(chatId, async () => {
       const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
       if (cursor && cursor.lastReadTs > 0) return
       const isKey = Number.isSafeInteger(invitedAtKey) && invitedAtKey > 0
@@ -210,17 +211,5 @@ export class ReadCursorManager {
     await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
     if (origin === 'local') this.#advanced.emit(chatId, key)
     return true
-  }
-
-  #inTurn<Result>(chatId: string, task: () => Promise<Result>): Promise<Result> {
-    const before = this.#turns.get(chatId) ?? Promise.resolve()
-    const turn = before.then(task)
-    const done = turn
-      .catch(() => {})
-      .then(() => {
-        if (this.#turns.get(chatId) === done) this.#turns.delete(chatId)
-      })
-    this.#turns.set(chatId, done)
-    return turn
   }
 }

@@ -1,3 +1,4 @@
+import { KeyedQueue } from '@/base/keyed-queue'
 import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
@@ -18,19 +19,8 @@ export interface SendingDeps {
 
 /** Implements sending, editing and deleting messages. */
 export function setUpSending({ contract, lists, openChatId }: SendingDeps): SendingMembers {
-  /** The most recent send in each chat, which the next send waits for. */
-  const tails = new Map<string, Promise<unknown>>()
-
-  function inTurn<Result>(chat: string, send: () => Promise<Result>): Promise<Result> {
-    const sent = (tails.get(chat) ?? Promise.resolve()).then(send)
-    const tail = sent
-      .catch(() => {})
-      .then(() => {
-        if (tails.get(chat) === tail) tails.delete(chat)
-      })
-    tails.set(chat, tail)
-    return sent
-  }
+  /** Keeps each chat's messages in the order in which they were written. */
+  const sends = new KeyedQueue()
 
   /** Sends a message, retrying while the chat is "not-ready", as it may be just after opening. */
   async function send(
@@ -73,7 +63,7 @@ export function setUpSending({ contract, lists, openChatId }: SendingDeps): Send
 
     sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {
       const answered = replyTo ? { replyTo, quote } : {}
-      return inTurn(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))
+      return sends.run(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))
     },
 
     async editMessage(message: string, text: string, format?: MessageFormat) {
