@@ -160,6 +160,7 @@ export interface ChatOperations {
   evaluateParticipation(chatId: string): Promise<ParticipationState | 'gone'>
   announceChatMembership(chatId: string): Promise<void>
   repeatRefusedJoin(chatId: string): Promise<void>
+  moveMuteToSeat(chatId: string): Promise<void>
   rotateChatKey(chatId: string, reason: string): Promise<void>
   settleKeyRotation(chatId: string): Promise<RotationState>
   settleKeyRotationLater(chatId: string): void

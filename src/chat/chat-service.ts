@@ -44,7 +44,7 @@ import * as invites from './send/invites'
 import * as leaving from './send/leaving'
 import * as messages from './send/messages'
 import * as mode from './send/encryption-mode'
-import { muteViaSeat } from './send/mute'
+import { moveMuteToSeat, muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import * as parked from './send/blocked-chats'
 import { reissueJoinProof } from './send/reissue-join-proof'
@@ -312,6 +312,7 @@ export class ChatService implements ChatContext {
   readonly reissueJoinProof = this.#method(reissueJoinProof)
   readonly repeatRefusedJoin = this.#method(repeatRefusedJoin)
   readonly muteViaSeat = this.#method(muteViaSeat)
+  readonly moveMuteToSeat = this.#method(moveMuteToSeat)
   readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
   readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)
   readonly observedEncryption = this.#method(describing.observedEncryption)

@@ -16,7 +16,7 @@ import { storedEventOf } from './membership-storage'
 
 type OwnEventContext = Pick<
   ChatContext,
-  'db' | 'evaluateParticipation' | 'locks' | 'membership' | 'seatWaits' | 'state'
+  'db' | 'evaluateParticipation' | 'locks' | 'membership' | 'moveMuteToSeat' | 'seatWaits' | 'state'
 >
 
 export type JoinVerdict =
@@ -176,6 +176,7 @@ export async function applyOwnMembershipEvent(
       context
         .evaluateParticipation(chatId)
         .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
+      context.moveMuteToSeat(chatId).catch(logError('[ChatService] The mute was not announced:'))
     })
   }
   // Our inviter may have signed with a hot key that only the chat's history will tell us of.

@@ -1,3 +1,4 @@
+import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
 import {
   ColdKeyDidMismatchError,
@@ -76,6 +77,8 @@ export async function ensureIntroduced(
 }
 
 const joinsInFlight = new WeakMap<ChatContext, Set<string>>()
+/** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
+const seatUpdates = new KeyedQueue()
 
 /**
  * Sends a join event for a local identity. With `isUpdate`, it announces a profile change instead
@@ -90,7 +93,12 @@ export async function sendIntroductionMessage(
 ): Promise<void> {
   const subject = `${avatar.name} in chat ${chatId}`
   if (!avatar.did) return console.warn(`[ChatService] No introduction of ${subject}: no DID`)
-  if (isUpdate) return update(context, avatar, chatId, inviterDid, options)
+  if (isUpdate)
+    return seatUpdates.run(
+      chatId,
+      () => update(context, avatar, chatId, inviterDid, options),
+      context,
+    )
 
   const inFlight = joinsInFlight.get(context) ?? new Set()
   joinsInFlight.set(context, inFlight)

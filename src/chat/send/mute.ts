@@ -1,16 +1,29 @@
+import { KeyedQueue } from '@/base/keyed-queue'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { sendIntroductionMessage } from './introduction'
 import { seatIdentityOf } from './sender'
+
+const muteChanges = new KeyedQueue()
 
 /**
  * Mutes a chat until the given time (ms; 0 unmutes). A member's mute is stored on their seat, where
  * other members and devices see it. Without a seat it stays on this device.
  */
-export async function muteViaSeat(
-  context: ChatContext,
-  chatId: string,
-  until: number,
-): Promise<void> {
+export const muteViaSeat = (context: ChatContext, chatId: string, until: number): Promise<void> =>
+  muteChanges.run(chatId, () => storeMute(context, chatId, until), context)
+
+/** Moves a mute that was set while our join was still pending onto the seat, once that has opened. */
+export function moveMuteToSeat(context: ChatContext, chatId: string): Promise<void> {
+  async function move(): Promise<void> {
+    const chat = await context.db.chats.get(chatId)
+    if (chat?.mutedUntil === undefined || chatIsLeft(chat) || chat.encryptionMode === 'none') return
+    await storeMute(context, chatId, chat.mutedUntil)
+  }
+  return muteChanges.run(chatId, move, context)
+}
+
+async function storeMute(context: ChatContext, chatId: string, until: number): Promise<void> {
   const { db } = context
   const avatar = await seatIdentityOf(context, chatId)
   if (!avatar) throw new Error('No avatar selected')

@@ -123,7 +123,10 @@ export interface EphemeralOptions {
   recipients?: readonly string[]
 }
 
-/** Sends an event that is never logged. Does nothing while offline or without a signing key. */
+/**
+ * Sends an event that is never logged. Does nothing while offline, without a signing key, or for a
+ * public channel's reader, whose event nobody would accept and anybody could read.
+ */
 export async function sendEphemeralEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
@@ -135,6 +138,8 @@ export async function sendEphemeralEnvelope(
   const sender = await findSigner(context, event.S)
   if (!sender) return
   const mode = await getChatEncryptionMode(context, chatId)
+  if (mode === 'none' && !(await context.db.getJoinedIntroduction(chatId, sender.id, sender.did)))
+    return
   // Called for its side effect: it registers the members' keys, which explicit recipients need too.
   if (recipients && isEncryptedPerRecipient(event, mode))
     await enhancedRecipients(context, chatId, sender)

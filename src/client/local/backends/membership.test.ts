@@ -6,6 +6,7 @@ import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { keyRotationStateOf } from '@/chat/rotation/debt'
+import { buildReadPositionEnvelope } from '@/protocol/events/builders'
 import { MUTE_FOREVER } from '@/protocol/time'
 import type { ChatRow } from '../../contract/types'
 import { LocalClient } from '../local-client'
@@ -138,10 +139,32 @@ it("shows a member's mute to the others, and keeps a public reader's mute and le
   const post = await anna.say(news, 'Hello')
   await untilAllRead(news, [boris], ['Hello'])
   await reader.command('receipt.send', { chat: news, messages: [post] })
+  const sending = vi.spyOn(boris.service.wsAdapter, 'sendTransportEnvelopeNoAck')
+  await boris.service.sendEphemeralEnvelope(buildReadPositionEnvelope(boris.did, 1), news)
+  expect(sending.mock.calls.map(([{ e }]) => atob(e)).join()).not.toContain('"RP"')
   await reader.command('chat.mute', { chat: news, until: MUTE_FOREVER })
   await boris.service.leaveChat(news)
   await reader.untilRow({ mutedUntil: MUTE_FOREVER, returnable: false })
   expect(await boris.db.eventsOfTypes(news, ['J', 'L', 'RR'])).toHaveLength(1)
+})
+
+it('announces a mute that was set before the seat opened, and keeps one that overlaps a profile update', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna'], OPEN)
+  const [anna] = all
+  const { service, avatar, did, db } = await ChatClient.named('boris', relay)
+  await openInvitation(service, avatar, await invite(anna.service, anna.avatar, chat))
+  await service.muteViaSeat(chat, MUTE_FOREVER)
+  await service.ensureIntroduced(avatar, chat)
+  await until(async () => {
+    expect((await anna.db.getJoinedIntroduction(chat, '', did))?.mutedUntil).toBe(MUTE_FOREVER)
+    expect((await db.chats.get(chat))?.mutedUntil).toBeUndefined()
+  })
+
+  // A picture is sent as a file first, which makes this update the slower one.
+  const update = service.seatAnnouncer().update({ ...avatar, image: btoa('GIF89a') }, chat)
+  await Promise.all([update, service.muteViaSeat(chat, 0)])
+  expect((await db.getJoinedIntroduction(chat, '', did))?.mutedUntil).toBe(0)
 })
 
 it('clears the notice of a failed key rotation when a manual rotation succeeds', async () => {
