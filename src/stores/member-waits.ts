@@ -28,6 +28,16 @@ export const waitForMembersLoaded = (
 ): Promise<MembersValue | null> =>
   watchMembersUntil(client, chatId, ({ loaded }) => loaded, timeoutMs)
 
+/** Resolves with true once the DID is an active member of the chat, or with false on timeout. */
+export async function waitUntilSeated(
+  client: Client,
+  chatId: string,
+  did: string | undefined,
+): Promise<boolean> {
+  const isSeated = ({ active }: MembersValue) => active.some((member) => member.did === did)
+  return (await watchMembersUntil(client, chatId, isSeated, MEMBER_WAIT_MS)) !== null
+}
+
 function watchMembersUntil(
   client: Client,
   chat: string,

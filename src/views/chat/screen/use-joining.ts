@@ -11,6 +11,7 @@ import { openingState } from '@/shell/opening/chat-opener'
 import { errorMessageOf } from '@/base/errors'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
+import { waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
@@ -119,11 +120,16 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   setInviteFlowHooks({
     onAvatarSelectorRequested: () => identityDialog.open(undefined),
     async onJoinCompleted(chatId) {
+      const { inviteData, selectedAvatar } = flow.state.value
       ChatPanes.assign(chatId)
       await router.replace(chatAddress(chatId))
       isJoining.value = false
       flow.reset()
-      await toast(translate('chat_view.joined_encrypted'), 'success', 2000)
+      const isPublic = inviteData?.encryptionMode === 'none'
+      // Nobody answers a refused join, such as one by a link to a chat that has since been closed.
+      if (!isPublic && !(await waitUntilSeated(store.facade, chatId, selectedAvatar?.did))) return
+      const message = translate(isPublic ? 'chat_view.joined_public' : 'chat_view.joined_encrypted')
+      await toast(message, 'success', 2000)
     },
   })
 
