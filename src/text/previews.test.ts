@@ -120,14 +120,14 @@ describe('chatRowPreview', () => {
     ['↩ text', { kind: 'forward', forwarded: true, text: 'text' }],
     ['{call_missed}', { kind: 'call', call: { event: 'ended', missed: true } }],
     ['{call}', { kind: 'call', call: { event: 'offered', missed: true } }],
-    ['Anna {left_the_chat}', { kind: 'system', system: 'leave', author: 'Anna' }],
+    ['\u2068Anna\u2069 {left_the_chat}', { kind: 'system', system: 'leave', author: 'Anna' }],
     [
-      'Boris {was_removed}',
+      '\u2068Boris\u2069 {was_removed}',
       { kind: 'system', system: 'removed', author: 'Anna', targetName: 'Boris' },
     ],
     ['{chat_created}: Club', { kind: 'system', system: 'genesis', title: 'Club' }],
     [
-      'Anna {chat_renamed Club} {and} {chat_picture_set}',
+      '\u2068Anna\u2069 {chat_renamed Club} {and} {chat_picture_set}',
       { kind: 'system', system: 'chat_meta', author: 'Anna', title: 'Club', picture: 'set' },
     ],
     ['as told', { kind: 'system', system: 'leave', text: 'as told' }],

@@ -3,6 +3,7 @@ import { callState, type CallRecord } from '@/protocol/events/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
 import { cutText } from './cut-text'
 import { markupToPlainText } from './markup'
+import { isolated } from './isolated'
 import { NAME_MAX_CHARS, shortLabel } from './short-label'
 
 /** Translates a message key into the user's language and fills in its placeholders. */
@@ -198,8 +199,9 @@ export function chatRowPreview(
 /** Returns the preview text of a system event or call, or an empty string for other messages. */
 export function systemRowText(summary: ChatRowSummary, translate: Translate): string {
   const { call, title } = summary
-  const someone = translate('chat_view.user_fallback')
-  const author = summary.author || someone
+  const named = (name: string | undefined) =>
+    name ? isolated(shortLabel(name, NAME_MAX_CHARS)) : translate('chat_view.user_fallback')
+  const author = named(summary.author)
   if (summary.kind === 'call') {
     const isMissed = call?.event === 'ended' && call.missed
     return translate(isMissed ? 'message.preview.call_missed' : 'message.preview.call')
@@ -212,7 +214,7 @@ export function systemRowText(summary: ChatRowSummary, translate: Translate): st
     case 'key_rotation':
       return `${author} ${translate('chat.system.rotated_keys')}`
     case 'removed':
-      return `${summary.targetName || someone} ${translate('chat.system.was_removed')}`
+      return `${named(summary.targetName)} ${translate('chat.system.was_removed')}`
     case 'genesis':
       return translate('chat.system.chat_created') + (title ? `: ${title}` : '')
     case 'chat_meta': {

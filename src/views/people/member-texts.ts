@@ -1,5 +1,6 @@
 import { currentLocale, translate } from '@/locales'
 import { dateFormat } from '@/locales/dates'
+import { isolated } from '@/text/isolated'
 
 const TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
 const NUMERIC_MOMENT = { day: '2-digit', month: '2-digit', year: 'numeric', ...TIME } as const
@@ -26,9 +27,6 @@ export function relativeTime(
   if (hours < 24) return translate('time.hours_ago', { n: hours })
   return days < 7 ? translate('time.days_ago', { n: days }) : memberDate(date, olderFormat)
 }
-
-/** Wraps a name in isolation marks, so that its direction cannot reorder the sentence around it. */
-export const isolated = (name: string): string => `\u2068${name}\u2069`
 
 export interface Departure {
   leftAt?: Date | undefined

@@ -7,8 +7,8 @@ import { showToast } from '@/shell/dialogs/toast'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
 import { useBusy } from '@/stores/use-busy'
+import { isolated } from '@/text/isolated'
 import { useBlockedList } from '../blocked-list'
-import { isolated } from '../member-texts'
 
 export interface MemberActionsDeps {
   chat: () => ChatRow
