@@ -12,6 +12,7 @@ import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
 import { askForChatKey } from '../rotation/key-requests'
+import { resendOwnJoin } from '../rotation/resend-own-join'
 import { noteDroppedForKey, resyncAfterKey } from './resync-after-key'
 import { handleKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
@@ -157,6 +158,7 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   )
   askForChatKey(context, chatId)
   if (kind === 'b') return
+  if (kind === 'q') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
   noteDroppedForKey(context, chatId)
   // The key may have arrived since the frame failed to open.
   if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncAfterKey(context, chatId)

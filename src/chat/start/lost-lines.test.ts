@@ -154,3 +154,19 @@ it('gives the new chat key to a guest whose join the remover had not seen', asyn
   await untilAllRead(chat, [anna, boris, vera], ['one'])
   expect(await mallory.messages(chat)).toEqual([])
 })
+
+it('gives the new chat key to a guest whose join no remaining member has seen', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'mallory'], OPEN)
+  const [anna, mallory] = all
+  const vera = await ChatClient.named('vera', relay)
+  await missedBy(relay, ['anna'], async () => {
+    await anna.admit(vera, chat)
+    await untilJoined(chat, [mallory, vera])
+    await anna.service.removeParticipant(chat, mallory.did)
+    await anna.say(chat, 'one')
+  })
+
+  reconnect(relay, 'anna')
+  await untilAllRead(chat, [anna, vera], ['one'])
+})

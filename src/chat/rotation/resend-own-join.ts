@@ -1,0 +1,27 @@
+import { readTransport } from '@/protocol/events/envelope'
+import type { ChatContext } from '../chat-context'
+import { getChatIdentity } from '../receive/decrypt'
+
+/** Anybody can send frames that we cannot open, so they must not make us send as often. */
+const MIN_INTERVAL_MS = 5000
+
+const lastSentAt = new WeakMap<ChatContext, Map<string, number>>()
+
+/**
+ * Sends our join again after a key rotation has left us out. A remover who missed the join gives us
+ * the key once she sees it, but her requests for it are encrypted under that very key.
+ */
+export async function resendOwnJoin(context: ChatContext, chatId: string): Promise<void> {
+  const { db, membership, permissions, wsAdapter } = context
+  const times = lastSentAt.get(context) ?? new Map<string, number>()
+  lastSentAt.set(context, times)
+  if (Date.now() - (times.get(chatId) ?? 0) < MIN_INTERVAL_MS) return
+  times.set(chatId, Date.now())
+
+  const chat = await db.chats.get(chatId)
+  const own = chat?.keyEpochAt ? await getChatIdentity(context, chat) : undefined
+  if (!own || !(await permissions.getActiveIntroduction(chatId, own.did))) return
+  const first = (await membership.eventsOf(chatId, own.did, ['J'])).at(-1)
+  const join = first && readTransport(JSON.parse(first.row.envelope))
+  if (join) wsAdapter.sendTransportEnvelopeNoAck(join)
+}
