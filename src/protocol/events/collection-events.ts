@@ -143,7 +143,7 @@ export function parseValue(id: string, event: ProtocolEvent): ParsedValue | unde
   const { T, S: author, co, cc: name, ck: key, tb: ts, vt, vs, ph } = event
   const owner = isNonEmptyString(co) ? co : author
   if (T !== 'SV' || !isNamePart(owner) || !isNamePart(name)) return undefined
-  if (!isNonEmptyString(key) || !isTime(ts)) return undefined
+  if (!isKeyPart(key) || !isTime(ts)) return undefined
   const body: RecordBody = {
     // The pointer's fields are checked against the collection's description.
     ...(isRecord(vt) && { t: vt as unknown as RecordPointer }),
@@ -164,9 +164,14 @@ export const isBoundToEnvelope = (
   { id, ts }: TransportEnvelope,
 ): boolean => isBoundToChat(event, chatId) && event.ib === id && event.tb === ts
 
+/** Owners, names and keys go into database keys, and a huge key slows down every later write. */
+const MAX_KEY_PART_LENGTH = 4096
+
+const isKeyPart = (value: unknown): value is string =>
+  isNonEmptyString(value) && value.length <= MAX_KEY_PART_LENGTH
+
 /** Owners and names are joined with NUL into ids, so they must not contain it. */
-const isNamePart = (value: unknown): value is string =>
-  isNonEmptyString(value) && !value.includes('\0')
+const isNamePart = (value: unknown): value is string => isKeyPart(value) && !value.includes('\0')
 
 /** A later write adds 1 to a key's newest time, which must therefore be exact. */
 const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0

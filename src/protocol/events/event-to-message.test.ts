@@ -23,3 +23,7 @@ it('keeps only the known fields of a sticker, a forward and key proofs', () => {
   const { technicalData } = read(null, { T: 'J', kp: [{ pk: 'key', cps: 'proof', nested }] })
   expect(JSON.stringify(technicalData!.keyProofs)).toBe('[{"pk":"key","cps":"proof"}]')
 })
+
+it('drops file ids that are too long for a database key', () => {
+  expect(read({ m: 'Photos' }, { fr: ['f1', 'W'.repeat(1000)] }).fileRefs).toEqual(['f1'])
+})

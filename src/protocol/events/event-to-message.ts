@@ -5,6 +5,7 @@ import { shortDidLabel } from '../crypto/did'
 import { isContentSignature } from '../crypto/signatures'
 import { isRecord } from '../encoding'
 import { isEncodedPayload, mergeEnvelope, readWrappedKeys, type EventContent } from './envelope'
+import { isOverlongId } from './event-id'
 import { areKeyProofs } from './genesis'
 import { microsToDate, truncateClockOffset } from '../time'
 import type {
@@ -86,7 +87,7 @@ function readMessage(event: ProtocolEvent, content: Content): Facts {
   const common = omitNullish({
     replyToId,
     quote: replyToId && safeQuote(content?.q),
-    fileRefs: asStringList(event.fr),
+    fileRefs: asStringList(event.fr)?.filter((id) => !isOverlongId(id)),
     csg: readContentSignature(event.csg),
   })
   const text = asString(content?.m) ?? ''
