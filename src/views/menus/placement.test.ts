@@ -18,9 +18,13 @@ it('keeps the top of a menu visible when it is taller than the viewport', () => 
 })
 
 it.each([
-  ['below it', { top: 100, bottom: 160 }, 168],
-  ['above it when there is no room below', { top: 700, bottom: 760 }, 492],
-  ['at the finger when the message fills the screen', { top: 60, bottom: 780 }, 400],
-])('keeps clear of the pressed message: %s', (_, message, top) => {
-  expect(placeMenu({ x: 100, y: 400 }, menu, phone, message).top).toBe(top)
+  ['below it', { top: 380, bottom: 440 }, { x: 100, y: 400 }, { left: 100, top: 448 }],
+  ['above it', { top: 700, bottom: 760 }, { x: 100, y: 720 }, { left: 100, top: 492 }],
+  ['to its right', { right: 150 }, { x: 100, y: 400 }, { left: 158, top: 400 }],
+  ['to its left', { left: 250 }, { x: 300, y: 400 }, { left: 62, top: 400 }],
+  ['at a pointer beside it', { right: 150 }, { x: 190, y: 400 }, { left: 190, top: 400 }],
+  ['at the finger if it fills the screen', {}, { x: 100, y: 400 }, { left: 100, top: 400 }],
+])('places a menu clear of the pressed message: %s', (_, bounds, point, expected) => {
+  const message = { left: 8, right: 382, top: 60, bottom: 780, ...bounds }
+  expect(placeMenu(point, menu, phone, message)).toEqual(expected)
 })

@@ -8,8 +8,10 @@ export interface Size {
   height: number
 }
 
-/** A vertical range of the viewport. */
-export interface Span {
+/** A rectangle in viewport pixels. */
+export interface Box {
+  left: number
+  right: number
   top: number
   bottom: number
 }
@@ -18,7 +20,7 @@ const MARGIN = 8
 
 /** Returns the position of a popover above an anchor, or below it if the space above is too small. */
 export function placePopover(
-  anchor: Span & { left: number; right: number },
+  anchor: Box,
   popover: Size,
   viewport: Size,
   align: 'center' | 'end',
@@ -30,20 +32,37 @@ export function placePopover(
 }
 
 /**
- * Returns the position of a menu opened at a point, clamped to the viewport. It goes below or above
- * `avoid` where there is room.
+ * Returns the position of a menu opened at a point, clamped to the viewport. A menu that would cover
+ * `avoid` goes below, above or beside it, wherever there is enough space.
  */
 export function placeMenu(
-  { x, y }: Point,
-  menu: Size,
+  point: Point,
+  { width, height }: Size,
   viewport: Size,
-  avoid?: Span,
+  avoid?: Box,
 ): { left: number; top: number } {
-  const lowest = viewport.height - menu.height - MARGIN
-  const beside = avoid ? [avoid.bottom + MARGIN, avoid.top - MARGIN - menu.height] : []
-  const clear = beside.find((top) => top >= MARGIN && top <= lowest)
-  return {
-    left: Math.max(MARGIN, Math.min(x, viewport.width - menu.width - MARGIN)),
-    top: clear ?? Math.max(MARGIN, Math.min(y, lowest)),
-  }
+  const clamp = ({ x, y }: Point) => ({
+    left: Math.max(MARGIN, Math.min(x, viewport.width - width - MARGIN)),
+    top: Math.max(MARGIN, Math.min(y, viewport.height - height - MARGIN)),
+  })
+  if (!avoid) return clamp(point)
+
+  const { x, y } = point
+  const candidates = [
+    point,
+    { x, y: avoid.bottom + MARGIN },
+    { x, y: avoid.top - MARGIN - height },
+    { x: avoid.right + MARGIN, y },
+    { x: avoid.left - MARGIN - width, y },
+  ]
+  const clear = candidates
+    .map(clamp)
+    .find(
+      ({ left, top }) =>
+        top >= avoid.bottom ||
+        top + height <= avoid.top ||
+        left >= avoid.right ||
+        left + width <= avoid.left,
+    )
+  return clear ?? clamp(point)
 }

@@ -1,11 +1,11 @@
 import { shallowRef } from 'vue'
-import type { Point, Span } from '../../menus/placement'
+import type { Point, Box } from '../../menus/placement'
 
 /** What the user pressed to open a message's menu. */
 export interface MenuRequest {
   position: Point
   /** The message's bubble, if the menu should stay clear of it. */
-  avoid?: Span | undefined
+  avoid?: Box | undefined
   /** The page's text selection at the time of the press. */
   selectedText: string
   /** The URL of the link under the pointer, if any. */

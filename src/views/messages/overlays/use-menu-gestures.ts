@@ -1,5 +1,4 @@
 import type { Ref } from 'vue'
-import { isTouchDevice } from '@/platform/is-touch-device'
 import type { Point } from '../../menus/placement'
 import { useLongPress } from '../../menus/use-long-press'
 import type { MenuRequest } from './message-overlay'
@@ -16,11 +15,12 @@ export function useMenuGestures(
 
   const bubbleBox = () => row.value?.querySelector('.speech')?.getBoundingClientRect()
 
-  function openAt(position: Point, target: EventTarget | null, avoid?: DOMRect): void {
+  function openAt(position: Point, target: EventTarget | null): void {
     const pressed = target instanceof Element ? target : undefined
     const link = pressed?.closest('a')?.href
     const fileId = pressed?.closest<HTMLElement>('[data-file-id]')?.dataset.fileId
-    open({ position, avoid, link, fileId, selectedText: selectionAtPress ?? currentSelection() })
+    const selectedText = selectionAtPress ?? currentSelection()
+    open({ position, avoid: bubbleBox(), link, fileId, selectedText })
     selectionAtPress = undefined
   }
 
@@ -28,19 +28,17 @@ export function useMenuGestures(
     onPointerDown({ button, pointerType }: PointerEvent): void {
       selectionAtPress = button === 2 || pointerType === 'touch' ? currentSelection() : undefined
     },
-    onTouchStart: useLongPress((at, target) => openAt(at, target, bubbleBox())),
+    onTouchStart: useLongPress(openAt),
     onContextMenu(event: MouseEvent): void {
       event.preventDefault()
-      // Some phones also report a long press as this event.
-      const avoid = isTouchDevice() ? bubbleBox() : undefined
-      openAt({ x: event.clientX, y: event.clientY }, event.target, avoid)
+      openAt({ x: event.clientX, y: event.clientY }, event.target)
     },
     onEnter(event: KeyboardEvent): void {
       // The menu is about to take the focus, and this key press must not activate its first item.
       event.preventDefault()
       selectionAtPress = undefined
       const box = bubbleBox()
-      if (box) openAt({ x: box.left, y: box.bottom }, row.value, box)
+      if (box) openAt({ x: box.left, y: box.bottom }, row.value)
     },
   }
 }

@@ -1,12 +1,12 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { sortByOrderKey } from '@/storage/messages/order'
-import type { Span } from '../../menus/placement'
+import type { Box } from '../../menus/placement'
 import { isSelectable } from '../rules/message-kinds'
 
 const EDGE_BAND_PX = 28
 
 /** Returns how far a sweep scrolls the timeline per frame while the pointer is at height `y`. */
-export function edgeScrollStep(y: number, { top, bottom }: Span): number {
+export function edgeScrollStep(y: number, { top, bottom }: Pick<Box, 'top' | 'bottom'>): number {
   const speed = (depth: number) => (depth < 0 ? 0 : Math.min(24, Math.max(2, depth / 3)))
   return speed(y - bottom + EDGE_BAND_PX) - speed(top + EDGE_BAND_PX - y)
 }
