@@ -1,6 +1,7 @@
 // Wires the messaging engine. The engine is most of the app's code, so this module is only ever
 // loaded with `import()`. Importing it fills the ports that need the engine.
 
+import { omitNullish } from '@/base/values'
 import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
@@ -30,6 +31,7 @@ import { relayPorts } from '@/relay/ports'
 import { messageSearchSource } from '@/search/contract'
 import { messageSearchEngine } from '@/search/engine'
 import { db } from '@/storage/database'
+import { currentPageJournal } from '@/storage/journal/journal'
 import { storagePorts } from '@/storage/ports'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
@@ -85,6 +87,7 @@ export const pageEngine = createChatEngine(sharedChatService)
 export const createPageClient = (): ContractClient =>
   new LocalClient({
     ...engineSources(sharedChatService, pageIdentitySource),
+    ...omitNullish({ journal: currentPageJournal() }),
     search: messageSearchSource(messageSearchEngine),
     blocked: blockedSource(sharedChatService, pageAccount),
     commands: {

@@ -9,6 +9,7 @@ import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { translate } from '@/locales'
 import { getConnectionManager } from '@/relay/connection-manager'
+import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
@@ -23,6 +24,7 @@ import './engine-wiring'
 
 /** Starts connecting to the relays without waiting, since an unreachable one can hang indefinitely. */
 export function connectRelays(): void {
+  getPoolRouter().followOtherTabs()
   getConnectionManager().initialize().catch(logError('[App] relay connections:'))
 }
 

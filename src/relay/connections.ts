@@ -106,6 +106,8 @@ export class RelayConnections {
       if (connection.status === 'connected')
         for (const poolId of poolIds) pendingPoolAuth.delete(poolId)
       throw error
+    } finally {
+      this.state.listeners.connectionStatus.emit()
     }
   }
 
@@ -172,6 +174,7 @@ export class RelayConnections {
     pendingPoolAuth.delete(poolId)
     poolServers.remove(poolId, serverId)
     this.deps.reroute(poolId)
+    this.state.listeners.connectionStatus.emit()
     if (connection.poolIds.length || pendingPoolAuth.size) return
     console.log('[PoolRouter] Closing orphaned connection', serverId, connection.url)
     this.remove(connection)
@@ -253,8 +256,11 @@ export class RelayConnections {
       })
       .finally(() => {
         if (connection.attempt === attempt) connection.attempt = undefined
+        this.state.listeners.connectionStatus.emit()
       })
     connection.attempt = attempt
+    // Automatic retries keep showing the last failure, or a dead relay's status would flicker.
+    if (!connection.reconnectAttempts) this.state.listeners.connectionStatus.emit()
     return attempt
   }
 

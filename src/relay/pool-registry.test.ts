@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import {
   addressFor,
   connectedClient,
@@ -9,6 +9,7 @@ import {
   testRelay,
 } from '@test/support/relay/relay-client'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 import { listPoolAudit, poolOwner, recordPoolEvent } from './pool-audit'
 import { PoolSlugTakenError } from './pool-registry'
@@ -269,4 +270,31 @@ describe('changing a pool', () => {
     await router.removePool(other!.id)
     expect(router.getConnections()).toEqual([])
   })
+})
+
+it('follows the pools that another tab adds, rekeys, renames and removes', async () => {
+  const work = { slug: 'work', key: 'right' }
+  const relay = await testRelay({ pools: [work] })
+  const { db, router: firstTab } = testClient()
+  const { router, heard } = testClient({}, {}, new ChatDatabase(db.name))
+  await Promise.all([firstTab.initialize(), router.initialize()])
+  onTestFinished(router.followOtherTabs())
+  const wrong = await testPool(relay.url, { ...work, key: 'wrong' })
+  const right = await testPool(relay.url, work)
+  let refused: string[] = []
+  router.onConnectionStatus(() => (refused = router.getConnections()[0]?.refusedPoolIds ?? []))
+
+  await firstTab.addPool(wrong)
+  await expect.poll(() => refused).toEqual([wrong.id])
+  router.subscribe('work:general')
+  router.sendTransportEnvelope(testEnvelope('work:general'))
+  await firstTab.updatePool(right, wrong.id)
+  await expect.poll(() => heard).toHaveLength(1)
+
+  await firstTab.updatePool({ ...right, name: 'Office' })
+  await expect.poll(router.getPools).toMatchObject([{ id: right.id, name: 'Office' }])
+  await firstTab.removePool(right.id)
+  await expect.poll(router.getConnections).toEqual([])
+  expect(router.getPools()).toEqual([])
+  expect(await db.pools.count()).toBe(0)
 })

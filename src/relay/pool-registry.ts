@@ -1,4 +1,7 @@
 import { shallowRef } from 'vue'
+import { logError } from '@/base/errors'
+import { ConcurrencyLimiter } from '@/base/limiter'
+import { watchTable } from '@/storage/db/watch-table'
 import type { PoolConfig } from '@/storage/schema'
 import { connectionForPool } from './connection-helpers'
 import type { RelayConnection, RouterState } from './router-state'
@@ -46,6 +49,8 @@ export class PoolRegistry {
   readonly #routes = new Map<string, string>()
   /** Pending relay changes by pool id. The old relay stays in use until the new one works. */
   readonly #moves = new Map<string, { toUrl: string }>()
+  /** Runs pool changes one at a time, so that the table is never compared with a half-made change. */
+  readonly #changes = new ConcurrencyLimiter(1)
 
   constructor(
     private readonly state: RouterState,
@@ -80,11 +85,13 @@ export class PoolRegistry {
   }
 
   /** Stores a new pool without connecting it. */
-  async addPool(pool: PoolConfig): Promise<void> {
-    this.#requireFreeSlug(pool)
-    await this.#save(pool)
-    this.registerPool(pool)
-    this.#emitChange('added', pool)
+  addPool(pool: PoolConfig): Promise<void> {
+    return this.#changes.run(async () => {
+      this.#requireFreeSlug(pool)
+      await this.#save(pool)
+      this.registerPool(pool)
+      this.#emitChange('added', pool)
+    })
   }
 
   /** Registers a pool in memory only. The caller is responsible for storing it. */
@@ -95,18 +102,51 @@ export class PoolRegistry {
   }
 
   /** Stores a changed pool. Pass `previousId` if a new key or slug has changed its id. */
-  async updatePool(pool: PoolConfig, previousId = pool.id): Promise<void> {
-    this.#requireFreeSlug(pool, previousId)
-    const previous = this.state.poolConfigs.get(previousId)
+  updatePool(pool: PoolConfig, previousId = pool.id): Promise<void> {
+    return this.#changes.run(async () => {
+      this.#requireFreeSlug(pool, previousId)
+      await this.#save(pool, previousId)
+      // Otherwise the account's record of the old pool would bring it back.
+      if (previousId !== pool.id) await this.#markForgotten(previousId)
+      this.#applyUpdate(pool, previousId)
+    })
+  }
+
+  removePool(poolId: string): Promise<void> {
+    return this.#changes.run(async () => {
+      await this.#markForgotten(poolId)
+      await this.state.db.deletePool(poolId)
+      this.#applyRemoval(poolId)
+    })
+  }
+
+  /** Applies the pools that other tabs add, edit and remove. Returns an unsubscribe function. */
+  followOtherTabs(): () => void {
+    return watchTable('pools', () => {
+      this.#changes
+        .run(() => this.#applyStoredPools())
+        .catch(logError('[PoolRouter] Pools of another tab not applied:'))
+    })
+  }
+
+  /** Mailbox pools are left alone, because each tab registers its own with the unlocked key. */
+  async #applyStoredPools(): Promise<void> {
+    await this.#initialization
+    if (!this.isInitialized || this.state.halted) return
+    const stored = (await this.state.db.getAllPools()).filter(({ type }) => type !== 'vault')
+    const removed = () =>
+      this.getUserPools().filter((known) => !stored.some(({ id }) => id === known.id))
+    for (const pool of stored) {
+      // A new key gives a pool a new id, but keeps its slug.
+      const known = this.getPool(pool.id) ?? removed().find(({ slug }) => slug === pool.slug)
+      if (!known || isEdited(known, pool)) this.#applyUpdate(pool, known?.id ?? pool.id)
+    }
+    for (const { id } of removed()) this.#applyRemoval(id)
+  }
+
+  #applyUpdate(pool: PoolConfig, previousId: string): void {
+    const previous = this.getPool(previousId)
     const movesAway = previous !== undefined && previous.serverUrl !== pool.serverUrl
-    await this.#save(pool, previousId)
-    // Otherwise the account's record of the old pool would bring it back.
-    if (previous && previousId !== pool.id)
-      await this.state.db.forgottenPools.put({
-        id: previousId,
-        slug: previous.slug,
-        at: new Date(),
-      })
     if (previousId !== pool.id) this.#unregister(previousId)
     this.registerPool(pool)
 
@@ -114,17 +154,19 @@ export class PoolRegistry {
     // The change is already stored, so the caller need not wait for the relay.
     if (previousId === pool.id && movesAway) void this.#move(pool)
     else if (!connectionForPool(this.state, pool.id)) void this.#connect(pool)
-    this.#emitChange('updated', pool)
+    this.#emitChange(previous ? 'updated' : 'added', pool)
   }
 
-  async removePool(poolId: string): Promise<void> {
-    const { db, poolConfigs } = this.state
-    const pool = poolConfigs.get(poolId)
-    if (pool) await db.forgottenPools.put({ id: poolId, slug: pool.slug, at: new Date() })
-    await db.deletePool(poolId)
+  #applyRemoval(poolId: string): void {
+    const pool = this.getPool(poolId)
     this.#unregister(poolId)
     this.deps.forgetAllRefusals()
     this.#emitChange('removed', pool)
+  }
+
+  async #markForgotten(id: string): Promise<void> {
+    const pool = this.getPool(id)
+    if (pool) await this.state.db.forgottenPools.put({ id, slug: pool.slug, at: new Date() })
   }
 
   getPools(): PoolConfig[] {
@@ -262,3 +304,8 @@ export class PoolRegistry {
     this.state.listeners.poolsChanged.emit()
   }
 }
+
+const EDITABLE_FIELDS = ['id', 'name', 'serverUrl', 'icon', 'color'] as const
+
+const isEdited = (known: PoolConfig, stored: PoolConfig): boolean =>
+  EDITABLE_FIELDS.some((field) => known[field] !== stored[field])

@@ -155,6 +155,8 @@ const routerListeners = <Args extends unknown[]>(name: string) =>
 const createListeners = () => ({
   /** Emits true once a connection is open and authenticated, and false each time it is lost. */
   connection: routerListeners<[serverId: string, connected: boolean]>('Connection'),
+  /** Emitted when a connection attempt starts or ends, or a relay's accepted pools change. */
+  connectionStatus: routerListeners<[]>('Connection status'),
   poolAuthFailed: routerListeners<[poolId: string, reason: PoolAuthFailure]>('Pool authentication'),
   poolsChanged: routerListeners<[]>('Pools'),
   poolReady: routerListeners<[poolId: string, chatIds: string[]]>('Pool-ready'),

@@ -162,6 +162,8 @@ export class PoolRouter {
   updatePool = (pool: PoolConfig, previousId?: string): Promise<void> =>
     this.#pools.updatePool(pool, previousId)
   removePool = (poolId: string): Promise<void> => this.#pools.removePool(poolId)
+  /** Applies the pools that other tabs add, edit and remove. Returns an unsubscribe function. */
+  followOtherTabs = (): (() => void) => this.#pools.followOtherTabs()
   getPools = (): PoolConfig[] => this.#pools.getPools()
   /** Returns all pools except mailbox pools. */
   getUserPools = (): PoolConfig[] => this.#pools.getUserPools()
@@ -207,6 +209,8 @@ export class PoolRouter {
     this.#connections.getConnectionForChat(chatId)
   onConnection = (listener: (serverId: string, connected: boolean) => void) =>
     this.#state.listeners.connection.add(listener)
+  onConnectionStatus = (listener: () => void) =>
+    this.#state.listeners.connectionStatus.add(listener)
   onPoolAuthFailed = (listener: Listener<'poolAuthFailed'>) =>
     this.#state.listeners.poolAuthFailed.add(listener)
   setPingInterval = (ms: number): void => this.#pings.setPingInterval(ms)

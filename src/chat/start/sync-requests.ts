@@ -12,6 +12,8 @@ const EARLY_SYNC_SLOTS = 5
 
 /** The part of the sync coordinator that is needed to open chats. */
 export interface HistorySync {
+  /** The number of reconciliations that were put off to keep the sync pace. */
+  readonly reconcileDeferred: number
   setCurrentAvatarDid(did: string): void
   setProgressCallback(listener: (progress: SyncProgress) => void): void
   initiateSync(

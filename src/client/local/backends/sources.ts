@@ -106,7 +106,21 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         return combineStops(onRoster(listener), periodsBuilt.add(listener), rows.unsubscribe)
       },
     },
-    connection: { relays: router.getConnections, onChanged: router.onConnection },
+    diagnostics: {
+      queued: chats.receiveQueueDepth,
+      deferred: () => deferredReconciles(chats),
+      lanes: chats.receiveQueueLanes,
+    },
+    connection: {
+      relays: router.getConnections,
+      onChanged: (listener) =>
+        combineStops(
+          router.onConnection(listener),
+          router.onConnectionStatus(listener),
+          router.onPoolReady(listener),
+          router.onPoolAuthFailed(listener),
+        ),
+    },
     pools: {
       pools: () => db.getAllPools(),
       // Watch the table, not the router: the first pool is stored before the router exists, and
@@ -136,6 +150,10 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     },
   }
 }
+
+/** Returns how many reconciliations history sync has put off; 0 until history sync has loaded. */
+const deferredReconciles = ({ opening }: ChatService): number =>
+  opening.syncCoordinator?.reconcileDeferred ?? 0
 
 const notHere = async (): Promise<never> => {
   throw new CommandError('unsupported', 'Это окно такого не умеет')
