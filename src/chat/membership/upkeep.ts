@@ -232,7 +232,9 @@ export async function rematerializeAllChats(context: UpkeepContext): Promise<Reb
   if (!context.servicesUp) throw new Error('Журнал применять некому: службы чатов не запущены')
   const { db, locks, state } = context
   const rebuilt: RebuiltChat[] = []
-  for (const { id: chatId, name } of await db.chats.toArray()) {
+  for (const { id: chatId, name, participation } of await db.chats.toArray()) {
+    // The timeline of a chat that was left long ago is erased, and must not come back.
+    if (participationOf(participation) === 'departed') continue
     const events = await locks.withLiveChatLock(chatId, () => forgetMembership(context, chatId))
     await sweepLog(context, chatId)
     rebuilt.push({ chatId, title: name || chatId, events })
@@ -256,16 +258,18 @@ async function forgetMembership(
     avatarClock: undefined,
     pictureFileClock: undefined,
   }
-  await db.transaction('rw', [db.chatIntroductions, db.chats, db.messagesView], async () => {
+  // One transaction: if the tab closes, the next start's sweep must find the log marked.
+  const tables = [db.chatIntroductions, db.chats, db.messagesView, db.rawEvents]
+  const events = await db.transaction('rw', tables, async () => {
     await db.chatIntroductions.where({ chatId }).delete()
     await db.chats.update(chatId, clocks as object)
     await db.messagesView
       .where('[chatId+type]')
       .anyOf(MEMBERSHIP_VIEW_TYPES.map((type) => [chatId, type]))
       .delete()
+    return markUnapplied(context, chatId)
   })
   invalidateChatFacts(chatId)
-  const events = await markUnapplied(context, chatId)
   state.membershipCache.delete(chatId)
   state.membershipPeriods.invalidate(chatId)
   return events
@@ -279,7 +283,9 @@ async function markUnapplied(
   const log = streamType
     ? db.rawEvents.where('[chatId+streamType]').equals([chatId, streamType])
     : db.rawEvents.where({ chatId })
-  const ids = await log.primaryKeys()
+  // Applying one of our own unsent messages again would mark it as sent, and it would never leave.
+  const unsent = new Set(await db.messagesView.where({ sending: 1 }).primaryKeys())
+  const ids = (await log.primaryKeys()).filter((id) => !unsent.has(id))
   await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
   return ids.length
 }
