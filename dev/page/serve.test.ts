@@ -3,6 +3,7 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import project from '../../package.json'
 import { servePage, type ServedPage } from './serve'
 
 describe('servePage', () => {
@@ -84,6 +85,12 @@ describe('servePage', () => {
     const config = await ask('/config.js')
     expect(config.body).toContain('ws://relay')
     expect(config.header('cache-control')).toBe('no-store')
+  })
+
+  it("responds to /api/health with the package's version", async () => {
+    const health = await ask('/api/health')
+    expect(health.header('content-type')).toBe('application/json')
+    expect(JSON.parse(health.body)).toEqual({ version: project.version })
   })
 
   it("never logs a URL's query string", async () => {

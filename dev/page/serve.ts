@@ -4,6 +4,7 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, resolve, sep } from 'node:path'
 import { configScript } from '../../scripts/config-script.mjs'
+import { answerHealth, HEALTH_PATH } from '../../scripts/health.mjs'
 
 const PAGE_ADDRESSES =
   /^\/(index\.html|(join|invite)\/.*|(chat|profile)(\/.*)?|me|me\/write|network|memory|downloads-queue|background)?$/
@@ -47,6 +48,7 @@ export async function servePage(folder: string, config?: object): Promise<Served
   })
 
   async function answer(path: string, response: ServerResponse) {
+    if (path === HEALTH_PATH) return answerHealth(response)
     const file = PAGE_ADDRESSES.test(path) ? '/index.html' : path
     const body = file === '/config.js' && config ? configScript(config) : await read(file)
     response.setHeader('referrer-policy', 'no-referrer')
