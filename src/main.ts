@@ -18,7 +18,7 @@ import { followRouter } from '@/shell/navigation'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { fillPorts } from '@/app/wiring'
-import { createAppRouter } from '@/app/router'
+import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
 import { db } from '@/storage/database'
 
@@ -41,4 +41,5 @@ void runSteps('[Start]', {
   newcomers: () => Promise.race([db.isNew(), sleep(100)]),
   mount: () => app.mount('#app'),
   'chat opening': openChatsFromUrl,
+  warming: warmScreens,
 })

@@ -24,6 +24,8 @@ const toSettings = ({ query, params }: RouteLocation): RouteLocationRaw => ({
   hash: '',
 })
 
+const loadNetworkView = () => import('@/diagnostics/network/NetworkView.vue')
+
 const routes: RouteRecordRaw[] = [
   { path: '/', name: 'chat', component: ChatView },
   { path: '/index.html', redirect: toMainScreen },
@@ -43,7 +45,27 @@ const routes: RouteRecordRaw[] = [
   },
   { path: '/profile', name: 'profile', redirect: toSettings },
   { path: '/profile/:section', name: 'settings-section', redirect: toSettings },
+  { path: '/network', name: 'network', component: loadNetworkView },
+  {
+    path: '/memory',
+    name: 'memory',
+    component: () => import('@/diagnostics/memory/MemoryView.vue'),
+  },
+  {
+    path: '/background',
+    name: 'background',
+    component: () => import('@/diagnostics/background/BackgroundWorkView.vue'),
+  },
 ]
+
+const WARMING_DELAY_MS = 3000
+
+/** Loads the network view's code soon after the page, so that it opens when the network is down. */
+export function warmScreens(): void {
+  const warm = () => setTimeout(() => loadNetworkView().catch(() => {}), WARMING_DELAY_MS)
+  if (document.readyState === 'complete') warm()
+  else addEventListener('load', warm, { once: true })
+}
 
 /** Creates the app's router. An unknown URL matches no route and shows an empty page. */
 export const createAppRouter = (history: RouterHistory = createWebHistory('/')): Router =>

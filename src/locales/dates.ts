@@ -61,3 +61,13 @@ export const isSameDay = (one: Date, other: Date): boolean =>
   one.getDate() === other.getDate() &&
   one.getMonth() === other.getMonth() &&
   one.getFullYear() === other.getFullYear()
+
+const DATE_AND_TIME = { dateStyle: 'medium', timeStyle: 'medium', hourCycle: 'h23' } as const
+
+/** Formats a full date with its time. A value that is no valid date is returned as text. */
+export function dateAndTime(value: Date | number | string, locale: string): string {
+  const date = new Date(value)
+  return Number.isNaN(date.getTime())
+    ? String(value)
+    : dateFormat(locale, DATE_AND_TIME).format(date)
+}

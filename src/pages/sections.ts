@@ -1,4 +1,6 @@
 import {
+  constructOutline,
+  globeOutline,
   languageOutline,
   personCircleOutline,
   pieChartOutline,
@@ -43,6 +45,18 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: pieChartOutline,
     group: 'data',
     load: () => import('./storage/StoragePage.vue'),
+  },
+  {
+    id: 'network',
+    icon: globeOutline,
+    group: 'data',
+    load: () => import('./network/NetworkPage.vue'),
+  },
+  {
+    id: 'service',
+    icon: constructOutline,
+    group: 'service',
+    load: () => import('./service/ServicePage.vue'),
   },
 ]
 

@@ -241,7 +241,7 @@ export interface OpeningMembers {
   /** Announces the current identity again in a chat, so that its new picture reaches the members. */
   updateAvatarImageInChat: (chatId: string) => Promise<void>
   /** Frees the cached data of a chat that is no longer displayed. */
-  releaseChatView: (chatId: string) => void
+  releaseChatView: (chatId: string) => Promise<void>
 
   /**
    * Whether this visit's read position is known, so that the "new messages" divider can be drawn.

@@ -1,0 +1,5 @@
+import type { GuardValue } from '@/client/contract/types'
+
+/** Returns the guard's state for display. "silent" is a direct subscription whose keeper is down. */
+export const guardStateOf = ({ state, reason }: GuardValue) =>
+  state === 'direct' && reason === 'silent' ? 'silent' : state

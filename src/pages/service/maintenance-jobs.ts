@@ -1,0 +1,36 @@
+import { shallowRef } from 'vue'
+import { errorMessageOf } from '@/base/errors'
+import { sharedChatService } from '@/chat/shared-chat-service'
+import { translate as t } from '@/locales'
+import { useChatStore } from '@/stores/chat'
+import { showOutcome } from '@/views/settings-kit/show-outcome'
+
+/** Each job returns the text of its success toast. */
+const JOBS = {
+  async migrate() {
+    const chatIds = await sharedChatService.db.chats.toCollection().primaryKeys()
+    await useChatStore().reissueJoinProof(chatIds)
+    return t('profile.migration.run_done')
+  },
+  async rematerialize() {
+    const rebuilt = await sharedChatService.rematerializeAllChats()
+    const events = rebuilt.reduce((sum, chat) => sum + chat.events, 0)
+    return t('profile.migration.rematerialize_done', { chats: rebuilt.length, events })
+  },
+}
+
+/** The maintenance job in progress. Kept outside the page, because a job outlives leaving it. */
+export const runningJob = shallowRef<keyof typeof JOBS>()
+
+/** Runs a maintenance job and shows its outcome in a toast. */
+export async function runJob(job: keyof typeof JOBS): Promise<void> {
+  runningJob.value = job
+  try {
+    showOutcome('success', await JOBS[job]())
+  } catch (error) {
+    const reason = errorMessageOf(error) ?? t('common.unknown_error')
+    showOutcome('danger', t('profile.migration.failed', { reason }))
+  } finally {
+    runningJob.value = undefined
+  }
+}
