@@ -7,7 +7,7 @@ import { devConfig } from '../scripts/config-script.mjs'
 import { importTypeScript } from '../scripts/modules.mjs'
 import { chromiumOptions } from '../scripts/setup.mjs'
 
-const RUNS = 5
+const RUNS = Number(process.env.RUNS ?? 5)
 
 // Measure the production builds of the packages.
 process.env.NODE_ENV = 'production'

@@ -34,13 +34,11 @@ const files = Array.from({ length: FILES }, (_, at) =>
 )
 await db.chats.bulkPut(Array.from({ length: CHATS }, (_, at) => chatRow(chatId(at))))
 await db.fileMetadata.bulkPut(files)
-const bytes = new Uint8Array(16)
-for (let start = 0; start < FILES; start += 100)
-  await Promise.all(
-    files
-      .slice(start, start + 100)
-      .flatMap(({ id, chunks }) => chunks.map((hash) => db.fileChunks.put(hash, bytes, id))),
-  )
+// The bytes are inline, as in older rows, because storing 50,000 Blobs takes many minutes.
+const chunk = { data: new Uint8Array(16), size: 16, createdAt: new Date() }
+await db.fileBlobs.bulkPut(
+  files.flatMap(({ chunks }) => chunks.map((hash) => ({ ...chunk, hash }))),
+)
 
 const engine = { db, space: new ChatSpace({ db, membersOf: (chat) => chat.length % 4 }) }
 spaceStorePorts.fill({ loadSource: async (budget) => chooseSpaceSource(engine, budget) })
