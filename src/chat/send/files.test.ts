@@ -186,6 +186,15 @@ test('a forward of a file not yet held reaches the other chat, with its cover an
   expect(await filesOf(clara).fullFileInfo(other, copyId)).toContainEqual(lyrics[0])
 })
 
+test('refuses to forward a file that a message names but somebody else has sent', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const fileId = await filesOf(boris).sendFile(chat, randomFile(100))
+  await anna.service.sendMessageWithFiles('Pass this on', [fileId], chat)
+  const message = await messageWithFiles(boris, chat)
+  await expect(boris.service.sendForwardedMessage(message, chat)).rejects.toThrow('unknown file')
+  expect(await boris.db.fileMetadata.count()).toBe(1)
+})
+
 test('a download that fills the disk gives up a chunk if its failure cannot be recorded', async () => {
   const { anna, boris, chat } = await twoMembers()
   const fileId = await filesOf(anna).sendFile(chat, randomFile(600_000))

@@ -1,4 +1,5 @@
 import { omitNullish } from '@/base/values'
+import { isAttachedTo } from '@/files/is-attached-to'
 import type { ForwardedFrom, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { requireFileService } from './files'
@@ -66,13 +67,20 @@ const buildForwardOrigin = (message: MessageView, { senderName, sourceChat }: Fo
 /** Re-announces a message's files in the target chat, one at a time, and returns their new ids. */
 async function reannounceFiles(
   context: Pick<ChatContext, 'fileService'>,
-  { fileRefs = [], chatId }: MessageView,
+  message: MessageView,
   targetChatId: string,
 ): Promise<string[] | undefined> {
-  if (!fileRefs.length) return undefined
+  const fileRefs = new Set(message.fileRefs)
+  if (!fileRefs.size) return undefined
   const files = requireFileService(context)
+  // The user cannot see a foreign file in the message, and would pass it on without knowing.
+  for (const fileId of fileRefs) {
+    const file = await files.getFileMetadata(fileId)
+    if (!file || !isAttachedTo(message, file))
+      throw new Error(`reannounceFile: unknown file ${fileId}`)
+  }
   const announced: string[] = []
   for (const fileId of fileRefs)
-    announced.push(await files.reannounceFile(fileId, chatId, targetChatId))
+    announced.push(await files.reannounceFile(fileId, message.chatId, targetChatId))
   return announced
 }

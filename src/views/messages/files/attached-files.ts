@@ -1,3 +1,4 @@
+import { isAttachedTo } from '@/files/is-attached-to'
 import type { MessageView } from '@/protocol/types'
 import { chatFileDescriptions, fileDescription } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
@@ -17,18 +18,11 @@ export function fileRefsOf({ fileRefs }: Pick<MessageView, 'fileRefs'>): readonl
   return uniqueRefs.get(fileRefs) ?? NO_REFS
 }
 
-/**
- * Returns the record if the message's author announced that file in the message's chat. A message
- * can name any id, and must not pass off somebody else's file as its own.
- */
-export function ifAttachedTo(
-  { chatId, senderAvatarId }: MessageWithFiles,
+/** Returns the record, or undefined if the message only names a file of another sender or chat. */
+export const ifAttachedTo = (
+  message: MessageWithFiles,
   record: FileRecord | undefined,
-): FileRecord | undefined {
-  // Only messages written on this device have a local avatar id in place of a DID.
-  const isByAuthor = record?.senderDid === senderAvatarId || !senderAvatarId.startsWith('did:')
-  return record?.chatId === chatId && isByAuthor ? record : undefined
-}
+): FileRecord | undefined => (record && isAttachedTo(message, record) ? record : undefined)
 
 export const isDeletedIn = (chatId: string, record: FileRecord | undefined): boolean =>
   record?.chatId === chatId && record.isDeleted
