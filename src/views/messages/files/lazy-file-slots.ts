@@ -1,6 +1,12 @@
-import { defineAsyncComponent } from 'vue'
+import { shallowRef } from 'vue'
+import type Slots from './FileSlots.vue'
 
-export const loadFileSlots = () => import('./FileSlots.vue')
+/**
+ * The component for a message's files, once `loadFileSlots` has loaded it. An async component would
+ * leave its first row empty for a moment even then.
+ */
+export const FileSlots = shallowRef<typeof Slots>()
 
-/** The files of a message. Their components load with the first message that has any. */
-export const FileSlots = defineAsyncComponent(loadFileSlots)
+export async function loadFileSlots(): Promise<void> {
+  FileSlots.value ??= (await import('./FileSlots.vue')).default
+}

@@ -41,6 +41,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     })
     const verdict = (waited: number) => openingVerdict({ ...facts(), waited, limit: LIMIT_MS })
     await waitUntil(() => verdict(0) !== 'wait', LIMIT_MS)
+    await timeline.untilCurrent()
     const { messages, expectedUnread } = facts()
     const waited = Date.now() - startedAt
     const rule = waited < LIMIT_MS ? verdict(waited) : 'срок вышел'
@@ -61,7 +62,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
   async function place(): Promise<void> {
     if (store.ownerUnread(chatId) !== undefined) fixSnapshot()
     else void waitUntil(() => store.ownerUnread(chatId) !== undefined).then(fixSnapshot)
-    await (timeline.whenFilesReady() ?? nextTick())
+    await nextTick()
     const isPlaced = store.personPlaced(chatId)
     const target = takeTarget()
     if (target && (await jumps.jumpTo(target, { smooth: false }))) {

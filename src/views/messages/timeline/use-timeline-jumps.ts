@@ -88,7 +88,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
       return target ? offsetFromTop(scroller.value!, target) - offset(target) : 0
     }
     virtual.reveal(messageId)
-    await (timeline.whenFilesReady() ?? nextTick())
+    await nextTick()
     if (own !== generation || !find()) return false
     if (smooth && !(await glide(distance))) return false
     for (let pass = 0; pass < PLACING_PASSES && scrollBy(distance()); pass++) {

@@ -13,7 +13,7 @@ import { useChatStore } from '@/stores/chat'
 import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
-import { useWindowFiles } from './use-window-files'
+import { useDeletedFiles, useWhenFilesLoaded } from './use-window-files'
 import { useFrameAligned } from './use-frame-aligned'
 
 /** State shared by the composables of one timeline. */
@@ -49,13 +49,10 @@ export interface Timeline {
    * unmounted.
    */
   waitUntil: (holds: () => boolean, limit?: number) => Promise<void>
-  /** Resolves once the rows with files have their height. Returns undefined if they have already. */
-  whenFilesReady: () => Promise<void> | undefined
-  /** Resolves when `list` has caught up with the store, which takes a frame while the user scrolls. */
+  /** Resolves when `list` has caught up with the store, which waits for files and for frames. */
   untilCurrent: () => Promise<void>
 }
 
-const FILES_WAIT_MS = 1000
 const NO_ROWS: readonly MessageRow[] = []
 
 export function useTimeline(
@@ -69,10 +66,11 @@ export function useTimeline(
     const { items = NO_ROWS, bounds } = lists.get(chatId) ?? {}
     return { items, bounds }
   })
-  const shown = useFrameAligned(loaded, elements.scroller)
+  const drawable = useWhenFilesLoaded(loaded, { items: NO_ROWS, bounds: undefined })
+  const shown = useFrameAligned(drawable, elements.scroller)
   const list = computed(() => shown.value.items)
   const store = useChatStore()
-  const { deletedFileIds, areFilesReady } = useWindowFiles(chatId, () => list.value)
+  const deletedFileIds = useDeletedFiles(chatId, list)
   const waitUntil = useWaits()
   const rows = computed(() => displayRows(list.value, inputs.showDeleted, deletedFileIds.value))
   const indices = computed(() => new Map(rows.value.map(({ id }, index) => [id, index])))
@@ -94,7 +92,6 @@ export function useTimeline(
     placementDone: shallowRef(false),
     personScrolled: shallowRef(false),
     waitUntil,
-    whenFilesReady: () => (areFilesReady() ? undefined : waitUntil(areFilesReady, FILES_WAIT_MS)),
     untilCurrent: () => waitUntil(() => shown.value === loaded.value),
   }
 }
