@@ -1,67 +1,27 @@
-import '@test/support/key-ports'
-import { IonApp, IonicVue } from '@ionic/vue'
 import { Dexie } from 'dexie'
-import { createApp, h } from 'vue'
-import { createMemoryHistory } from 'vue-router'
 import { currentIdentity, localUser } from '@/account/current-user'
 import { createAvatar, initialize } from '@/account/identities'
 import { adoptSettings } from '@/account/device-owner'
-import NavHost from '@/app/NavHost.vue'
-import { createAppRouter } from '@/app/router'
-import { i18n } from '@/locales'
-import { followRouter } from '@/shell/navigation'
-import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { db } from '@/storage/database'
 import { ChatPanes } from '@/stores/panes'
-import { chatAddress } from '@/views/chat/screen/use-chat-address'
-import { createStoresOver } from '@test/support/chat/timelines'
 import { bench } from '../bench'
 import { nextFrame, untilDrawn } from '../support/frame-timing'
+import { mountMainScreen, storeReadChat } from '../support/main-screen'
 
 const ROWS = 500
-const START = Date.now() - 60_000_000
 const CHATS = ['dev:tea:2NEpo7TZRRrL', 'dev:walk:2NEpo7TZRRrL'] as const
 
 await initialize()
 await createAvatar('Anna')
 const me = currentIdentity()!
-
-for (const id of CHATS) {
-  const createdAt = new Date(START)
-  const flags = { unreadCount: 0, isArchived: false, isPinned: false }
-  await db.chats.put({ id, name: id, createdAt, lastActivity: createdAt, ...flags })
-  await db.messagesView.bulkPut(
-    Array.from({ length: ROWS }, (_, at) => ({
-      id: `${id} ${at}`,
-      chatId: id,
-      senderAvatarId: at % 3 ? 'did:boris' : me.did!,
-      senderName: 'Boris',
-      type: 'text',
-      content: 'Tea is ready, and the rain has stopped.',
-      createdAt: new Date(START + at * 1000),
-      ts: (START + at * 1000) * 1000,
-      status: 'sent',
-    })),
-  )
-  await db.advanceReadCursor(id, me.did!, (START + ROWS * 1000) * 1000, `${id} ${ROWS - 1}`)
-}
+for (const id of CHATS) await storeReadChat(id, me, ROWS)
 
 /** The same database opened with plain Dexie, for the baseline. */
 const plain = await new Dexie(db.name, { cache: 'disabled' }).open()
 
 // The main screen, with both chats side by side and 500 rows in each
 
-const { pinia, store } = await createStoresOver({ db, me })
-const router = createAppRouter(createMemoryHistory())
-await router.push(chatAddress(CHATS[0]))
-followRouter(router)
-createApp(() => h(IonApp, () => h(NavHost)))
-  .use(pinia)
-  .use(IonicVue, { mode: 'ios' })
-  .use(router)
-  .use(i18n)
-  .mount(document.body.appendChild(document.createElement('main')))
-openChatsFromUrl()
+const { store } = await mountMainScreen(me, CHATS[0])
 
 const areListsReady = (count: number) => () =>
   document.querySelectorAll('[role=log][aria-busy=false]').length === count

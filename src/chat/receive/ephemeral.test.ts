@@ -63,7 +63,7 @@ it('labels a typing member by nickname and falls back to the end of their DID', 
   ])
 })
 
-it('answers presence queries in direct chats unless hidden, and always from our own devices', async () => {
+it('answers presence queries in direct chats unless hidden or in economy mode, and always from our own devices', async () => {
   const settings = { presenceMode: 'visible' }
   let storageChat = ''
   const account = {
@@ -95,8 +95,10 @@ it('answers presence queries in direct chats unless hidden, and always from our 
 
   await query(direct, boris, { pa: 'answer' })
   await query(group, anna)
-  settings.presenceMode = 'hidden'
-  await query(direct, boris)
+  for (const mode of ['hidden', 'economy']) {
+    settings.presenceMode = mode
+    await query(direct, boris)
+  }
   expect(await anna.sent()).toEqual([])
   storageChat = group
   await query(group, anna)

@@ -66,3 +66,14 @@ it('resets values, revealed passwords and checkboxes for each new question', () 
   expect(fields.filledIn()).toEqual({ password: '', hint: 'dog', files: 'yes' })
   expect(fields.revealed.value).toEqual({})
 })
+
+it('generates a revealed password of unambiguous characters, and fills its repeat field', () => {
+  const fields = useDialogFields()
+  fields.begin({ inputs: [password, repeat, hint] })
+  fields.generatePassword(password)
+
+  const generated = fields.values.value.password
+  expect(generated).toMatch(/^[A-HJ-NP-Za-km-z2-9]{16}$/)
+  expect(fields.values.value).toEqual({ password: generated, repeat: generated, hint: '' })
+  expect(fields.revealed.value).toEqual({ password: true })
+})

@@ -72,3 +72,23 @@ it('never logs the secrets of an invite link', async () => {
   expect(written).toContain('c1')
   expect(written).not.toContain('secret')
 })
+
+it.each([
+  ['/profile', '/?settings=account'],
+  ['/profile/sound?chatId=c1#f', '/?chatId=c1&settings=sound'],
+  ['/profile/nosuchsection', '/?settings=account'],
+])('redirects %s to %s', async (address, target) => {
+  expect((await followed(address)).currentRoute.value.fullPath).toBe(target)
+})
+
+it('hands the last 200 log lines to a new journal sink, and survives a sink that throws', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  for (let move = 1; move <= 250; move++) await page.navigate({ type: 'joined', chat: `c${move}` })
+  const sink = vi.fn<(line: string) => void>(() => expect.unreachable('a broken sink'))
+  page.setJournalSink(sink)
+  expect(sink).toHaveBeenCalledTimes(200)
+  expect(sink.mock.calls[0]?.[0]).toMatch(/c51$/)
+
+  await page.navigate({ type: 'open-list' })
+  expect(sink).toHaveBeenCalledTimes(201)
+})

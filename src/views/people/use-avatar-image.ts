@@ -1,12 +1,13 @@
-import { localUser, ownIdentities } from '@/account/current-user'
+import { ownIdentities } from '@/account/current-user'
+import { useSetting } from '@/account/use-setting'
 import { chatState } from '@/chat/chat-state'
-import { settingOrDefault } from '@/storage/settings/defaults'
 import { useParticipantsStore } from '@/stores/participants'
 import { useBlockedList } from './blocked-list'
 
 export function useAvatarImage() {
   const { isPersonBlocked } = useBlockedList()
   const participants = useParticipantsStore()
+  const showsPictures = useSetting('showAvatarImages')
   const { membershipCache } = chatState()
 
   /**
@@ -17,7 +18,7 @@ export function useAvatarImage() {
     id: string | undefined,
     chatId = participants.currentChatId,
   ): string | undefined {
-    if (!id || !settingOrDefault(localUser()?.settings, 'showAvatarImages')) return undefined
+    if (!id || !showsPictures.value) return undefined
     if (isPersonBlocked(id)) return undefined
     const own = ownIdentities().find((identity) => identity.id === id || identity.did === id)
     if (own?.image || !chatId) return own?.image || undefined

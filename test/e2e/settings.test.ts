@@ -1,0 +1,50 @@
+import { expect } from 'vitest'
+import { until } from '../support/until'
+import { accessibilityFaults } from './support/accessibility'
+import { setUpTwoUserChat, test } from './support/screens'
+
+/** Makes every write of the local user's row fail. */
+function fillDisk(): void {
+  const { prototype } = IDBObjectStore
+  prototype['put'] = new Proxy(prototype['put'], {
+    apply(write, store: IDBObjectStore, args) {
+      if (store.name === 'localUsers') throw new DOMException('Full', 'QuotaExceededError')
+      return Reflect.apply(write, store, args)
+    },
+  })
+}
+
+test('settings reach other members and tabs, survive a failed write, and Back returns to the chat', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await boris.say('Hello')
+  await boris.see('message-input').fill('A draft')
+
+  await boris.see('sidebar-tab-settings').click()
+  await boris.see('avatar-edit-Boris').click()
+  await boris.see('confirm-dialog-input-avatarName').fill('Boris Lee')
+  await boris.page.keyboard.press('Enter')
+  await anna.message('Hello').getByText('Boris Lee').waitFor()
+
+  const otherTab = await boris.context.newPage()
+  await otherTab.goto('/profile/privacy')
+  await boris.see('settings-next').click()
+  await boris.see('presence-mode-hidden-row').click()
+  await otherTab.locator('[data-testid=presence-mode-hidden]:checked').waitFor()
+  expect(await accessibilityFaults(otherTab)).toEqual([])
+
+  await otherTab.evaluate(fillDisk)
+  await otherTab.getByTestId('presence-mode-economy-row').click()
+  await otherTab.getByText('Could not save the setting').waitFor()
+  expect(await otherTab.getByTestId('presence-mode-hidden').isChecked()).toBe(true)
+
+  await boris.see('settings-nav-language').click()
+  await boris.see('locale-ru').click()
+  await otherTab.getByTestId('settings-nav-language').getByText('Язык').waitFor()
+
+  await boris.page.goBack()
+  await boris.isIn('Tea')
+  await until(async () => expect(await boris.see('message-input').inputValue()).toBe('A draft'))
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
