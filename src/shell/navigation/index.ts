@@ -19,6 +19,8 @@ const NAV_JOURNAL_LINES = 200
 type JournalSink = (line: string) => void
 
 const current = shallowRef<NavLocation>({ screen: { kind: 'list' }, extra: {}, hash: '' })
+/** The screen that the current one replaced. */
+let cameFrom = current.value.screen
 let router: Router | undefined
 let openList: (() => unknown) | undefined
 let exit: (() => unknown) | undefined
@@ -38,6 +40,13 @@ const navigation = {
 
 /** Gives screens the current location, which is kept in sync with the URL. */
 export const useNavigation = () => navigation
+
+/** Whether the current chat has just come back into view from behind the settings or a page. */
+export function isChatUncovered(): boolean {
+  const { screen } = current.value
+  const wasCovered = cameFrom.kind === 'settings' || cameFrom.kind === 'page'
+  return wasCovered && screen.kind === 'chat' && 'chat' in cameFrom && cameFrom.chat === screen.chat
+}
 
 /** Registers the function that opens the chat list when it is hidden in a side menu. */
 export const setOpenListHandler = (open?: () => unknown): void => void (openList = open)
@@ -92,7 +101,10 @@ async function changeAddress({ history, located }: NavTransition): Promise<void>
 
 function setLocation(located: NavLocation, cause: string): void {
   const previous = current.value
-  current.value = located
+  if (JSON.stringify(located) !== JSON.stringify(previous)) {
+    cameFrom = previous.screen
+    current.value = located
+  }
   if (isShellScreen(previous.screen) && !isShellScreen(located.screen)) leavings.emit()
   log(cause, previous, describeScreen(located.screen))
 }

@@ -1,5 +1,6 @@
 import { nextTick, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
+import { isChatUncovered } from '@/shell/navigation'
 import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
 import { loadScrollMemory } from '../rules/scroll-memory'
 import { openingVerdict, openSnapshotFromUnread } from '../rules/initial-position'
@@ -74,6 +75,11 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       // The window was moved before this list was mounted, such as before a search panel replaced it.
       if (!personScrolled.value) await toRememberedPlace()
       return
+    }
+    if (isChatUncovered()) {
+      if (loadScrollMemory(chatId)) return toRememberedPlace()
+      // The user was at the newest row, so only what has arrived since then is new.
+      readCursors.moveOpenSnapshot(chatId, readCursors.position(chatId))
     }
     const firstUnread = rows.value[dividerIndex.value]
     if (firstUnread) {
