@@ -190,11 +190,20 @@ async function applyReceipt(context: ChatContext, event: VerifiedEvent): Promise
   return settleEvent(context, id, ACCEPTED)
 }
 
+/**
+ * Each id in a read receipt becomes a database row, so one huge receipt could block all writes for
+ * minutes. Clients send receipts for a few dozen messages at a time.
+ */
+const MAX_RECEIPT_IDS = 1000
+
 export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): IncomingReceipt {
   const { id: eventId, c: chatId, ts } = transport
   const { rids, rat, S: senderDid } = mergeEnvelope(metadata, content)
   const messageIds = Array.isArray(rids)
-    ? rids.map(textOf).filter((id) => id && !isOverlongId(id))
+    ? rids
+        .slice(0, MAX_RECEIPT_IDS)
+        .map(textOf)
+        .filter((id) => id && !isOverlongId(id))
     : []
   const readAt = typeof rat === 'number' ? new Date(rat * 1000) : microsToDate(ts)
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }

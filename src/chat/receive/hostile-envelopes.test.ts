@@ -287,6 +287,14 @@ it('logs no event whose id or target is too long for a database key', async () =
   expect(await loggedOfType(boris, chat, 'M', 'D')).toEqual([])
 })
 
+it('stores only the start of a read receipt that lists thousands of messages', async () => {
+  const { boris, mallory } = await chatWithHostile()
+  const rids = Array.from({ length: 3000 }, (_, at) => `message-${at}`)
+  const receipt = { ...build.buildReadReceiptEnvelope(mallory.did), rids }
+  await inject(boris, await mallory.seal(receipt))
+  expect(await boris.db.readReceiptsView.count()).toBe(1000)
+})
+
 it('does not keep writing under a key that a removed member slipped to one member', async () => {
   const { relay, chat, anna, boris, mallory } = await chatWithHostile()
   const { chatKeys } = mallory.client.service.keys
