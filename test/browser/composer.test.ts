@@ -11,6 +11,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { CommandAnswer } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { ComposerDrafts } from '@/stores/drafts'
 import { type Composer, useComposer } from '@/views/chat/screen/use-composer'
@@ -172,6 +173,7 @@ it('offers to send a text over the size limit as a file, and keeps the draft on 
   ComposerDrafts.setDraft('tea', text)
   await sendButton.click()
   await page.getByTestId('text-as-file').getByRole('button', { name: 'Cancel' }).click()
+  await until(() => expect(confirmDialog.currentDialog.value).toBeNull())
   expect([ComposerDrafts.draft('tea') === text, sent()]).toEqual([true, []])
 })
 
