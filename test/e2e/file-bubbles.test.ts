@@ -1,0 +1,58 @@
+import { readFileSync } from 'node:fs'
+import { expect } from 'vitest'
+import { until } from '../support/until'
+import { setUpTwoUserChat, test } from './support/screens'
+
+const fixture = (name: string) => readFileSync(`test/fixtures/media/${name}`)
+
+/** A valid GIF of 43 bytes that declares 16,000 pixels a side. */
+const HUGE_GIF =
+  '474946383961803e803e800000000000ffffff21f90401000000002c00000000010001000002024401003b'
+
+const FILES = [
+  ['clear.png', 'image/png', fixture('transparent.png')],
+  ['huge.gif', 'image/gif', Buffer.from(HUGE_GIF, 'hex')],
+  ['drawing.svg', 'image/svg+xml', Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>')],
+  ['broken.jpg', 'image/jpeg', Buffer.from('no picture')],
+  ['notes\u202Egnp.txt', 'text/plain', Buffer.from('Tea at five')],
+] as const
+
+test('draws safe pictures, gives other files a card, and lists them in the drawer', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const files = FILES.map(([name, mime, bytes]) => ({ name, mime, bytes: [...bytes] }))
+  await anna.withEngine(
+    async ({ chat, files }) => {
+      const { fileService } = engine.service
+      const ids: string[] = []
+      for (const { name, mime, bytes } of files) {
+        // The name and type are set afterwards, so that the sender makes no thumbnail.
+        const id = await fileService!.sendFile(chat, new File([new Uint8Array(bytes)], 'plain.bin'))
+        await engine.db.fileMetadata.update(id, { name, mime })
+        ids.push(await fileService!.reannounceFile(id, chat, chat))
+      }
+      await engine.service.sendMessageWithFiles('Look', ids, chat)
+    },
+    { files },
+  )
+
+  const cards = boris.message('Look').getByTestId('file-message')
+  const notes = cards.filter({ hasText: 'notesgnp.txt' })
+  await notes.getByText('This kind of file is not downloaded automatically').waitFor()
+  await boris.see('download-all').click()
+  await boris.see('file-checkerboard').waitFor()
+  await until(async () => expect(await cards.getByTestId('file-share').count()).toBe(4))
+
+  await notes.click({ button: 'right' })
+  const saving = boris.page.waitForEvent('download')
+  await boris.see('context-menu-file-save').click()
+  expect(readFileSync(await (await saving).path(), 'utf8')).toBe('Tea at five')
+  const bodies = await cards.evaluateAll((all) => all.map(({ dataset }) => dataset.body))
+  expect(bodies).toEqual(['picture', 'card', 'card', 'card', 'card'])
+
+  await boris.see('chat-menu').click()
+  await boris.see('chat-menu-view-media').click()
+  await until(async () => expect(await boris.see('media-tile').count()).toBe(4))
+  expect(boris.complaints).toEqual([])
+})
