@@ -24,6 +24,11 @@ it('keeps only the known fields of a sticker, a forward and key proofs', () => {
   expect(JSON.stringify(technicalData!.keyProofs)).toBe('[{"pk":"key","cps":"proof"}]')
 })
 
+it('keeps each file id once, and at most 2,000 of them', () => {
+  const ids = Array.from({ length: 2001 }, (_, at) => `f${at}`)
+  expect(read({ m: '' }, { fr: ['f0', ...ids] }).fileRefs).toEqual(ids.slice(0, 2000))
+})
+
 it('drops file ids that are too long for a database key', () => {
   expect(read({ m: 'Photos' }, { fr: ['f1', 'W'.repeat(1000)] }).fileRefs).toEqual(['f1'])
 })

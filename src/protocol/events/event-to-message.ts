@@ -82,12 +82,20 @@ const asStringList = (value: unknown): string[] | undefined =>
 
 // Messages
 
+/** Each file id becomes a key of a database index, and 100,000 of them block the page for seconds. */
+const MAX_FILE_REFS = 2000
+
+function readFileRefs(value: unknown): string[] | undefined {
+  const ids = asStringList(value)?.filter((id) => !isOverlongId(id))
+  return ids && [...new Set(ids)].slice(0, MAX_FILE_REFS)
+}
+
 function readMessage(event: ProtocolEvent, content: Content): Facts {
   const replyToId = asNonEmptyString(event.t)
   const common = omitNullish({
     replyToId,
     quote: replyToId && safeQuote(content?.q),
-    fileRefs: asStringList(event.fr)?.filter((id) => !isOverlongId(id)),
+    fileRefs: readFileRefs(event.fr),
     csg: readContentSignature(event.csg),
   })
   const text = asString(content?.m) ?? ''

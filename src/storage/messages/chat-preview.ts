@@ -204,8 +204,9 @@ const canBePreview = (row: MessageView): boolean =>
 /** Whether the message has attachments and all of them were deleted. */
 async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boolean> {
   if (!fileRefs?.length) return false
-  const files = await db.fileMetadata.bulkGet(fileRefs)
-  return files.every((file) => file?.isDeleted)
+  // Usually the first file decides, and a message can name thousands.
+  for (const id of fileRefs) if (!(await db.fileMetadata.get(id))?.isDeleted) return false
+  return true
 }
 
 /**
