@@ -16,7 +16,8 @@ import { offlineService } from '../support/offline-member'
 
 const COUNT = 5000
 const START = Date.now() - 60_000_000
-const [PHOTOS, TEXTS, EMPTY] = ['dev:photos:2NEpo7', 'dev:texts:2NEpo7', 'dev:empty:2NEpo7']
+const chatNamed = (slug: string) => `dev:${slug}:2NEpo7TZRRrL`
+const [PHOTOS, TEXTS, EMPTY] = [chatNamed('photos'), chatNamed('texts'), chatNamed('empty')]
 const indices = Array.from({ length: COUNT }, (_, at) => at + 1)
 
 /** Returns a JPEG of about 15 KB in base64, which is usual for a photo's thumbnail. */
