@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import { isChatChannel } from '@/protocol/codes'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
@@ -42,6 +43,9 @@ export async function announceInvitee(
   })
   const { accepted, reason } = await publishMembershipEvent(context, invite)
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
+  // Guests who joined while the chat was closed were refused its history, and may now have it.
+  if (inviteMode === 'open')
+    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after the opening:'))
 }
 
 async function ownDid(context: ChatContext): Promise<string> {

@@ -1,3 +1,4 @@
+import { sleep } from '@/base/sleep'
 import { chatIsLeft } from '@/storage/log/events'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
@@ -5,6 +6,8 @@ import { membershipSources } from '../membership/membership-sources'
 import { seatTimeOf } from '../membership/seats'
 import { ensureIntroduced } from './introduction'
 import { findSender } from './sender'
+
+const MAX_WAIT_MS = 600_000
 
 /**
  * Joins again if our join was sent while the chat was closed, and it has been opened since. Members
@@ -15,7 +18,13 @@ export async function repeatRefusedJoin(context: ChatContext, chatId: string): P
   const chat = await db.chats.get(chatId)
   if (!chat?.inviteToken || chat.inviteMode !== 'open' || chatIsLeft(chat)) return
   const openedAt = (chat.inviteModeChangedAt ?? 0) * 1000
-  if (!openedAt || openedAt >= orderKeyNow()) return
+  const aheadMs = (openedAt - orderKeyNow()) / 1000
+  if (!openedAt || aheadMs > MAX_WAIT_MS) return
+  if (aheadMs >= 0) {
+    // Our clock is behind the creator's, so a join sent now would be dated before the opening too.
+    await sleep(aheadMs + 1)
+    return repeatRefusedJoin(context, chatId)
+  }
   const avatar = await findSender(context, chat.participantAvatarId)
   if (!avatar) return
   // We seat ourselves if the genesis arrives before the closing does, so our own seat proves nothing.
@@ -26,12 +35,13 @@ export async function repeatRefusedJoin(context: ChatContext, chatId: string): P
     await ensureIntroduced(context, avatar, chatId, { force: true })
 }
 
+/** Judges by the next change, because a guest of a closed chat may never have seen the closing. */
 async function wasClosedAt({ db }: ChatContext, chatId: string, time: Date): Promise<boolean> {
   const changes = await db.messagesView
     .where('[chatId+type]')
     .equals([chatId, 'access_change'])
     .sortBy('ts')
   const { access, inviteMode } =
-    changes.findLast((change) => seatTimeOf(change) < time)?.technicalData ?? {}
-  return (access ?? inviteMode) === 'closed'
+    changes.find((change) => seatTimeOf(change) > time)?.technicalData ?? {}
+  return (access ?? inviteMode) === 'open'
 }

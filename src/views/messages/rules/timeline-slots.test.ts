@@ -108,7 +108,7 @@ describe('timelineSlots', () => {
   it('reuses the slot objects of unchanged rows', () => {
     const before = timelineSlots(displayRows(list), { list, ...names })
     expect(timelineSlots(displayRows(list), { list, ...names, before })).toBe(before)
-    const next = [...list, row('f')]
+    const next = [...list, row('f', { senderAvatarId: 'somebody else' })]
     const slots = timelineSlots(displayRows(next), { list: next, ...names, before })
     expect(slots.slice(0, -1).every((slot, place) => slot === before[place])).toBe(true)
     const third = next.toSpliced(2, 0, join('b2', 'Boris II'))
