@@ -6,7 +6,7 @@ import { messageIdAt } from '@/views/messages/timeline/row-elements'
 import { makeIdentity } from '@test/support/identity'
 import { openTimelines } from '@test/support/chat/timelines'
 import { bench } from '../bench'
-import { blockedBy, nextFrame, untilDrawn } from '../support/frame-timing'
+import { longestBlockDuring, nextFrame, untilDrawn } from '../support/frame-timing'
 
 const CHATS = 1000
 const START = Date.now() - 60_000_000
@@ -164,7 +164,7 @@ async function bareAppending(): Promise<number> {
 
 function bareBlocking(): Promise<number> {
   fill(ROWS)
-  return blockedBy(
+  return longestBlockDuring(
     () => bareRoom.append(elementOf(message(BIG.id, 0))),
     () => true,
   )
@@ -289,7 +289,7 @@ export default bench({
       async ours() {
         await showRows(ROWS)
         const foreign = { ...message(BIG.id, ++written), senderAvatarId: 'did:boris' }
-        return blockedBy(
+        return longestBlockDuring(
           () => db.persistMessages([{ message: foreign }]),
           () => isInView(foreign.id),
         )
@@ -302,7 +302,7 @@ export default bench({
       async ours() {
         await showMixedRows()
         const foreign = { ...mixedMessage(++mixedWritten), senderAvatarId: 'did:boris' }
-        return blockedBy(
+        return longestBlockDuring(
           () => db.persistMessages([{ message: foreign }]),
           () => isInView(foreign.id),
         )
@@ -320,7 +320,7 @@ export default bench({
           for (const { target } of changes) redrawn.add(messageIdAt(target))
         })
         observer.observe(scroller(), { subtree: true, childList: true, characterData: true })
-        const figure = await blockedBy(
+        const figure = await longestBlockDuring(
           () => db.reactionsView.put(added),
           () => redrawn.size > 0,
         )

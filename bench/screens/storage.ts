@@ -17,7 +17,7 @@ import { createStores } from '@test/support/fakes/stores'
 import { chatRow } from '@test/support/files/chat-row'
 import { fileRow } from '@test/support/files/file-row'
 import { bench } from '../bench'
-import { blockedBy, untilDrawn } from '../support/frame-timing'
+import { longestBlockDuring, untilDrawn } from '../support/frame-timing'
 
 const CHATS = 1000
 const FILES = 10_000
@@ -45,7 +45,7 @@ spaceStorePorts.fill({ loadSource: async (budget) => chooseSpaceSource(engine, b
 const client = new LocalClient({ space: spaceSource(engine) })
 
 /** Opens the storage page at its list of chats, so that both accountings are on screen. */
-async function openPage(time: typeof blockedBy): Promise<number> {
+async function openPage(time: typeof longestBlockDuring): Promise<number> {
   const root = document.body.appendChild(document.createElement('div'))
   const routes = [{ path: '/', component: StoragePage }]
   const router = createRouter({ history: createMemoryHistory(), routes })
@@ -78,7 +78,7 @@ export default bench({
     {
       name: 'the longest block of the page meanwhile',
       atMost: 100,
-      ours: () => openPage(blockedBy),
+      ours: () => openPage(longestBlockDuring),
     },
   ],
 })

@@ -7,7 +7,7 @@ import {
   type TableName,
 } from '@/storage/schema'
 import { bench } from '../bench'
-import { LARGE, storeSearchableMessages } from '../support/searchable-messages'
+import { LARGE_CHAT_ID, storeSearchableMessages } from '../support/searchable-messages'
 
 const { db, index, engine } = await storeSearchableMessages(100_000)
 
@@ -60,7 +60,7 @@ export default bench({
       async bare() {
         await db.messageSearch.clear()
         const start = performance.now()
-        const ids = await plain.messagesView.where({ chatId: LARGE }).primaryKeys()
+        const ids = await plain.messagesView.where({ chatId: LARGE_CHAT_ID }).primaryKeys()
         for (let at = 0; at < ids.length; at += 200)
           await plain.transaction('rw', plain.messagesView, plain.messageSearch, async () => {
             const rows = await plain.messagesView.bulkGet(ids.slice(at, at + 200))
@@ -73,7 +73,7 @@ export default bench({
       async ours() {
         await db.messageSearch.clear()
         const start = performance.now()
-        await index.rebuildChat(LARGE)
+        await index.rebuildChat(LARGE_CHAT_ID)
         return performance.now() - start
       },
     },

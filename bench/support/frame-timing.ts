@@ -22,7 +22,10 @@ export async function untilDrawn(
 }
 
 /** Returns the longest time for which the main thread was blocked until `isDone` holds. */
-export async function blockedBy(work: () => unknown, isDone: () => boolean): Promise<number> {
+export async function longestBlockDuring(
+  work: () => unknown,
+  isDone: () => boolean,
+): Promise<number> {
   await nextFrame()
   await nextTask()
   let longest = 0

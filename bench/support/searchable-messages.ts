@@ -3,7 +3,7 @@ import { MessageSearchEngine } from '@/search/engine'
 import { MessageSearchIndex } from '@/search/message-index'
 import { ChatDatabase } from '@/storage/database'
 
-export const LARGE = 'dev:large:2NEpo7TZRRrL'
+export const LARGE_CHAT_ID = 'dev:large:2NEpo7TZRRrL'
 const OTHER = 'dev:other:2NEpo7TZRRrL'
 const START = Date.UTC(2026, 4, 1)
 const WORDS = 'утро дождь поезд билет письмо сад coffee river window evening garden letter'.split(
@@ -14,7 +14,7 @@ const WORDS = 'утро дождь поезд билет письмо сад cof
 const message = (at: number): MessageView => ({
   // Real ids are random, so consecutive messages are not adjacent in the table.
   id: `${(at * 2654435761) % 2 ** 32}-${at}`,
-  chatId: at % 2 ? LARGE : OTHER,
+  chatId: at % 2 ? LARGE_CHAT_ID : OTHER,
   senderAvatarId: `did:kiv:avatar-${at % 20}`,
   type: 'text',
   content: [
@@ -27,7 +27,7 @@ const message = (at: number): MessageView => ({
   status: 'sent',
 })
 
-/** Stores and indexes `count` messages. Every second one is in the chat `LARGE`. */
+/** Stores and indexes `count` messages. Every second one is in the chat `LARGE_CHAT_ID`. */
 export async function storeSearchableMessages(count: number) {
   const db = new ChatDatabase('bench-search')
   const index = new MessageSearchIndex(db)

@@ -4,10 +4,18 @@ import type { ChatDatabase } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import { ownIdentities } from './current-user'
 import { applyIdentityChange } from './identities'
-import { announceIn, type ProfileDeps, seatedChats, type Unannounced } from './profile-changes'
+import {
+  announceInChats,
+  type ProfileDeps,
+  seatedChats,
+  type UnannouncedChats,
+} from './profile-changes'
 
 /** Leaves the identity's chats in its own name, then deletes it with its keys. */
-export async function deleteAvatar({ db, seats }: ProfileDeps, id: string): Promise<Unannounced> {
+export async function deleteAvatar(
+  { db, seats }: ProfileDeps,
+  id: string,
+): Promise<UnannouncedChats> {
   const avatar = ownIdentities().find((each) => each.id === id)
   if (!avatar) throw new Error('Avatar not found')
   if (ownIdentities().length === 1)
@@ -16,7 +24,7 @@ export async function deleteAvatar({ db, seats }: ProfileDeps, id: string): Prom
   // Leaving the storage chat would end the personal state of the remaining identities.
   const storageChat = (await db.localUsers.get(avatar.localUserId))?.syncChatId
   const chatIds = (await seatedChats(db, avatar)).filter((chatId) => chatId !== storageChat)
-  const outcome = await announceIn(chatIds, (chatId) => seats.leave(avatar, chatId))
+  const outcome = await announceInChats(chatIds, (chatId) => seats.leave(avatar, chatId))
 
   await eraseAvatar(db, avatar)
   avatarKeyCache.remove(id)

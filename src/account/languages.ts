@@ -1,6 +1,6 @@
 import { isLanguageTag } from '@/protocol/codes'
 import type { AvatarRow, SeatRow } from '@/storage/schema'
-import { adoptAvatarLanguage, announceIn, type ProfileDeps } from './profile-changes'
+import { adoptAvatarLanguage, announceInChats, type ProfileDeps } from './profile-changes'
 
 interface LanguageChoice {
   language: string
@@ -52,7 +52,7 @@ export async function reissueLanguageJoins(
     const { adopt, behind } = seatLanguagePlan(avatar, held)
     if (adopt) await adoptAvatarLanguage(db, avatar.id, adopt.language, adopt.languageAt)
     const due = behind.filter((chatId) => wanted.has(chatId))
-    const { unannounced } = await announceIn(due, (chatId) =>
+    const { unannounced } = await announceInChats(due, (chatId) =>
       seats.update({ ...avatar, ...adopt }, chatId),
     )
     counts.sent += due.length - unannounced.length

@@ -21,7 +21,7 @@ export type ProfileChanges = Partial<
 >
 
 /** The chats that could not be told of a change. */
-export interface Unannounced {
+export interface UnannouncedChats {
   unannounced: string[]
 }
 
@@ -30,7 +30,7 @@ export async function updateAvatar(
   deps: ProfileDeps,
   avatarId: string,
   changes: ProfileChanges,
-): Promise<Unannounced> {
+): Promise<UnannouncedChats> {
   await storeProfile(deps.db, avatarId, changes)
   const isVisible = changes.name || changes.language || 'image' in changes
   return isVisible ? announceProfile(deps, avatarId) : { unannounced: [] }
@@ -60,13 +60,13 @@ export function languageChange(language: string): ProfileChanges {
 const rounds = new WeakMap<ChatDatabase, ConcurrencyLimiter>()
 
 /** Announces the identity, as it is stored now, in every chat where it has a seat. */
-export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise<Unannounced> {
+export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise<UnannouncedChats> {
   const queue = rounds.get(db) ?? new ConcurrencyLimiter(1)
   rounds.set(db, queue)
   return queue.run(async () => {
     const avatar = await db.avatars.get(id)
     if (!avatar) return { unannounced: [] }
-    return announceIn(await seatedChats(db, avatar), (chatId) => seats.update(avatar, chatId))
+    return announceInChats(await seatedChats(db, avatar), (chatId) => seats.update(avatar, chatId))
   })
 }
 
@@ -80,10 +80,10 @@ export async function seatedChats(db: ChatDatabase, { id, did }: AvatarRow): Pro
 }
 
 /** Runs `announce` for a few chats at a time. One failure does not stop the others. */
-export async function announceIn(
+export async function announceInChats(
   chatIds: readonly string[],
   announce: (chatId: string) => Promise<void>,
-): Promise<Unannounced> {
+): Promise<UnannouncedChats> {
   const limiter = new ConcurrencyLimiter(CHATS_AT_ONCE)
   const unannounced: string[] = []
   const tryChat = (chatId: string) =>

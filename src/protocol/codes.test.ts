@@ -53,7 +53,7 @@ test.each([
   expect([classifyStream(code), senderCheckClass(code)]).toEqual([stream, check])
 })
 
-test('only ST, RR and SP are logged without being persistent, and only RR is also ephemeral', () => {
+test('logs every history event, plus sticker, sticker pack and receipt events, but no other ephemeral one', () => {
   const logged = [...EVENT_TYPE_TO_STREAM.keys()]
   expect(logged.filter((code) => !isPersistentType(code))).toEqual(['ST', 'RR', 'SP'])
   expect([...PERSISTENT_TYPES].filter((code) => !isLoggedType(code))).toEqual([])

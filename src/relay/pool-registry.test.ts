@@ -109,7 +109,7 @@ describe('a stored pool key containing a space', () => {
     ['is repaired when the pool id matches the key with "+"', 'ab cd', 'ab+cd', 'ab+cd'],
     ['is repaired when it is damaged base64', 'ab cd/efgh =', 'ab cd/efgh =', base64],
     ['is left alone when it is a passphrase', 'correct horse', 'correct horse', 'correct horse'],
-  ])('%s', async (_, stored, keyOfId, mended) => {
+  ])('repairing stored pools: %s', async (_, stored, keyOfId, mended) => {
     const client = testClient()
     const pool = await testPool(URL, { slug: 'dev', key: keyOfId }, { poolKey: stored })
     await client.db.savePool(pool)

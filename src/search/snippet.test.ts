@@ -21,7 +21,7 @@ test.each([
     `${'😀'.repeat(50)}x${'😀'.repeat(50)} hit ${'😀'.repeat(150)}`,
     `…${'😀'.repeat(20)} [hit] ${'😀'.repeat(68)}…`,
   ],
-])('%s', (_, text, shown) => {
+])('cutting a search snippet: %s', (_, text, shown) => {
   const snippet = buildSnippet(text, query)
   let marked = snippet.text
   for (const { start, end } of snippet.ranges.toReversed())

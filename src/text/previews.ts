@@ -3,7 +3,7 @@ import { callState, type CallRecord } from '@/protocol/events/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
 import { cutText } from './cut-text'
 import { markupToPlainText } from './markup'
-import { isolated } from './isolated'
+import { bidiIsolated } from './bidi-isolated'
 import { NAME_MAX_CHARS, shortLabel } from './short-label'
 
 /** Translates a message key into the user's language and fills in its placeholders. */
@@ -200,7 +200,7 @@ export function chatRowPreview(
 export function systemRowText(summary: ChatRowSummary, translate: Translate): string {
   const { call, title } = summary
   const named = (name: string | undefined) =>
-    name ? isolated(shortLabel(name, NAME_MAX_CHARS)) : translate('chat_view.user_fallback')
+    name ? bidiIsolated(shortLabel(name, NAME_MAX_CHARS)) : translate('chat_view.user_fallback')
   const author = named(summary.author)
   if (summary.kind === 'call') {
     const isMissed = call?.event === 'ended' && call.missed

@@ -28,7 +28,7 @@ import {
   notifySeatUpdated,
 } from './membership-context'
 import type { ChatFacts } from './facts'
-import { type EntryOptions, foldEntry, nonEmptyOr, type Seat, seatTimeOf } from './seats'
+import { type SeatEntryOptions, foldEntry, nonEmptyOr, type Seat, seatTimeOf } from './seats'
 
 // ── Who may join ──
 
@@ -361,7 +361,7 @@ function newSeat(message: MessageView, did: string, role: string) {
   }
 }
 
-interface WritingOptions extends EntryOptions {
+interface WritingOptions extends SeatEntryOptions {
   bound?: boolean | undefined
 }
 

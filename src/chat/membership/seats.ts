@@ -67,7 +67,7 @@ export function decideExit(seat: Seat | undefined, exit: SeatExit): ExitVerdict 
   return exit.at < seat.introducedAt || (seat.periodBound && !exit.bound) ? 'stale' : 'apply'
 }
 
-export interface EntryOptions {
+export interface SeatEntryOptions {
   /** The role for a member who joins, and for a seat that has no roles. */
   defaultRole: string
   /** Whether the entry may set roles. An invite can; a join cannot. */
@@ -84,7 +84,7 @@ export interface FoldedEntry {
   returning: boolean
 }
 
-export function foldEntry(seat: Seat, entry: SeatEntry, options: EntryOptions): FoldedEntry {
+export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOptions): FoldedEntry {
   const returning = !seat.isActive && reopens(seat, entry)
   const stale = !seat.isActive && !returning
   const { coldPublicKey, didProofSignature, mailboxPublicKey, inviterDid, mutedUntil } = entry
@@ -128,7 +128,7 @@ function foldRoles(
   seat: Seat,
   { at, roles }: SeatEntry,
   returning: boolean,
-  { defaultRole, roleAuthority }: EntryOptions,
+  { defaultRole, roleAuthority }: SeatEntryOptions,
 ): SeatPatch {
   // The creator role comes only from the creator's join, and wins even if someone invited them
   // first.

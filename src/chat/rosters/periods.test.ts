@@ -67,7 +67,7 @@ test.each<[string, unknown, unknown]>([
       ['b', 3, undefined],
     ],
   ],
-])('%s', (_, periods, expected) => expect(periods).toEqual(expected))
+])('membership periods: %s', (_, periods, expected) => expect(periods).toEqual(expected))
 
 test('a period records the inviter, the creator flag and how it ended', () => {
   const events = [
@@ -161,7 +161,7 @@ describe('roleLevelAt', () => {
       ],
       { 15: 50 },
     ],
-  ])('%s', (_, grants, expected) => {
+  ])('role grants: %s', (_, grants, expected) => {
     const times = Object.keys(expected).map(Number)
     const levels = times.map((ts) => [ts, roleLevelAt(periods, grants.toReversed(), 'b', ts)])
     expect(Object.fromEntries(levels)).toEqual(expected)

@@ -1,5 +1,5 @@
 import { stripKeyPrefix, type PersonalRecordBody, type PersonalRecordStore } from './record-store'
-import { fieldsOf, finite } from './records'
+import { fieldsOf, asFiniteNumber } from './records'
 
 /** Reading spots are rounded down to this many characters, so that scrolling rarely writes. */
 export const SPOT_STEP = 100
@@ -28,7 +28,7 @@ export const readingSpotBody = (
 
 export function parseReadingSpot(value: unknown): (LongreadTarget & { spot: number }) | undefined {
   const { key, state } = fieldsOf(value)
-  const [target, spot] = [parseLongreadKey(String(key)), finite(fieldsOf(state).c)]
+  const [target, spot] = [parseLongreadKey(String(key)), asFiniteNumber(fieldsOf(state).c)]
   return target && spot !== undefined && spot >= 0 ? { ...target, spot } : undefined
 }
 

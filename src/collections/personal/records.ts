@@ -12,7 +12,7 @@ const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : undefined
 const filled = <Entry>(list: readonly Entry[] | undefined) => (list?.length ? list : undefined)
 
-export const finite = (value: unknown): number | undefined =>
+export const asFiniteNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined
 export const fieldsOf = (state: unknown): Record<string, unknown> => (isRecord(state) ? state : {})
 
@@ -47,7 +47,7 @@ export const contactRecordBody = (contact: ContactRecord): PersonalRecordBody =>
 
 export function parseContactRecord(key: string, state: unknown): ContactRecord | undefined {
   const { at, n, c, hk, g, nt } = fieldsOf(state)
-  const [did, addedAtMicros] = [parseContactKey(key), finite(at)]
+  const [did, addedAtMicros] = [parseContactKey(key), asFiniteNumber(at)]
   if (!did || !addedAtMicros) return undefined
   const group = CONTACT_GROUPS.find((known) => known === g)
   const details = { name: text(n), coldPublicKey: text(c), hotPublicKey: text(hk), note: text(nt) }
@@ -86,10 +86,10 @@ export const folderRecordBody = (folder: FolderRecord, ownDid: string): Personal
 
 export function parseFolderRecord(key: string, state: unknown): FolderRecord | undefined {
   const { n, or, ic, cs, inc, exc, st } = fieldsOf(state)
-  const [id, name, order] = [parseFolderKey(key), text(n), finite(or)]
+  const [id, name, order] = [parseFolderKey(key), text(n), asFiniteNumber(or)]
   if (!id || !name || order === undefined) return undefined
   const lists = { includedChatIds: texts(inc), excludedChatIds: texts(exc) }
-  const optional = omitNullish({ ...lists, icon: text(ic), stamp: finite(st) })
+  const optional = omitNullish({ ...lists, icon: text(ic), stamp: asFiniteNumber(st) })
   return { id, name, order, conditions: Array.isArray(cs) ? cs : [], ...optional }
 }
 
@@ -110,7 +110,7 @@ export const parsePackKey = (key: string): string | undefined => stripKeyPrefix(
 export const ownedPackTimes = (values: readonly KeyedState[]): Map<string, number> =>
   new Map(
     values.flatMap(({ key, state }) => {
-      const [id, at] = [parsePackKey(key), finite(fieldsOf(state).t)]
+      const [id, at] = [parsePackKey(key), asFiniteNumber(fieldsOf(state).t)]
       return id && at !== undefined ? [[id, at]] : []
     }),
   )
@@ -132,7 +132,12 @@ export const stickerHitBody = (
 export const parseStickerHits = (values: readonly KeyedState[]): StickerHit[] =>
   values.flatMap(({ key, state }) => {
     const { s, u, p } = fieldsOf(state)
-    const [names, score, time, pack] = [parseStickerHitKey(key), finite(s), finite(u), text(p)]
+    const [names, score, time, pack] = [
+      parseStickerHitKey(key),
+      asFiniteNumber(s),
+      asFiniteNumber(u),
+      text(p),
+    ]
     if (!names || score === undefined || score < 0 || time === undefined || !pack) return []
     return { ...names, pack, score, updatedAtMs: Math.round(time / 1000) }
   })
@@ -196,6 +201,6 @@ export const hotKeyRecordKey = (publicKey: string): string =>
 
 export function parseHotKeyRecord({ key, state }: KeyedState) {
   const fields = fieldsOf(state)
-  const [pk, wk, at] = [text(fields.pk), text(fields.wk), finite(fields.at)]
+  const [pk, wk, at] = [text(fields.pk), text(fields.wk), asFiniteNumber(fields.at)]
   return key.startsWith('hk:') && pk && wk && at !== undefined ? { pk, wk, at } : undefined
 }

@@ -1,7 +1,7 @@
 import type { PersonalStateHooks, PositionChange, PositionKind } from './hooks'
 import type { PersonalWriter } from './personal-writer'
 import { stripKeyPrefix, type PersonalValue } from './record-store'
-import { fieldsOf, finite } from './records'
+import { fieldsOf, asFiniteNumber } from './records'
 
 const READ_WRITE_INTERVAL_MS = 1000
 
@@ -64,7 +64,7 @@ export class SharedPositions {
     if (!values.length) return
     const stored = await this.hooks.readMarks(owner)
     for (const { key, state } of values) {
-      const [chatId, readAt = 0] = [stripKeyPrefix('chat:', key), finite(fieldsOf(state).t)]
+      const [chatId, readAt = 0] = [stripKeyPrefix('chat:', key), asFiniteNumber(fieldsOf(state).t)]
       if (!chatId || readAt <= (stored.get(chatId) ?? 0)) continue
       if (this.#appliedReads.get(`${owner} ${chatId}`) === readAt) continue
       await this.hooks.advanceReadCursor(chatId, readAt)
@@ -79,11 +79,11 @@ export class SharedPositions {
       const { s, d } = fieldsOf(state)
       const [fileId, position, updatedAt] = [
         stripKeyPrefix('file:', key),
-        finite(s),
+        asFiniteNumber(s),
         new Date(ts / 1000),
       ]
       if (!fileId || position === undefined || +updatedAt <= (stored.get(fileId) ?? 0)) continue
-      const duration = finite(d) ?? 0
+      const duration = asFiniteNumber(d) ?? 0
       await this.hooks.positions?.applyRemote(kind, fileId, { position, duration, updatedAt })
     }
   }

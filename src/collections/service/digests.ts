@@ -5,7 +5,7 @@ import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
 import { foldDeclarations } from '../rules/fold'
 import { chunkHash, keyPartition, parseStateKey, stateKey, withinHorizon } from '../rules/records'
 import type { RecordValidationContext } from './apply-records'
-import { BY_CHUNK, indexKeysIn } from './tables'
+import { CHUNK_INDEX_NAME, indexKeysIn } from './tables'
 
 type ChunkKey = [chatId: string, owner: string, name: string, chunk: number]
 
@@ -54,7 +54,7 @@ export class Digests {
 async function readSnapshot(db: ChatDatabase, chatId: string) {
   const tables = [db.collectionRecords, db.collectionDeclarations]
   const [keys, ids, rows] = await db.transaction('r', tables, async () => {
-    const found = await indexKeysIn<ChunkKey>(db.collectionRecords, BY_CHUNK, chatId)
+    const found = await indexKeysIn<ChunkKey>(db.collectionRecords, CHUNK_INDEX_NAME, chatId)
     const lists = await Promise.all(found.map((key) => recordsOfChunk(db, key).primaryKeys()))
     return [found, lists, await db.collectionDeclarations.where({ chatId }).toArray()] as const
   })
@@ -65,7 +65,7 @@ async function readSnapshot(db: ChatDatabase, chatId: string) {
 }
 
 const recordsOfChunk = (db: ChatDatabase, key: ChunkKey) =>
-  db.collectionRecords.where(BY_CHUNK).equals(key)
+  db.collectionRecords.where(CHUNK_INDEX_NAME).equals(key)
 
 /** Lists the record ids of the chunks that a peer names, by bucket. Malformed names are skipped. */
 export async function partitionIds(

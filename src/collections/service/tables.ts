@@ -4,7 +4,7 @@ import { type CollectionFold, foldDeclarations } from '../rules/fold'
 import type { ChatRoles, CollectionPlace } from './deps'
 
 const BY_PLACE = '[chatId+owner+name]'
-export const BY_CHUNK = '[chatId+owner+name+chunk]'
+export const CHUNK_INDEX_NAME = '[chatId+owner+name+chunk]'
 
 export const rowsOf = <Row>(table: Table<Row, string>, { chatId, owner, name }: CollectionPlace) =>
   table.where(BY_PLACE).equals([chatId, owner, name])

@@ -20,7 +20,7 @@ test.each<[string, Seat[], string, string]>([
     '0:i 1:j abcdefgh',
   ],
   ['deals nothing without holders', [], 'j', 'abcdefghij'],
-])('%s', (_, seats, priority, expected) => {
+])('dealing chunks among holders: %s', (_, seats, priority, expected) => {
   const roster = seats.map((seat, index) => ({
     holder: { did: `${index}` },
     room: 4,

@@ -20,7 +20,7 @@ test.each<[string, Beacon[], string, string]>([
     'cdef',
     '',
   ],
-])('%s', (_, beacons, queued, inFlight) => {
+])('ordering a holder’s chunks to send: %s', (_, beacons, queued, inFlight) => {
   const queue = new SendQueue()
   const update = ([need, share = '', elsewhere]: Beacon) =>
     queue.update({ need: need.split(''), share: share.split(''), elsewhere: new Set(elsewhere) })

@@ -1,12 +1,12 @@
 import type { VaultFileRow } from '@/storage/schema'
 import { isVaultOwned } from './sweep'
-import type { FileReach, FileSink } from './types'
+import type { UserCopyAccess, FileSink } from './types'
 import type { VaultFileRepository } from './vault-file-repository'
 
 export interface LocateDeps {
   repository: VaultFileRepository
   sink: Pick<FileSink, 'stat'>
-  reach?: FileReach | undefined
+  reach?: UserCopyAccess | undefined
 }
 
 /**

@@ -21,7 +21,7 @@ export interface FileSink {
 }
 
 /** Access to the user's own copies of files, in the downloads folder or in a linked folder. */
-export interface FileReach {
+export interface UserCopyAccess {
   stat(source: UserCopySource): Promise<FileStat | null>
   open(source: UserCopySource): Promise<void>
   reveal?(source: UserCopySource): Promise<void>

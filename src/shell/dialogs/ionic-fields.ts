@@ -1,8 +1,8 @@
 import { defineCustomElement as defineInput } from '@ionic/core/components/ion-input.js'
 import { defineCustomElement as defineSelect } from '@ionic/core/components/ion-select.js'
 import { defineCustomElement as defineOption } from '@ionic/core/components/ion-select-option.js'
-import { fieldOf } from './field-of'
+import { wrapIonicField } from './wrap-ionic-field'
 
-export const IonInput = fieldOf('ion-input', defineInput)
-export const IonSelect = fieldOf('ion-select', defineSelect)
-export const IonSelectOption = fieldOf('ion-select-option', defineOption)
+export const IonInput = wrapIonicField('ion-input', defineInput)
+export const IonSelect = wrapIonicField('ion-select', defineSelect)
+export const IonSelectOption = wrapIonicField('ion-select-option', defineOption)

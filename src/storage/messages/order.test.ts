@@ -52,7 +52,7 @@ test.each<[string, OrderFields[], string]>([
     ],
     'a b',
   ],
-])('%s', (_, rows, order) => {
+])('ordering messages: %s', (_, rows, order) => {
   sortByOrderKey(rows)
   expect(ids(rows)).toBe(order)
 })

@@ -35,7 +35,7 @@ test.each([
     false,
   ],
   ['rejects a sample with a NaN timestamp', { t1: 0, t2: Number.NaN, t3: 0, t4: 100 }, false],
-])('%s', (_, sample, kept) => {
+])('accepting or dropping a clock sample: %s', (_, sample, kept) => {
   expect(new ClockSampler().accept(sample, 'relay')).toBe(kept)
 })
 

@@ -118,7 +118,7 @@ describe('applying edits and deletions in any order', () => {
       { isDeleted: true },
     ],
     ['keeps a deletion when the message is stored again', [m, gone, m], { isDeleted: true }],
-  ])('%s', async (_, entries, expected) => {
+  ])('applying timeline events: %s', async (_, entries, expected) => {
     for (const entry of entries) await persistMessages(db, [entry])
     expect(await row()).toMatchObject(expected)
 
@@ -191,7 +191,7 @@ describe('who may delete a message', () => {
       { senderAvatarId: ANNA, chatId: 'dev:tea:2' },
       false,
     ],
-  ])('%s', async (_, sender, allowed) => {
+  ])('who may change a message: %s', async (_, sender, allowed) => {
     await db.avatars.put({ ...avatar, id: 'avatar-creator', did: CREATOR })
     await db.chatIntroductions.bulkPut([
       seat('did:mod', { roles: ['mod'] }),

@@ -60,10 +60,13 @@ test.each<[string, [unknown, number], [unknown, number], boolean, boolean]>([
   ['an unstamped value loses to a stamped one', ['a', 1], ['b', 0], true, false],
   ['with no stamps, the incoming value wins if allowZero is set', ['b', 0], ['a', 0], true, true],
   ['with no stamps, the incoming value loses without allowZero', ['b', 0], ['a', 0], false, false],
-])('%s', (_, [value, stamp], [newValue, newStamp], allowZero, wins) => {
-  const incoming = { value: newValue, stamp: newStamp }
-  expect(incomingWins({ value, stamp }, incoming, allowZero)).toBe(wins)
-})
+])(
+  'merging a setting from another device: %s',
+  (_, [value, stamp], [newValue, newStamp], allowZero, wins) => {
+    const incoming = { value: newValue, stamp: newStamp }
+    expect(incomingWins({ value, stamp }, incoming, allowZero)).toBe(wins)
+  },
+)
 
 test('devices converge on the same settings in any merge order', () => {
   const states: { settings: Settings; stamps: SettingStamps }[] = [

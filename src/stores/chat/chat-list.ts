@@ -7,7 +7,7 @@ import { useContactNicknames, withNicknames } from './contact-nicknames'
 import { watchView } from './watch-view'
 
 /** localStorage key that tells the next page load to expect a non-empty chat list. */
-export const CHATS_SEEN = 'kiv.node.chatsSeen'
+export const CHATS_SEEN_KEY = 'kiv.node.chatsSeen'
 
 export interface ChatListDeps {
   contract: ContractClient
@@ -35,7 +35,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
     const before = allChats.value
     allChats.value = rows
     if (!isSeen.value || !rows.length !== !before.length)
-      writeLocalStorage(CHATS_SEEN, rows.length ? '1' : undefined)
+      writeLocalStorage(CHATS_SEEN_KEY, rows.length ? '1' : undefined)
     isSeen.value = true
     settle()
     onList(rows, before)

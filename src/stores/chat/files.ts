@@ -7,7 +7,7 @@ import { fileDescription } from '../files/file-descriptions'
 import { requireNodeFiles, whenFileService } from '../files/ports'
 import { logRefusal } from './log-refusal'
 import { type SendingState, summarizeSendingState } from './sending-state'
-import type { FileMembers } from './types'
+import type { FileStoreActions } from './types'
 import { watchView } from './watch-view'
 
 export interface FilesDeps {
@@ -18,7 +18,7 @@ export interface FilesDeps {
 const loadSending = () => import('./file-sending')
 
 /** Implements sending, downloading, editing and deleting files. */
-export function setUpFiles({ contract, openChatId }: FilesDeps): FileMembers {
+export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreActions {
   const sendingState = shallowRef<SendingState | null>(null)
   watch(
     openChatId,
@@ -33,7 +33,7 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileMembers {
     { immediate: true },
   )
 
-  const members: FileMembers = {
+  const members: FileStoreActions = {
     sendingState: computed(() => sendingState.value),
     sendFilesTo: async (...batch) => (await loadSending()).sendFilesTo(contract, ...batch),
     attachPartTo: async (...part) => (await loadSending()).attachPartTo(contract, ...part),

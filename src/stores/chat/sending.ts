@@ -6,7 +6,7 @@ import type { CommandAnswer, CommandParams, ContractClient } from '@/client/cont
 import type { MessageFormat } from '@/protocol/types'
 import { throwRefusal } from './chat-actions'
 import { logRefusal } from './log-refusal'
-import type { SendingMembers } from './types'
+import type { SendingActions } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
 export const SEND_RETRY_PAUSE_MS = 700
@@ -18,7 +18,7 @@ export interface SendingDeps {
 }
 
 /** Implements sending, editing and deleting messages. */
-export function setUpSending({ contract, lists, openChatId }: SendingDeps): SendingMembers {
+export function setUpSending({ contract, lists, openChatId }: SendingDeps): SendingActions {
   /** Keeps each chat's messages in the order in which they were written. */
   const sends = new KeyedQueue()
 

@@ -150,11 +150,11 @@ export interface ChatStore
   extends
     ChatActions,
     ChatListMembers,
-    FileMembers,
-    OpeningMembers,
+    FileStoreActions,
+    ChatOpeningActions,
     TimelineMembers,
-    ReadingMembers,
-    SendingMembers {
+    ReadMarkActions,
+    SendingActions {
   /** The underlying client, for commands and views that the store does not wrap. */
   facade: ContractClient
   connectionSnapshot: ComputedRef<ConnectionValue>
@@ -215,7 +215,7 @@ interface ChatListMembers {
   joinDecisionFor: (chatId: string | undefined) => 'join' | 'wait' | 'open'
 }
 
-export interface OpeningMembers {
+export interface ChatOpeningActions {
   currentUser: ComputedRef<CurrentUser | null>
   currentUserDid: ComputedRef<string | null>
   currentChat: ComputedRef<OpenChat | null>
@@ -296,7 +296,7 @@ export interface ChatWindow {
   resetTimelineWindow: () => number
 }
 
-export interface ReadingMembers {
+export interface ReadMarkActions {
   /** Returns the chat's read position as an order key, in microseconds. */
   readMarkFor: (chatId: string) => number
   /** Returns the chat's unread count, or undefined if the chat is not in the list yet. */
@@ -309,7 +309,7 @@ export interface ReadingMembers {
   markMessageSeen: (messageId: string, chatId?: string, force?: boolean) => void
 }
 
-export interface SendingMembers {
+export interface SendingActions {
   /**
    * Sends a message; sends within one chat run in order. A refusal is returned for the caller to
    * show.
@@ -341,7 +341,7 @@ export interface FileSendOutcome {
 }
 
 /** The actions on files. Unless a chat is given, a file's chat is the one in its record. */
-export interface FileMembers {
+export interface FileStoreActions {
   /** The progress of the open chat's outgoing files. */
   sendingState: ComputedRef<SendingState | null>
   /** Resolves once the files are accepted, before they are stored. See `fileSendOutcome`. */

@@ -18,5 +18,5 @@ export function rememberEmoji(emoji: string): void {
 }
 
 /** Returns the emoji of the quick-reaction strip: the recent ones, filled up with the defaults. */
-export const stripEmoji = (recent: readonly string[]): string[] =>
+export const quickReactionEmoji = (recent: readonly string[]): string[] =>
   [...new Set([...recent, ...QUICK_REACTIONS])].slice(0, QUICK_STRIP_SIZE)

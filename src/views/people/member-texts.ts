@@ -1,11 +1,16 @@
 import { currentLocale, translate } from '@/locales'
 import { dateFormat } from '@/locales/dates'
-import { isolated } from '@/text/isolated'
+import { bidiIsolated } from '@/text/bidi-isolated'
 
 const TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
 const NUMERIC_MOMENT = { day: '2-digit', month: '2-digit', year: 'numeric', ...TIME } as const
 const DATE_ONLY = {}
-export const WORDED_MOMENT = { day: 'numeric', month: 'short', year: 'numeric', ...TIME } as const
+export const DATE_AND_TIME_FORMAT = {
+  day: 'numeric',
+  month: 'short',
+  year: 'numeric',
+  ...TIME,
+} as const
 
 /** Formats a date that came from another member. Returns "" for an invalid date. */
 export const memberDate = (
@@ -44,7 +49,7 @@ export function departureText(
   if (!date) return translate('participants.left_unknown')
   if (leftReason !== 'removed') return translate('participants.left_at', { date })
   if (!removedBy) return translate('participants.removed_at', { date })
-  return translate('participants.removed_by', { date, by: isolated(nameOf(removedBy)) })
+  return translate('participants.removed_by', { date, by: bidiIsolated(nameOf(removedBy)) })
 }
 
 /** Shortens a public key for display, keeping its start and end. */

@@ -30,7 +30,7 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
     const stops = [
       chats.collections.onChange(listener),
       account.onChanged(listener),
-      // Each identity has its own list.
+      // Each identity has its own block list, so switching identity changes the view.
       watch(
         () => chats.ports.identity.current()?.did,
         () => listener(),

@@ -24,7 +24,7 @@ const SONGS: [name: string, type: string, cover?: string][] = [
 const probeOf = (name: string): Probe =>
   JSON.parse(new TextDecoder().decode(mediaFixture(`${name}.json`)))
 
-describe.each(SONGS)('%s', (name, type, coverName) => {
+describe.each(SONGS)('reading the tags of %s', (name, type, coverName) => {
   const song = mediaFixture(name)
   const read = (bytes: BlobPart) => readMediaTags(new Blob([bytes]), type, name)
 

@@ -13,5 +13,5 @@ export function folderDisplayName({ name, systemType }: Pick<FolderRow, 'name' |
 }
 
 /** Returns a pool's icon, or the first letter of its name. */
-export const poolMark = ({ icon, name }: Pick<PoolEntry, 'icon' | 'name'>): string =>
+export const poolIconOrInitial = ({ icon, name }: Pick<PoolEntry, 'icon' | 'name'>): string =>
   icon || (Array.from(name)[0]?.toUpperCase() ?? '')

@@ -12,7 +12,7 @@ import {
 } from '@/shell/menus'
 import { readLocalStorage } from '@/platform/local-storage'
 import { useAvatarStore } from '@/stores/avatar'
-import { CHATS_SEEN } from '@/stores/chat/chat-list'
+import { CHATS_SEEN_KEY } from '@/stores/chat/chat-list'
 import type { MainScreenContext } from './main-screen-context'
 
 /** Shorter disconnects don't show the offline banner. */
@@ -28,7 +28,7 @@ export function useChatListColumn(
   const avatars = useAvatarStore()
 
   /** Whether there were chats the last time the page was loaded. */
-  const isExpected = readLocalStorage(CHATS_SEEN) === '1'
+  const isExpected = readLocalStorage(CHATS_SEEN_KEY) === '1'
   /**
    * The list is hidden until there is an identity, and does not appear while the join card is
    * showing.

@@ -12,14 +12,14 @@ export interface MediaBox extends Size {
 }
 
 /** What else is in the message. Captions and other files make narrow media letterboxed. */
-export interface BoxSetting {
+export interface MediaBoxOptions {
   withCaption: boolean
   stretchToRow: boolean
 }
 
 export function mediaBoxOf(
   source: Size = UNKNOWN_SIZE,
-  { withCaption, stretchToRow }: BoxSetting,
+  { withCaption, stretchToRow }: MediaBoxOptions,
 ): MediaBox {
   const scale = Math.min(MAX.width / source.width, MAX.height / source.height, 1)
   const fit = (side: number) => Math.max(1, Math.round(side * scale))

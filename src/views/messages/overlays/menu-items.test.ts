@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { firstPageItems, type MenuOffer, morePageItems } from './menu-items'
+import { firstPageItems, type MessageMenuFacts, morePageItems } from './menu-items'
 
-const TEXT: MenuOffer = {
+const TEXT: MessageMenuFacts = {
   mayPost: true,
   canEdit: false,
   canDelete: false,
@@ -12,7 +12,7 @@ const TEXT: MenuOffer = {
 }
 const file = { fileId: 'f', name: '', isAvailable: true, canEditInfo: false, canAttachPart: false }
 
-it.each<[string, Partial<MenuOffer>, string, string]>([
+it.each<[string, Partial<MessageMenuFacts>, string, string]>([
   ['selected text', { canQuote: true }, 'reply quote copy-selection forward select', 'pin details'],
   [
     'a link',

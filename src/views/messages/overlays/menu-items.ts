@@ -26,7 +26,7 @@ export interface MenuFileTarget {
 }
 
 /** The facts about a message that decide which actions its menu offers. */
-export interface MenuOffer {
+export interface MessageMenuFacts {
   /** Whether the user may write in the chat, which replying and pinning need. */
   mayPost: boolean
   canEdit: boolean
@@ -67,7 +67,7 @@ const item = (action: keyof typeof LOOKS, isOffered: unknown, text: string = LOO
   isOffered ? [{ action, icon: LOOKS[action][0], text }] : []
 
 /** Returns the items at the top of the message menu's first page. */
-export function firstPageItems(offer: MenuOffer) {
+export function firstPageItems(offer: MessageMenuFacts) {
   const { mayPost, canEdit, canForward, canQuote, hasText, linkTarget, fileTarget: file } = offer
   return [
     item('reply', mayPost),
@@ -84,7 +84,7 @@ export function firstPageItems(offer: MenuOffer) {
 }
 
 /** Returns the items of the message menu's "More" page. */
-export function morePageItems(offer: MenuOffer) {
+export function morePageItems(offer: MessageMenuFacts) {
   const { mayPost, canEdit, hasText, pinned, linkTarget, fileTarget: file } = offer
   return [
     item('pin', mayPost, pinned ? 'msg_menu.unpin' : undefined),

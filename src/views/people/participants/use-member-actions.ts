@@ -7,7 +7,7 @@ import { showToast } from '@/shell/dialogs/toast'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
 import { useBusy } from '@/stores/use-busy'
-import { isolated } from '@/text/isolated'
+import { bidiIsolated } from '@/text/bidi-isolated'
 import { useBlockedList } from '../blocked-list'
 
 export interface MemberActionsDeps {
@@ -62,7 +62,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
     const { id, chatId, avatarDid } = member()
     const isSure = await confirmDialog.confirmDestructive(
       t('participant_card.remove_title'),
-      t('participant_card.remove_message', { name: isolated(escapeMarkup(name())) }),
+      t('participant_card.remove_message', { name: bidiIsolated(escapeMarkup(name())) }),
       t('participant_card.remove_btn'),
       { testId: 'participant-remove-confirm' },
     )

@@ -3,7 +3,7 @@ import type { PickedFile } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { showToast } from '@/shell/dialogs/toast'
-import type { FileMembers } from '@/stores/chat'
+import type { FileStoreActions } from '@/stores/chat'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
 
@@ -21,7 +21,7 @@ const restoreCaption = createDraftRestorer()
  * toast, and an unsent caption goes into the chat's draft. Returns whether all files were sent.
  */
 export async function sendBatch(
-  store: Pick<FileMembers, 'sendFilesTo' | 'fileSendOutcome'>,
+  store: Pick<FileStoreActions, 'sendFilesTo' | 'fileSendOutcome'>,
   { chat, files, caption, extras }: Batch,
 ): Promise<boolean> {
   const stopActivity = chatState().activityService.sustain(chat, 'uploading')

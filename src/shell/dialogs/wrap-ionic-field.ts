@@ -5,7 +5,7 @@ import { defineComponent, h } from 'vue'
  * file, so using them would put these large components in the initial bundle. The component must
  * come from the same Ionic version as the official wrappers use, or the page loads Ionic twice.
  */
-export const fieldOf = (tag: string, define: () => void) =>
+export const wrapIonicField = (tag: string, define: () => void) =>
   defineComponent({
     inheritAttrs: false,
     setup(_, { attrs, slots }) {
