@@ -43,9 +43,6 @@ export async function announceInvitee(
   })
   const { accepted, reason } = await publishMembershipEvent(context, invite)
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
-  // Guests who joined while the chat was closed were refused its history, and may now have it.
-  if (inviteMode === 'open')
-    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after the opening:'))
 }
 
 async function ownDid(context: ChatContext): Promise<string> {
@@ -119,4 +116,7 @@ export async function setChatInviteMode(
   })
   const { accepted, reason } = await publishMembershipEvent(context, change)
   if (!accepted) throw new Error(`Invite mode change rejected: ${reason}`)
+  // Guests who joined while the chat was closed were refused its history, and may now have it.
+  if (inviteMode === 'open')
+    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after the opening:'))
 }
