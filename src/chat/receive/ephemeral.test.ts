@@ -64,7 +64,7 @@ it('labels a typing member by nickname and falls back to the end of their DID', 
 })
 
 it('answers presence queries in direct chats unless hidden or in economy mode, and always from our own devices', async () => {
-  const settings = { presenceMode: 'visible' }
+  const settings = { presenceMode: 'full' }
   let storageChat = ''
   const account = {
     syncEnabled: () => true,
