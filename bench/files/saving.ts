@@ -30,8 +30,7 @@ async function fetchAndSave(size: number): Promise<number> {
   const host = await stage.host(0)
   const { page, join } = await stage.guest(host.link)
   await join()
-  await page.getByTestId('chat-subtitle').getByText('2 of 2').waitFor()
-  page.setDefaultTimeout(TRANSFER_LIMIT_MS)
+  await page.getByTestId('message-input').waitFor()
   await host.page.evaluate(sendFile, { chatId: host.chatId, size, blockBytes: BLOCK_BYTES })
   // The download can make the app ask for a storage budget.
   await page.addLocatorHandler(page.locator('ion-modal.show-modal'), () =>
@@ -42,6 +41,7 @@ async function fetchAndSave(size: number): Promise<number> {
   await card.waitFor()
   const stopWatching = await watchPeakMemory(page)
   await card.click()
+  page.setDefaultTimeout(TRANSFER_LIMIT_MS)
   await card.getByText('Downloaded', { exact: true }).waitFor()
   const saving = page.waitForEvent('download')
   await page.getByTestId('file-save').click()
