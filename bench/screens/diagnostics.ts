@@ -1,3 +1,4 @@
+import '@test/support/key-ports'
 import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import '@/styles/base.css'
@@ -9,11 +10,13 @@ import { fakeStores } from '@test/support/fakes/stores'
 import { sleep } from '@/base/sleep'
 import { chatState } from '@/chat/chat-state'
 import { LocalClient } from '@/client/local/local-client'
-import MemoryView from '@/diagnostics/memory/MemoryView.vue'
 import { installPageJournal } from '@/storage/journal/journal'
 import { bench } from '../bench'
 import { plainElement } from '../support/drawing'
 import { untilDrawn } from '../support/frame-timing'
+
+// Imported late: the view creates the chat service, which needs the key ports filled above.
+const { default: MemoryView } = await import('@/diagnostics/memory/MemoryView.vue')
 
 const CHATS = 200
 const LINE = '[PoolRouter] '.padEnd(100, 'x')

@@ -1,3 +1,4 @@
+import '../support/key-ports'
 import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import '@/styles/base.css'
