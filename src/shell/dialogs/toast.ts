@@ -36,7 +36,7 @@ export async function createToast({
 
 /** Centres a toast over the main pane, below its header. With a dialog open it stays above that. */
 function place(toast: HTMLIonToastElement): void {
-  if (document.querySelector('ion-modal.show-modal:not(.overlay-hidden)')) return
+  if (document.querySelector('ion-modal.show-modal:not(.overlay-hidden, [data-closing])')) return
   const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
   if (header) toast.positionAnchor = header
   const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
