@@ -5,7 +5,11 @@ import { isAnchored } from '@/stores/chat/timeline-window'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { Timeline } from './use-timeline'
 
-const ANSWER_MS = 3000
+/**
+ * How long a jump waits for its rows. Rows that arrive later still replace the list, but without
+ * the jump, so this must cover a slow device that is busy starting.
+ */
+const ANSWER_MS = 15_000
 const GROWTH_MS = 2000
 /** The number of older rows to build from the stored event log at a time. */
 const MATERIALIZED = 50
