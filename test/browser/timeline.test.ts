@@ -124,9 +124,9 @@ describe('jump requests', () => {
 
 describe('keys', () => {
   it('scroll by a step, a page and a day, return to the newest row, and spare an inactive pane', async () => {
-    const chat = await openTimelinePage({ messages: 150, minutesApart: 60 })
+    const chat = await openTimelinePage({ messages: 600, minutesApart: 10 })
     await chat.open()
-    await until(() => expect(chat.inView()).toContain(150))
+    await until(() => expect(chat.inView()).toContain(600))
     const scrolled = () => Math.abs(chat.scroller().scrollTop)
     await userEvent.keyboard('{PageUp}')
     await until(() => expect(scrolled()).toBe(540))
@@ -136,8 +136,8 @@ describe('keys', () => {
     const dayOf = (number: number) => chat.message(number).createdAt.toDateString()
     await userEvent.keyboard('{End}')
     await until(() => expect(scrolled()).toBe(0))
-    const dayBefore = dayOf(chat.touched()[0]! - 24)
-    const first = range(1, 150).find((number) => dayOf(number) === dayBefore)!
+    const dayBefore = dayOf(chat.touched()[0]! - 24 * 6)
+    const first = range(1, 600).find((number) => dayOf(number) === dayBefore)!
     await userEvent.keyboard('{Home}')
     await until(() => expect(chat.inView()[0]).toBe(first))
 

@@ -188,9 +188,6 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     if (!from) return
     const own = generation
     const dayStart = () => previousDayStart(rows.value, indexOf(from?.id))
-    /** Loads the rows around the start of a row's day, and returns the first row of that day. */
-    const loadDayOf = async ({ createdAt }: MessageRow) =>
-      rows.value[indexOf(await loader.jumpToTime(new Date(createdAt).setHours(0, 0, 0, 0) * 1000))]
     jumpsInProgress.value++
     try {
       const loadsOwnDay = dayStart() < 0 && hasOlder.value
@@ -202,6 +199,12 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     } finally {
       jumpsInProgress.value--
     }
+  }
+
+  /** Loads the rows around the start of a row's day, and returns the first row of that day. */
+  async function loadDayOf({ createdAt }: MessageRow): Promise<MessageRow | undefined> {
+    const firstId = await loader.jumpToTime(new Date(createdAt).setHours(0, 0, 0, 0) * 1000)
+    return rows.value[indexOf(firstId)]
   }
 
   /** Highlights a row, restarting the animation if it is already highlighted. */
