@@ -107,6 +107,7 @@ test('finds a message by the names and tags of its attached files', async () => 
     a: { type: 'file', content: 'Listen', fileRefs: ['song'] },
     b: { type: 'file', content: words, fileRefs: ['song', 'unknown'] },
     c: 'Bells',
+    d: { type: 'file', content: '', fileRefs: ['song'], senderAvatarId: 'did:key:stranger' },
   })
   expect(await found('bells')).toBe('c b a')
   expect(await found('listen "evening bells"')).toBe('a')

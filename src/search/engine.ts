@@ -1,6 +1,7 @@
 import type { MessageView } from '@/protocol/types'
 import { db, type ChatDatabase } from '@/storage/database'
 import { searchableTextOf } from '@/storage/db/row-rules'
+import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import type { FileMetadataRow, MessageSearchRow } from '@/storage/schema'
 import { clauseRanges, matchesText } from './match'
 import { parseQuery, type SearchQuery } from './query'
@@ -187,7 +188,9 @@ export class MessageSearchEngine {
       const files = await this.filesOf(messages.filter((message) => !!message))
       for (const [at, message] of messages.entries()) {
         if (!message) continue
-        const attached = message.fileRefs?.flatMap((id) => files.get(id) ?? []) ?? []
+        const attached = (message.fileRefs ?? [])
+          .flatMap((id) => files.get(id) ?? [])
+          .filter((file) => isAttachedTo(message, file))
         const text = searchableTextOf(message, attached)
         const terms = new Set([message, ...attached].flatMap((row) => row.terms ?? []))
         if (!text || !matchesText(text, terms, query)) continue

@@ -64,6 +64,7 @@ test('indexes new messages live, and on reload those written while no index was 
     fileRow({
       id: 'song',
       chatId: CHAT,
+      senderDid: 'did:kiv:anna',
       createdAt: new Date(),
       name: 'track01.mp3',
       info: [{ t: 'id3', v: { TIT2: 'Evening Bells' } }],

@@ -1,5 +1,5 @@
 import { omitNullish } from '@/base/values'
-import { isAttachedTo } from '@/files/is-attached-to'
+import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import type { ForwardedFrom, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { requireFileService } from './files'

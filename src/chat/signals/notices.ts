@@ -11,6 +11,7 @@ import {
 } from '@/platform/notifications'
 import { chatIsLeft } from '@/storage/log/events'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
 import type { ChatContext } from '../chat-context'
 import type { Arrival } from '../receive/outcomes'
@@ -84,7 +85,9 @@ const shouldShowToast = (
 
 async function firstFileOf(
   { db }: ChatContext,
-  { fileRefs = [] }: MessageView,
+  message: MessageView,
 ): Promise<PreviewFile | undefined> {
-  return fileRefs[0] ? db.fileMetadata.get(fileRefs[0]) : undefined
+  const fileId = message.fileRefs?.[0]
+  const file = fileId ? await db.fileMetadata.get(fileId) : undefined
+  return file && isAttachedTo(message, file) ? file : undefined
 }

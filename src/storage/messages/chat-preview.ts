@@ -4,6 +4,7 @@ import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
+import { isAttachedTo } from './is-attached-to'
 import { findNewestMessages } from './message-queries'
 
 /** Message types that are never shown as a chat's preview. */
@@ -165,7 +166,7 @@ async function extractLastMessage(
   return {
     kind: type,
     text: content ?? '',
-    ...(fileRefs.length && { files: await filesOf(db, fileRefs) }),
+    ...(fileRefs.length && { files: await filesOf(db, row, fileRefs) }),
     ...(format && { format }),
     ...(undecrypted && { undecrypted }),
     ...(type === 'sticker' && { sticker: true }),
@@ -183,10 +184,12 @@ function callOf(call: CallRecord | undefined): Pick<LastMessagePreview, 'call'> 
 /** Returns one preview entry per file. Only the first carries details. */
 async function filesOf(
   db: ChatTables,
+  row: MessageView,
   ids: readonly string[],
 ): Promise<NonNullable<LastMessagePreview['files']>> {
   const first = await db.fileMetadata.get(ids[0]!)
-  return ids.map((_, at) => (at === 0 && first ? describedFile(first) : {}))
+  const details = first && isAttachedTo(row, first) ? describedFile(first) : {}
+  return ids.map((_, at) => (at === 0 ? details : {}))
 }
 
 const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetadataRow) => ({

@@ -340,7 +340,7 @@ describe('the chat preview', () => {
   })
 
   test('skips messages whose attachments were all deleted', async () => {
-    const file = { chatId: CHAT, createdAt: new Date(START) }
+    const file = { chatId: CHAT, senderDid: ANNA, createdAt: new Date(START) }
     await db.fileMetadata.bulkPut([
       fileRow({ ...file, id: 'f1', isDeleted: true }),
       fileRow({
@@ -368,6 +368,15 @@ describe('the chat preview', () => {
     await db.fileMetadata.update('f2', { isDeleted: true })
     await refreshChatPreview(db, CHAT)
     expect(await preview()).toEqual(['first', 'first', undefined])
+  })
+
+  test.each([
+    ['another chat', { chatId: 'dev:tea:2', senderDid: ANNA }],
+    ['another sender', { chatId: CHAT, senderDid: BORIS }],
+  ])('does not describe a file of %s that a message names', async (_, origin) => {
+    await db.fileMetadata.put(fileRow({ ...origin, id: 'f', name: 'secret.txt' }))
+    await persistMessages(db, [{ message: message('m', 1, { fileRefs: ['f'] }) }])
+    expect((await db.chats.get(CHAT))?.lastMessage?.files).toEqual([{}])
   })
 
   const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: Date.now() }

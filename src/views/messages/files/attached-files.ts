@@ -1,5 +1,5 @@
-import { isAttachedTo } from '@/files/is-attached-to'
 import type { MessageView } from '@/protocol/types'
+import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { chatFileDescriptions, fileDescription } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
 

@@ -1,5 +1,5 @@
 import type { MessageView } from '@/protocol/types'
-import type { FileMetadataRow } from '@/storage/schema'
+import type { FileMetadataRow } from '../schema'
 
 /**
  * Whether a message's author announced this file in the message's chat. A message can name any file
