@@ -14,6 +14,8 @@ import { bench } from '../bench'
 import { untilDrawn } from '../support/frame-timing'
 import { offlineService } from '../support/offline-member'
 
+/** Reading 5,000 rows with their thumbnails takes many seconds. */
+const LIMIT_MS = 180_000
 const COUNT = 5000
 const START = Date.now() - 60_000_000
 const chatNamed = (slug: string) => `dev:${slug}:2NEpo7TZRRrL`
@@ -130,6 +132,7 @@ async function openDrawer(): Promise<number> {
   const taken = await untilDrawn(
     () => (isDrawerOpen.value = true),
     () => areDrawn('[data-testid=media-tile] img'),
+    LIMIT_MS,
   )
   isDrawerOpen.value = false
   await sleep(500)
@@ -145,6 +148,7 @@ async function drawBare(read: () => Promise<(FileMetadataRow | undefined)[]>): P
   const taken = await untilDrawn(
     async () => room.append(...(await read()).map(imageOf)),
     () => areDrawn('aside img'),
+    LIMIT_MS,
   )
   room.remove()
   return taken

@@ -8,6 +8,7 @@ const nextTask = () => new Promise((resolve) => setTimeout(resolve))
 export async function untilDrawn(
   work: () => unknown,
   isDone: () => boolean = () => true,
+  limitMs = 20_000,
 ): Promise<number> {
   await nextFrame()
   await nextTask()
@@ -15,7 +16,7 @@ export async function untilDrawn(
   void work()
   do {
     await nextFrame()
-    if (performance.now() - start > 20_000) throw new Error(`Never drawn: ${String(work)}`)
+    if (performance.now() - start > limitMs) throw new Error(`Never drawn: ${String(work)}`)
   } while (!isDone())
   await nextTask()
   return performance.now() - start
