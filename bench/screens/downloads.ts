@@ -5,20 +5,21 @@ import { Stage } from '../support/stage'
 const ROWS = 100
 const MEASURED_MS = 10_000
 /** With the delay below, no download of this size ends while it is measured. */
-const FILE_MIB = 64
-const CHUNK_DELAY_MS = 500
+const FILE_MIB = 32
+const CHUNK_DELAY_MS = 1000
 
 const stage = await Stage.start({ record: false })
-const host = await stage.host(0)
+const host = await stage.host(1)
 const { page, join } = await stage.guest(host.link)
 await join()
-await page.getByTestId('chat-subtitle').getByText('2 of 2').waitFor()
+await page.getByTestId('msg-text').waitFor()
 await page.addLocatorHandler(page.locator('ion-modal.show-modal'), () =>
   page.keyboard.press('Escape'),
 )
 const session = await page.context().newCDPSession(page)
 await session.send('Performance.enable', { timeDomain: 'threadTicks' })
 await sendFiles(ROWS, 0)
+await stage.quiet(2000)
 stage.relay.rule({ cl: 'b' }, { delay: CHUNK_DELAY_MS })
 
 export default bench({
@@ -54,6 +55,8 @@ function sendFiles(count: number, mebibytes: number): Promise<string[]> {
 
 async function workDuringDownloads({ isChatShown }: { isChatShown: boolean }): Promise<number> {
   const cards = (await sendFiles(2, FILE_MIB)).map((id) => page.locator(`[data-file-id="${id}"]`))
+  // The timeline does not follow a burst of messages, and draws only the rows near its view.
+  while (!(await cards[1]!.count())) await page.getByRole('log').press('End', { delay: 300 })
   for (const card of cards) await card.getByTestId('file-press').click()
   if (!isChatShown) await showAddress('/')
   await sleep(1000)
@@ -62,7 +65,7 @@ async function workDuringDownloads({ isChatShown }: { isChatShown: boolean }): P
   const work = (await workSoFar()) - before
   if (isChatShown !== (await page.getByRole('log').isVisible())) throw new Error('Wrong screen')
   await showAddress(`/?chatId=${encodeURIComponent(host.chatId)}`)
-  for (const card of cards) await card.getByTestId('file-cancel').click({ timeout: 20_000 })
+  for (const card of cards) await card.getByTestId('file-cancel').click({ timeout: 60_000 })
   return work
 }
 

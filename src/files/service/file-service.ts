@@ -111,11 +111,12 @@ export class FileService {
     return (await this.getFileMetadata(fileId))?.downloadStatus === 'complete'
   }
 
-  getChatFiles(chatId: string, { includeParts = false } = {}): Promise<FileMetadataRow[]> {
-    return this.#context.db.fileMetadata
-      .where({ chatId })
-      .filter(({ isDeleted, role }) => !isDeleted && (includeParts || !isFilePartRole(role)))
-      .toArray()
+  async getChatFiles(chatId: string, { includeParts = false } = {}): Promise<FileMetadataRow[]> {
+    // A filter inside the query would read the rows one by one, which is several times slower.
+    const rows = await this.#context.db.fileMetadata.where({ chatId }).toArray()
+    return rows.filter(
+      ({ isDeleted, role }) => !isDeleted && (includeParts || !isFilePartRole(role)),
+    )
   }
 
   /** Returns what a shell needs to stream a file. Undefined if it is unknown, deleted or bodiless. */
