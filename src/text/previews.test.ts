@@ -43,6 +43,7 @@ describe('getMessagePreview', () => {
       file('image/png'),
     ],
     [`📎 ${'a'.repeat(117)}…`, { type: 'text', content: 'a'.repeat(118), fileRefs: ['f'] }, null],
+    ['📎 agnp.exe', { type: 'file', fileRefs: ['f'] }, file('', { name: 'a\u202egnp.exe' })],
     [
       '🎤 {voice} · 1:15',
       { type: 'voice', fileRefs: ['f'] },

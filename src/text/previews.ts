@@ -5,6 +5,7 @@ import { cutText } from './cut-text'
 import { markupToPlainText } from './markup'
 import { bidiIsolated } from './bidi-isolated'
 import { NAME_MAX_CHARS, shortLabel } from './short-label'
+import { shownFileName } from './shown-file-name'
 
 /** Translates a message key into the user's language and fills in its placeholders. */
 export type Translate = (key: string, values?: Record<string, unknown>) => string
@@ -145,7 +146,7 @@ function fileTitle(file: PreviewFile, translate: Translate): string {
     return translate(`message.preview.${kind}`) + length
   }
   if (videoNoteShapeOf(info)) return translate('message.preview.video_note') + length
-  return truncateName(name, FILE_NAME_MAX_CHARS)
+  return truncateName(shownFileName(name), FILE_NAME_MAX_CHARS)
 }
 
 function callPreview(call: CallRecord | undefined, translate: Translate): string {
