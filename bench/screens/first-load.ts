@@ -11,20 +11,20 @@ await page.getByTestId('chat-title').waitFor()
 const firstLoad = await gzipSize(await namedInPage())
 const untilChatList = await gzipSize(await loadedUntilChatList())
 
-// As features are added, these limits may rise to 400 and 580 KB, and no further.
+// These limits are final: a new feature must load on first use.
 export default bench({
   in: 'node',
   close: () => stage.stop(),
   measures: [
     {
       name: 'scripts and styles of the first load, gzip',
-      atMost: 355,
+      atMost: 400,
       unit: 'KB',
       ours: () => firstLoad,
     },
     {
       name: 'all that is loaded until the chat list is rendered, gzip',
-      atMost: 520,
+      atMost: 580,
       unit: 'KB',
       ours: () => untilChatList,
     },

@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { isOverlayOpen } from '@/shell/navigation/overlays'
 
 interface OutsideTypingDeps {
-  /** Returns the composer's field, or nothing while the composer takes no text. */
+  /** Returns the composer's field, or undefined while the composer takes no text. */
   textarea: () => HTMLElement | null | undefined
   hasText: () => boolean
   append: (text: string) => void

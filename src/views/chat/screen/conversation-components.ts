@@ -1,0 +1,4 @@
+// The components of an open chat. They load together, apart from the first load.
+
+export { default as MessageInput } from '../../messages/composer/MessageInput.vue'
+export { default as ChatPaneArea } from './ChatPaneArea.vue'

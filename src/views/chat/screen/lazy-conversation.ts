@@ -1,0 +1,22 @@
+import { useTimeoutFn, whenever } from '@vueuse/core'
+import { defineAsyncComponent } from 'vue'
+import { logError } from '@/base/errors'
+
+/** Lets the welcome card or the chat list appear before the download competes with them. */
+const PRELOAD_DELAY_MS = 200
+
+const load = () => import('./conversation-components')
+
+export const ChatPaneArea = defineAsyncComponent(async () => (await load()).ChatPaneArea)
+export const MessageInput = defineAsyncComponent(async () => (await load()).MessageInput)
+
+/**
+ * Loads the timeline and the composer as soon as a chat is about to open, or else shortly after the
+ * screen has its first content.
+ */
+export function preloadConversation(isOpening: () => boolean, hasContent: () => boolean): void {
+  const preload = () => void load().catch(logError('[ChatView] The timeline did not load:'))
+  const later = useTimeoutFn(preload, PRELOAD_DELAY_MS, { immediate: false })
+  whenever(isOpening, preload, { immediate: true })
+  whenever(hasContent, () => later.start(), { immediate: true })
+}
