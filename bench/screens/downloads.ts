@@ -19,7 +19,7 @@ await page.addLocatorHandler(page.locator('ion-modal.show-modal'), () =>
 const session = await page.context().newCDPSession(page)
 await session.send('Performance.enable', { timeDomain: 'threadTicks' })
 await sendFiles(ROWS, 0)
-await stage.quiet(2000)
+await sleep(2000)
 stage.relay.rule({ cl: 'b' }, { delay: CHUNK_DELAY_MS })
 
 export default bench({
