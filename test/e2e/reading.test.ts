@@ -107,8 +107,11 @@ test("new messages don't move what the user is reading", async ({ visitor }) => 
   await boris.scroll(-400)
   const [[text, , top] = []] = await rowsInView(boris)
   await anna.sendNumbers(201, 260)
-  await boris.message('260').waitFor({ state: 'attached' })
+  // Rows far from the viewport are not drawn, so their arrival shows in the list and the counter.
+  await boris.page.locator('[data-testid^=chat-row-]').getByText('260', { exact: true }).waitFor()
+  await until(async () => expect(parseInt(await news.innerText())).toBeGreaterThanOrEqual(60))
   expect(Math.abs((await topOf(`${text}`)) - Number(top))).toBeLessThanOrEqual(2)
+  if (await anna.see('back-to-latest').isVisible()) await anna.see('back-to-latest').click()
   expect(await anna.message('260').getAttribute('data-status')).toBe('sent')
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
