@@ -58,23 +58,15 @@ async function workDuringDownloads({ isChatShown }: { isChatShown: boolean }): P
   // The timeline does not follow a burst of messages, and draws only the rows near its view.
   while (!(await cards[1]!.count())) await page.getByRole('log').press('End', { delay: 300 })
   for (const card of cards) await card.getByTestId('file-press').click()
-  if (!isChatShown) await showAddress('/')
+  if (!isChatShown) await page.getByTestId('sidebar-tab-settings').click()
   await sleep(1000)
   const before = await workSoFar()
   await sleep(MEASURED_MS)
   const work = (await workSoFar()) - before
   if (isChatShown !== (await page.getByRole('log').isVisible())) throw new Error('Wrong screen')
-  await showAddress(`/?chatId=${encodeURIComponent(host.chatId)}`)
+  if (!isChatShown) await page.goBack()
   for (const card of cards) await card.getByTestId('file-cancel').click({ timeout: 60_000 })
   return work
-}
-
-/** Navigates without a reload, which would interrupt the downloads. */
-function showAddress(address: string): Promise<void> {
-  return page.evaluate((url) => {
-    history.pushState(null, '', url)
-    dispatchEvent(new PopStateEvent('popstate'))
-  }, address)
 }
 
 async function workSoFar(): Promise<number> {
