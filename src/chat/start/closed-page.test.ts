@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { withhold } from '@test/support/chat/hostile'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -150,6 +151,22 @@ describe('after a restart', () => {
     const anna = await before.restart()
     await anna.service.editMessage(id, 'Coffee?')
     await untilAllRead(chat, [boris, anna], ['Coffee?'])
+  })
+
+  it('sends a new chat key that was stored but reached nobody', async () => {
+    const relay = await testRelay()
+    const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+    const [before, boris] = all
+    await untilQuiet(relay)
+    const stopDropping = withhold(relay, 'boris')
+    await before.service.rotateChatKey(chat, 'manual rotation')
+    await untilQuiet(relay)
+    before.fuse.blow()
+    stopDropping()
+
+    const anna = await before.restart()
+    await anna.say(chat, 'Tea?')
+    await untilAllRead(chat, [anna, boris], ['Tea?'])
   })
 
   it('sends no new join for a member who was removed', async () => {

@@ -7,6 +7,7 @@ import type { RotationState } from '../rotation/debt'
 import { reviewChatKeys } from '../rotation/review-chat-keys'
 import { ensureChatExists } from '../send/creation'
 import { getChatEncryptionMode } from '../send/encryption-mode'
+import { resendOwnRotations } from '../rotation/resend-own-rotations'
 import { resendPendingForPool } from '../send/blocked-chats'
 
 /** Makes an identity the current one and starts its services. */
@@ -75,7 +76,7 @@ export function subscribeAndSyncChats(context: ChatContext, chatIds: readonly st
   void opening.requestSyncs(chatIds)
 }
 
-/** Resends a ready pool's pending messages and resumes the downloads of its chats. */
+/** Resends a ready pool's pending messages and key rotations, and resumes the downloads of its chats. */
 export function catchUpPool(
   context: ChatContext,
   poolId: string,
@@ -84,6 +85,7 @@ export function catchUpPool(
   resendPendingForPool(context, poolId).catch(
     logError('[ChatService] Failed to resend pending messages:'),
   )
+  resendOwnRotations(context, chatIds).catch(logError('[ChatService] Rotations not resent:'))
   const files = context.fileService
   if (!files) return
   for (const chatId of chatIds)
