@@ -2,6 +2,7 @@ import { ConcurrencyLimiter } from '@/base/limiter'
 import { publishAvatarImage } from '@/collections/personal/change-queues'
 import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
 import type { AvatarRow } from '@/storage/schema'
 import { currentIdentity } from './current-user'
 import { replaceIdentity } from './identities'
@@ -66,8 +67,18 @@ export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise
   return queue.run(async () => {
     const avatar = await db.avatars.get(id)
     if (!avatar) return { unannounced: [] }
+    await markUnseatedChats(db, avatar)
     return announceInChats(await seatedChats(db, avatar), (chatId) => seats.update(avatar, chatId))
   })
+}
+
+/** Marks the encrypted chats whose join is still pending, so that they get the change later. */
+async function markUnseatedChats(db: ChatDatabase, avatar: AvatarRow): Promise<void> {
+  const seated = new Set(await seatedChats(db, avatar))
+  await db.chats
+    .filter((chat) => chat.participantAvatarId === avatar.id && !seated.has(chat.id))
+    .filter((chat) => chat.encryptionMode !== 'none' && !chatIsLeft(chat))
+    .modify({ isProfileUnannounced: true })
 }
 
 /** Returns the ids of the chats in which the identity has an active seat. */

@@ -161,6 +161,7 @@ export interface ChatOperations {
   announceChatMembership(chatId: string): Promise<void>
   repeatRefusedJoin(chatId: string): Promise<void>
   moveMuteToSeat(chatId: string): Promise<void>
+  announcePendingProfile(chatId: string): Promise<void>
   rotateChatKey(chatId: string, reason: string): Promise<void>
   settleKeyRotation(chatId: string): Promise<RotationState>
   settleKeyRotationLater(chatId: string): void

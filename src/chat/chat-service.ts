@@ -44,6 +44,7 @@ import * as invites from './send/invites'
 import * as leaving from './send/leaving'
 import * as messages from './send/messages'
 import * as mode from './send/encryption-mode'
+import { announcePendingProfile } from './send/announce-pending-profile'
 import { moveMuteToSeat, muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import * as parked from './send/blocked-chats'
@@ -312,6 +313,7 @@ export class ChatService implements ChatContext {
   readonly reissueJoinProof = this.#method(reissueJoinProof)
   readonly repeatRefusedJoin = this.#method(repeatRefusedJoin)
   readonly muteViaSeat = this.#method(muteViaSeat)
+  readonly announcePendingProfile = this.#method(announcePendingProfile)
   readonly moveMuteToSeat = this.#method(moveMuteToSeat)
   readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
   readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)

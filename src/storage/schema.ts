@@ -296,6 +296,8 @@ export interface ChatRow extends KeyChatRow {
   inviteModeBound?: boolean
   /** When the newest key epoch was created (ms). */
   keyEpochAt?: number
+  /** Set if our profile changed while we had no seat in the chat. */
+  isProfileUnannounced?: true
   keyRotationDebt?: KeyRotationDebt
   [field: string]: unknown
 }

@@ -278,6 +278,7 @@ export async function afterMembershipChange(context: ChatContext, chatId: string
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
   )
   context.repeatRefusedJoin(chatId).catch(logError('[ChatService] The join was not repeated:'))
+  context.announcePendingProfile(chatId).catch(logError('[ChatService] Profile not announced:'))
   context.moveMuteToSeat(chatId).catch(logError('[ChatService] The mute was not announced:'))
   await context.seatWaits
     .wake(chatId)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { announceProfile } from '@/account/profile-changes'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
@@ -165,6 +166,22 @@ it('announces a mute that was set before the seat opened, and keeps one that ove
   const update = service.seatAnnouncer().update({ ...avatar, image: btoa('GIF89a') }, chat)
   await Promise.all([update, service.muteViaSeat(chat, 0)])
   expect((await db.getJoinedIntroduction(chat, '', did))?.mutedUntil).toBe(0)
+})
+
+it('announces a name that was changed while the join was still pending', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna'], OPEN)
+  const [anna] = all
+  const boris = await ChatClient.named('boris', relay)
+  const names = async () => (await anna.members(chat)).map(({ name }) => name)
+  const link = await invite(anna.service, anna.avatar, chat)
+  relay.client('anna').pause()
+  await join(boris.service, boris.avatar, { ...link, bootstrap: [] })
+  await boris.db.updateAvatarDetails(boris.avatar.id, { name: 'Boris Lee' })
+  await announceProfile({ db: boris.db, seats: boris.service.seatAnnouncer() }, boris.avatar.id)
+  expect(await boris.members(chat)).toEqual([])
+  relay.client('anna').resume()
+  await until(async () => expect(await names()).toContain('Boris Lee'))
 })
 
 it('clears the notice of a failed key rotation when a manual rotation succeeds', async () => {
