@@ -22,6 +22,7 @@ async function startClient() {
   await manager.initialize()
   router.subscribe(CHAT)
   await expect.poll(() => router.isSubscribed(CHAT)).toBe(true)
+  await expect.poll(() => router.getReadyPoolIds()).toHaveLength(1)
   return { router, heard }
 }
 
