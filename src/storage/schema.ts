@@ -8,6 +8,7 @@ import type {
   PoolConfig,
   SeatRow,
 } from '@/keys/rows'
+import type { KnockMessage } from '@/protocol/contact/knocks'
 import type {
   CollectionDeclaration,
   ParsedRecord,
@@ -529,6 +530,34 @@ export interface InviteRow {
   usedCount: number
 }
 
+/** A keeper: a bot that keeps the history of the user's chats. */
+export interface BuddyBotRecord {
+  id: string
+  name: string
+  /** Empty until the keeper has joined the account's storage chat. */
+  buddyDid: string
+  /** Whether the keeper is invited into every new chat. */
+  autoInvite: boolean
+  createdAt: Date
+  serverUrl?: string
+}
+
+/** A knock that reached our mailbox. Its `content` comes from a stranger and is not validated. */
+export interface KnockRecord {
+  id: string
+  mailboxChatId: string
+  senderDid: string
+  senderHotPublicKey: string
+  senderName?: string
+  /** The hot key that the knock was encrypted to. It tells which of our identities is meant. */
+  recipientHotPublicKey?: string
+  kind: string
+  content: KnockMessage
+  receivedAt: Date
+  /** Only a "pending" knock is shown. A "repeat" offers again what was offered before. */
+  status: 'pending' | 'repeat' | 'accepted' | 'declined'
+}
+
 /** One encrypted chunk of a file. */
 export interface FileBlobRow {
   hash: string
@@ -611,7 +640,7 @@ export interface TableRows {
   chunkCache: [ChunkCacheRow, string]
   fileMetadata: [FileMetadataRow, string]
   fileBlobs: [FileBlobRow, string]
-  buddyBots: [StoredRow, string]
+  buddyBots: [BuddyBotRecord, string]
   reactionsView: [ReactionRow, string]
   avatarImages: [AvatarImageRow, string]
   readReceiptsView: [ReadReceiptRow, string]
@@ -623,7 +652,7 @@ export interface TableRows {
   mediaPositions: [MediaPositionRow, string]
   folderSyncLinks: [StoredRow, string]
   folderSyncItems: [StoredRow, number]
-  knocks: [StoredRow, string]
+  knocks: [KnockRecord, string]
   vaultFiles: [VaultFileRow, string]
   messageSearch: [MessageSearchRow, string]
   searchMeta: [StoredRow, string]
