@@ -6,6 +6,7 @@ import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolRouter } from '@/relay/router'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
+import { ingestBootstrap } from './bootstrap'
 import { type InviteData, inviteCarriesChatKeys, serializeInviteKey } from './link'
 
 export interface JoinOptions {
@@ -35,6 +36,7 @@ export async function joinChatWithInvite(
   if (seated.includes(identity.id)) return
 
   await saveChatRow(context, invite, identity.id)
+  if (invite.bootstrap) await ingestBootstrap(context, chatId, invite.bootstrap)
   if (!isPublic) {
     sendJoinMessage(chatId)
     context.ports.account?.saveVaultSoon?.(identity.id)

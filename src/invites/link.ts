@@ -4,6 +4,7 @@ import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { formatClassHint, parseClassHint, pinnedChatClass } from '@/protocol/events/genesis'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '@/protocol/types'
+import type { InviteBootstrap } from './bootstrap'
 
 /**
  * An exported chat key, as a JSON string or already parsed. "none" means that the chat is
@@ -33,6 +34,8 @@ export interface InviteData {
   password?: boolean
   /** The password-encrypted invite. Present only on invites issued by this device. */
   encrypted?: string
+  /** The only DID that can open the invite. Its chat key is encrypted to that DID's cold key. */
+  personalFor?: string
   poolSlug?: string
   poolKey?: string
   poolHints?: PoolHints
@@ -43,6 +46,7 @@ export interface InviteData {
   /** A token signed by the inviter that allows its bearer to join. */
   inviteToken?: string
   inviterHotPublicKey?: string
+  bootstrap?: InviteBootstrap
   classHint?: ChatClassDeclaration
 }
 
