@@ -8,3 +8,6 @@ export const omitNullish = <Source extends object>(
   Object.fromEntries(
     Object.entries(record).filter(([, value]) => value !== undefined && value !== null),
   ) as { [Name in keyof Source]?: NonNullable<Source[Name]> } // fromEntries loses the key types
+
+/** Compares by UTF-16 code units, so that the order is the same on every device. */
+export const compareStrings = (a: string, b: string): number => (a < b ? -1 : Number(a > b))

@@ -1,4 +1,4 @@
-import { omitNullish } from '@/base/values'
+import { compareStrings, omitNullish } from '@/base/values'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
@@ -7,7 +7,6 @@ import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import { isPackChatTitle } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
 import type { ChatsSource } from '../deps'
-import { compareStrings } from './collections'
 
 /** How long a chat stays on the device after the user leaves it. */
 const PURGE_AFTER_LEAVE_MS = 7 * 24 * 60 * 60 * 1000

@@ -1,4 +1,5 @@
 import { BLOCKED, blockedByChat, blockedByPerson, type BlockValue } from '@/chat/devices/blocks'
+import { compareStrings } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
 import type { StopWatch } from '../../contract/types'
 import type { BlockedEntry, CollectionEntry, CollectionRecord } from '../../contract/types'
@@ -136,9 +137,6 @@ const blockedViewOf = (values: readonly BlockValue[]): BlockedEntry[] =>
     ...Array.from(blockedByChat(values), ([chat, ts]) => ({ ts, chat })),
     ...Array.from(blockedByPerson(values), ([did, ts]) => ({ ts, did })),
   ].sort((a, b) => b.ts - a.ts)
-
-/** Compares by UTF-16 code units, so that the order is the same on every device. */
-export const compareStrings = (a: string, b: string): number => (a < b ? -1 : Number(a > b))
 
 /**
  * Loads these people's names in the chat. The returned lookup gives an empty string for an unknown

@@ -1,4 +1,5 @@
 import type { Table } from 'dexie'
+import { compareStrings } from '@/base/values'
 import type { ReactionRow, ReadReceiptRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type {
@@ -10,7 +11,7 @@ import type {
 } from '../../contract/types'
 import type { WindowSource } from '../deps'
 import { createSerialViewBuilder } from './view-builder'
-import { compareStrings, loadMemberNames } from './collections'
+import { loadMemberNames } from './collections'
 import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery, ChangedRowTracker } from './database-changes'
 import { idsInWindow, windowReadPause } from './window-rows'
