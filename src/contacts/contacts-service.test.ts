@@ -1,0 +1,174 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { MemoryStorage } from '@test/support/memory-storage'
+import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
+import { ChatDatabase } from '@/storage/database'
+import type { Contact, ContactRecord } from './contact'
+import { type ContactParticipant, ContactsService } from './contacts-service'
+
+const USER = 'avatar-anna'
+const BORIS = 'did:kiv:avatar-boris'
+const boris: ContactParticipant = { avatarDid: BORIS, currentName: 'Boris', chatId: 'main:one' }
+
+let count = 0
+let db: ChatDatabase
+let contacts: ContactsService
+const writer = vi.fn<(did: string, record: ContactRecord | null) => void>()
+
+beforeEach(() => {
+  writer.mockClear()
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  db = new ChatDatabase(`contacts-${++count}`)
+  contacts = new ContactsService(db)
+  contacts.setWriter(writer)
+})
+
+const record = (fields: Partial<ContactRecord> = {}): ContactRecord => ({
+  did: BORIS,
+  name: 'Boris',
+  addedAtMicros: 1_000_000,
+  ...fields,
+})
+const nickname = async () => (await contacts.getContact(USER, BORIS))?.nickname
+
+describe('adding by cold key', () => {
+  it('derives the DID, ignores blanks in the key, and adds a person once', async () => {
+    const { publicKey } = await generateColdKeyPair('cold')
+    const key = ` ${publicKey.slice(0, 40)}\n${publicKey.slice(40)}`
+    const added = await contacts.addContactByKey(USER, { coldPublicKey: key, name: 'Vera' })
+    expect(added).toMatchObject({ avatarDid: await generateDID(publicKey), group: 'other' })
+    expect(await contacts.getCurrentPublicKey(USER, added.avatarDid)).toBe(publicKey)
+    await contacts.addContactByKey(USER, { coldPublicKey: publicKey, name: 'Other', note: 'no' })
+    expect(await contacts.getContacts(USER)).toEqual([added])
+    expect(writer).toHaveBeenCalledOnce()
+  })
+
+  it('refuses a missing key, a text that is none, and a key of another DID', async () => {
+    const { publicKey } = await generateColdKeyPair('cold')
+    const add = (coldPublicKey: string) =>
+      contacts.addContactByKey(USER, { coldPublicKey, name: 'Vera', expectedDid: BORIS })
+    await expect(add(' \n')).rejects.toMatchObject({ code: 'key_required' })
+    await expect(add('not a key')).rejects.toMatchObject({ code: 'key_invalid' })
+    await expect(add(publicKey)).rejects.toMatchObject({ code: 'did_mismatch' })
+    expect(await db.contacts.count()).toBe(0)
+  })
+})
+
+it('announces changes by the user, and shows them to every instance', async () => {
+  const otherTab = new ContactsService(db)
+  expect(await otherTab.isContact(USER, BORIS)).toBe(false)
+  await contacts.addToContacts(USER, boris)
+  await contacts.updateContact(USER, BORIS, { nickname: ' Bob ', note: 'climbs' })
+  expect(await otherTab.getNickname(USER, BORIS)).toBe('Bob')
+  await otherTab.updateContact(USER, BORIS, { nickname: ' ' })
+  expect(await contacts.getContact(USER, BORIS)).toMatchObject({ note: 'climbs' })
+  expect(await nickname()).toBeUndefined()
+  await contacts.removeFromContacts(USER, BORIS)
+  expect(await otherTab.getContacts(USER)).toEqual([])
+  expect(writer.mock.calls.map(([, sent]) => sent?.name)).toEqual(['Boris', 'Bob', undefined])
+})
+
+it('neither reports nor keeps a change that could not be stored', async () => {
+  await contacts.addToContacts(USER, boris)
+  writer.mockClear()
+  const full = () => {
+    throw new DOMException('The disk is full', 'QuotaExceededError')
+  }
+  for (const event of ['creating', 'updating', 'deleting'] as const) db.contacts.hook(event, full)
+  const anna = { ...boris, avatarDid: 'did:kiv:avatar-vera' }
+  await expect(contacts.addToContacts(USER, anna)).rejects.toThrow()
+  await expect(contacts.updateContact(USER, BORIS, { nickname: 'Bob' })).rejects.toThrow()
+  await expect(contacts.removeFromContacts(USER, BORIS)).rejects.toThrow()
+  expect(writer).not.toHaveBeenCalled()
+  expect(await contacts.getContacts(USER)).toMatchObject([{ avatarDid: BORIS }])
+  expect(await nickname()).toBeUndefined()
+})
+
+it('records a key change, and returns to a known key without a new entry', async () => {
+  await contacts.addToContacts(USER, { ...boris, currentKeys: { hotPublicKey: 'k1' } })
+  await contacts.updatePublicKey(USER, BORIS, 'k2', 'signature')
+  const [first, second] = await contacts.getPublicKeyHistory(USER, BORIS)
+  expect(second).toMatchObject({ publicKey: 'k2', isCurrent: true, rotatedFromKeyId: first?.id })
+  await contacts.updatePublicKey(USER, BORIS, 'k1')
+  expect(await contacts.getPublicKeyHistory(USER, BORIS)).toMatchObject([
+    { publicKey: 'k1', isCurrent: true },
+    { publicKey: 'k2', isCurrent: false },
+  ])
+  expect(await contacts.getCurrentPublicKey(USER, BORIS)).toBe('k1')
+  await expect(contacts.updatePublicKey(USER, 'did:none', 'k3')).rejects.toThrow('did:none')
+})
+
+it('merges rows that were stored twice into the oldest one', async () => {
+  const row = (day: number, fields: Partial<Contact>): Contact => ({
+    id: `contact-${day}`,
+    localUserId: USER,
+    avatarDid: BORIS,
+    group: 'other',
+    lastKnownName: BORIS,
+    publicKeys: [],
+    addedAt: new Date(day),
+    commonChats: [],
+    ...fields,
+  })
+  const key = { publicKey: 'k', isCurrent: true, firstSeen: new Date(0), lastSeen: new Date(0) }
+  await db.contacts.bulkAdd([
+    row(3, { nickname: 'Newest', commonChats: ['b', 'c'], publicKeys: [{ ...key, id: 'later' }] }),
+    row(2, { nickname: 'Newer', lastKnownName: 'Boris', lastInteraction: new Date(9) }),
+    row(1, { commonChats: ['a', 'b'], publicKeys: [{ ...key, id: 'first' }] }),
+    row(0, { addedAt: new Date(NaN), note: 'of unknown age' }),
+  ])
+  const merged = {
+    id: 'contact-1',
+    nickname: 'Newest',
+    note: 'of unknown age',
+    lastKnownName: 'Boris',
+    commonChats: ['a', 'b', 'c'],
+    publicKeys: [{ id: 'first' }],
+    lastInteraction: new Date(9),
+  }
+  expect(await contacts.getContacts(USER)).toMatchObject([merged])
+  expect(await db.contacts.toArray()).toMatchObject([merged])
+})
+
+describe("the account's records", () => {
+  it('add, change and remove contacts without being announced again', async () => {
+    await contacts.applyRemote(USER, [record({ hotPublicKey: 'hot', group: 'work' })])
+    expect(await contacts.getContact(USER, BORIS)).toMatchObject({
+      nickname: 'Boris',
+      group: 'work',
+      addedAt: new Date(1000),
+      publicKeys: [{ publicKey: 'hot' }],
+    })
+    await contacts.applyRemote(USER, [record({ name: 'Bob', note: 'climbs' })])
+    expect(await contacts.getContact(USER, BORIS)).toMatchObject({
+      nickname: 'Bob',
+      note: 'climbs',
+    })
+    await contacts.applyRemote(USER, [])
+    expect(await contacts.getContacts(USER)).toEqual([])
+    expect(writer).not.toHaveBeenCalled()
+  })
+
+  it('remove nobody at first, and are sent once what they lack', async () => {
+    await contacts.addToContacts(USER, boris)
+    writer.mockClear()
+    await contacts.applyRemote(USER, [])
+    await contacts.applyRemote(USER, [])
+    expect(writer.mock.calls).toEqual([[BORIS, expect.objectContaining({ name: 'Boris' })]])
+    expect(await contacts.isContact(USER, BORIS)).toBe(true)
+  })
+
+  it('do not turn the last known name into a nickname', async () => {
+    await contacts.addToContacts(USER, boris)
+    await contacts.applyRemote(USER, [record()])
+    expect(await nickname()).toBeUndefined()
+  })
+
+  it('write nothing when they bring nothing new', async () => {
+    await contacts.applyRemote(USER, [record()])
+    const put = vi.fn()
+    db.contacts.hook('updating', put)
+    db.contacts.hook('creating', put)
+    await contacts.applyRemote(USER, [record()])
+    expect(put).not.toHaveBeenCalled()
+  })
+})

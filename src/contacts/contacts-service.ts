@@ -1,0 +1,332 @@
+import type { UpdateSpec } from 'dexie'
+import { logError } from '@/base/errors'
+import { KeyedQueue } from '@/base/keyed-queue'
+import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
+import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
+import { watchTable } from '@/storage/db/watch-table'
+import { applyRemoteContacts } from './apply-remote-contacts'
+import { getCommonChats } from './common-chats'
+import {
+  type Contact,
+  type ContactDetails,
+  type ContactFields,
+  type ContactGroup,
+  type ContactKey,
+  ContactKeyError,
+  type ContactRecord,
+  contactRecordOf,
+  currentKeyOf,
+  newContact,
+} from './contact'
+import { withCurrentKey } from './key-history'
+import { contactsPublished, markContactsPublished } from './published-flag'
+import { repairBook } from './repair-book'
+
+export { ContactKeyError, contactRecordOf }
+export type { Contact, ContactDetails, ContactGroup }
+
+/** Writes a contact's record for the account's other devices, or removes it. */
+export type ContactsWriter = (did: string, record: ContactRecord | null) => void
+
+export interface ContactParticipant {
+  avatarDid: string
+  avatarId?: string | undefined
+  currentName: string
+  chatId: string
+  currentKeys?: { hotPublicKey?: string; coldPublicKey?: string }
+}
+
+type ContactsDatabase = Pick<
+  ChatDatabase,
+  'contacts' | 'chatIntroductions' | 'transaction' | 'name'
+>
+
+const NO_DIDS: ReadonlySet<string> = new Set()
+
+/**
+ * The address book. Each of the user's avatars has its own, named by `localUserId`, the avatar's id.
+ * A failed write rejects and changes nothing.
+ */
+export class ContactsService {
+  /** The books read so far. They are dropped whenever the table changes, in any tab. */
+  readonly #books = new Map<string, Promise<Contact[]>>()
+  readonly #repaired = new Set<string>()
+  readonly #applying = new KeyedQueue()
+  /** The DIDs in the newest snapshot of the account's records, by local user. */
+  readonly #seenInCollection = new Map<string, ReadonlySet<string>>()
+  #writer: ContactsWriter | null = null
+
+  constructor(private readonly db: ContactsDatabase = pageDatabase) {
+    watchTable('contacts', () => this.clearCache(), db.name)
+  }
+
+  // Reading
+
+  /** Returns the whole book, or an empty list if it cannot be read. */
+  async ensureLoaded(localUserId: string): Promise<Contact[]> {
+    const book = this.#books.get(localUserId) ?? this.#load(localUserId)
+    this.#books.set(localUserId, book)
+    try {
+      return await book
+    } catch (error) {
+      if (this.#books.get(localUserId) === book) this.#books.delete(localUserId)
+      logError('Failed to load contacts from DB:')(error)
+      return []
+    }
+  }
+
+  async #load(localUserId: string): Promise<Contact[]> {
+    if (!this.#repaired.has(localUserId)) {
+      await repairBook(this.db, localUserId)
+      this.#repaired.add(localUserId)
+    }
+    return this.db.contacts.where({ localUserId }).toArray()
+  }
+
+  forceReload(localUserId: string): Promise<Contact[]> {
+    this.#books.delete(localUserId)
+    return this.ensureLoaded(localUserId)
+  }
+
+  clearCache(): void {
+    this.#books.clear()
+  }
+
+  async getContacts(localUserId: string, group?: ContactGroup): Promise<Contact[]> {
+    const contacts = await this.ensureLoaded(localUserId)
+    return group ? contacts.filter((contact) => contact.group === group) : contacts
+  }
+
+  async getContact(localUserId: string, did: string): Promise<Contact | null> {
+    const contacts = await this.ensureLoaded(localUserId)
+    return contacts.find(({ avatarDid }) => avatarDid === did) ?? null
+  }
+
+  isContact = async (localUserId: string, did: string): Promise<boolean> =>
+    (await this.getContact(localUserId, did)) !== null
+
+  /** Returns the nickname given to a person, named by DID or avatar id. */
+  async getNickname(localUserId: string, id: string): Promise<string | null> {
+    const contacts = await this.ensureLoaded(localUserId)
+    const contact = contacts.find(({ avatarDid, avatarId }) => avatarDid === id || avatarId === id)
+    return contact?.nickname || null
+  }
+
+  async searchContacts(localUserId: string, query: string): Promise<Contact[]> {
+    const needle = query.toLowerCase()
+    return (await this.ensureLoaded(localUserId)).filter(({ lastKnownName, nickname, avatarDid }) =>
+      [lastKnownName, nickname, avatarDid].some((text) => text?.toLowerCase().includes(needle)),
+    )
+  }
+
+  /** Returns the contacts whose cold key is known, from the book or from a shared chat. */
+  async getContactsAddressableByColdKey(localUserId: string): Promise<Contact[]> {
+    const contacts = await this.ensureLoaded(localUserId)
+    const dids = contacts.flatMap((contact) => (contact.coldPublicKey ? [] : contact.avatarDid))
+    const seats = await this.db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
+    const seated = new Set(
+      seats.flatMap((seat) => (seat.isActive && seat.coldPublicKey ? seat.avatarDid : [])),
+    )
+    return contacts.filter((contact) => contact.coldPublicKey || seated.has(contact.avatarDid))
+  }
+
+  // Changes by the user
+
+  /** Adds a person by their cold key. For a known person, only a missing cold key is filled in. */
+  async addContactByKey(
+    localUserId: string,
+    person: ContactDetails & { coldPublicKey: string; expectedDid?: string; name: string },
+  ): Promise<Contact> {
+    const coldPublicKey = person.coldPublicKey.replace(/\s+/g, '')
+    if (!coldPublicKey) throw new ContactKeyError('key_required')
+    await importPublicKey(coldPublicKey).catch(() => {
+      throw new ContactKeyError('key_invalid')
+    })
+    const avatarDid = await generateDID(coldPublicKey)
+    if (person.expectedDid && person.expectedDid !== avatarDid)
+      throw new ContactKeyError('did_mismatch')
+
+    const { name: lastKnownName, nickname, note, group } = person
+    const start = { localUserId, avatarDid, lastKnownName, nickname, note, group, coldPublicKey }
+    const { contact, isChanged } = await this.#addOnce(newContact(start, coldPublicKey), (known) =>
+      known.coldPublicKey ? {} : { coldPublicKey },
+    )
+    if (isChanged) this.announce(contact)
+    return contact
+  }
+
+  /** Adds a member of a chat. A known person is returned as they are. */
+  async addToContacts(
+    localUserId: string,
+    participant: ContactParticipant,
+    options: ContactDetails & { coldPublicKey?: string | undefined } = {},
+  ): Promise<Contact> {
+    const { avatarDid, avatarId, currentName, chatId, currentKeys } = participant
+    const hotPublicKey = currentKeys?.hotPublicKey
+    const start = {
+      ...options,
+      localUserId,
+      avatarDid,
+      avatarId,
+      lastKnownName: currentName,
+      coldPublicKey: options.coldPublicKey || currentKeys?.coldPublicKey,
+      lastKnownKeys: hotPublicKey ? { hotPublicKey } : undefined,
+      commonChats: [chatId],
+    }
+    const { contact, isNew } = await this.#addOnce(newContact(start, hotPublicKey), (known) =>
+      avatarId && !known.avatarId ? { avatarId } : {},
+    )
+    if (isNew) this.announce(contact)
+    return contact
+  }
+
+  /** Adds a row unless the book has one with its DID. In that case, that row takes `gaps`. */
+  #addOnce(contact: Contact, gaps: (known: Contact) => Partial<Contact>) {
+    return this.db.transaction('rw', this.db.contacts, async () => {
+      const known = await this.#stored(contact.localUserId, contact.avatarDid)
+      if (!known) {
+        await this.db.contacts.add(contact)
+        return { contact, isNew: true, isChanged: true }
+      }
+      const changes = gaps(known)
+      const isChanged = Object.keys(changes).length > 0
+      if (isChanged) await this.db.contacts.update(known.id, changes)
+      return { contact: { ...known, ...changes }, isNew: false, isChanged }
+    })
+  }
+
+  async updateContact(localUserId: string, did: string, details: ContactDetails): Promise<void> {
+    const { nickname, note, group } = details
+    const contact = await this.#change(localUserId, did, () => ({
+      ...(nickname !== undefined && { nickname: nickname.trim() || undefined }),
+      ...(note !== undefined && { note: note.trim() || undefined }),
+      ...(group && { group }),
+    }))
+    if (contact) this.announce(contact)
+  }
+
+  async removeFromContacts(localUserId: string, did: string): Promise<void> {
+    const removed = await this.db.contacts.where({ localUserId, avatarDid: did }).delete()
+    if (removed) this.forget(did)
+  }
+
+  // Changes that only this device keeps
+
+  async updateLastInteraction(localUserId: string, did: string): Promise<void> {
+    await this.#change(localUserId, did, () => ({ lastInteraction: new Date() }))
+  }
+
+  async addCommonChat(localUserId: string, did: string, chatId: string): Promise<void> {
+    await this.#change(localUserId, did, ({ commonChats }) => ({
+      commonChats: [...new Set([...commonChats, chatId])],
+    }))
+  }
+
+  async syncCommonChats(localUserId: string, did: string, ownDid: string): Promise<void> {
+    const commonChats = await this.getCommonChats(ownDid, did)
+    await this.#change(localUserId, did, () => ({ commonChats }))
+  }
+
+  getCommonChats = (didA: string, didB: string): Promise<string[]> =>
+    getCommonChats(this.db, didA, didB)
+
+  getCommonChatsCount = async (didA: string, didB: string): Promise<number> =>
+    (await this.getCommonChats(didA, didB)).length
+
+  async updateContactInfo(
+    localUserId: string,
+    did: string,
+    lastKnownName: string,
+    lastKnownKeys: NonNullable<Contact['lastKnownKeys']>,
+  ): Promise<void> {
+    await this.#change(localUserId, did, () => ({ lastKnownName, lastKnownKeys }))
+  }
+
+  async updateColdPublicKey(localUserId: string, did: string, coldPublicKey: string) {
+    requireContact(did, await this.#change(localUserId, did, () => ({ coldPublicKey })))
+  }
+
+  // Keys
+
+  async getCurrentPublicKey(localUserId: string, did: string): Promise<string | null> {
+    const contact = await this.getContact(localUserId, did)
+    return (contact && currentKeyOf(contact)) ?? null
+  }
+
+  hasPublicKey = async (localUserId: string, did: string): Promise<boolean> =>
+    (await this.getCurrentPublicKey(localUserId, did)) !== null
+
+  getPublicKeyHistory = async (localUserId: string, did: string): Promise<ContactKey[]> =>
+    (await this.getContact(localUserId, did))?.publicKeys ?? []
+
+  async updatePublicKey(localUserId: string, did: string, key: string, rotationSignature?: string) {
+    const change = (contact: Contact) => withCurrentKey(contact, key, rotationSignature)
+    requireContact(did, await this.#change(localUserId, did, change))
+  }
+
+  // The account's other devices
+
+  setWriter(writer: ContactsWriter | null): void {
+    this.#writer = writer
+  }
+
+  announce(contact: Contact): void {
+    this.#writer?.(contact.avatarDid, contactRecordOf(contact))
+  }
+
+  forget(did: string): void {
+    this.#writer?.(did, null)
+  }
+
+  /** Applies the account's records to the book, one snapshot at a time. */
+  applyRemote(localUserId: string, records: readonly ContactRecord[]): Promise<void> {
+    return this.#applying.run(localUserId, () => this.#applyRemoteNow(localUserId, records))
+  }
+
+  async #applyRemoteNow(localUserId: string, records: readonly ContactRecord[]): Promise<void> {
+    const dids = new Set(records.map(({ did }) => did))
+    // A contact that was never listed has not been published yet. One that was listed before and is
+    // missing now was removed on another device.
+    const seen = this.#seenInCollection.get(localUserId) ?? NO_DIDS
+    const gone = new Set([...seen].filter((did) => !dids.has(did)))
+    await applyRemoteContacts(this.db, localUserId, records, gone)
+    this.#seenInCollection.set(localUserId, dids)
+    await this.#publishMissing(localUserId, dids)
+  }
+
+  /** Publishes, once for each local user, the contacts that the account's records lack. */
+  async #publishMissing(localUserId: string, dids: ReadonlySet<string>): Promise<void> {
+    if (!this.#writer || contactsPublished(localUserId)) return
+    const missing = (await this.ensureLoaded(localUserId)).filter(
+      ({ avatarDid }) => !dids.has(avatarDid),
+    )
+    for (const contact of missing) this.announce(contact)
+    markContactsPublished(localUserId)
+    if (missing.length) console.log(`[Contacts] ${missing.length} contacts were published`)
+  }
+
+  // The table
+
+  /** Writes only the changed fields, so that another tab's edit of the others stays. */
+  #change(localUserId: string, did: string, change: (contact: Contact) => ContactFields) {
+    return this.db.transaction('rw', this.db.contacts, async () => {
+      const contact = await this.#stored(localUserId, did)
+      if (!contact) return undefined
+      // Dexie removes the fields that are undefined, but its types do not say so.
+      await this.db.contacts.update(contact.id, change(contact) as UpdateSpec<Contact>)
+      return this.db.contacts.get(contact.id)
+    })
+  }
+
+  #stored = (localUserId: string, avatarDid: string) =>
+    this.db.contacts.where({ localUserId, avatarDid }).first()
+}
+
+function requireContact(did: string, contact: Contact | undefined): void {
+  if (!contact) throw new Error(`Contact not found: ${did}`)
+}
+
+let pageService: ContactsService | undefined
+
+/** Returns the page's service. */
+export const getContactsService = (): ContactsService => (pageService ??= new ContactsService())
