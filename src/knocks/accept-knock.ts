@@ -1,0 +1,135 @@
+import { logError } from '@/base/errors'
+import type { ChatContext } from '@/chat/chat-context'
+import { untilMembership } from '@/chat/membership/membership-changed'
+import type { OwnIdentity } from '@/chat/ports'
+import { ensureIntroduced } from '@/chat/send/introduction'
+import { readBootstrap } from '@/invites/bootstrap'
+import { joinChatWithInvite } from '@/invites/join'
+import type { AvatarRow } from '@/keys/rows'
+import { type DirectRequest, isDirectRequestKnock } from '@/protocol/contact/knock-messages'
+import type { ChatDatabase } from '@/storage/database'
+import type { KnockRecord } from '@/storage/schema'
+import { firstLocalUser } from '@/storage/user/local-user'
+import { peerJoined } from './direct-knocks'
+import type { KnockInbox } from './inbox/knock-inbox'
+
+export const OWN_SEAT_WAIT_MS = 15_000
+
+/**
+ * Accepts a pending knock and joins the chat that it offers. Returns that chat's id, or an empty
+ * string if the knock offers none. If joining fails, the knock stays pending.
+ */
+export async function acceptKnock(
+  context: ChatContext,
+  inbox: KnockInbox,
+  id: string,
+): Promise<string> {
+  const knock = (await inbox.pending()).find((row) => row.id === id)
+  if (!knock) throw new Error('There is no knock to answer')
+  let chatId = ''
+  if (isDirectRequestKnock(knock.content)) {
+    const { senderDid, senderHotPublicKey, content: request } = knock
+    const avatar = await addresseeOf(context, knock)
+    chatId = await acceptDirectRequest(context, { request, senderDid, senderHotPublicKey, avatar })
+  }
+  await inbox.answer(id, 'accepted')
+  return chatId
+}
+
+/** The identity that was knocked at, which need not be the current one. */
+async function addresseeOf(
+  { db, ports }: ChatContext,
+  { recipientHotPublicKey: key }: KnockRecord,
+): Promise<OwnIdentity> {
+  const owner = key && (await db.hotKeys.filter(({ publicKey }) => publicKey === key).first())
+  const identity = (owner && (await db.avatars.get(owner.avatarId))) || ports.identity.current()
+  if (!identity?.did) throw new Error('No identity is chosen to accept the knock with')
+  return identity
+}
+
+export interface AcceptDirectRequestInput {
+  request: DirectRequest
+  senderDid: string
+  senderHotPublicKey: string
+  avatar: OwnIdentity
+}
+
+/**
+ * Joins the chat of a direct request and returns its id. Connecting and announcing our seat go on
+ * in the background. If they are cut off, the next start finishes them.
+ */
+export async function acceptDirectRequest(
+  context: ChatContext,
+  input: AcceptDirectRequestInput,
+): Promise<string> {
+  const { chatId } = input.request.invite
+  const identity = await joinOfferedChat(context, input)
+  enterOfferedChat(context, identity, input)
+    .then(() => inviteKeepersAfterJoin(context, chatId, identity.did))
+    .catch(logError('[knocks] The accepted chat was not entered yet:'))
+  return chatId
+}
+
+/** Sets up the chat of a direct request on this device. The other members learn nothing of it yet. */
+export async function joinOfferedChat(
+  context: ChatContext,
+  { request, senderDid, senderHotPublicKey, avatar }: AcceptDirectRequestInput,
+): Promise<AvatarRow> {
+  const identity = await context.db.avatars.get(avatar.id)
+  if (!identity) throw new Error('There is no identity to join with')
+  const { chatId, chatName, metaKey, contentKey, inviteToken, encryptionMode } = request.invite
+  const bootstrap = readBootstrap(request.invite.bootstrap)
+  await joinChatWithInvite(
+    context,
+    {
+      chatId,
+      chatName,
+      metaKey,
+      chatKey: contentKey,
+      createdBy: senderDid,
+      createdAt: new Date(),
+      inviterHotPublicKey: senderHotPublicKey,
+      inviteToken,
+      encryptionMode,
+      chatType: 'direct',
+      // With the hint, our join can be sent before the genesis has arrived.
+      classHint: { form: 'direct', encryption: encryptionMode, invite: 'closed' },
+      ...(bootstrap && { bootstrap }),
+    },
+    identity,
+  )
+  await bindAvatar(context.db, chatId, identity.id)
+  return identity
+}
+
+/** Connects to the chat of a direct request, and announces our seat to its creator. */
+export async function enterOfferedChat(
+  context: ChatContext,
+  identity: AvatarRow,
+  { request, senderDid: inviterDid }: AcceptDirectRequestInput,
+): Promise<void> {
+  const { chatId, inviteToken } = request.invite
+  await context.opening
+    .openChat(chatId, identity.id, identity.name, identity.did)
+    .catch((error: unknown) => console.warn('[knocks] Accepted, but not connected yet:', error))
+  await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken })
+}
+
+async function bindAvatar(db: ChatDatabase, chatId: string, avatarId: string): Promise<void> {
+  const owner = await firstLocalUser(db)
+  if (owner) await db.saveAvatarBinding(chatId, owner.id, avatarId)
+}
+
+/** Invites the user's keepers once we have a seat, because only members may invite. */
+async function inviteKeepersAfterJoin(
+  { db, ports }: ChatContext,
+  chatId: string,
+  ownDid: string,
+): Promise<void> {
+  const { keepers } = ports
+  if (!keepers) return
+  const isSeated = async () => (await peerJoined(db, chatId, ownDid)) || null
+  if (await untilMembership(isSeated, OWN_SEAT_WAIT_MS, chatId))
+    await keepers.inviteIntoNewChat(chatId)
+  else console.warn('[knocks] No seat of our own yet, so the keepers were not invited')
+}

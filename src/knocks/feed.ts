@@ -1,0 +1,96 @@
+import { Listeners } from '@/base/listeners'
+import { isDirectRefusedKnock, isDirectRequestKnock } from '@/protocol/contact/knock-messages'
+import type { PeerCard } from '@/protocol/contact/cards'
+import type { ChatDatabase } from '@/storage/database'
+import { liveQuery } from '@/storage/db/live-query'
+import type { KnockRecord } from '@/storage/schema'
+import type { KnockInbox } from './inbox/knock-inbox'
+
+/** A pending knock as the chat list shows it. */
+export interface KnockViewRow {
+  id: string
+  from: { id: string; name: string }
+  text?: string
+  /** Set on a refusal of our own request: its reason, such as "blocked". */
+  refusal?: string
+  /** ISO 8601 timestamp. */
+  at: string
+}
+
+export interface KnockSendParams {
+  /** The person's DID. */
+  to: string
+  chat?: string
+  /** The chat name that the person is shown. */
+  name?: string
+  text?: string
+  /** True if the user has already agreed to share the chat's keys. */
+  confirmed?: boolean
+  card?: PeerCard
+}
+
+export interface KnockFeedDeps {
+  db: ChatDatabase
+  inbox: Pick<KnockInbox, 'pending' | 'answer'>
+  /** Accepts a knock and returns the id of the joined chat. */
+  accept: (id: string) => Promise<string>
+  /** Knocks for a direct chat and returns its id. */
+  send: (params: KnockSendParams) => Promise<string>
+}
+
+/** The pending knocks for the screens, kept up to date with the table, whichever tab changes it. */
+export function createKnockFeed({ db, inbox, accept, send }: KnockFeedDeps) {
+  const listeners = new Listeners<[]>('[knocks] Feed:')
+  let rows: KnockViewRow[] = []
+  let stop: (() => void) | undefined
+
+  const read = async () => {
+    const pending = await inbox.pending()
+    const peers = await refusingPeers(db, pending)
+    return pending.flatMap((knock) => knockViewRow(knock, peers) ?? [])
+  }
+  const show = (next: KnockViewRow[]) => {
+    rows = next
+    listeners.emit()
+  }
+  const warn = (error: unknown) => console.warn('[knocks] Not read:', error)
+
+  return {
+    peek: () => rows,
+    refresh: () => read().then(show, warn),
+    onChanged(listener: () => void): () => void {
+      const remove = listeners.add(listener)
+      stop ??= liveQuery(read).subscribe({ next: show, error: warn }).unsubscribe
+      return () => {
+        remove()
+        if (listeners.size) return
+        stop?.()
+        stop = undefined
+      }
+    },
+    accept,
+    decline: (id: string) => inbox.answer(id, 'declined'),
+    send,
+  }
+}
+
+/** Returns those senders of refusals with whom we have a direct chat. */
+async function refusingPeers(
+  db: ChatDatabase,
+  knocks: readonly KnockRecord[],
+): Promise<ReadonlySet<string>> {
+  if (!knocks.some(({ content }) => isDirectRefusedKnock(content))) return new Set()
+  const chats = await db.chats.filter(({ type }) => type === 'direct').toArray()
+  return new Set(chats.flatMap(({ createdBy, targetDid }) => [createdBy ?? '', targetDid ?? '']))
+}
+
+/** Returns undefined for a knock that is neither a request nor a refusal by somebody we wrote to. */
+function knockViewRow(
+  { id, senderDid, senderName = '', content, receivedAt }: KnockRecord,
+  peers: ReadonlySet<string>,
+): KnockViewRow | undefined {
+  const row = { id, from: { id: senderDid, name: senderName }, at: receivedAt.toISOString() }
+  if (isDirectRequestKnock(content)) return { ...row, ...(content.note && { text: content.note }) }
+  const isRefusal = isDirectRefusedKnock(content) && peers.has(senderDid)
+  return isRefusal ? { ...row, refusal: content.reason } : undefined
+}
