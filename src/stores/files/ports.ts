@@ -1,8 +1,9 @@
 import { definePorts, REQUIRED } from '@/base/ports'
-import type { FilesToSend } from '@/client/contract/types'
+import type { FilesToSend, StopWatch } from '@/client/contract/types'
 import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { PickedFile } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
+import type { FileMetadataRow } from '@/storage/schema'
 
 /** What the user has changed about a single audio or video file. */
 export interface SendFilesOptions {
@@ -17,6 +18,13 @@ export interface NodeFiles {
   prepare: (files: readonly PickedFile[], options: SendFilesOptions) => Promise<PreparedFiles>
   whenComplete(fileId: string): Promise<void>
   bytes(fileId: string, chatId: string): Promise<Blob>
+  /** Returns the row of a file in a watched chat. */
+  row(fileId: string): FileMetadataRow | undefined
+  chatOf(fileId: string): string | undefined
+  /** Keeps the rows of a chat current until the returned function is called. */
+  watchChat(chatId: string): StopWatch
+  /** Calls the listener with a chat's id when its rows change. */
+  onRowsChanged(listener: (chatId: string) => void): StopWatch
 }
 
 export type PreparedFiles = Pick<FilesToSend, 'attachments' | 'artwork' | 'artworkSize' | 'media'>

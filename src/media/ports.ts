@@ -1,0 +1,9 @@
+import { definePorts } from '@/base/ports'
+
+/** The calls that media makes to features that can be absent. */
+export interface MediaPorts {
+  /** Whether a call is active or ringing. It is read reactively. If null, there are no calls. */
+  isCallBusy: (() => boolean) | null
+}
+
+export const mediaPorts = definePorts<MediaPorts>('media', { isCallBusy: null })

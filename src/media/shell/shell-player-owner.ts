@@ -1,0 +1,30 @@
+import { Listeners } from '@/base/listeners'
+
+/** The audio player and the media viewer share the shell's one player. */
+export type ShellPlayerOwner = 'audio' | 'video'
+
+let owner: ShellPlayerOwner | null = null
+const listeners = new Listeners<[ShellPlayerOwner | null, ShellPlayerOwner | null]>(
+  '[ShellPlayer] owner:',
+)
+
+/** Only the owner acts on the shell's events and commands. */
+export const shellPlayerOwner = (): ShellPlayerOwner | null => owner
+
+export const takeShellPlayer = (next: ShellPlayerOwner): void => change(next)
+
+/** Does nothing if another owner has taken the player meanwhile. */
+export function releaseShellPlayer(from: ShellPlayerOwner): void {
+  if (owner === from) change(null)
+}
+
+/** Calls the listener with the new and the previous owner. Returns a function that removes it. */
+export const onShellPlayerOwnerChange = (
+  listener: (next: ShellPlayerOwner | null, previous: ShellPlayerOwner | null) => void,
+): (() => void) => listeners.add(listener)
+
+function change(next: ShellPlayerOwner | null): void {
+  const previous = owner
+  owner = next
+  if (next !== previous) listeners.emit(next, previous)
+}
