@@ -35,11 +35,16 @@ export interface ChunkTotal {
   count: number
 }
 
+const DISK_FULL = 'Места на диске нет'
+
 /** The device has no disk space for a chunk. */
 export class DiskFullError extends Error {
   override name = 'DiskFullError'
 
   constructor(hash: string, options?: ErrorOptions) {
-    super(`Места на диске нет: кусок ${hash} не записан`, options)
+    super(`${DISK_FULL}: кусок ${hash} не записан`, options)
   }
 }
+
+/** Recognises a `DiskFullError` by its message, which is all that a file's row keeps of an error. */
+export const isDiskFullMessage = (message: string): boolean => message.startsWith(DISK_FULL)

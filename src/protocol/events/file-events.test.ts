@@ -30,6 +30,11 @@ test('keeps a sound descriptor as it is', () => {
   expect(readFileDescriptor(file)).toEqual(file)
 })
 
+test('writes the type in lower case, but not its parameters', () => {
+  const file = readFileDescriptor({ ...FILE, mime: 'Image/PNG;Name=A' })
+  expect(file?.mime).toBe('image/png;Name=A')
+})
+
 test.each(['', '../f', 'a.b', 'f\n', 'f'.repeat(65), 5])('rejects the id %j', (id) => {
   expect(readFileDescriptor({ ...FILE, id })).toBeUndefined()
 })

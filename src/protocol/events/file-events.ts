@@ -42,6 +42,10 @@ const isMeasure = (value: unknown): value is number =>
 const isWaveform = (value: unknown): value is number[] =>
   Array.isArray(value) && value.every((sample) => isMeasure(sample) && sample <= 255)
 
+/** Type names ignore case, but the values of their parameters may not. */
+const withLowerCaseType = (mime: string): string =>
+  mime.replace(/^[^;]*/, (type) => type.trim().toLowerCase())
+
 const ifValid = <Value>(value: unknown, isValid: (value: unknown) => value is Value) =>
   isValid(value) ? value : undefined
 
@@ -72,7 +76,7 @@ export function readFileDescriptor(value: unknown): FileDescriptor | undefined {
   return {
     id,
     name: ifValid(value.name, isNonEmptyString) ?? '',
-    mime: ifValid(value.mime, isNonEmptyString) ?? '',
+    mime: withLowerCaseType(ifValid(value.mime, isNonEmptyString) ?? ''),
     size: ifValid(value.size, isCount) ?? 0,
     ...(readBody(value) ?? NO_FILE_BODY),
     ...omitNullish({

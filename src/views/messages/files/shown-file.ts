@@ -25,7 +25,11 @@ export type FileBody = 'picture' | 'video' | 'audio' | 'card'
 
 const MAX_TYPE_LABEL_CHARS = 12
 
-export function shownFileOf(id: string, record: FileRecord | undefined): ShownFile {
+export function shownFileOf(
+  id: string,
+  record: FileRecord | undefined,
+  missingKey = 'common.loading',
+): ShownFile {
   const isComplete = record?.downloadStatus === 'complete'
   const isPartial = record?.downloadStatus === 'partial'
   const isUsable = record?.isDeleted === false
@@ -33,7 +37,7 @@ export function shownFileOf(id: string, record: FileRecord | undefined): ShownFi
   const state = isComplete ? 'here' : isPartial ? 'coming' : 'not_here'
   return {
     id,
-    name: record ? record.name : translate('common.loading'),
+    name: record ? record.name : translate(missingKey),
     mime: record?.mime || UNKNOWN_MIME,
     sizeText: fileSizeText(record?.size ?? 0),
     stateText: translate(`file_message.${state}`, { percent }),

@@ -1,3 +1,5 @@
+import { SingleFlight } from '@/base/single-flight'
+import { sleep } from '@/base/sleep'
 import { useChatStore } from '@/stores/chat'
 import { clearFileAsked } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
@@ -27,9 +29,21 @@ const HANDLERS: Record<FileAction, Handler> = {
   'file-attach-part': [attachPart, 'chat_view.save_failed', 3000],
 }
 
-/** Every action works in the chat of its file's record, whichever chat is open. */
+const DOUBLE_PRESS_MS = 500
+
+const running = new SingleFlight<typeof HANDLERS, unknown>()
+
+/**
+ * Every action works in the chat of its file's record, whichever chat is open. A double press, and
+ * any press while the same action is still running, counts once.
+ */
 export async function runFileAction(request: FileRequest): Promise<void> {
-  if ('fileId' in request) return runOnFile(request.fileId, HANDLERS[request.action])
+  if ('fileId' in request) {
+    const { action, fileId } = request
+    const run = () => Promise.all([runOnFile(fileId, HANDLERS[action]), sleep(DOUBLE_PRESS_MS)])
+    await running.share(HANDLERS, `${action} ${fileId}`, run)
+    return
+  }
   if (request.action === 'save-all') return saveAll(request.fileIds)
   for (const fileId of request.fileIds)
     await runOnFile(fileId, [fetchForUser, 'chat_view.download_failed'])

@@ -1,0 +1,45 @@
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { sharedObserver } from '@/media/shared-observer'
+import { isFileAsked } from '@/stores/files/asked-files'
+import type { FileBody } from './shown-file'
+
+const observe = sharedObserver({})
+
+interface SteadyBodyDeps {
+  fileId: string
+  /** The body that suits the file as it is known now. */
+  planned: () => FileBody
+  isComplete: () => boolean
+  element: () => Element | null
+}
+
+/**
+ * Returns the body to draw. A card stays a card when its record, picture or video arrives while it
+ * is in view, because growing would move the rows around it. It changes once it is out of view, or
+ * as soon as the user asks for the file.
+ */
+export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
+  const { fileId, planned, isComplete, element } = deps
+  // A complete file needs nothing more to arrive. Its picture is only being decoded.
+  const isCard = shallowRef(planned() === 'card' && !isComplete())
+  const isHeld = computed(() => isCard.value && ['picture', 'video'].includes(planned()))
+
+  watch(
+    () => (isHeld.value ? element() : undefined),
+    (target, _, onCleanup) => {
+      if (!target) return
+      const stop = observe(target, ({ isIntersecting }) => {
+        if (!isIntersecting) isCard.value = false
+      })
+      onCleanup(stop)
+    },
+    { flush: 'post' },
+  )
+  watch(
+    () => isFileAsked(fileId),
+    (isAsked) => {
+      if (isAsked) isCard.value = false
+    },
+  )
+  return computed(() => (isHeld.value ? 'card' : planned()))
+}
