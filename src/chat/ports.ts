@@ -1,5 +1,6 @@
 import { definePorts, REQUIRED } from '@/base/ports'
 import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
+import type { KnockMessage } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { PoolConfig } from '@/storage/schema'
 
@@ -69,18 +70,17 @@ export interface MailboxPort {
 export interface KnocksPort {
   /** Processes an incoming knock. Returns it if it was accepted and stored. */
   take(transport: TransportEnvelope): Promise<AcceptedKnock | null | void>
-  answer(knockId: string, status: 'accepted'): Promise<void>
   /** Starts accepting knocks under these rules, or stops if they are null. */
   configure(rules: MailboxRules | null): void
   /** Sends a message that only the peer can decrypt. Returns false if it cannot be encrypted. */
-  seal(from: OwnIdentity, peer: ChatKeyPeer, message: object): Promise<boolean>
+  seal(from: OwnIdentity, peer: ChatKeyPeer, message: KnockMessage): Promise<boolean>
 }
 
 /** Bots that keep the history of the account's chats. */
 export interface KeepersPort {
   inviteIntoNewChat(chatId: string): Promise<void>
-  /** Handles the knock if it is a keeper's introduction, and returns whether it was. */
-  takeIntroduction(knock: AcceptedKnock): Promise<boolean>
+  /** Called for each join that history sync delivers. */
+  onBotJoined(chatId: string, did: string, name?: string): Promise<void>
 }
 
 /** An entry shared by the account's devices. A null or undefined `state` means it was removed. */

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
 import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
@@ -311,9 +312,19 @@ async function prepareSyncEvent(
       side.done.push(row.id)
       return 'refused'
     }
+    if (isJoinMessage(message)) reportJoin(context, message)
   }
   side.messages.push({ message, logged: row })
   return 'applied'
+}
+
+/** One of the user's keepers may have joined while this device was away. */
+function reportJoin({ ports }: ChatContext, { chatId, technicalData }: MessageView): void {
+  const { avatarDid, avatarName } = technicalData ?? {}
+  if (avatarDid)
+    ports.keepers
+      ?.onBotJoined(chatId, avatarDid, avatarName)
+      .catch(logError('[ChatService] Keeper not completed:'))
 }
 
 async function prepareSignal(

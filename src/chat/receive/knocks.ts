@@ -32,16 +32,5 @@ export async function handleKnock(
   const knock = await knocks.take(transport)
   if (!knock) return
   console.log(`[ChatService] Стук от ${knock.senderDid.slice(-12)}: ${knock.kind}`)
-  await autoAcceptKeeper(context, knock)
   listeners.get(context)?.emit(knock)
-}
-
-/** Accepts a keeper bot's introduction automatically, without asking the user. */
-async function autoAcceptKeeper({ ports }: ChatContext, knock: AcceptedKnock): Promise<void> {
-  try {
-    if (await ports.keepers?.takeIntroduction(knock))
-      await ports.knocks?.answer(knock.id, 'accepted')
-  } catch (error) {
-    console.error('[ChatService] Знакомство с хранителем не удалось:', error)
-  }
 }

@@ -30,9 +30,7 @@ async function owner(
 
 it('receives knocks once the key store is unlocked and never stores the mailbox key in the clear', async () => {
   const relay = await testRelay()
-  const takeIntroduction = vi.fn(async () => true)
-  const keepers = { inviteIntoNewChat: vi.fn(), takeIntroduction }
-  const { mailbox, service, db, keyStore, router, start } = await owner(relay, { keepers })
+  const { mailbox, service, db, keyStore, router, start } = await owner(relay)
   await keyStore.unlock('a password')
   await mailbox.store(db, keyStore, addressFor(relay, 'anna'))
   keyStore.lock()
@@ -45,15 +43,9 @@ it('receives knocks once the key store is unlocked and never stores the mailbox 
   const heard: string[] = []
   service.onKnock(({ id }) => heard.push(id))
   const boris = await connectedClient(relay, 'boris')
-  const [first, second] = [mailbox.chatId, mailbox.chatId].map((chat) =>
-    testEnvelope(chat, { route: 'knock' }),
-  ) as [ReturnType<typeof testEnvelope>, ReturnType<typeof testEnvelope>]
-  await boris.router.sendKnockAwaitingVerdict(first)
-  await until(() => expect(heard).toEqual([first.id]))
-  expect(mailbox.answered).toEqual([first.id])
-  takeIntroduction.mockRejectedValue(new Error('nobody is in'))
-  await boris.router.sendKnockAwaitingVerdict(second)
-  await until(() => expect(heard).toEqual([first.id, second.id]))
+  const knock = testEnvelope(mailbox.chatId, { route: 'knock' })
+  await boris.router.sendKnockAwaitingVerdict(knock)
+  await until(() => expect(heard).toEqual([knock.id]))
 
   const proofs = () => relay.frames.filter(({ type }) => type === 'pool_auth_request').length
   const before = proofs()

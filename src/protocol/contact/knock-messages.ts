@@ -102,7 +102,7 @@ export function isBuddyGrantMessage(text: string): boolean {
 }
 
 export const sealBuddyGrant = async (
-  grant: BuddyGrant,
+  grant: Pick<OpenedBuddyGrant, 'syncChat' | 'vaultPool'>,
   { keeperDid, keeperHotPublicKey }: { keeperDid: string; keeperHotPublicKey: string },
 ): Promise<SealedBuddyGrant> => ({
   kind: BUDDY_GRANT_KIND,

@@ -18,7 +18,6 @@ export const testPorts = (ports: Partial<ChatPorts> = {}): Partial<ChatPorts> =>
 /** Accepts no knock and sends none, except as overridden. */
 export const fakeKnocks = (overrides: Partial<KnocksPort>): KnocksPort => ({
   take: async () => null,
-  answer: async () => {},
   configure() {},
   seal: async () => false,
   ...overrides,

@@ -14,7 +14,6 @@ import { fakeKnocks } from './chat-ports'
 /** A fake mailbox that accepts every knock addressed to it without decrypting it. */
 export class TestMailbox {
   rules: MailboxRules | null = null
-  readonly answered: string[] = []
   readonly chatId: string
   readonly poolId: string
 
@@ -54,7 +53,6 @@ export class TestMailbox {
         configure: (rules) => void (this.rules = rules),
         take: async ({ id, c }): Promise<AcceptedKnock | null> =>
           this.rules && c === this.chatId ? { id, senderDid: 'did:stranger', kind: 'hello' } : null,
-        answer: async (knockId) => void this.answered.push(knockId),
       }),
     }
   }
