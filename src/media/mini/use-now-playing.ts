@@ -1,0 +1,81 @@
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { omitNullish } from '@/base/values'
+import { infoTagsOf } from '@/protocol/events/info-tags'
+import type { FileRecord } from '@/stores/files/file-record'
+import { useFileMetadata } from '@/stores/files/use-file-metadata'
+import { readThumbnail } from '../pictures/read-thumbnail'
+import { useCoverUrl } from '../pictures/use-cover-url'
+import { type AudioPlayer, useAudioPlayer } from '../player/use-audio-player'
+import { messageIdOfFile } from './message-id-of-file'
+
+/** What the mini player shows about the current track. */
+export interface NowPlaying {
+  fileId: string
+  chatId: string
+  title: string
+  artist?: string
+  coverUrl?: string
+  /** The message that carries the track. */
+  messageId?: string
+}
+
+/** Describes the player's current track, and stops the player when the track's file is deleted. */
+export function useNowPlaying(): {
+  nowPlaying: ComputedRef<NowPlaying | undefined>
+  /** The file of `nowPlaying`. */
+  file: ComputedRef<FileRecord | undefined>
+  player: AudioPlayer
+} {
+  const player = useAudioPlayer()
+  const records = useFileMetadata(
+    computed(() => (player.currentFileId ? [player.currentFileId] : [])),
+  )
+  /** While the next track's record loads, the previous one stays, so that nothing flickers. */
+  const file = computed<FileRecord | undefined>((previous) => {
+    const id = player.currentFileId
+    if (!id) return undefined
+    return records.isLoaded(id) ? records.get(id) : previous
+  })
+
+  watch(
+    () => file.value?.isDeleted && file.value.id === player.currentFileId,
+    (isGone) => isGone && player.stop(),
+  )
+
+  const coverUrl = useCoverUrl(() => file.value?.coverFileId, { mayDownload: true })
+  const messageId = useMessageId(file)
+
+  const nowPlaying = computed<NowPlaying | undefined>(() => {
+    if (!file.value || file.value.isDeleted) return undefined
+    const { id, chatId, name, info, thumb } = file.value
+    const { title, artist } = infoTagsOf(info)
+    return {
+      fileId: id,
+      chatId,
+      title: title?.trim() || name,
+      ...omitNullish({
+        artist: artist?.trim() || undefined,
+        coverUrl: coverUrl.value ?? readThumbnail(thumb)?.url,
+        messageId: messageId.value,
+      }),
+    }
+  })
+  return { nowPlaying, file, player }
+}
+
+function useMessageId(file: ComputedRef<FileRecord | undefined>) {
+  const messageId = shallowRef<string>()
+  watch(
+    () => file.value?.id,
+    async (fileId, _, onCleanup) => {
+      messageId.value = undefined
+      if (!fileId || !file.value) return
+      let isOver = false
+      onCleanup(() => (isOver = true))
+      const found = await messageIdOfFile(file.value.chatId, fileId)
+      if (!isOver) messageId.value = found
+    },
+    { immediate: true },
+  )
+  return messageId
+}
