@@ -22,6 +22,8 @@ import { probeCanInstall, probeCanOpen, probeCanReveal } from '@/files/vault/sin
 import { nodeFacade } from '@/client/node/current-node'
 import { filePorts } from '@/files/ports'
 import { keyPorts } from '@/keys/ports'
+import { knockInbox } from '@/knocks/inbox/knock-inbox'
+import { createKnocksPort } from '@/knocks/knocks-port'
 import {
   setCanInstallPackages,
   setCanOpenFilesOutward,
@@ -37,6 +39,11 @@ import { settingOrDefault } from '@/storage/settings/defaults'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { pageAccount } from './account-wiring'
 import { wireIdentities } from './identity-wiring'
+import { buddySource } from './keeper-wiring'
+
+export { keeperEngine } from './keeper-wiring'
+
+chatPorts.fill({ knocks: createKnocksPort(sharedChatService, knockInbox) })
 
 keyPorts.fill({
   keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
@@ -90,6 +97,7 @@ export const createPageClient = (): ContractClient =>
     ...omitNullish({ journal: currentPageJournal() }),
     search: messageSearchSource(messageSearchEngine),
     blocked: blockedSource(sharedChatService, pageAccount),
+    buddy: buddySource,
     commands: {
       ...accountCommands(sharedChatService, pageAccount),
       ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),

@@ -11,7 +11,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { peerJoined } from './direct-knocks'
-import type { KnockInbox } from './inbox/knock-inbox'
+import { answerPendingKnock } from './inbox/knock-rows'
 
 export const OWN_SEAT_WAIT_MS = 15_000
 
@@ -19,20 +19,16 @@ export const OWN_SEAT_WAIT_MS = 15_000
  * Accepts a pending knock and joins the chat that it offers. Returns that chat's id, or an empty
  * string if the knock offers none. If joining fails, the knock stays pending.
  */
-export async function acceptKnock(
-  context: ChatContext,
-  inbox: KnockInbox,
-  id: string,
-): Promise<string> {
-  const knock = (await inbox.pending()).find((row) => row.id === id)
-  if (!knock) throw new Error('There is no knock to answer')
+export async function acceptKnock(context: ChatContext, id: string): Promise<string> {
+  const knock = await context.db.knocks.get(id)
+  if (knock?.status !== 'pending') throw new Error('There is no knock to answer')
   let chatId = ''
   if (isDirectRequestKnock(knock.content)) {
     const { senderDid, senderHotPublicKey, content: request } = knock
     const avatar = await addresseeOf(context, knock)
     chatId = await acceptDirectRequest(context, { request, senderDid, senderHotPublicKey, avatar })
   }
-  await inbox.answer(id, 'accepted')
+  await answerPendingKnock(context.db, id, 'accepted')
   return chatId
 }
 

@@ -4,7 +4,7 @@ import type { PeerCard } from '@/protocol/contact/cards'
 import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
-import type { KnockInbox } from './inbox/knock-inbox'
+import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
 
 /** A pending knock as the chat list shows it. */
 export interface KnockViewRow {
@@ -31,7 +31,6 @@ export interface KnockSendParams {
 
 export interface KnockFeedDeps {
   db: ChatDatabase
-  inbox: Pick<KnockInbox, 'pending' | 'answer'>
   /** Accepts a knock and returns the id of the joined chat. */
   accept: (id: string) => Promise<string>
   /** Knocks for a direct chat and returns its id. */
@@ -39,13 +38,13 @@ export interface KnockFeedDeps {
 }
 
 /** The pending knocks for the screens, kept up to date with the table, whichever tab changes it. */
-export function createKnockFeed({ db, inbox, accept, send }: KnockFeedDeps) {
+export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
   const listeners = new Listeners<[]>('[knocks] Feed:')
   let rows: KnockViewRow[] = []
   let stop: (() => void) | undefined
 
   const read = async () => {
-    const pending = await inbox.pending()
+    const pending = await pendingKnocks(db)
     const peers = await refusingPeers(db, pending)
     return pending.flatMap((knock) => knockViewRow(knock, peers) ?? [])
   }
@@ -69,7 +68,7 @@ export function createKnockFeed({ db, inbox, accept, send }: KnockFeedDeps) {
       }
     },
     accept,
-    decline: (id: string) => inbox.answer(id, 'declined'),
+    decline: (id: string) => answerPendingKnock(db, id, 'declined'),
     send,
   }
 }

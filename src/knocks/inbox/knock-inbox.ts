@@ -11,7 +11,7 @@ import type { TransportEnvelope } from '@/protocol/types'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { KNOCK_CONTENT_MAX_BYTES, knockContentBytes } from '../send-knock'
-import { answerKnockRow, storeKnock, sweepExpiredKnocks } from './knock-rows'
+import { storeKnock, sweepExpiredKnocks } from './knock-rows'
 
 export type { KnockRecord }
 
@@ -124,15 +124,6 @@ export class KnockInbox {
     } catch (error) {
       console.warn('[KnockInbox] The refusal was not sent:', error)
     }
-  }
-
-  /** Returns the pending knocks, newest first. */
-  async pending(): Promise<KnockRecord[]> {
-    return (await this.db.knocks.where({ status: 'pending' }).sortBy('receivedAt')).reverse()
-  }
-
-  answer(id: string, status: 'accepted' | 'declined'): Promise<void> {
-    return answerKnockRow(this.db, id, status)
   }
 
   /** Deletes expired rows and returns their number. */

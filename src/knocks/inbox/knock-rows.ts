@@ -68,8 +68,12 @@ async function hideOlderPending(db: ChatDatabase, newest: KnockRecord): Promise<
     .modify({ status: 'repeat' })
 }
 
+/** Returns the pending knocks, newest first. */
+export const pendingKnocks = async ({ knocks }: ChatDatabase): Promise<KnockRecord[]> =>
+  (await knocks.where({ status: 'pending' }).sortBy('receivedAt')).reverse()
+
 /** Answers a knock, and with it the pending rows of the same offer. */
-export const answerKnockRow = (
+export const answerPendingKnock = (
   db: ChatDatabase,
   id: string,
   status: 'accepted' | 'declined',

@@ -10,6 +10,8 @@ import {
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { acceptKnock } from '@/knocks/accept-knock'
+import { createKnockFeed } from '@/knocks/feed'
 import { Listeners } from '@/base/listeners'
 import type { ProfileSelf } from '../../contract/types'
 import { CommandError } from '../refusals'
@@ -140,14 +142,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     profile: profileSource(chats, reader),
     files: filesSource(chats),
     sending: chats.sendingRows,
-    knocks: {
-      peek: () => [],
-      refresh() {},
-      accept: notHere,
-      decline: notHere,
-      send: notHere,
-      onChanged: () => () => {},
-    },
+    knocks: createKnockFeed({ db, accept: (id) => acceptKnock(chats, id), send: notHere }),
   }
 }
 

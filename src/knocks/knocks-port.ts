@@ -1,0 +1,18 @@
+import type { KnocksPort } from '@/chat/ports'
+import { sealKnockToPeer } from './direct-knocks'
+import type { KnockInbox } from './inbox/knock-inbox'
+import type { KnockContext } from './send-knock'
+
+/** Connects a chat service to its mailbox's inbox. */
+export const createKnocksPort = (context: KnockContext, inbox: KnockInbox): KnocksPort => ({
+  take: (transport) => inbox.accept(transport),
+  configure: (rules) => void inbox.configure(rules),
+  seal: ({ id, did }, { mailboxPublicKey, hotPublicKey }, content) =>
+    sealKnockToPeer(context, {
+      avatarId: id,
+      avatarDid: did,
+      mailboxPublicKey,
+      hotPublicKey,
+      content,
+    }),
+})
