@@ -1,4 +1,5 @@
 import { ConcurrencyLimiter } from '@/base/limiter'
+import { visitInSteps } from '@/base/steps'
 import {
   requestPersistentStorage,
   storageEstimate,
@@ -140,11 +141,12 @@ export class ChatSpace {
       [CHAT_CLASS_DIRECT]: { bytes: 0, count: 0 },
     }
     const chunks = { bytes: 0, count: 0 }
-    for (const { size, chats } of rows)
+    await visitInSteps(rows, ({ size, chats }) => {
       for (const total of [chunks, byClass[highestSpaceClass(chats, policy)]]) {
         total.bytes += size
         total.count++
       }
+    })
     return { chunks, byClass, quota, persistent, budget }
   }
 
@@ -183,19 +185,20 @@ export class ChatSpace {
       this.deps.loadMembers?.(),
     ])
     const owners: SpaceFacts['owners'] = new Map()
-    for (const { id: file, chatId: chat, chunks: hashes = [] } of files)
+    await visitInSteps(files, ({ id: file, chatId: chat, chunks: hashes }) => {
       for (const hash of chat ? hashes : []) {
         const known = owners.get(hash)
         if (known) known.push({ file, chat })
         else owners.set(hash, [{ file, chat }])
       }
+    })
     const policies = new Map(chats.map((chat) => [chat.id, this.#policyOf(chat)]))
     const chatsOf = (hash: string) => new Set(owners.get(hash)?.map(({ chat }) => chat))
-    return {
-      rows: chunks.map((chunk) => ({ ...chunk, chats: [...chatsOf(chunk.hash)] })),
-      policy: (chat) => policies.get(chat),
-      owners,
-    }
+    const rows: ChunkInChats[] = []
+    await visitInSteps(chunks, (chunk) => {
+      rows.push({ ...chunk, chats: [...chatsOf(chunk.hash)] })
+    })
+    return { rows, policy: (chat) => policies.get(chat), owners }
   }
 
   #policyOf({ id, retention }: ChatRow): ChatPolicy {
@@ -230,20 +233,20 @@ const onlyHereChatOf = ({ chats }: ChunkInChats, policy: ChatPolicyLookup): stri
   highestSpaceClass(chats, policy) === CHAT_CLASS_GROUP ? undefined : chats[0]
 
 /** Sums chunk sizes by chat, largest first. Each chunk counts towards at most one chat. */
-function sharesOf(
+async function sharesOf(
   { rows, owners }: SpaceFacts,
   chatOf: (row: ChunkInChats) => string | undefined,
-): ChatSpaceUsage[] {
+): Promise<ChatSpaceUsage[]> {
   const shares = new Map<string, { bytes: number; files: Set<string> }>()
-  for (const row of rows) {
+  await visitInSteps(rows, (row) => {
     const chat = chatOf(row)
-    if (!chat) continue
+    if (!chat) return
     const share = shares.get(chat) ?? { bytes: 0, files: new Set() }
     shares.set(chat, share)
     share.bytes += row.size
     for (const owner of owners.get(row.hash) ?? [])
       if (owner.chat === chat) share.files.add(owner.file)
-  }
+  })
   return Array.from(shares, ([chat, { bytes, files }]) => ({
     chat,
     bytes,

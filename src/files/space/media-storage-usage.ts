@@ -41,7 +41,7 @@ export class MediaStorageUsage {
   async autoCleanup(limits: StorageLimits): Promise<number> {
     if (!limits.autoCleanupEnabled || !limits.maxStorageBytes) return 0
     const held = (await this.#heldFiles()).sort((a, b) => +a.createdAt - +b.createdAt)
-    const index = chunkUsageIndex(held)
+    const index = await chunkUsageIndex(held)
     let excess = sumChunkBytes(index, index.bytesOf.keys()) - limits.maxStorageBytes
     if (excess <= 0) return 0
 
@@ -95,7 +95,7 @@ export class MediaStorageUsage {
     await this.db.fileMetadata.bulkUpdate(Array.from(cleared, ({ id }) => ({ key: id, changes })))
     await this.db.fileChunks.delete([...unused])
     await recountFiles(this.db, unused)
-    return sumChunkBytes(chunkUsageIndex(held), unused)
+    return sumChunkBytes(await chunkUsageIndex(held), unused)
   }
 
   async #heldFiles(): Promise<FileMetadataRow[]> {

@@ -1,3 +1,4 @@
+import { visitInSteps } from '@/base/steps'
 import type { FileMetadataRow } from '@/storage/schema'
 
 export type MediaCategory = 'photos' | 'videos' | 'audio' | 'files'
@@ -55,13 +56,14 @@ export function chunkByteLength(
 }
 
 /** Maps each chunk of the files to its size and to the chats that hold it. */
-export function chunkUsageIndex(files: readonly FileMetadataRow[]): ChunkUsageIndex {
+export async function chunkUsageIndex(files: readonly FileMetadataRow[]): Promise<ChunkUsageIndex> {
   const index: ChunkUsageIndex = { bytesOf: new Map(), chatsOf: new Map() }
-  for (const file of files)
+  await visitInSteps(files, (file) =>
     file.chunks.forEach((hash, position) => {
       if (!index.bytesOf.has(hash)) index.bytesOf.set(hash, chunkByteLength(file, position))
       index.chatsOf.set(hash, (index.chatsOf.get(hash) ?? new Set<string>()).add(file.chatId))
-    })
+    }),
+  )
   return index
 }
 
@@ -71,14 +73,17 @@ export function sumChunkBytes({ bytesOf }: ChunkUsageIndex, hashes: Iterable<str
   return bytes
 }
 
-export function usageOf(files: readonly FileMetadataRow[]): StorageUsage {
-  const index = chunkUsageIndex(files)
+export async function usageOf(files: readonly FileMetadataRow[]): Promise<StorageUsage> {
+  const index = await chunkUsageIndex(files)
   const sharedPart = (hashes: string[]) => hashes.filter((h) => index.chatsOf.get(h)!.size > 1)
   const perCategory = { photos: 0, videos: 0, audio: 0, files: 0 }
   const counted = new Set<string>()
   const chats = new Map<string, { usage: ChatUsage; counted: Set<string> }>()
 
-  for (const { chatId, mime, chunks } of files) {
+  const contents = new Set<string>()
+
+  await visitInSteps(files, ({ id, chatId, mime, chunks }) => {
+    contents.add(chunks.join() || id)
     const category = mediaCategoryOf(mime)
     perCategory[category] += sumChunkBytes(index, addNew(counted, chunks))
 
@@ -90,12 +95,12 @@ export function usageOf(files: readonly FileMetadataRow[]): StorageUsage {
     chat.usage.sharedBytes += sumChunkBytes(index, sharedPart(added))
     chat.usage[`${FIELD_PREFIXES[category]}Bytes`] += bytes
     chat.usage[`${FIELD_PREFIXES[category]}Count`]++
-  }
+  })
 
   return {
     totalBytes: sumChunkBytes(index, counted),
     sharedBytes: sumChunkBytes(index, sharedPart([...counted])),
-    fileCount: new Set(files.map(({ id, chunks }) => chunks.join() || id)).size,
+    fileCount: contents.size,
     perCategory,
     perChat: Array.from(chats.values(), ({ usage }) => usage).sort(
       (a, b) => b.totalBytes - a.totalBytes,

@@ -1,4 +1,5 @@
 import { sha256 } from '@noble/hashes/sha2.js'
+import { pause } from '@/base/steps'
 import { type Bytes, decodeUtf8, utf8 } from '../encoding'
 
 /**
@@ -90,18 +91,3 @@ function countUp(digits: Bytes): Bytes {
   }
   return utf8(`1${'0'.repeat(digits.length)}`)
 }
-
-/**
- * Yields to the event loop. Uses a MessageChannel because a timer's minimum delay is longer than a
- * slice of attempts.
- */
-const pause = (): Promise<void> =>
-  new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel()
-    port1.addEventListener('message', () => {
-      port1.close()
-      resolve()
-    })
-    port1.start()
-    port2.postMessage(null)
-  })
