@@ -40,6 +40,17 @@ it('shows questions one at a time and resolves each caller with its own answer',
   expect(await last).toBe(null)
 })
 
+it('asks once if the same question comes again before its answer', async () => {
+  const { confirm, currentDialog, handleDismiss } = dialog()
+  const first = confirm('Delete?', 'photo.jpg')
+  expect(await confirm('Delete?', 'photo.jpg')).toBe(false)
+  void confirm('Delete?', 'song.mp3')
+  handleDismiss({ role: 'confirm', data: {} })
+  expect(await first).toBe(true)
+  vi.advanceTimersByTime(100)
+  expect(currentDialog.value?.message).toBe('song.mp3')
+})
+
 it('treats a repeated question object as a new question', async () => {
   const { present, currentDialog, handleDismiss } = dialog()
   const question = { title: 'again' }
