@@ -73,7 +73,9 @@ it('neither reports nor keeps a change that could not be stored', async () => {
   const full = () => {
     throw new DOMException('The disk is full', 'QuotaExceededError')
   }
-  for (const event of ['creating', 'updating', 'deleting'] as const) db.contacts.hook(event, full)
+  db.contacts.hook('creating', full)
+  db.contacts.hook('updating', full)
+  db.contacts.hook('deleting', full)
   const anna = { ...boris, avatarDid: 'did:kiv:avatar-vera' }
   await expect(contacts.addToContacts(USER, anna)).rejects.toThrow()
   await expect(contacts.updateContact(USER, BORIS, { nickname: 'Bob' })).rejects.toThrow()

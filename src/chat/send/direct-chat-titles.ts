@@ -14,9 +14,10 @@ export async function resolveDirectChatTitles(
     db.chatIntroductions.where('chatId').anyOf(chatIds).toArray(),
     db.chats.bulkGet([...chatIds]),
   ])
-  const peers = new Map(chats.flatMap((chat) => (chat ? [[chat.id, peerIn(chat, ownDid)]] : [])))
+  const own = chats.filter((chat) => chat !== undefined && !isForeignDirectChat(chat, ownDid))
+  const peers = new Map(own.map((chat) => [chat!.id, peerDidOf(chat!, ownDid)]))
   for (const { chatId, avatarDid, avatarName = '', roles, isActive } of seats) {
-    if (!isActive || avatarDid === ownDid || titles.has(chatId)) continue
+    if (!isActive || avatarDid === ownDid || titles.has(chatId) || !peers.has(chatId)) continue
     if (avatarDid === peers.get(chatId) || roles?.includes('creator'))
       titles.set(chatId, nicknames.get(avatarDid) || avatarName)
   }
@@ -38,5 +39,19 @@ export async function resolveDirectChatTitles(
   return titles
 }
 
-const peerIn = ({ targetDid, creatorDid }: ChatRow, ownDid: string): string | undefined =>
-  [targetDid, creatorDid].find((did) => did && did !== ownDid)
+type Founders = Pick<ChatRow, 'targetDid' | 'creatorDid'>
+
+/** Returns the DID of the other participant, or undefined in a direct chat between two others. */
+export const peerDidOf = (chat: Founders, ownDid: string | undefined): string | undefined =>
+  isForeignDirectChat(chat, ownDid)
+    ? undefined
+    : [chat.targetDid, chat.creatorDid].find((did) => did && did !== ownDid)
+
+/**
+ * Whether a direct chat was founded by and for other people. Anybody can name a person as the target
+ * of a chat and let us in, so such a chat must not pass for our chat with that person.
+ */
+export const isForeignDirectChat = (
+  { targetDid, creatorDid }: Founders,
+  ownDid: string | undefined,
+): boolean => Boolean(ownDid && targetDid) && ownDid !== targetDid && ownDid !== creatorDid

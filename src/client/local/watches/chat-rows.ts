@@ -1,4 +1,5 @@
 import { compareStrings, omitNullish } from '@/base/values'
+import { isForeignDirectChat, peerDidOf } from '@/chat/send/direct-chat-titles'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
@@ -92,12 +93,6 @@ function titleOf(record: ChatRecord, { nicknames, peers, myDid }: ChatFacts): st
   return nicknames.get(did) || name || abbreviateDid(peerDidOf(record, myDid) ?? '') || record.name
 }
 
-/** Returns the DID of the other participant in a direct chat. */
-export const peerDidOf = (
-  { targetDid, creatorDid }: ChatRecord,
-  myDid: string | undefined,
-): string | undefined => [targetDid, creatorDid].find((did) => did && did !== myDid)
-
 /**
  * Whether the chat's pool is not configured on this device, so that no messages can be exchanged.
  */
@@ -118,6 +113,8 @@ export const findPeers = (
     Promise.all(
       chats.map(async (chat): Promise<[string, DirectChatPeer]> => {
         const expected = peerDidOf(chat, myDid)
+        if (isForeignDirectChat(chat, myDid))
+          return [chat.id, { expected, did: undefined, name: '' }]
         const seats = await db.chatIntroductions.where({ chatId: chat.id }).toArray()
         const others = seats.filter(({ isActive, avatarDid }) => isActive && avatarDid !== myDid)
         const seat =

@@ -114,11 +114,13 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     chat('unknown person', direct),
     chat('left', { ...direct, ...departed } as never),
     chat('named elsewhere', { ...direct, targetDid: 'did:vera' }),
+    chat('of others', { ...direct, creatorDid: 'did:vera' }),
   ])
   await db.chatIntroductions.bulkPut([
     seat('tea:1', 'did:vera', { avatarName: 'Vera' }),
     seat('left', ME, { avatarName: 'Me', roles: ['creator'] }),
     seat('left', BORIS, { avatarName: 'Boris' }),
+    seat('of others', 'did:vera', { avatarName: 'Vera', roles: ['creator'] }),
   ])
   await db.chatIntroductions.update(`left ${BORIS}`, { isActive: false })
   const { row, expectSoon } = watch({ returnable: async (id) => id === 'left' })
@@ -142,6 +144,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('pack')).toMatchObject({ isStickerPack: true })
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })
+  expect(row('of others')).toMatchObject({ title: 'of others' })
+  expect(row('of others')).not.toHaveProperty('peer')
   expect(row('left')).toMatchObject({ leftAt: new Date(1000), purgeAt: new Date(604_801_000) })
   expect(row('left')).not.toHaveProperty('assemblyMissing')
 

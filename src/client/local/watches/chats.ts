@@ -1,5 +1,6 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isDeepEqual } from '@/chat/lists/chat-message-cache'
+import { peerDidOf } from '@/chat/send/direct-chat-titles'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { LocalAvatars } from '@/storage/user/local-avatars'
@@ -13,7 +14,6 @@ import {
   findPeers,
   type DirectChatPeer,
   type OwnSeatFacts,
-  peerDidOf,
   sortChatRows,
 } from './chat-rows'
 import { requireSource, type ViewWatcher } from './view-watcher'

@@ -14,6 +14,8 @@ it.each<[object, object, string, string | undefined]>([
   [{}, hinted('group', 'basic'), 'pool-missing', undefined],
   [{}, {}, 'pool-missing', 'chat.input.disabled_pool_missing'],
   [{ type: 'channel' }, {}, 'ok', 'chat_view.channel_viewer'],
+  [{ type: 'direct' }, { type: 'direct', peer: 'did:kiv:boris' }, 'ok', undefined],
+  [{ type: 'direct' }, { type: 'direct' }, 'ok', 'chat.dm.foreign_chat'],
 ])(
   'returns why the composer is disabled for chat %o, row %o, route %s',
   (open, listed, routeState, reason) => {

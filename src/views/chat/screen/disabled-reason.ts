@@ -23,5 +23,7 @@ export function composerDisabledReason(
     return hint.form === 'channel' ? t('chat_view.channel_viewer') : undefined
   }
   if (isPoolMissing(routeState)) return t('chat.input.disabled_pool_missing')
+  // Our own direct chats always have a peer.
+  if (row?.type === 'direct' && !row.peer) return t('chat.dm.foreign_chat')
   return mayPost ? undefined : t('chat_view.channel_viewer')
 }

@@ -1,0 +1,88 @@
+import { errorMessageOf } from '@/base/errors'
+import type { ChatContext } from '@/chat/chat-context'
+import type { OwnIdentity } from '@/chat/ports'
+import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
+import { chatIsLeft } from '@/storage/database'
+import { KnockRefused } from '../beacon'
+import { type DirectKnockParams, knockForDirect, knockUntilJoined } from '../direct-knocks'
+import type { KnockSendParams } from '../feed'
+import { waitForCard } from './wait-for-card'
+
+/**
+ * Knocks at a person's mailbox to offer them a direct chat, and resolves with the chat's id once the
+ * first knock has gone out. Knocks repeat in the background until the person has joined.
+ */
+export async function knockDirectInWindow(
+  context: ChatContext,
+  params: KnockSendParams,
+): Promise<string> {
+  const { to, chat: chatId } = params
+  if (!chatId) throw new Error('A knock needs a direct chat that it can offer')
+  const identity = context.ports.identity.current()
+  if (!identity?.did) throw new Error('No identity is chosen to knock with')
+  const card = params.card
+    ? await checkPeerCard(params.card, to)
+    : await waitForCard(context, { chatId, targetDid: to })
+  if (!card) throw new Error('The person has no private mailbox to knock at')
+  console.log('[DirectChatInvite] The card is there, knocking')
+  const offer = await directOffer(context, identity, card, { ...params, chat: chatId })
+
+  // In a chat that we have left, the person still has a seat, so there is no join to wait for.
+  if (!chatIsLeft(await context.db.chats.get(chatId))) return knockUntilSent(context, offer)
+  const result = await knockForDirect(context, offer)
+  if (result.verdict === 'refused') throw new KnockRefused(result.refusalCode)
+  return chatId
+}
+
+async function checkPeerCard(card: PeerCard, did: string): Promise<PeerCard> {
+  if (card.did !== did) throw new Error('The card belongs to somebody else')
+  const check = await verifyParticipantCard(card)
+  if (!check.ok) throw new Error(`The card is not valid: ${check.reason}`)
+  return card
+}
+
+async function directOffer(
+  { db, keys }: ChatContext,
+  { id: avatarId, did: avatarDid, name: avatarName }: OwnIdentity,
+  card: PeerCard,
+  { chat: chatId, name = '', text: note, ...params }: KnockSendParams & { chat: string },
+): Promise<DirectKnockParams> {
+  const purpose = 'direct-knock'
+  const confirmed = params.confirmed || (await keySharingConfirmed(purpose, chatId))
+  if (!confirmed) throw new KeySharingNotConfirmedError(purpose)
+  const chatKeys = await keys.chatKeys.exportDualKeys(chatId, { purpose, confirmed })
+  const encryptionMode = (await db.chats.get(chatId))?.encryptionMode
+  if (encryptionMode !== 'basic' && encryptionMode !== 'enhanced')
+    throw new Error('Knock cancelled: a chat of this class cannot be offered')
+  const chat = { chatId, chatName: name, ...chatKeys, encryptionMode }
+  return { avatarId, avatarDid, avatarName, card, ...chat, note }
+}
+
+function knockUntilSent(context: ChatContext, offer: DirectKnockParams): Promise<string> {
+  const { chatId } = offer
+  return new Promise((resolve, reject) => {
+    let isSent = false
+    const onKnockAccepted = (verdict: 'accepted' | 'unknown') => {
+      if (!isSent && verdict === 'unknown')
+        console.warn('[DirectChatInvite] The relay gave no verdict, so the knock counts as sent')
+      isSent = true
+      resolve(chatId)
+    }
+    knockUntilJoined(context, { ...offer, onKnockAccepted }).then(
+      (hasJoined) => {
+        if (hasJoined) return resolve(chatId)
+        if (isSent) console.log('[DirectChatInvite] The person did not answer the knock')
+        else reject(new Error('No knock could be sent'))
+      },
+      (error: unknown) => {
+        if (isSent) console.warn('[DirectChatInvite] Knocking stopped:', describe(error))
+        else reject(error as Error)
+      },
+    )
+  })
+}
+
+const describe = (error: unknown) =>
+  error instanceof KnockRefused ? error.code : errorMessageOf(error)

@@ -1,0 +1,204 @@
+import { ownIdentities } from '@/account/current-user'
+import { logError } from '@/base/errors'
+import { SingleFlight } from '@/base/single-flight'
+import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { once } from '@/client/contract/once'
+import type {
+  CommandAnswer,
+  CommandParams,
+  ContractClient,
+  MembersValue,
+} from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
+import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { DIDService } from '@/keys/identity/did-service'
+import { RefusedError } from '@/locales/refusal-words'
+import type { PeerCard } from '@/protocol/contact/cards'
+import { abbreviateDid } from '@/protocol/crypto/did'
+import { db } from '@/storage/database'
+import { chatContract } from './chat/chat-contract'
+import { waitForMembersLoaded } from './member-waits'
+
+export interface DirectInviteOutcome {
+  chatId: string
+  /** Whether a knock reached the person's mailbox. */
+  delivered: boolean
+  /** A link that only this person can use. */
+  inviteUrl?: string
+  /** The person is already in the chat, so nothing was sent. */
+  alreadyExisted?: boolean
+}
+
+export interface DirectChatOrder {
+  targetDid: string
+  targetName: string
+  poolSlug: string
+  creatorAvatarId: string
+}
+
+export interface DirectChat {
+  chatId: string
+  existed: boolean
+  /** Whether the user has agreed to share the chat's keys. If undefined, they are asked. */
+  confirmed?: boolean
+}
+
+/** Thrown for a person whom no invite can be sealed to. No chat has been created. */
+export class UnknownRecipientError extends Error {
+  override readonly name = 'UnknownRecipientError'
+}
+
+const creations = new SingleFlight<object, DirectChat>()
+
+/**
+ * Returns the direct chat with a person, and creates it if there is none. All that can be refused is
+ * asked before that, so a refusal leaves nothing behind.
+ */
+export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectChat> {
+  return creations.share(creations, order.targetDid, async () => {
+    const found = await findDirectChat(order.targetDid)
+    if (found) return { chatId: found, existed: true }
+    await requireRecipient(order.targetDid)
+    return createDirectChat(order)
+  })
+}
+
+async function findDirectChat(did: string): Promise<string | undefined> {
+  const chats = await once(chatContract(), 'chats', {})
+  return chats.find(({ peer, type }) => type === 'direct' && peer === did)?.id
+}
+
+/** An invite is encrypted with the person's cold key, which a DID alone does not reveal. */
+async function requireRecipient(did: string): Promise<void> {
+  if (ownIdentities().some((own) => own.did === did)) throw new UnknownRecipientError('own DID')
+  if (nodeFacade()) return // The node knows its contacts' keys.
+  await new DIDService(db).resolveColdPublicKey(did).catch((error: unknown) => {
+    throw new UnknownRecipientError('The cold key is unknown', { cause: error })
+  })
+}
+
+async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
+  const { targetDid, targetName, poolSlug, creatorAvatarId } = order
+  await confirmSharing('')
+  const { chatId } = valueOf(
+    await chatContract().command('chat.create', {
+      name: targetName || abbreviateDid(targetDid),
+      type: 'direct',
+      poolSlug,
+      encryptionMode: 'enhanced',
+      creatorAvatarId,
+      targetDid,
+    }),
+  )
+  return { chatId, existed: false, confirmed: true }
+}
+
+/** Invites the person to the direct chat: by a knock, and by a link in case the knock fails. */
+export async function deliverDirectInvite({
+  chatId,
+  existed,
+  confirmed,
+  targetDid,
+  targetName,
+  note,
+}: DirectChat &
+  Pick<DirectChatOrder, 'targetDid' | 'targetName'> & {
+    note?: string | undefined
+  }): Promise<DirectInviteOutcome> {
+  if (existed && (await peerIsActiveMember(chatId, targetDid))) {
+    console.log('[DirectChatInvite] The direct chat exists, so no invite is sent')
+    return { chatId, delivered: false, alreadyExisted: true }
+  }
+  if (!confirmed) await confirmSharing(chatId)
+  const inviteUrl = await issueDirectInvite(chatId, targetDid, targetName)
+  const delivered = await sendDirectKnock({ to: targetDid, chat: chatId, name: targetName, note })
+  return { chatId, delivered, inviteUrl }
+}
+
+export async function createAndDeliverDirectChat(
+  order: DirectChatOrder & { note?: string | undefined },
+): Promise<DirectInviteOutcome> {
+  return deliverDirectInvite({ ...order, ...(await createOrFindDirectChat(order)) })
+}
+
+/** Starts a direct chat with the owner of a contact card, who need not be known. */
+export async function writeByCard({
+  card,
+  note,
+  ...order
+}: Pick<DirectChatOrder, 'poolSlug' | 'creatorAvatarId'> & {
+  card: PeerCard
+  note?: string | undefined
+}): Promise<DirectInviteOutcome> {
+  const { did: targetDid } = card
+  const targetName = card.name || abbreviateDid(targetDid)
+  const { chatId, existed, confirmed } = await creations.share(creations, targetDid, async () => {
+    const found = await findDirectChat(targetDid)
+    if (found) return { chatId: found, existed: true }
+    return createDirectChat({ ...order, targetDid, targetName })
+  })
+  if (existed && (await peerIsActiveMember(chatId, targetDid)))
+    return { chatId, delivered: false, alreadyExisted: true }
+  if (!confirmed) await confirmSharing(chatId)
+  const knock = { to: targetDid, chat: chatId, name: targetName, note, card }
+  return { chatId, delivered: await sendDirectKnock(knock) }
+}
+
+/** Whether a direct chat has no place left for an invite. When in doubt, it counts as full. */
+export async function directChatFull(
+  client: ContractClient | null,
+  chatId: string,
+): Promise<boolean> {
+  const chats = client && (await once(client, 'chats', {}).catch(() => null))
+  const row = chats?.find(({ id }) => id === chatId)
+  const members = client && row?.peer && (await waitForMembersLoaded(client, chatId))
+  if (!members) return true
+  const isPeer = ({ did }: { did: string }) => did === row.peer
+  const isFounder = [...members.active, ...members.former].some(
+    (member) => isPeer(member) && member.isCreator,
+  )
+  return row.createdBy === row.peer || isFounder || hasJoined(members, row.peer!)
+}
+
+async function peerIsActiveMember(chatId: string, did: string): Promise<boolean> {
+  try {
+    const members = await waitForMembersLoaded(chatContract(), chatId)
+    return members !== null && hasJoined(members, did)
+  } catch (error) {
+    logError('[DirectChatInvite] The members were not read:')(error)
+    return false
+  }
+}
+
+/** An invited person has a seat before they join, but proves their cold key only by joining. */
+const hasJoined = ({ active }: MembersValue, did: string): boolean =>
+  active.some((member) => member.did === did && Boolean(member.coldPublicKey))
+
+async function confirmSharing(chatId: string): Promise<void> {
+  const purpose = 'direct-knock'
+  if (!(await keySharingConfirmed(purpose, chatId))) throw new KeySharingNotConfirmedError(purpose)
+}
+
+async function issueDirectInvite(chat: string, did: string, name: string): Promise<string> {
+  const person = { personalFor: did, ...(name && { personalName: name }) }
+  const order = { chat, ...person, confirmed: true }
+  return valueOf(await chatContract().command('invite.create', order)).url
+}
+
+async function sendDirectKnock({
+  note,
+  ...order
+}: Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
+  note?: string | undefined
+}): Promise<boolean> {
+  const text = note && { text: note }
+  const answer = await chatContract().command('knock.send', { ...order, ...text, confirmed: true })
+  if (!answer.ok)
+    console.warn('[DirectChatInvite] The knock was refused:', answer.code, answer.message)
+  return answer.ok
+}
+
+function valueOf<Value>(answer: CommandAnswer<Value>): Value {
+  if (!answer.ok) throw new RefusedError(answer)
+  return answer.value
+}
