@@ -20,6 +20,7 @@ import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { fillPorts } from '@/app/wiring'
 import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
+import { getShellBridge } from '@/platform/plugins'
 import { db } from '@/storage/database'
 
 const app = createApp(App)
@@ -41,5 +42,11 @@ void runSteps('[Start]', {
   newcomers: () => Promise.race([db.isNew(), sleep(100)]),
   mount: () => app.mount('#app'),
   'chat opening': openChatsFromUrl,
+  'player output': () => getShellBridge() && followShellOutput(),
   warming: warmScreens,
 })
+
+async function followShellOutput(): Promise<void> {
+  const { followPlayerOutput } = await import('@/media/sound/follow-player-output')
+  followPlayerOutput()
+}

@@ -1,6 +1,7 @@
 import { currentIdentity, localUser } from '@/account/current-user'
 import { adoptSettings } from '@/account/device-owner'
 import { profilePorts } from '@/account/profile-ports'
+import { setPlayerDuringCall } from '@/calls/player-during-call'
 import { setKeySharingAsker } from '@/chat/rotation/sharing'
 import { chatPorts } from '@/chat/ports'
 import { nodeFacade } from '@/client/node/current-node'
@@ -13,6 +14,7 @@ import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { storagePorts } from '@/storage/ports'
+import { buddyBotPorts } from '@/stores/buddy-bots'
 import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
@@ -41,6 +43,9 @@ export function fillPorts(): void {
     whenFileService: async () => (await import('./engine-wiring')).whenFileService(),
     whenMediaPreloader: async () => (await import('./engine-wiring')).whenMediaPreloader(),
   })
+  buddyBotPorts.fill({
+    loadEngine: async () => (await import('./engine-wiring')).keeperEngine,
+  })
   spaceStorePorts.fill({
     loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),
   })
@@ -67,6 +72,10 @@ function fillStoragePorts(): void {
     effects: {
       animations(_value, all) {
         syncAnimationSettings(all)
+        return true
+      },
+      playerDuringCall(mode) {
+        setPlayerDuringCall(mode === 'duck' ? 'duck' : 'pause')
         return true
       },
       locale(code) {

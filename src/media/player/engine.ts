@@ -2,6 +2,7 @@ import { watchEffect } from 'vue'
 import { playerDuringCallMode } from '@/calls/player-during-call'
 import { mediaPorts } from '../ports'
 import { CallPlayerBridge } from './call-player-bridge'
+import { followMediaControls } from './media-commands'
 import { PlayerEngine } from './player-engine'
 import { playerState } from './player-state'
 
@@ -10,6 +11,7 @@ import { playerState } from './player-state'
 export type { PlayerEngine } from './player-engine'
 
 export const playerEngine = new PlayerEngine()
+followMediaControls(playerEngine)
 
 const bridge = new CallPlayerBridge({
   isPlaying: () => playerState.isPlaying,
