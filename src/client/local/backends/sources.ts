@@ -11,7 +11,9 @@ import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { acceptKnock } from '@/knocks/accept-knock'
+import { knockDirectInWindow } from '@/knocks/direct/knock-direct-in-window'
 import { createKnockFeed } from '@/knocks/feed'
+import { ownCardReader } from '@/knocks/own-card'
 import { Listeners } from '@/base/listeners'
 import type { ProfileSelf } from '../../contract/types'
 import { CommandError } from '../refusals'
@@ -142,7 +144,11 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     profile: profileSource(chats, reader),
     files: filesSource(chats),
     sending: chats.sendingRows,
-    knocks: createKnockFeed({ db, accept: (id) => acceptKnock(chats, id), send: notHere }),
+    knocks: createKnockFeed({
+      db,
+      accept: (id) => acceptKnock(chats, id),
+      send: (params) => knockDirectInWindow(chats, params),
+    }),
   }
 }
 
@@ -156,7 +162,9 @@ const notHere = async (): Promise<never> => {
 
 function profileSource(chats: ChatService, reader: IdentitySource): ProfileSource {
   const account = () => chats.ports.account
+  const readCard = ownCardReader(chats)
   return {
+    card: () => readCard(reader.current()),
     self: () => selfOf(chats, reader.current()),
     onChanged: (listener) =>
       combineStops(
