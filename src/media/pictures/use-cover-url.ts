@@ -27,11 +27,13 @@ export function useCoverUrl(
         url.value = undefined
         run.lease?.release()
       })
-      run.lease = await borrowCover(id, mayDownload).catch(
-        logError('[Cover] A cover did not load:'),
-      )
-      if (run.isOver) run.lease?.release()
-      else url.value = run.lease?.url
+      try {
+        run.lease = await borrowCover(id, mayDownload)
+        if (run.isOver) run.lease?.release()
+        else url.value = run.lease?.url
+      } catch (error) {
+        console.warn('[Cover] A cover did not load:', error)
+      }
     },
     { immediate: true },
   )
