@@ -175,7 +175,7 @@ async function build(
   const mode = knownMode ?? (await modeWithoutClass(context, message, event))
   if (!mode || waitsForChat(context, message, event, mode, chat)) return undefined
   const recipients = isEncryptedPerRecipient(event, mode)
-    ? await enhancedRecipients(context, chatId, sender)
+    ? await enhancedRecipients(context, chatId, sender, event.T)
     : undefined
   const peer = recipients && directPeerWithoutWrapKey(chat, recipients)
   if (peer) {

@@ -1,4 +1,5 @@
 import type { AvatarRow } from '@/keys/rows'
+import { classifyStream } from '@/protocol/codes'
 import type { RecipientSeat } from '@/keys/envelopes/recipient-keys'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
@@ -6,24 +7,46 @@ import type { ChatContext } from '../chat-context'
 import { findSender } from './sender'
 
 /**
- * Registers the keys of a chat's active members and returns the DIDs to encrypt for, including the
- * sender.
+ * Registers the keys of a chat's active members and returns the DIDs to encrypt an event of this type
+ * for, including the sender.
  */
 export async function enhancedRecipients(
   context: ChatContext,
   chatId: string,
-  sender?: AvatarRow,
+  sender: AvatarRow | undefined,
+  type: string,
 ): Promise<string[]> {
   const { envelopes, hotKeys } = context.keys
   const register = (seats: readonly RecipientSeat[]) =>
     envelopes.registerKeysFromIntroductions(seats, chatId)
 
-  const seats = seatsOf(context, chatId)
+  const seats = await seatsOf(context, chatId)
+  const readers =
+    classifyStream(type) === 'membership' ? seats : await withoutKeepers(context, chatId, seats)
   const { id, did: avatarDid } = sender ?? (await findSender(context)) ?? {}
-  const recipients = await register(await seats)
+  const recipients = await register(readers)
   if (!id || !avatarDid || recipients.includes(avatarDid)) return recipients
   const hotPublicKey = (await hotKeys.publicKey(id)) ?? ''
   return [...recipients, ...(await register([{ avatarDid, hotPublicKey }]))]
+}
+
+/**
+ * In a direct chat, a keeper serves the history without being able to read it. Our own keepers are
+ * known. The peer's keeper has a seat that it never joins, unlike the peer's other identities.
+ */
+async function withoutKeepers(
+  { db }: ChatContext,
+  chatId: string,
+  seats: readonly RecipientSeat[],
+): Promise<readonly RecipientSeat[]> {
+  const chat = await db.chats.get(chatId)
+  if ((chat?.type ?? chat?.classHint?.form) !== 'direct') return seats
+  const keepers = new Set((await db.buddyBots.toArray()).map(({ buddyDid }) => buddyDid))
+  const parties = [chat?.creatorDid, chat?.targetDid]
+  return seats.filter(
+    ({ avatarDid: did, hotPublicKey }) =>
+      parties.includes(did) || (hotPublicKey && !keepers.has(did)),
+  )
 }
 
 /** Returns the DID of a direct chat's peer if we have no key to encrypt for them yet. */

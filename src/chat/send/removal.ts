@@ -114,7 +114,7 @@ async function rotate(context: ChatContext, chatId: string, reason: string): Pro
     throw new Error(`Нет права крутить ключ чата ${name}: нужно действующее место (стр. 02)`)
 
   const cancel = (why: string) => console.warn(`[ChatService] Ротация ${name} отменена: ${why}`)
-  if (!(await enhancedRecipients(context, chatId, rotator)).length)
+  if (!(await enhancedRecipients(context, chatId, rotator, 'CK')).length)
     return cancel('некому вручить новую эпоху')
   const [meta, content] = await Promise.all([
     keys.chatKeys.getCurrentMetaKey(chatId),

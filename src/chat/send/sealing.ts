@@ -49,7 +49,7 @@ export async function sealEvent(
   const chatMode = mode ?? (await getChatEncryptionMode(context, chatId))
   let packed: PackedEvent
   if (isEncryptedPerRecipient(event, chatMode)) {
-    const readers = recipients ?? (await enhancedRecipients(context, chatId, sender))
+    const readers = recipients ?? (await enhancedRecipients(context, chatId, sender, event.T))
     const options = {
       recipients: readers,
       avatarId: sender.id,
@@ -142,7 +142,7 @@ export async function sendEphemeralEnvelope(
     return
   // Called for its side effect: it registers the members' keys, which explicit recipients need too.
   if (recipients && isEncryptedPerRecipient(event, mode))
-    await enhancedRecipients(context, chatId, sender)
+    await enhancedRecipients(context, chatId, sender, event.T)
   const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
   wsAdapter.sendTransportEnvelopeNoAck(
     await sealEvent(context, sender, event, binding, { mode, recipients }),
