@@ -1,5 +1,6 @@
 // Wires the account's storage and personal state to the page's engine.
 
+import { currentIdentity } from '@/account/current-user'
 import { accountPorts } from '@/account/ports'
 import { AccountStorage } from '@/chat/devices/account-storage'
 import { chatPorts } from '@/chat/ports'
@@ -7,6 +8,7 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { nodeFacade } from '@/client/node/current-node'
 import { changeQueues } from '@/collections/personal/change-queues'
 import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
+import { getContactsService } from '@/contacts/contacts-service'
 import { mediaPositionStore } from '@/files/media-position-store'
 import { keyPorts } from '@/keys/ports'
 import { applyIncomingSettings } from '@/storage/settings/actions'
@@ -32,6 +34,11 @@ export async function startAccount(): Promise<void> {
     positions: mediaPositionStore,
     adoptHotKeys: hotKeys.adopt,
     applyRemoteSettings: applyIncomingSettings,
+    setContactsWriter: (writer) => getContactsService().setWriter(writer),
+    async applyRemoteContacts(contacts) {
+      const owner = currentIdentity()
+      if (owner) await getContactsService().applyRemote(owner.id, contacts)
+    },
     applyRemoteFolders: async (...args) => accountPorts.get().applyRemoteFolders?.(...args),
     announceAvatarImageFile: async (...args) =>
       accountPorts.get().announceAvatarImageFile?.(...args),
