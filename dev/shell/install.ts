@@ -35,11 +35,7 @@ export async function installShell(
   shell: Shell,
   pickedPaths: Record<string, string> = {},
 ): Promise<void> {
-  await context.route(`**${SHELL_PATH}*`, (route) =>
-    route.continue({
-      url: shell.url + new URL(route.request().url()).pathname.slice(SHELL_PATH.length),
-    }),
-  )
+  await routeShellFiles(context, shell)
   await context.exposeBinding(
     'callShell',
     async ({ page }, group: Group, name: string, method: string, args: unknown[]) => {
@@ -52,7 +48,8 @@ export async function installShell(
               })
           : arg
       const result = await (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
-      return typeof result === 'string' ? result.replace(shell.url, SHELL_PATH) : result
+      if (typeof result !== 'string') return result
+      return result.replace(shell.url, new URL(SHELL_PATH, page.url()).href)
     },
   )
   const methodsOf = (group: Group): PageSetup['methods'][Group] =>
@@ -64,6 +61,14 @@ export async function installShell(
     methods: { globals: methodsOf('globals'), plugins: methodsOf('plugins') },
   })
 }
+
+/** Lets a browser context reach the shell's server under its own origin. */
+export const routeShellFiles = (context: BrowserContext, shell: Pick<Shell, 'url'>) =>
+  context.route(`**${SHELL_PATH}*`, (route) =>
+    route.continue({
+      url: shell.url + new URL(route.request().url()).pathname.slice(SHELL_PATH.length),
+    }),
+  )
 
 const isCallbackRef = (value: unknown): value is CallbackRef =>
   typeof value === 'object' && value !== null && 'shellCallback' in value
@@ -103,8 +108,32 @@ function setUpPage({ platform, shellPath, pickedPaths, methods }: PageSetup): vo
     return { ok: true, jpeg, ...size, durationMs: Math.round(video.duration * 1000) }
   }
 
+  /** Sends the events of a native player to the page's listeners, which come and go. */
+  function addPlayerEvents(player: Record<string, Method>): void {
+    const listeners = new Set<Method>()
+    let isListening = false
+    const onEvent = (listener: Method) => {
+      listeners.add(listener)
+      if (!isListening)
+        void player.listen!((event: unknown) => listeners.forEach((it) => it(event)))
+      isListening = true
+      return () => listeners.delete(listener)
+    }
+    Object.assign(player, {
+      onEvent,
+      addListener: async (kind: string, listener: Method) => ({
+        remove: onEvent(
+          (event) => Reflect.get(event as object, 'kind') === kind && listener(event),
+        ),
+      }),
+    })
+  }
+
   const plugins = proxies('plugins')
-  Object.assign(globalThis, proxies('globals'), {
+  const globals = proxies('globals')
+  const player = plugins.KivVideo ?? globals.kivVideo
+  if (player) addPlayerEvents(player as Record<string, Method>)
+  Object.assign(globalThis, globals, {
     kivShell: {
       platform,
       plugin: (name: string) => plugins[name],
@@ -112,11 +141,12 @@ function setUpPage({ platform, shellPath, pickedPaths, methods }: PageSetup): vo
     },
   })
   if (platform !== 'desktop')
-    plugins.KivVideo = { poster: ({ url }: { url: string }) => grabPoster(url) }
+    plugins.KivVideo = { ...player, poster: ({ url }: { url: string }) => grabPoster(url) }
   else
     Object.assign(globalThis, {
       kivFiles: { pathFor: ({ name }: File) => pickedPaths[name] },
       kivVideo: {
+        ...player,
         available: true,
         poster(file: Blob) {
           const url = URL.createObjectURL(file)

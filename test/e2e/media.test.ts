@@ -69,7 +69,7 @@ test('a photo arrives unasked and stripped, and a large video streams on demand'
     await player.play()
     return { url, width: player.videoWidth }
   }, video)
-  expect(streamed).toEqual({ url: expect.stringMatching(/^\/shell\//), width: 1920 })
+  expect(streamed).toEqual({ url: expect.stringContaining('/shell/'), width: 1920 })
 
   await boris.do(async (fileId) => {
     await engine.db.mediaPositions.put({ fileId, position: 9, duration: 0, updatedAt: new Date() })

@@ -52,7 +52,10 @@ function routeWidgetCommand(player: Player, command: string, seekMs?: number): v
   if (external) return external(command, seekMs)
   if (command === 'play') return player.resume()
   if (command === 'pause') return player.pause()
-  if (command === 'stop') return player.stop()
+  if (command === 'stop') {
+    player.pause()
+    return player.stop()
+  }
   if (command === 'next' || command === 'previous') return step(player, command)
   if (command === 'seek' && typeof seekMs === 'number')
     return player.seek(Math.max(0, Math.round(seekMs / 1000)))

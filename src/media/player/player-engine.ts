@@ -109,7 +109,6 @@ export class PlayerEngine {
 
   /** Stops everything before a new start, and gives the bytes of the last track back. */
   stopAllPlayback(): void {
-    savePlayerPosition(this.#track)
     this.#letGo(this.#track)
     this.#track = undefined
   }
@@ -121,6 +120,7 @@ export class PlayerEngine {
     if (track) track.release = undefined
   }
 
+  /** Empties the player. The place is not saved, because the file may have been deleted. */
   stop(): void {
     this.#makeWish()
     this.stopAllPlayback()
@@ -321,6 +321,7 @@ export class PlayerEngine {
       options.release?.()
       return road
     }
+    savePlayerPosition(this.#track)
     this.stopAllPlayback()
     const track = loadTrack(fileId, url, options, ticket, mode)
     this.#track = track
