@@ -3,7 +3,8 @@ import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { isGenesisChatId } from '@/protocol/events/genesis'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat } from '@/stickers/pack-chats'
-import { useContactNicknames, withNicknames } from './contact-nicknames'
+import { useContacts } from '../contacts'
+import { withNicknames } from './contact-nicknames'
 import { watchView } from './watch-view'
 
 /** localStorage key that tells the next page load to expect a non-empty chat list. */
@@ -25,7 +26,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   let settle = (): void => {}
   const chatsReady = new Promise<void>((resolve) => (settle = resolve))
 
-  const nicknames = useContactNicknames()
+  const { nicknames } = useContacts()
   let delivered: readonly ChatRow[] | undefined
   watch(nicknames, () => delivered && takeList(delivered))
 
