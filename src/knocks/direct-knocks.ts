@@ -4,7 +4,11 @@ import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
 import { collectBootstrap } from '@/invites/bootstrap'
 import { cardFromMember, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
-import { buildDirectRequest, type DirectRequest } from '@/protocol/contact/knock-messages'
+import {
+  buildDirectRequest,
+  type DirectRequest,
+  isDirectRefusedKnock,
+} from '@/protocol/contact/knock-messages'
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import type { RelayKnockRefusal } from '@/relay/router-state'
@@ -137,16 +141,37 @@ export async function knockUntilJoined(
       },
       answers: answerFromDb(async () => (await peerJoined(context.db, chatId, card.did)) || null),
       whenReady: (signal) => router.whenChatRoutable(mailboxChatId, signal),
-      refused: (deliver) =>
-        router.onKnockRefused(({ code, mailbox }: RelayKnockRefusal) => {
+      refused(deliver) {
+        const stopRelay = router.onKnockRefused(({ code, mailbox }: RelayKnockRefusal) => {
           if (!mailbox || mailbox === mailboxChatId) deliver(new KnockRefused(code))
-        }),
+        })
+        const stopPeer = onPeerRefused(context.db, card.did, deliver)
+        return () => {
+          stopRelay()
+          stopPeer()
+        }
+      },
       capMs,
     })
   } catch (error) {
     if (error instanceof KnockBeaconTimeout) return false
     throw error
   }
+}
+
+/** Calls the listener when the peer answers that they don't want to be written to. */
+function onPeerRefused(
+  db: ChatDatabase,
+  did: string,
+  listener: (refusal: KnockRefused) => void,
+): () => void {
+  const since = new Date()
+  const readRefusal = async () => {
+    const knocks = await db.knocks.where({ senderDid: did }).toArray()
+    const newer = knocks.filter(({ receivedAt }) => receivedAt >= since)
+    return newer.map(({ content }) => content).find(isDirectRefusedKnock)
+  }
+  return answerFromDb(readRefusal)(({ reason }) => listener(new KnockRefused(reason)))
 }
 
 async function directRequest(

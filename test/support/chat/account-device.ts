@@ -2,15 +2,12 @@ import { onTestFinished } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { accountVaultPool } from '@/account/vault-pool'
 import { AccountStorage } from '@/chat/devices/account-storage'
-import type { ChatPorts } from '@/chat/ports'
 import type { CommandName, CommandParams } from '@/client/contract/types'
 import { accountCommands, blockedSource } from '@/client/local/backends/account'
 import { LocalClient } from '@/client/local/local-client'
 import { ChangeQueues } from '@/collections/personal/change-queues'
 import type { PersonalStateHooks } from '@/collections/personal/hooks'
 import { PersonalState } from '@/collections/personal/personal-state'
-import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
-import type { PoolConfig } from '@/storage/schema'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
 import { personalFacade } from '@/stores/chat/account/personal-facade'
@@ -18,6 +15,7 @@ import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
 import { addressFor } from '../relay/relay-client'
 import { ChatClient } from './chat-client'
 import { contractDeps } from './contract'
+import { addVaultPool, connectVaultPool, mailboxPorts } from './mailbox'
 
 type Hooks = Partial<PersonalStateHooks>
 
@@ -35,11 +33,7 @@ export class AccountDevice {
   ) {
     const { service, avatar, db } = client
     this.account = new AccountStorage(service, () => this.personal)
-    const mailbox: ChatPorts['mailbox'] = {
-      ensureMailboxPool: async () => (await accountVaultPool(db)) ?? null,
-      mailboxKey: async () => (await accountVaultPool(db))?.vaultPublicKey,
-    }
-    Object.assign(service.ports, { account: this.account, mailbox })
+    Object.assign(service.ports, { account: this.account, ...mailboxPorts(service) })
     const deps = contractDeps(service, () => avatar)
     this.contract = new LocalClient({
       ...deps,
@@ -61,18 +55,7 @@ export class AccountDevice {
   /** Creates a new account, and waits until it has made its storage chat. */
   static async named(name: string, relay: Relay, hooks: Hooks = {}): Promise<AccountDevice> {
     const client = await ChatClient.named(name, relay)
-    const keys = await client.service.keys.coldKeys.deriveVaultKeys(client.avatar.id)
-    await addVaultPool(client, {
-      id: computeVaultPoolId(keys.publicKey),
-      slug: computeVaultSlug(keys.publicKey),
-      name: 'Vault',
-      serverUrl: addressFor(relay, name),
-      poolKey: '',
-      type: 'vault',
-      vaultPublicKey: keys.publicKey,
-      vaultPrivateKey: keys.privateKey,
-      createdAt: new Date(),
-    })
+    await addVaultPool(client.service, client.avatar, addressFor(relay, name))
     const device = await new AccountDevice(client, hooks).#start()
     await device.storageChat()
     return device
@@ -95,7 +78,7 @@ export class AccountDevice {
     await client.db.localUsers.toCollection().modify({ syncChatId: chatId, vaultPoolId: pool.id })
     await prepare?.(client)
     const device = await new AccountDevice(client, hooks).#start()
-    await addVaultPool(client, { ...pool, serverUrl: addressFor(relay, name) })
+    await connectVaultPool(client.service, { ...pool, serverUrl: addressFor(relay, name) })
     return device
   }
 
@@ -133,11 +116,4 @@ export class AccountDevice {
     await service.initializeServices(avatar.id)
     return this
   }
-}
-
-async function addVaultPool({ db, service }: ChatClient, pool: PoolConfig): Promise<void> {
-  const router = service.wsAdapter.getPoolRouter()
-  await db.pools.put(pool)
-  router.registerPool(pool)
-  await router.connectToServer(pool.serverUrl, [pool.id])
 }

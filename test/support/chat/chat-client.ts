@@ -22,7 +22,8 @@ import { makeIdentity } from '../identity'
 import { MemoryStorage } from '../memory-storage'
 import type { PageFuse } from '../page-fuse'
 import { invite, join, membersOf, readMessages } from './joining'
-import { connectedClient, testClient, type TestClient } from '../relay/relay-client'
+import { addVaultPool, mailboxPorts } from './mailbox'
+import { addressFor, connectedClient, testClient, type TestClient } from '../relay/relay-client'
 
 type Creation = Omit<Parameters<ChatService['createChatWithGenesis']>[0], 'creatorAvatarId'>
 
@@ -30,6 +31,7 @@ type Creation = Omit<Parameters<ChatService['createChatWithGenesis']>[0], 'creat
 interface Page extends TestClient {
   storage: MemoryStorage
   ports: Partial<ChatPorts>
+  hasMailbox?: true
 }
 
 /** A test user with a running chat service. Several can run in one process. */
@@ -77,6 +79,16 @@ export class ChatClient {
     await service.keys.avatarKeys.loadFromDB(client.db, [avatar.id])
     await service.ensureReady(avatar.id)
     return new ChatClient(service, avatar, page)
+  }
+
+  /** Gives the user a mailbox, which sends and receives knocks from now on. */
+  async openMailbox(relay: Relay): Promise<this> {
+    const { service, avatar, page } = this
+    page.hasMailbox = true
+    Object.assign(service.ports, mailboxPorts(service))
+    await addVaultPool(service, avatar, addressFor(relay, avatar.name))
+    await service.startKnockInbox(avatar.id)
+    return this
   }
 
   /** Closes the page on demand or at a chosen write. Calls on a closed client never settle. */
@@ -160,7 +172,7 @@ export class ChatClient {
 }
 
 function serviceOf(
-  { db, router, storage, ports, fuse }: Page,
+  { db, router, storage, ports, fuse, hasMailbox }: Page,
   store: KeyStore,
   avatar: AvatarRow,
 ): ChatService {
@@ -175,6 +187,7 @@ function serviceOf(
     ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) }, ...ports }),
     outbox,
   })
+  if (hasMailbox) Object.assign(service.ports, mailboxPorts(service))
   // The browser releases a closed page's locks. Here they live in the process.
   function stopFiles(): void {
     service.mediaPreloader?.dispose()

@@ -1,0 +1,82 @@
+import { expect, it } from 'vitest'
+import type { Relay } from '@dev/relay/relay'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { untilAllRead, untilJoined } from '@test/support/chat/group'
+import { until } from '@test/support/until'
+import { testRelay } from '@test/support/relay/relay-client'
+import { buildDirectRefused } from '@/protocol/contact/knock-messages'
+import { acceptKnock } from './accept-knock'
+import {
+  cardOfMember,
+  type DirectKnockParams,
+  knockUntilJoined,
+  sealKnockToPeer,
+} from './direct-knocks'
+import { pendingKnocks } from './inbox/knock-rows'
+
+const PICTURE = `data:image/png;base64,${'A'.repeat(9000)}`
+
+/** Two members of a common chat, each with a mailbox. */
+async function acquaintances(relay: Relay) {
+  const people = await Promise.all(
+    ['anna', 'boris'].map(async (name) => (await ChatClient.named(name, relay)).openMailbox(relay)),
+  )
+  const [anna, boris] = people as [ChatClient, ChatClient]
+  const common = await anna.create({ chatName: 'Common' })
+  await anna.admit(boris, common)
+  await untilJoined(common, people)
+  return { anna, boris, common }
+}
+
+/** Founds a direct chat, and prepares the knock that offers it. */
+async function offer(from: ChatClient, to: ChatClient, common: string): Promise<DirectKnockParams> {
+  const chatId = await from.create({ chatType: 'direct', chatName: 'Boris', targetDid: to.did })
+  const confirmed = { purpose: 'direct-knock', confirmed: true } as const
+  return {
+    avatarId: from.avatar.id,
+    avatarDid: from.did,
+    avatarName: from.avatar.name,
+    card: (await cardOfMember(from.db, common, to.did))!,
+    chatId,
+    chatName: 'Boris',
+    ...(await from.service.keys.chatKeys.exportDualKeys(chatId, confirmed)),
+    encryptionMode: 'enhanced',
+  }
+}
+
+it('offers a direct chat with a long note, and brings the peer into it', async () => {
+  const relay = await testRelay()
+  relay.set({ difficulty: 4 })
+  const { anna, boris, common } = await acquaintances(relay)
+  for (const { db, avatar } of [anna, boris]) await db.avatars.update(avatar.id, { image: PICTURE })
+  const params = await offer(anna, boris, common)
+  await anna.say(params.chatId, 'Before')
+  const joined = knockUntilJoined(anna.service, { ...params, note: 'Ы'.repeat(300) })
+
+  const knock = await until(async () => {
+    const [row] = await pendingKnocks(boris.db)
+    expect(row).toBeDefined()
+    return row!
+  })
+  expect(knock).toMatchObject({ senderDid: anna.did, content: { note: 'Ы'.repeat(280) } })
+  expect(await acceptKnock(boris.service, knock.id)).toBe(params.chatId)
+  await expect(acceptKnock(boris.service, knock.id)).rejects.toThrow('no knock to answer')
+  expect(await joined).toBe(true)
+  await boris.say(params.chatId, 'Hello')
+  await untilAllRead(params.chatId, [anna, boris], ['Before', 'Hello'])
+})
+
+it('stops knocking once the peer has refused', async () => {
+  const relay = await testRelay()
+  const { anna, boris, common } = await acquaintances(relay)
+  const joined = knockUntilJoined(anna.service, await offer(anna, boris, common))
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  const refused = expect(joined).rejects.toMatchObject({ name: 'KnockRefused', code: 'blocked' })
+  await sealKnockToPeer(boris.service, {
+    avatarId: boris.avatar.id,
+    avatarDid: boris.did,
+    ...(await cardOfMember(boris.db, common, anna.did))!,
+    content: buildDirectRefused('blocked'),
+  })
+  await refused
+})

@@ -1,0 +1,46 @@
+import { accountVaultPool } from '@/account/vault-pool'
+import type { ChatPorts } from '@/chat/ports'
+import type { ChatService } from '@/chat/chat-service'
+import { KnockInbox } from '@/knocks/inbox/knock-inbox'
+import { createKnocksPort } from '@/knocks/knocks-port'
+import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
+import type { AvatarRow, PoolConfig } from '@/storage/schema'
+
+/** Stores the pool that holds an identity's mailbox, and connects to it. */
+export async function addVaultPool(
+  service: ChatService,
+  avatar: AvatarRow,
+  serverUrl: string,
+): Promise<void> {
+  const { publicKey, privateKey } = await service.keys.coldKeys.deriveVaultKeys(avatar.id)
+  await connectVaultPool(service, {
+    id: computeVaultPoolId(publicKey),
+    slug: computeVaultSlug(publicKey),
+    name: 'Vault',
+    serverUrl,
+    poolKey: '',
+    type: 'vault',
+    vaultPublicKey: publicKey,
+    vaultPrivateKey: privateKey,
+    createdAt: new Date(),
+  })
+}
+
+export async function connectVaultPool(
+  { db, wsAdapter }: ChatService,
+  pool: PoolConfig,
+): Promise<void> {
+  const router = wsAdapter.getPoolRouter()
+  await db.pools.put(pool)
+  router.registerPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+}
+
+/** The real mailbox and knocks of a client that has a vault pool. */
+export const mailboxPorts = (service: ChatService): Pick<ChatPorts, 'mailbox' | 'knocks'> => ({
+  mailbox: {
+    ensureMailboxPool: async () => (await accountVaultPool(service.db)) ?? null,
+    mailboxKey: async () => (await accountVaultPool(service.db))?.vaultPublicKey,
+  },
+  knocks: createKnocksPort(service, new KnockInbox(service.db)),
+})
