@@ -2,10 +2,10 @@ import { useEventListener } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 import { isOverlayOpen } from '@/shell/navigation/overlays'
 import { findRow, isInView, messageIdAt } from './row-elements'
-import type { FloatingLabelsState } from './use-floating-labels'
-import type { useGlides } from './use-glides'
+import type { FloatingLabelsState } from './floating/use-floating-labels'
+import type { useGlides } from './scrolling/use-glides'
 import type { Timeline } from './use-timeline'
-import type { useTimelineJumps } from './use-timeline-jumps'
+import type { useTimelineJumps } from './scrolling/use-timeline-jumps'
 
 export interface TimelineKeysDeps {
   glides: ReturnType<typeof useGlides>

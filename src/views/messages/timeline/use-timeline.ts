@@ -14,7 +14,7 @@ import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
 import { useDeletedFiles, useWhenFilesLoaded } from './use-window-files'
-import { useFrameAligned } from './use-frame-aligned'
+import { useFrameAligned } from './scrolling/use-frame-aligned'
 
 /** State shared by the composables of one timeline. */
 export interface Timeline {

@@ -2,11 +2,11 @@ import { nextTick, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import { isChatUncovered } from '@/shell/navigation'
 import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
-import { loadScrollMemory } from '../rules/scroll-memory'
-import { openingVerdict, openSnapshotFromUnread } from '../rules/initial-position'
-import type { Timeline } from './use-timeline'
+import { loadScrollMemory } from '../../rules/scroll-memory'
+import { openingVerdict, openSnapshotFromUnread } from '../../rules/initial-position'
+import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
-import { offsetFromTop } from './row-elements'
+import { offsetFromTop } from '../row-elements'
 
 /**
  * How long to wait for the data that decides the initial position, and how long the divider is then

@@ -1,15 +1,15 @@
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, shallowRef } from 'vue'
-import { useScrollbarVisibility } from '../../scrollbar/use-scrollbar-visibility'
-import type { FloatingLabelsState } from './use-floating-labels'
+import { useScrollbarVisibility } from '../../../scrollbar/use-scrollbar-visibility'
+import type { FloatingLabelsState } from '../floating/use-floating-labels'
 import type { useGlides } from './use-glides'
-import type { useVirtualTimeline } from './use-virtual-timeline'
+import type { useVirtualTimeline } from '../use-virtual-timeline'
 import type { useScrollAnchor } from './use-scroll-anchor'
-import type { Timeline } from './use-timeline'
+import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 import type { useScrollMemory } from './use-scroll-memory'
-import type { useMarkRead } from './use-mark-read'
-import type { useSeenRows } from './use-seen-rows'
+import type { useMarkRead } from '../use-mark-read'
+import type { useSeenRows } from '../use-seen-rows'
 
 /** Debounce delay after the last scroll event. */
 const REST_MS = 150

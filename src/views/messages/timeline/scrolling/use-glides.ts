@@ -6,8 +6,8 @@ import {
   kineticImpulse,
   kineticStep,
   TAP_DISTANCE,
-} from '../rules/kinetics'
-import type { Timeline } from './use-timeline'
+} from '../../rules/kinetics'
+import type { Timeline } from '../use-timeline'
 
 const GLIDE_MS = 200
 const FIRST_FRAME_MS = 16

@@ -1,10 +1,10 @@
 import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, watch } from 'vue'
-import { mayRecordScrollMemory, saveScrollMemory } from '../rules/scroll-memory'
+import { mayRecordScrollMemory, saveScrollMemory } from '../../rules/scroll-memory'
 import type { useScrollAnchor } from './use-scroll-anchor'
-import type { Timeline } from './use-timeline'
+import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
-import type { useMarkRead } from './use-mark-read'
+import type { useMarkRead } from '../use-mark-read'
 
 /** Debounce delay after the last scroll event. */
 const REST_MS = 150

@@ -1,7 +1,7 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
-import { rowMessageId, rowsInView } from './row-elements'
-import type { Timeline } from './use-timeline'
-import type { useVirtualTimeline } from './use-virtual-timeline'
+import { rowMessageId, rowsInView } from '../row-elements'
+import type { Timeline } from '../use-timeline'
+import type { useVirtualTimeline } from '../use-virtual-timeline'
 
 /** The space that the floating author and date take at the top of the list, in pixels. */
 export const LABELS_HEIGHT = 40

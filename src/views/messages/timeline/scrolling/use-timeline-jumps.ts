@@ -9,14 +9,14 @@ import {
   logFeedIntent,
   type RowPosition,
 } from '@/stores/feed-intent'
-import { previousDayStart } from '../rules/days'
+import { previousDayStart } from '../../rules/days'
 import type { useScrollAnchor } from './use-scroll-anchor'
-import type { Timeline } from './use-timeline'
-import type { useTimelineWindowLoader } from './use-timeline-window-loader'
-import { offsetFromTop, findRow, findSlot, topRowPosition } from './row-elements'
-import { type FloatingLabelsState, LABELS_HEIGHT } from './use-floating-labels'
+import type { Timeline } from '../use-timeline'
+import type { useTimelineWindowLoader } from '../use-timeline-window-loader'
+import { offsetFromTop, findRow, findSlot, topRowPosition } from '../row-elements'
+import { type FloatingLabelsState, LABELS_HEIGHT } from '../floating/use-floating-labels'
 import type { useGlides } from './use-glides'
-import type { useVirtualTimeline } from './use-virtual-timeline'
+import type { useVirtualTimeline } from '../use-virtual-timeline'
 
 /** Jumps longer than this many viewport heights are not animated. */
 const SMOOTH_SCREENS = 3

@@ -1,8 +1,8 @@
 import { computed } from 'vue'
 import { chatState } from '@/chat/chat-state'
-import { unreadTargetIndex } from '../rules/unread-target'
-import type { FloatingLabelsState } from './use-floating-labels'
-import type { Timeline } from './use-timeline'
+import { unreadTargetIndex } from '../../rules/unread-target'
+import type { FloatingLabelsState } from '../floating/use-floating-labels'
+import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 
 /** How long the floating date stays after the jump, to show how far back it went. */

@@ -1,10 +1,10 @@
 import { refAutoReset } from '@vueuse/core'
 import { type ComputedRef, watch } from 'vue'
 import { orderKeyOf } from '@/storage/messages/order'
-import { arrivalUnsticks } from '../rules/arrival-burst'
-import type { TimelineSlot } from '../rules/timeline-slots'
+import { arrivalUnsticks } from '../../rules/arrival-burst'
+import type { TimelineSlot } from '../../rules/timeline-slots'
 import type { useScrollAnchor } from './use-scroll-anchor'
-import type { Timeline } from './use-timeline'
+import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 
 /** How long new rows are offered to screen readers. */

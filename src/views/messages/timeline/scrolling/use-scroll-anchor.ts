@@ -1,7 +1,7 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
-import { rowsInView } from './row-elements'
-import type { Timeline } from './use-timeline'
+import { rowsInView } from '../row-elements'
+import type { Timeline } from '../use-timeline'
 
 /** Distances from the bottom of the timeline, in pixels. */
 const NEAR_BOTTOM = 80
