@@ -82,7 +82,7 @@ async function send(
   const files = batch.map(({ file }) => file)
   let prepared: PreparedFiles
   try {
-    prepared = await (nodeFacade() ? requireNodeFiles().prepare : prepareInPage)(files, options)
+    prepared = await prepareFiles(files, options)
   } catch (error) {
     console.error('[ChatStore] The attachments could not be read:', error)
     return refusal('internal', errorMessageOf(error) ?? String(error))
@@ -96,6 +96,13 @@ async function send(
   const params = { chat, ...prepared, attachments, ...words }
   return logRefusal('file.send', await contract.command('file.send', params))
 }
+
+/** Turns picked files into attachments of the "file.send" command. */
+export const prepareFiles = (
+  files: readonly PickedFile[],
+  options: SendFilesOptions = {},
+): Promise<PreparedFiles> =>
+  (nodeFacade() ? requireNodeFiles().prepare : prepareInPage)(files, options)
 
 async function prepareInPage(
   files: readonly PickedFile[],

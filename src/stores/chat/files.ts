@@ -16,6 +16,7 @@ export interface FilesDeps {
 }
 
 const loadSending = () => import('./file-sending')
+const loadRecordingSending = () => import('./recording-sending')
 
 /** Implements sending, downloading, editing and deleting files. */
 export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreActions {
@@ -38,6 +39,17 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreAction
     sendFilesTo: async (...batch) => (await loadSending()).sendFilesTo(contract, ...batch),
     attachPartTo: async (...part) => (await loadSending()).attachPartTo(contract, ...part),
     fileSendOutcome: async (...sent) => (await loadSending()).fileSendOutcome(contract, ...sent),
+
+    async sendVoiceMessage(bytes, duration, waveform, mime, chat = openChatId()) {
+      if (!chat) throw new Error('Not connected')
+      const { sendVoiceMessage } = await loadRecordingSending()
+      await sendVoiceMessage(contract, chat, bytes, duration, waveform, mime)
+    },
+
+    async sendVideoNote(note, chat = openChatId()) {
+      if (!chat) throw new Error('Not connected')
+      await (await loadRecordingSending()).sendVideoNote(contract, chat, note)
+    },
 
     async sendFiles(files, text, options, chat = openChatId()) {
       if (!chat) return { ok: false, code: 'bad-params', message: 'Нет открытого чата' }

@@ -340,6 +340,17 @@ export interface FileSendOutcome {
   errors: string[]
 }
 
+/** A recorded video note. Its `thumb` is a JPEG in base64. */
+export interface VideoNote {
+  blob: Blob
+  mimeType: string
+  duration: number
+  width: number
+  height: number
+  thumb?: string | undefined
+  shape: { name: string; path: string }
+}
+
 /** The actions on files. Unless a chat is given, a file's chat is the one in its record. */
 export interface FileStoreActions {
   /** The progress of the open chat's outgoing files. */
@@ -362,6 +373,18 @@ export interface FileStoreActions {
   sendFile: (file: File, text?: string) => Promise<string | undefined>
   /** Resolves when each of the accepted files has been sent or has failed. */
   fileSendOutcome: (chat: string, fileIds: readonly string[]) => Promise<FileSendOutcome>
+  /**
+   * These send a recording, by default to the open chat. They resolve once it is stored and will
+   * reach the chat by itself, and reject if it is refused or cannot be stored.
+   */
+  sendVoiceMessage: (
+    bytes: Blob,
+    duration: number,
+    waveform: readonly number[],
+    mime: string,
+    chat?: string,
+  ) => Promise<void>
+  sendVideoNote: (note: VideoNote, chat?: string) => Promise<void>
   /** Sends subtitles or an audio track, and then links them to a file that was sent earlier. */
   attachPartTo: (
     chat: string,

@@ -17,8 +17,11 @@ import type {
   SendResult,
 } from '../../messages/component-types'
 import { replyText } from '../../messages/parts/reply-text'
+import { chosenVideoNoteShape } from '../../messages/notes/own-shapes'
+import { saveSettings } from '../../settings-kit/save-settings'
 import type { MainScreenContext } from './main-screen-context'
 import { composerDisabledReason } from './disabled-reason'
+import { useRecordingSender } from './use-recording-sender'
 
 type Handlers<Events extends Record<string, unknown[]>> = {
   [Name in keyof Events]: (...payload: Events[Name]) => unknown
@@ -49,6 +52,8 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
   const enterToSend = useSetting('enterToSend')
   const composerFormat = useSetting('composerFormat')
   const attachSide = useSetting('attachButtonSide')
+  const recordMode = useSetting('recordMode')
+  const recordings = useRecordingSender(store, onSending)
   const targetChat = (): string => composerChat.value ?? ''
 
   const replyPreview = computed(() => {
@@ -162,6 +167,9 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       attachSide: attachSide.value,
       disabledReason: disabledReason.value,
       sendHold: screen.sendHold.value,
+      recordMode: recordMode.value,
+      videoNoteShape: chosenVideoNoteShape(),
+      ...recordings,
     })),
     events: {
       'cancel-reply': () => drafts.setReplyTo(targetChat(), null),
@@ -169,6 +177,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       'edit-submit': submitEdit,
       'cancel-edit': () => drafts.setEditing(targetChat(), null),
       'file-error': (message) => showToast({ message, duration: 3000, color: 'warning' }),
+      'record-mode-change': (mode) => saveSettings({ recordMode: mode }),
     },
     listEvents: (chat) => ({
       'request-edit': (messageId, text) => edit(chat, messageId, text),

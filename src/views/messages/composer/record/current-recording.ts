@@ -1,0 +1,54 @@
+import { shallowRef } from 'vue'
+import type { VideoNoteShape } from '../../notes/shapes'
+import type { RecordMode } from './press'
+import type { VideoNoteResult } from './video-note-recorder'
+import type { VoiceResult } from './voice-recorder'
+
+export type RecordingResult = VoiceResult | VideoNoteResult
+
+/** Where a recording goes. Noted when it starts: another chat may be on screen when it ends. */
+export interface RecordingTarget {
+  chat: string
+  /** The frame of a video note. */
+  shape: VideoNoteShape
+  /** Returns false if the recording was not sent but may be sent again. */
+  send: (result: RecordingResult, chat: string) => Promise<boolean>
+  reportError: (text: string) => void
+}
+
+export interface RecordingState {
+  phase: 'starting' | 'running' | 'stopping' | 'ready'
+  /** Whether the recording goes on without the finger. */
+  isLocked: boolean
+  /** The length in seconds. For a video note, that of the current piece. */
+  elapsed: number
+  pieceNumber: number
+  /** The camera's picture, while it is recorded. */
+  preview?: MediaStream | undefined
+  isMirrored: boolean
+  /** Set when the recording is ready. */
+  result?: RecordingResult
+}
+
+/** A voice message or video note on its way from the record button into its chat. */
+export interface Recording {
+  readonly mode: RecordMode
+  readonly target: RecordingTarget
+  /** Reactive. */
+  readonly state: Readonly<RecordingState>
+  /** Whether the recording has ended and is not sent yet. */
+  isWaiting: () => boolean
+  /** Returns the newest levels of the microphone, from 0 to 255. */
+  latestLevels: (count: number) => number[]
+  /** Lets the recording go on without the finger. */
+  lock: () => void
+  flipCamera: () => Promise<void>
+  /** Ends the recording, and keeps it until the user sends it or throws it away. */
+  stop: () => Promise<void>
+  send: () => Promise<void>
+  /** Throws the recording away. */
+  cancel: () => void
+}
+
+/** The page's one recording, which the composer shows until it is sent or thrown away. */
+export const currentRecording = shallowRef<Recording>()

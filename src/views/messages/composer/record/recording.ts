@@ -1,0 +1,197 @@
+import { shallowReactive, shallowReadonly } from 'vue'
+import { KeyedQueue } from '@/base/keyed-queue'
+import { chatState } from '@/chat/chat-state'
+import { translate } from '@/locales'
+import { showToast } from '@/shell/dialogs/toast'
+import {
+  currentRecording,
+  type Recording,
+  type RecordingResult,
+  type RecordingState,
+  type RecordingTarget,
+} from './current-recording'
+import { mayUseCamera, mayUseMicrophone } from './devices'
+import { withDuration } from './fix-duration'
+import type { RecordMode } from './press'
+import {
+  VideoNoteRecorder,
+  type VideoNoteRefusal,
+  videoNoteRefusalCode,
+} from './video-note-recorder'
+import { VoiceRecorder } from './voice-recorder'
+
+/** Recordings that could not be sent. They are offered again, one after another. */
+const returned: ComposerRecording[] = []
+/** Sends one recording at a time to each chat, so that the pieces of a note stay in order. */
+const outbox = new KeyedQueue()
+
+/**
+ * A voice message or video note on its way from the record button into its chat. The composer shows
+ * the current one.
+ */
+export class ComposerRecording implements Recording {
+  readonly #state = shallowReactive<RecordingState>({
+    phase: 'starting',
+    isLocked: false,
+    elapsed: 0,
+    pieceNumber: 1,
+    isMirrored: true,
+  })
+  readonly state = shallowReadonly(this.#state)
+  readonly #recorder: VoiceRecorder | VideoNoteRecorder
+  #stopActivity: (() => void) | undefined
+
+  constructor(
+    readonly mode: RecordMode,
+    readonly target: RecordingTarget,
+  ) {
+    const events = {
+      onTime: (seconds: number) => void (this.#state.elapsed = seconds),
+      onAutoStop: () => void this.stop(),
+    }
+    this.#recorder =
+      mode === 'voice'
+        ? new VoiceRecorder(events)
+        : new VideoNoteRecorder(target.shape, {
+            ...events,
+            onPiece: (piece) => this.#sendPiece(piece),
+          })
+  }
+
+  /**
+   * Starts recording in place of one that has not ended yet. Returns false if this one does not run,
+   * after telling the user why unless it was cancelled.
+   */
+  async start(): Promise<boolean> {
+    if (currentRecording.value?.isWaiting()) return false
+    currentRecording.value?.cancel()
+    currentRecording.value = this
+    let refusal: 'denied' | 'failed' | undefined
+    try {
+      const mayRecord = this.mode === 'voice' ? mayUseMicrophone : mayUseCamera
+      if (!(await mayRecord())) refusal = 'denied'
+      else if (this.#isCurrent()) await this.#recorder.start()
+    } catch (error) {
+      console.error('[MessageInput] запись не началась', error)
+      refusal = 'failed'
+    }
+    if (!this.#isCurrent()) return false
+    if (refusal) {
+      this.#leave()
+      this.#explain(refusal)
+      return false
+    }
+    this.#state.phase = 'running'
+    this.#showCamera()
+    const activity = this.mode === 'voice' ? 'recording' : 'note'
+    this.#stopActivity = chatState().activityService.sustain(this.target.chat, activity)
+    return true
+  }
+
+  lock(): void {
+    this.#state.isLocked = true
+  }
+
+  cancel(): void {
+    this.#recorder.cancel()
+    this.#leave()
+  }
+
+  isWaiting = (): boolean => this.#state.phase === 'stopping' || this.#state.phase === 'ready'
+
+  async stop(): Promise<void> {
+    if (this.isWaiting()) return
+    this.#state.phase = 'stopping'
+    const result = await this.#finish()
+    if (!this.#isCurrent()) return
+    if (result) this.#keep(result)
+    else this.#leave()
+  }
+
+  async send(): Promise<void> {
+    if (!this.#isCurrent()) return
+    this.#leave()
+    const result = this.#state.result ?? (await this.#finish())
+    if (result) await this.#deliver(result)
+  }
+
+  async flipCamera(): Promise<void> {
+    if (!(this.#recorder instanceof VideoNoteRecorder)) return
+    await this.#recorder
+      .flipCamera()
+      .catch((error: unknown) => console.warn('[VideoNote] The camera was not changed:', error))
+    if (this.#state.phase === 'running') this.#showCamera()
+  }
+
+  latestLevels = (count: number): number[] =>
+    this.#recorder instanceof VoiceRecorder ? this.#recorder.latestLevels(count) : []
+
+  #isCurrent = (): boolean => currentRecording.value === this
+
+  #showCamera(): void {
+    if (!(this.#recorder instanceof VideoNoteRecorder)) return
+    // A new stream makes the preview show the new track after a change of cameras.
+    this.#state.preview = new MediaStream(this.#recorder.previewStream?.getVideoTracks() ?? [])
+    this.#state.isMirrored = this.#recorder.facingMode === 'user'
+  }
+
+  /** Returns nothing if there is no recording, after telling the user why. */
+  async #finish(): Promise<RecordingResult | undefined> {
+    this.#stopActivity?.()
+    try {
+      return await withDuration<RecordingResult>(await this.#recorder.stop())
+    } catch (error) {
+      this.#explain(videoNoteRefusalCode(error))
+      return undefined
+    }
+  }
+
+  #sendPiece(piece: Promise<RecordingResult>): void {
+    this.#state.pieceNumber++
+    this.#deliver(piece.then(withDuration)).catch((error: unknown) =>
+      this.#explain(videoNoteRefusalCode(error)),
+    )
+  }
+
+  async #deliver(finished: RecordingResult | Promise<RecordingResult>): Promise<void> {
+    const { chat, send } = this.target
+    // Enqueued before it is finished, so that no piece overtakes another.
+    const isSent = await outbox.run(chat, async () => send(await finished, chat))
+    if (isSent) return
+    const again = new ComposerRecording(this.mode, this.target)
+    again.#keep(await finished)
+    returned.push(again)
+    currentRecording.value ??= returned.shift()
+  }
+
+  #keep(result: RecordingResult): void {
+    Object.assign(this.#state, { result, elapsed: result.duration, phase: 'ready' })
+  }
+
+  /** Makes room for the next recording that was returned. */
+  #leave(): void {
+    this.#stopActivity?.()
+    if (this.#isCurrent()) currentRecording.value = returned.shift()
+  }
+
+  #explain(refusal: 'denied' | 'failed' | VideoNoteRefusal): void {
+    const { reportError } = this.target
+    const isStart = refusal === 'denied' || refusal === 'failed'
+    if (this.mode === 'voice') {
+      if (isStart) reportError(translate('chat.input.error_mic_denied'))
+    } else if (refusal === 'denied') {
+      const message = translate('video_note.camera_denied')
+      void showToast({ message, duration: 3000, color: 'danger' })
+    } else if (refusal === 'tail-short') {
+      console.info('[Видеосообщение] хвост после реза короче секунды — не отправлен')
+    } else {
+      reportError(translate(REFUSAL_KEYS[refusal]))
+    }
+  }
+}
+
+const REFUSAL_KEYS = {
+  failed: 'video_note.failed',
+  'too-short': 'video_note.refusal.too_short',
+  broken: 'video_note.refusal.broken',
+}

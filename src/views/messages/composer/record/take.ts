@@ -1,0 +1,50 @@
+const SLICE_MS = 100
+
+/** One run of a media recorder. */
+export interface Take {
+  /**
+   * The recorded bytes, once the take was stopped or all its tracks have ended. Never settles after
+   * `discard`.
+   */
+  readonly blob: Promise<Blob>
+  stop: () => void
+  discard: () => void
+}
+
+/** Records a stream. `onData` is called after each piece of data has arrived. */
+export function startTake(
+  stream: MediaStream,
+  options: MediaRecorderOptions & { mimeType: string },
+  onData?: () => void,
+): Take {
+  const recorder = new MediaRecorder(stream, options)
+  const over = new AbortController()
+  const { signal } = over
+  const chunks: Blob[] = []
+  const blob = new Promise<Blob>((resolve, reject) => {
+    const keep = ({ data }: BlobEvent): void => {
+      if (data.size) chunks.push(data)
+      onData?.()
+    }
+    const fail = (event: Event): void =>
+      reject(new Error('MediaRecorder error', { cause: 'error' in event ? event.error : event }))
+    recorder.addEventListener('dataavailable', keep, { signal })
+    recorder.addEventListener('error', fail, { signal })
+    recorder.addEventListener('stop', () => resolve(new Blob(chunks, { type: options.mimeType })), {
+      signal,
+    })
+  })
+  recorder.start(SLICE_MS)
+
+  const stop = (): void => {
+    if (recorder.state !== 'inactive') recorder.stop()
+  }
+  return {
+    blob,
+    stop,
+    discard() {
+      over.abort()
+      stop()
+    },
+  }
+}

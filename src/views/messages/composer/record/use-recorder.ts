@@ -1,0 +1,171 @@
+import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { logError } from '@/base/errors'
+import type { MessageInputProps } from '../../component-types'
+import { resolveVideoNoteShape } from '../../notes/shapes'
+import { currentRecording, type Recording, type RecordingTarget } from './current-recording'
+import {
+  beginPress,
+  type Press,
+  type PressEffect,
+  type PressEvent,
+  type RecordMode,
+  stepPress,
+  TAP_MS,
+} from './press'
+import { voiceRecordingSupported } from './support'
+
+interface RecorderDeps {
+  props: Pick<
+    MessageInputProps,
+    'recordMode' | 'videoNoteShape' | 'onVoiceSend' | 'onVideoNoteSend'
+  >
+  chat: Readonly<Ref<string>>
+  /** Shows the hold notice and returns true if sending is on hold. */
+  stopIfHeld: () => boolean
+  onModeChange: (mode: RecordMode) => void
+  reportError: (text: string) => void
+  /** Called when a recording has left the composer. */
+  onEnd: () => void
+}
+
+/** For browsers without `requestIdleCallback`. */
+const FALLBACK_IDLE_MS = 2000
+
+const loadRecorder = () => import('./recording')
+
+/** Turns presses on the record button into recordings of the composer's chat. */
+export function useRecorder(deps: RecorderDeps) {
+  const { props, chat } = deps
+  const mode = shallowRef<RecordMode>('voice')
+  watch(
+    () => props.recordMode,
+    (chosen = 'voice') => (mode.value = chosen),
+    { immediate: true },
+  )
+  const isPressed = shallowRef(false)
+  /** How far the finger has moved sideways, in pixels. */
+  const dragX = shallowRef(0)
+  let endPress: (() => void) | undefined
+
+  preloadWhenIdle()
+  watch(currentRecording, (recording) => recording ?? deps.onEnd())
+  onScopeDispose(() => {
+    endPress?.()
+    if (!currentRecording.value?.isWaiting()) currentRecording.value?.cancel()
+  })
+
+  function target(): RecordingTarget | undefined {
+    if (!chat.value || deps.stopIfHeld()) return undefined
+    return {
+      chat: chat.value,
+      shape: props.videoNoteShape ?? resolveVideoNoteShape('circle', []),
+      async send(result, to) {
+        const isSent =
+          'waveform' in result
+            ? props.onVoiceSend?.(result, to)
+            : props.onVideoNoteSend?.(result, to)
+        return (await isSent) ?? true
+      },
+      reportError: deps.reportError,
+    }
+  }
+
+  function switchMode(): void {
+    mode.value = mode.value === 'voice' ? 'note' : 'voice'
+    deps.onModeChange(mode.value)
+  }
+
+  function press(down: PointerEvent): void {
+    if (!down.isPrimary || down.button !== 0 || isPressed.value) return
+    const destination = target()
+    if (!destination) return
+    // Otherwise a mouse that is released outside the window would go unnoticed.
+    if (down.currentTarget instanceof Element) down.currentTarget.setPointerCapture(down.pointerId)
+
+    let recording: Recording | undefined
+    let state: Press
+    const pointer = new AbortController()
+    const letGo = (): void => {
+      clearTimeout(holding)
+      pointer.abort()
+      isPressed.value = false
+      dragX.value = 0
+    }
+    const follow = ([next, effect]: ReturnType<typeof stepPress>): void => {
+      state = next
+      if (state.isOver || state.pointer !== 'down') letGo()
+      if (effect) void ACTIONS[effect]()
+    }
+    const ACTIONS: Record<PressEffect, () => unknown> = {
+      async start() {
+        const { ComposerRecording } = await loadRecorder()
+        if (state.isOver) return
+        const begun = new ComposerRecording(state.mode, destination)
+        recording = begun
+        if (await begun.start()) follow(stepPress(state, { type: 'started' }))
+        else letGo()
+      },
+      lock: () => recording?.lock(),
+      send: () => recording?.send(),
+      cancel: () => recording?.cancel(),
+      keep: () => (state.mode === 'voice' ? recording?.lock() : recording?.stop()),
+      'switch-mode'() {
+        recording?.cancel()
+        switchMode()
+      },
+    }
+    const listen = (name: 'pointermove' | 'pointerup' | 'pointercancel', step: Listener): void =>
+      document.addEventListener(
+        name,
+        (event) => {
+          if (event.pointerId === down.pointerId) follow(stepPress(state, step(event)))
+        },
+        { signal: pointer.signal },
+      )
+
+    isPressed.value = true
+    endPress = letGo
+    const holding = setTimeout(() => follow(stepPress(state, { type: 'held' })), TAP_MS)
+    listen('pointermove', ({ clientX, clientY }) => {
+      dragX.value = clientX - down.clientX
+      return { type: 'moved', x: dragX.value, y: clientY - down.clientY }
+    })
+    listen('pointerup', (up) => ({ type: 'released', heldMs: up.timeStamp - down.timeStamp }))
+    listen('pointercancel', () => ({ type: 'taken' }))
+    follow(beginPress(mode.value))
+  }
+
+  /** Starts a recording that needs no finger, for keyboards and screen readers. */
+  async function startLocked(): Promise<void> {
+    const destination = target()
+    if (!destination || isPressed.value) return
+    const { ComposerRecording } = await loadRecorder()
+    const recording = new ComposerRecording(mode.value, destination)
+    recording.lock()
+    await recording.start()
+  }
+
+  return {
+    isSupported: voiceRecordingSupported(),
+    recording: currentRecording,
+    /** Whether a voice message in the making keeps the user from the composer's row. */
+    isRowCovered: computed(() => {
+      const recording = currentRecording.value
+      return recording?.mode === 'voice' && (recording.state.isLocked || recording.isWaiting())
+    }),
+    mode,
+    isPressed,
+    dragX,
+    press,
+    startLocked,
+    switchMode,
+  }
+}
+
+type Listener = (event: PointerEvent) => PressEvent
+
+function preloadWhenIdle(): void {
+  const preload = () => void loadRecorder().catch(logError('[Recorder] Not preloaded:'))
+  if ('requestIdleCallback' in globalThis) requestIdleCallback(preload)
+  else setTimeout(preload, FALLBACK_IDLE_MS)
+}
