@@ -84,7 +84,7 @@ it('encrypts the whole invite with a password, exposing none of it in the link',
 
   const parse = (link: string, password?: string) => anna.invites.parseInviteLink(link, password)
   const opened = await parse(url, 'tea')
-  const { encrypted: _, ...issued } = inviteData
+  const { encrypted: _, bootstrap: __, ...issued } = inviteData
   expect(opened).toMatchObject({
     ...issued,
     chatKey: issued.chatKey,

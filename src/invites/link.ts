@@ -1,10 +1,12 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { normalizeChatType } from '@/protocol/codes'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
+import { encodePayload } from '@/protocol/events/envelope'
 import { formatClassHint, parseClassHint, pinnedChatClass } from '@/protocol/events/genesis'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '@/protocol/types'
-import type { InviteBootstrap } from './bootstrap'
+import { type InviteBootstrap, parseBootstrap, readBootstrap } from './bootstrap'
+import { linkOrigin } from './link-origin'
 
 /**
  * An exported chat key, as a JSON string or already parsed. "none" means that the chat is
@@ -65,24 +67,37 @@ const isKey = (key: InviteKey | undefined): boolean => Boolean(key) && key !== '
 
 // ── Building links ──
 
-/** The origin that invite links point to. */
-export const linkOrigin = (): string => globalThis.location.origin
+interface LinkOptions {
+  /** Whether the link includes the chat's first events, which make it much longer. */
+  withBootstrap?: boolean
+}
 
-export function buildUrl(kind: 'invite' | 'join', invite: InviteData, code: string): string {
+export function buildUrl(
+  kind: 'invite' | 'join',
+  invite: InviteData,
+  code: string,
+  options?: LinkOptions,
+): string {
   const pathId = sealedTextOf(invite) ? PASSWORD_LINK_PATH_ID : invite.chatId
-  return `${linkOrigin()}/${kind}/${pathId}?${encodeInviteParams(invite, code)}`
+  return `${linkOrigin()}/${kind}/${pathId}?${encodeInviteParams(invite, code, options)}`
 }
 
 const sealedTextOf = ({ password, encrypted }: InviteData) => (password ? encrypted : undefined)
 
-export function encodeInviteParams(invite: InviteData, code: string): string {
+export function encodeInviteParams(
+  invite: InviteData,
+  code: string,
+  { withBootstrap = false }: LinkOptions = {},
+): string {
   const sealed = sealedTextOf(invite)
   if (sealed) return encoded({ enc: sealed })
 
   const { chatType, encryptionMode, invitedAtKey, classHint, poolHints = {} } = invite
+  const { personalFor, bootstrap } = invite
+  const chatKey = serializeInviteKey(invite.chatKey)
   return encoded({
     code,
-    key: serializeInviteKey(invite.chatKey),
+    ...(personalFor ? { pkey: chatKey, pf: chatKey && personalFor } : { key: chatKey }),
     metaKey: serializeInviteKey(invite.metaKey),
     name: invite.chatName,
     by: invite.createdBy,
@@ -98,6 +113,7 @@ export function encodeInviteParams(invite: InviteData, code: string): string {
     encMode: encryptionMode !== 'basic' && encryptionMode,
     it: invite.inviteToken,
     ipk: invite.inviterHotPublicKey,
+    bs: withBootstrap && bootstrap && encodePayload(bootstrap),
     cl: classHint && formatClassHint(classHint),
   })
 }
@@ -121,7 +137,7 @@ function encoded(values: Record<string, unknown>): string {
  * decryption.
  */
 export function sealedPayload(invite: InviteData): Partial<InviteData> {
-  const { password: _, encrypted: __, ...payload } = invite
+  const { password: _, encrypted: __, bootstrap: ___, ...payload } = invite
   return payload
 }
 
@@ -138,7 +154,8 @@ export function readLink(link: string): LinkContent {
   const chatId = pathIdOf(pathname)
   const sealed = rawParam(search, 'enc')
   if (sealed) return { sealed }
-  if (searchParams.get('key')) return { invite: inviteInQuery(chatId, searchParams, search) }
+  if (searchParams.get('key') || searchParams.get('pkey'))
+    return { invite: inviteInQuery(chatId, searchParams, search) }
   const code = searchParams.get('code')
   if (code) return { code }
   throw new Error('Invalid invite: no key or code provided')
@@ -182,7 +199,8 @@ function inviteInQuery(chatId: string, query: URLSearchParams, search: string): 
   return readInvite({
     chatId,
     chatName: query.get('name'),
-    chatKey: keyFrom(query.get('key')),
+    chatKey: keyFrom(query.get('key')) || rawParam(search, 'pkey'),
+    personalFor: query.get('pf'),
     metaKey: keyFrom(query.get('metaKey')),
     createdBy: query.get('by'),
     expiresAt: query.get('exp'),
@@ -199,6 +217,7 @@ function inviteInQuery(chatId: string, query: URLSearchParams, search: string): 
     encryptionMode: query.get('encMode'),
     inviteToken: query.get('it'),
     inviterHotPublicKey: query.get('ipk'),
+    bootstrap: parseBootstrap(rawParam(search, 'bs')),
     classHint: parseClassHint(query.get('cl') ?? ''),
   })
 }
@@ -229,6 +248,7 @@ export function readInvite(source: Record<string, unknown>): InviteData {
     ...omitNullish({
       chatKey: isRecord(source.chatKey) ? source.chatKey : text('chatKey'),
       metaKey: isRecord(source.metaKey) ? source.metaKey : text('metaKey'),
+      personalFor: text('personalFor'),
       expiresAt: timeFrom(source.expiresAt),
       poolSlug: text('poolSlug'),
       poolKey: text('poolKey'),
@@ -240,6 +260,7 @@ export function readInvite(source: Record<string, unknown>): InviteData {
       invitedAtKey: isOrderKey(source.invitedAtKey) ? source.invitedAtKey : undefined,
       inviteToken: tokenFrom(source.inviteToken),
       inviterHotPublicKey: text('inviterHotPublicKey'),
+      bootstrap: readBootstrap(source.bootstrap),
       classHint: classFrom(source.classHint),
     }),
   }

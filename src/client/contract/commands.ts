@@ -1,3 +1,4 @@
+import type { PoolHints } from '@/invites/link'
 import type { PeerCard } from '@/protocol/contact/cards'
 import type { CollectionDescription, RecordPointer } from '@/protocol/events/collection-events'
 import type {
@@ -63,6 +64,8 @@ export interface Commands {
       personalFor?: string
       personalName?: string
       expiresInHours?: number
+      /** How the chat's pool appears to a recipient who does not have it yet. */
+      poolHints?: PoolHints
       confirmed?: boolean
     },
     { url: string },

@@ -119,7 +119,7 @@ export const CONTRACT_VIEWS = Object.keys(VIEW_NEEDS_CHAT) as readonly ViewName[
 
 /** Optional command parameters that the in-page client supports but other clients may not. */
 export const COMMAND_OPTIONS: ReadonlyMap<CommandName, readonly string[]> = new Map([
-  ['invite.create', ['personalFor', 'personalName', 'password', 'expiresInHours']],
+  ['invite.create', ['personalFor', 'personalName', 'password', 'expiresInHours', 'poolHints']],
   ['chat.join', ['password']],
 ])
 

@@ -1,11 +1,11 @@
 import {
   ECIES_EPHEMERAL_LENGTH,
   ECIES_IV_LENGTH,
+  openBox,
   sealToPublicKey as sealHotKeyForAccount,
 } from '@/protocol/crypto/boxes'
 import { base64ToUint8Array, getCrypto, secureId } from '@/protocol/encoding'
 import type { ColdKeyAccess } from './key-access'
-import { EncryptionManager } from '../crypto/encryption-manager'
 import type { KeyStore } from '../sealed/key-store'
 import type { HotKeyEntry } from '../ports'
 import type { HotKeyRow, KeyDatabase } from '../rows'
@@ -24,10 +24,7 @@ export async function openHotKeyForAccount(
 ): Promise<string> {
   const box = base64ToUint8Array(wk)
   if (box.length < CIPHERTEXT_AT + TAG_LENGTH) throw new Error('обёртка hot-ключа короче возможной')
-  const ephemeral = box.slice(0, ECIES_EPHEMERAL_LENGTH)
-  const iv = box.subarray(ECIES_EPHEMERAL_LENGTH, CIPHERTEXT_AT)
-  const key = await cold.deriveSharedSecret(avatarId, ephemeral)
-  return new EncryptionManager().decryptWithKey(box.subarray(CIPHERTEXT_AT), iv, key)
+  return openBox(box, (ephemeral) => cold.deriveSharedSecret(avatarId, ephemeral))
 }
 
 /** Whether the private and public key belong to the same key pair. */

@@ -58,6 +58,18 @@ export async function openWithPrivateKey(blob: string, privateKey: string): Prom
 }
 
 /**
+ * Decrypts a box whose private key is kept elsewhere. `deriveKey` computes the shared AES key from
+ * the box's ephemeral public key.
+ */
+export async function openBox(
+  box: Bytes,
+  deriveKey: (ephemeralPublicKey: Bytes) => Promise<CryptoKey>,
+): Promise<string> {
+  if (box.length < CIPHERTEXT_AT + TAG_LENGTH) throw new Error('ECIES blob too short')
+  return decodeUtf8(await open(await deriveKey(box.slice(0, ECIES_EPHEMERAL_LENGTH)), box))
+}
+
+/**
  * Computes the id by which a recipient finds their wrapped key, without putting their DID in the
  * message.
  */

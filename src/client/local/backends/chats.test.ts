@@ -55,12 +55,13 @@ it('joins by invite link, with and without a password, on a relay the guest does
   })
 })
 
-it('refuses a personal invite instead of creating an open link', async () => {
+it('refuses a personal invite without a known key instead of creating an open link', async () => {
   const anna = await ChatClient.named('anna')
   const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-  const params = { chat, personalFor: 'did:kiv:boris', confirmed: true }
-  expect(await contractOf(anna).command('invite.create', params)).toMatchObject({
-    code: 'unsupported',
-  })
+  for (const personalFor of ['did:kiv:boris', '']) {
+    const params = { chat, personalFor, confirmed: true }
+    expect(await contractOf(anna).command('invite.create', params)).toMatchObject({ ok: false })
+  }
   expect(await anna.db.invites.count()).toBe(0)
+  expect(await anna.members(chat)).toHaveLength(1)
 })

@@ -1,7 +1,6 @@
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import type { InviteDescription } from '../../contract/types'
-import { CommandError } from '../refusals'
 import type { CommandBackends } from '../deps'
 import { requireRight } from './require-right'
 import { inviteCarriesChatKeys } from '@/invites/link'
@@ -29,22 +28,24 @@ export function chatCommands(
       return chatId
     },
 
-    async createInvite({ chat, personalFor, password, expiresInHours: expiresIn, confirmed }) {
-      // Falling back to an open link would let anyone join.
-      if (personalFor)
-        throw new CommandError('unsupported', 'Личных приглашений это окно не выпускает')
+    async createInvite({ chat, personalFor, personalName: inviteeName, password, ...more }) {
       await requireRight(chats, chat, 'mayInvite')
-      const options = omitNullish({ password, expiresIn, confirmed })
-      return (await invites.generateInviteLink(chat, options)).url
+      const { expiresInHours: expiresIn, confirmed, poolHints } = more
+      const options = omitNullish({ expiresIn, confirmed, poolHints, password, inviteeName })
+      // An empty DID is refused too. Falling back to an open link would let anyone join.
+      const { url } = await (personalFor === undefined
+        ? invites.generateInviteLink(chat, options)
+        : invites.issuePersonalInvite(chat, personalFor, options))
+      return url
     },
 
-    async describeInvite({ link, password }): Promise<InviteDescription> {
+    async describeInvite({ link, password, asAvatarDid }): Promise<InviteDescription> {
       try {
-        const invite = await invites.parseInviteLink(link, password)
+        const invite = await invites.parseInviteLink(link, password, asAvatarDid)
         const { chatId, chatName, createdBy: inviterDid } = invite
         const { chatType, encryptionMode, expiresAt } = invite
         return {
-          personal: false,
+          personal: invite.personalFor !== undefined,
           needsPassword: false,
           carriesKeys: inviteCarriesChatKeys(invite),
           chatId,
@@ -59,9 +60,9 @@ export function chatCommands(
     },
 
     async joinChat({ link, password, avatarId }) {
-      const invite = await invites.parseInviteLink(link, password)
       const avatar = await chats.db.avatars.get(avatarId)
       if (!avatar) throw new Error(`Аватар ${avatarId} не найден`)
+      const invite = await invites.parseInviteLink(link, password, avatar.did)
       await invites.joinChatWithInvite(invite, avatar)
       return invite.chatId
     },

@@ -1,0 +1,84 @@
+import { isNonEmptyString } from '@/base/values'
+import type { ChatContext } from '@/chat/chat-context'
+import { openPersonalKey } from '@/protocol/contact/personal-keys'
+import { isRecord, safeJsonParse } from '@/protocol/encoding'
+import { getInviteByCode } from './codes'
+import { ExpiredInviteError, ForeignPersonalInviteError } from './errors'
+import {
+  type InviteData,
+  type InviteKey,
+  inviteCarriesChatKeys,
+  readInvite,
+  readLink,
+} from './link'
+import { decryptWithPassword } from './password-encryption'
+
+/**
+ * Parses an invite link. Rejects with a descriptive error if it is malformed, expired or for
+ * somebody else, or the password is wrong.
+ */
+export async function parseInviteLink(
+  context: ChatContext,
+  link: string,
+  password?: string,
+  /** The identity that opens a personal invite. By default, the current one. */
+  readerDid = context.ports.identity.current()?.did,
+): Promise<InviteData> {
+  const content = readLink(link)
+  let invite: InviteData
+  if ('sealed' in content) invite = await unsealPayload(content.sealed, password)
+  else if ('code' in content) invite = await getInviteByCode(context.db, content.code)
+  else invite = content.invite
+  requireUsable(invite)
+  if (!invite.personalFor) return invite
+  return { ...invite, chatKey: await openChatKey(context, invite, readerDid) }
+}
+
+async function unsealPayload(sealed: string, password: string | undefined): Promise<InviteData> {
+  if (!password) throw new Error('Password required')
+  const payload = await openedPayload(sealed, password)
+  if (!isRecord(payload)) throw new Error('Invalid password')
+  if (!isNonEmptyString(payload.chatId))
+    throw new Error('Invalid invite: password payload is malformed')
+  return { ...readInvite(payload), password: true }
+}
+
+async function openedPayload(sealed: string, password: string): Promise<unknown> {
+  try {
+    return safeJsonParse(await decryptWithPassword(sealed, password))
+  } catch {
+    return undefined
+  }
+}
+
+function requireUsable(invite: InviteData): void {
+  const { expiresAt, encryptionMode, chatType, inviteToken, personalFor } = invite
+  const carriesKeys = inviteCarriesChatKeys(invite)
+  if (expiresAt && expiresAt.getTime() < Date.now()) throw new ExpiredInviteError()
+  if (!carriesKeys && (encryptionMode === 'basic' || encryptionMode === 'enhanced'))
+    throw new Error('Invalid invite: no encryption key. All chats must be encrypted.')
+  if (carriesKeys && !inviteToken && !personalFor && chatType !== 'channel')
+    throw new Error('Invalid invite: no seat token (it). Возможно, ссылка обрезана при копировании')
+}
+
+/** Decrypts a personal invite's chat key with the keys of the identity that it names. */
+async function openChatKey(
+  { db, keys: { coldKeys, hotKeys } }: ChatContext,
+  { personalFor, chatKey }: InviteData,
+  readerDid: string | undefined,
+): Promise<InviteKey> {
+  if (!readerDid)
+    throw new Error(
+      'This invite is personal — caller must supply currentDid (or set avatarProvider)',
+    )
+  if (personalFor !== readerDid) throw new ForeignPersonalInviteError()
+  if (typeof chatKey !== 'string')
+    throw new Error('Личное приглашение: ключ чата в ссылке — структура, а ожидался текст')
+  if (chatKey === 'none') return chatKey
+  const reader = await db.avatars.filter(({ did }) => did === readerDid).first()
+  if (!reader) throw new Error(`No identity on this device has the DID ${readerDid}`)
+  return openPersonalKey(chatKey, {
+    cold: (ephemeral) => coldKeys.deriveSharedSecret(reader.id, ephemeral),
+    hot: (ephemeral) => hotKeys.deriveSharedSecret(reader.id, ephemeral, 'raw'),
+  })
+}
