@@ -1,5 +1,5 @@
 import { inGroups } from '@/base/in-groups'
-import { receiveSyncedRecord } from '@/chat/receive/receive-synced-record'
+import { receiveSyncedRecord } from '@/chat/receive/apply/receive-synced-record'
 import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
 import { bench } from '../bench'

@@ -2,7 +2,7 @@ import type { CollectionService } from '@/collections/service/collection-service
 import type { ValueLatch } from '@/base/latch'
 import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { FileService } from '@/files/service/file-service'
-import type { SendingRows } from '@/files/service/sending-rows'
+import type { SendingRows } from '@/files/service/send/sending-rows'
 import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/key-access'
 import type { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'

@@ -85,6 +85,6 @@ export async function materializeChunkBefore(
   before: string,
   limit: number,
 ): Promise<number> {
-  const { materializeChunk } = await import('./materialize-chunk')
+  const { materializeChunk } = await import('./apply/materialize-chunk')
   return materializeChunk(context, chatId, before, limit)
 }

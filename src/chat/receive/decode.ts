@@ -18,7 +18,7 @@ import { handleKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
 import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
 import type { Arrival } from './outcomes'
-import { markSentIfPending } from './mark-sent'
+import { markSentIfPending } from './apply/mark-sent'
 
 /**
  * Decrypts or decodes a new envelope. Returns undefined if it is dropped, quarantined or handled as

@@ -21,7 +21,7 @@ import {
   toReaction,
   toReadReceipt,
   affectsMembership,
-} from './apply'
+} from './apply/apply'
 import { withStorageFullWarning } from './event-log'
 import {
   type LoggedEvent,
@@ -38,7 +38,7 @@ import {
   processMembershipMessage,
   type ApplyOutcome,
   notifyMembershipListeners,
-} from './apply-message'
+} from './apply/apply-message'
 import { sortForApply, splitSyncSlices } from './slices'
 import { isStrangersDeclaration, violatesStrictBinding } from './verify'
 

@@ -1,7 +1,12 @@
 import { isMessageEnvelope } from '@/protocol/codes'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
-import { affectsMembership, applyLiveLogged, applyLiveMessages, type VerifiedEvent } from './apply'
+import {
+  affectsMembership,
+  applyLiveLogged,
+  applyLiveMessages,
+  type VerifiedEvent,
+} from './apply/apply'
 import { logUnappliedEnvelope } from './event-log'
 
 /** The maximum number of live messages that are written in one transaction. */

@@ -13,7 +13,7 @@ import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { chatFormRule } from '../membership/channels'
-import { type VerifiedEvent, affectsMembership } from './apply'
+import { type VerifiedEvent, affectsMembership } from './apply/apply'
 import {
   isEncryptedEnvelope,
   decodePlainEnvelope,

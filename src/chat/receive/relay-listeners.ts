@@ -5,7 +5,7 @@ import { type DecodedEnvelope, receiveLaneOf } from './lanes'
 import { dropIfLogged } from './decode'
 import { type RouteOutcome, staysInQuarantine } from './outcomes'
 import type { HeldEnvelope } from './quarantine'
-import { markMessageSent } from './mark-sent'
+import { markMessageSent } from './apply/mark-sent'
 import { noteDroppedForKey } from './resync-after-key'
 import { verifyAndRouteEnvelope } from './verify'
 

@@ -21,7 +21,7 @@ const neighbours = vi.hoisted(() => ({
   logUnappliedEnvelope: vi.fn(),
   validateJoinEvent: vi.fn<() => Promise<JoinVerdict>>(),
 }))
-vi.mock('./apply', async (importOriginal) => ({
+vi.mock('./apply/apply', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   ...neighbours,
 }))

@@ -6,7 +6,7 @@ import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/t
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
-import { insertMaterializedToCache } from '../receive/apply-message'
+import { insertMaterializedToCache } from '../receive/apply/apply-message'
 import { findSigner } from './sender'
 import { buildOwnEnvelope, sealEvent } from './sealing'
 

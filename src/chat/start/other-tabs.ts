@@ -1,7 +1,7 @@
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
-import { handleMembershipChange } from '../receive/apply-message'
+import { handleMembershipChange } from '../receive/apply/apply-message'
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each

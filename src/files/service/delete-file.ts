@@ -1,7 +1,7 @@
 import type { Listeners } from '@/base/listeners'
 import { buildFileDeletedEnvelope } from '@/protocol/events/builders'
 import type { FileMetadataRow } from '@/storage/schema'
-import type { AnnounceDeps } from './announce-file'
+import type { AnnounceDeps } from './send/announce-file'
 import type { ChunkPins } from './chunk-pins'
 import type { FileServiceDeps } from './deps'
 import type { Downloads } from './downloads'

@@ -1,7 +1,7 @@
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { ChatRow } from '@/storage/schema'
-import type { SendingRows } from './sending-rows'
+import type { SendingRows } from './send/sending-rows'
 
 export type FileDatabase = Pick<
   ChatDatabase,

@@ -8,10 +8,10 @@ import {
 } from '@/protocol/events/file-info'
 import { omitNullish } from '@/base/values'
 import type { InfoBlock, InfoReference } from '@/protocol/types'
-import type { AnnounceDeps } from './announce-file'
+import type { AnnounceDeps } from './send/announce-file'
 import type { EventStamp, FileDatabase } from './deps'
 import { changeRow, findRowInChat } from './file-rows'
-import { type SendDeps, sendFile } from './send-file'
+import { type SendDeps, sendFile } from './send/send-file'
 
 /**
  * Replaces a file's info blocks of the given kinds, for all members. They accept the change only

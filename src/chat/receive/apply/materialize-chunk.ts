@@ -1,5 +1,5 @@
-import type { ChatContext } from '../chat-context'
-import { restoreKeyEpochs } from '../rotation/epochs'
+import type { ChatContext } from '../../chat-context'
+import { restoreKeyEpochs } from '../../rotation/epochs'
 
 /**
  * Applies one page of a chat's pending events when the user scrolls back to them. Returns how many

@@ -1,7 +1,7 @@
 import type { SplitEvent } from '@/protocol/events/envelope'
 import type { TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../chat-context'
-import { ACCEPTED } from '../membership/membership-context'
+import type { ChatContext } from '../../chat-context'
+import { ACCEPTED } from '../../membership/membership-context'
 import { type ApplyOutcome, settleEvent } from './apply-message'
 
 /** Applies the announcement, edit or deletion of a file. The caller holds the chat's lock. */

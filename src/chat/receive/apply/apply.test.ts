@@ -6,21 +6,21 @@ import { buildLeaveEnvelope, buildReactionEnvelope } from '@/protocol/events/bui
 import { opaqueId } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
 import { clearStorageFull, storageFull } from '@/storage/cleanup/quota'
-import { showNotificationForMessage } from '../signals/notices'
+import { showNotificationForMessage } from '../../signals/notices'
 import type { VerifiedEvent } from './apply'
-import { decodeTransport } from './decode'
-import { LIVE_BATCH_SIZE, queueLiveEvent } from './live-queue'
+import { decodeTransport } from '../decode'
+import { LIVE_BATCH_SIZE, queueLiveEvent } from '../live-queue'
 import { until } from '@test/support/until'
 
-vi.mock(import('../rotation/epochs'), async (original) => ({
+vi.mock(import('../../rotation/epochs'), async (original) => ({
   ...(await original()),
   restoreKeyEpochs: async () => 0,
 }))
-vi.mock(import('../membership/assembly'), async (original) => ({
+vi.mock(import('../../membership/assembly'), async (original) => ({
   ...(await original()),
   ensureChatAssembled: async () => {},
 }))
-vi.mock('../signals/notices', () => ({ showNotificationForMessage: vi.fn(async () => {}) }))
+vi.mock('../../signals/notices', () => ({ showNotificationForMessage: vi.fn(async () => {}) }))
 
 let anna: Writer
 let boris: Writer

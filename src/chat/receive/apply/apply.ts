@@ -6,14 +6,14 @@ import { microsToDate } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
-import type { ChatContext } from '../chat-context'
-import { ACCEPTED, refuse } from '../membership/membership-context'
-import type { ChatPorts, StickersPort } from '../ports'
-import { applyChatKeyRotation } from '../rotation/epochs'
-import type { ChatFeature } from '../membership/chat-promises'
-import type { IncomingReceipt } from '../signals/receipts'
-import { refusedSignal } from '../signals/promise-verdicts'
-import { afterEventLogged, logLiveEvent, toReceivedEventRow } from './event-log'
+import type { ChatContext } from '../../chat-context'
+import { ACCEPTED, refuse } from '../../membership/membership-context'
+import type { ChatPorts, StickersPort } from '../../ports'
+import { applyChatKeyRotation } from '../../rotation/epochs'
+import type { ChatFeature } from '../../membership/chat-promises'
+import type { IncomingReceipt } from '../../signals/receipts'
+import { refusedSignal } from '../../signals/promise-verdicts'
+import { afterEventLogged, logLiveEvent, toReceivedEventRow } from '../event-log'
 import {
   applyMessage,
   applyNewMessages,
@@ -26,7 +26,7 @@ import {
   settleEvent,
 } from './apply-message'
 import { applyFileEvent } from './apply-file-event'
-import type { Arrival } from './outcomes'
+import type { Arrival } from '../outcomes'
 
 /** A decrypted event that has passed verification. */
 export interface VerifiedEvent {

@@ -10,7 +10,7 @@ import {
 import type { FileDescriptor, InfoBlock } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
 import { type AnnounceDeps, announceHeld, newFileId } from './announce-file'
-import type { Downloads } from './downloads'
+import type { Downloads } from '../downloads'
 import {
   bodyOf,
   completeState,
@@ -18,7 +18,7 @@ import {
   findLinkedFile,
   findRowInChat,
   PART_ROLE,
-} from './file-rows'
+} from '../file-rows'
 
 type Deps = AnnounceDeps & { downloads: Pick<Downloads, 'ensureFile'> }
 

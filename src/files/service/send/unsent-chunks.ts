@@ -1,8 +1,8 @@
 import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
-import type { ChunkPins } from './chunk-pins'
-import type { FileDatabase } from './deps'
-import { tombstoneRow } from './file-rows'
-import { dropUnusedChunks } from './stored-chunks'
+import type { ChunkPins } from '../chunk-pins'
+import type { FileDatabase } from '../deps'
+import { tombstoneRow } from '../file-rows'
+import { dropUnusedChunks } from '../stored-chunks'
 
 /** A send's list is rewritten once for this many chunks, so fewer than that can be left behind. */
 const CHUNKS_PER_WRITE = 8

@@ -12,17 +12,17 @@ import {
 } from '@/protocol/events/file-info'
 import type { FileDescriptor, InfoBlock } from '@/protocol/types'
 import { contentTypeCharset } from '@/text/charset'
-import { chunkSizeFor } from '../chunks/layout'
-import type { MediaDescription } from '../describe/describe-media'
-import { withoutExtension } from '../describe/file-names'
-import { normalizeMime, UNKNOWN_MIME } from '../describe/media-types'
-import { stripImageMetadata } from '../describe/strip-image-metadata'
+import { chunkSizeFor } from '../../chunks/layout'
+import type { MediaDescription } from '../../describe/describe-media'
+import { withoutExtension } from '../../describe/file-names'
+import { normalizeMime, UNKNOWN_MIME } from '../../describe/media-types'
+import { stripImageMetadata } from '../../describe/strip-image-metadata'
 import { type AnnounceDeps, announceHeld, newFileId } from './announce-file'
-import type { ChunkPins } from './chunk-pins'
-import type { FileServiceDeps } from './deps'
-import { completeState, COVER_ROLE, PART_ROLE } from './file-rows'
+import type { ChunkPins } from '../chunk-pins'
+import type { FileServiceDeps } from '../deps'
+import { completeState, COVER_ROLE, PART_ROLE } from '../file-rows'
 import { storeFileBody } from './store-file-body'
-import { dropUnusedChunks } from './stored-chunks'
+import { dropUnusedChunks } from '../stored-chunks'
 import type { UnsentChunks } from './unsent-chunks'
 
 export type SendDeps = AnnounceDeps &
@@ -149,7 +149,7 @@ async function describeAndSendCompanions(
 async function describe({ file, options }: Send): Promise<MediaDescription> {
   const { cover, part, voice, note, edits, artwork } = options
   if (cover) return { width: cover.w, height: cover.h }
-  const { describeMedia } = await import('../describe/describe-media')
+  const { describeMedia } = await import('../../describe/describe-media')
   return describeMedia(file, { edits, artwork, part: !!part, voice: !!voice, note: !!note })
 }
 

@@ -1,9 +1,9 @@
 import { logError } from '@/base/errors'
 import { isStateType } from '@/protocol/codes'
 import type { TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../chat-context'
-import { decodeTransport } from './decode'
-import { routeDecodedEnvelope } from './relay-listeners'
+import type { ChatContext } from '../../chat-context'
+import { decodeTransport } from '../decode'
+import { routeDecodedEnvelope } from '../relay-listeners'
 
 /**
  * Decrypts, verifies and routes one collection record of a sync response. Records are never logged,

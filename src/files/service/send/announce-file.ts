@@ -2,8 +2,8 @@ import { buildFileAddedEnvelope } from '@/protocol/events/builders'
 import { createFileId } from '@/protocol/events/file-id'
 import type { FileDescriptor } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
-import type { FileServiceDeps } from './deps'
-import { rowFromDescriptor } from './file-rows'
+import type { FileServiceDeps } from '../deps'
+import { rowFromDescriptor } from '../file-rows'
 
 export type AnnounceDeps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'sendEnvelope'>
 

@@ -1,5 +1,5 @@
 import type { TransportEnvelope } from '@/protocol/types'
-import type { ChatContext } from '../chat-context'
+import type { ChatContext } from '../../chat-context'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
 export function markMessageSent(

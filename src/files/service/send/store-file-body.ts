@@ -1,11 +1,11 @@
 import { uint8ArrayToBase64 } from '@/protocol/encoding'
 import type { FileBody } from '@/protocol/events/file-events'
 import type { FileMetadataRow } from '@/storage/schema'
-import { encryptFileChunks, exportFileKey } from '../chunks/cipher'
-import { hashPlainChunks, rootHashOf } from '../chunks/hashes'
-import type { FileServiceDeps } from './deps'
-import { bodyOf } from './file-rows'
-import { countHeldChunks, verifyStoredFile } from './stored-chunks'
+import { encryptFileChunks, exportFileKey } from '../../chunks/cipher'
+import { hashPlainChunks, rootHashOf } from '../../chunks/hashes'
+import type { FileServiceDeps } from '../deps'
+import { bodyOf } from '../file-rows'
+import { countHeldChunks, verifyStoredFile } from '../stored-chunks'
 
 type Deps = Pick<FileServiceDeps, 'db' | 'noCrossChatDedup'>
 

@@ -5,10 +5,10 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { buildReactionId } from '@/storage/messages/reactions'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { retractEvents } from '@/storage/messages/retract-events'
-import type { ChatContext } from '../chat-context'
-import { mayDeleteAny } from '../membership/membership-sources'
+import type { ChatContext } from '../../chat-context'
+import { mayDeleteAny } from '../../membership/membership-sources'
 import { toReaction, toTimelineMessage } from './apply'
-import { decodeLoggedEvents, type LoggedEvent } from './logged-events'
+import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
 
 /** The log is indexed by the senders' own clocks, which may be behind the relays' by this much. */
 const CLOCK_SLACK_MS = 600_000
