@@ -1,5 +1,9 @@
 import { Listeners } from '@/base/listeners'
-import { isDirectRefusedKnock, isDirectRequestKnock } from '@/protocol/contact/knock-messages'
+import {
+  DIRECT_REQUEST_NOTE_LIMIT,
+  isDirectRefusedKnock,
+  isDirectRequestKnock,
+} from '@/protocol/contact/knock-messages'
 import type { PeerCard } from '@/protocol/contact/cards'
 import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
@@ -89,7 +93,11 @@ function knockViewRow(
   peers: ReadonlySet<string>,
 ): KnockViewRow | undefined {
   const row = { id, from: { id: senderDid, name: senderName }, at: receivedAt.toISOString() }
-  if (isDirectRequestKnock(content)) return { ...row, ...(content.note && { text: content.note }) }
+  if (isDirectRequestKnock(content)) {
+    // A hostile sender need not keep to the limit.
+    const text = content.note?.slice(0, DIRECT_REQUEST_NOTE_LIMIT)
+    return { ...row, ...(text && { text }) }
+  }
   const isRefusal = isDirectRefusedKnock(content) && peers.has(senderDid)
   return isRefusal ? { ...row, refusal: content.reason } : undefined
 }

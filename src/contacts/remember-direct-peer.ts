@@ -1,0 +1,21 @@
+import { abbreviateDid } from '@/protocol/crypto/did'
+import type { ContactsService } from './contacts-service'
+
+/**
+ * Adds the other person of a direct chat to the address book, unless they are in it. Returns whether
+ * they were added.
+ */
+export async function rememberDirectPeer(
+  contacts: Pick<ContactsService, 'isContact' | 'addToContacts'>,
+  localUserId: string,
+  { avatarDid, chatId, name }: { avatarDid: string; chatId: string; name?: string | undefined },
+): Promise<boolean> {
+  if (await contacts.isContact(localUserId, avatarDid)) return false
+  await contacts.addToContacts(localUserId, {
+    avatarDid,
+    avatarId: avatarDid,
+    chatId,
+    currentName: name || abbreviateDid(avatarDid),
+  })
+  return true
+}

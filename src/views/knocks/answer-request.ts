@@ -1,0 +1,42 @@
+import { currentIdentity } from '@/account/current-user'
+import { translate as t } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import { closeOpenMenus } from '@/shell/menus'
+import { navigate } from '@/shell/navigation'
+import { holdKnockNote } from '@/stores/knock-notes'
+import { answerKnock, type KnockRequest } from '@/stores/knock-requests'
+
+export type KnockAnswer = 'accept' | 'accept-and-add' | 'decline'
+
+/** Answers a request, and opens the chat of an accepted one. */
+export async function answerRequest(request: KnockRequest, how: KnockAnswer): Promise<void> {
+  const { id, senderDid, senderName, note } = request
+  try {
+    const chat = await answerKnock(id, how === 'decline' ? 'declined' : 'accepted')
+    if (!chat) return
+    if (note) holdKnockNote(chat, { from: senderName ?? senderDid, text: note })
+    if (how === 'accept-and-add') await addToContacts(request, chat)
+    await navigate({ type: 'open-chat', chat, from: 'knock' })
+    await closeOpenMenus()
+  } catch (error) {
+    console.error('[Стук] The answer did not go through:', error)
+    const message = t('knock.answer_failed', { reason: caughtWords(error, t) })
+    void showToast({ message, duration: 4000, color: 'danger' })
+  }
+}
+
+/** The chat is open by now, so a failure only warns. */
+async function addToContacts(request: KnockRequest, chatId: string): Promise<void> {
+  const { senderDid: avatarDid, senderName: name } = request
+  try {
+    const owner = currentIdentity()
+    if (!owner) throw new Error('No identity is chosen')
+    const { getContactsService } = await import('@/contacts/contacts-service')
+    const { rememberDirectPeer } = await import('@/contacts/remember-direct-peer')
+    await rememberDirectPeer(getContactsService(), owner.id, { avatarDid, chatId, name })
+  } catch (error) {
+    console.warn('[Стук] The contact was not added:', error)
+    void showToast({ message: t('knock.contact_failed'), duration: 3000, color: 'warning' })
+  }
+}
