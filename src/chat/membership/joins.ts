@@ -155,7 +155,11 @@ export async function resolveJoinRightWithInviter(
   const rightUnder = (key: string) =>
     resolveJoinRight({ ...known, inviterSeat: { hotPublicKey: key, roles: rolesOf(inviter) } })
   const right = await rightUnder(inviter.hotPublicKey)
-  if (!isBadSignature(right) || !(known.eventTsMs <= Number(inviter.hotKeyAt))) return right
+  if (!isBadSignature(right)) return right
+  // A seat was reserved for the candidate, so the token is not needed. The inviter may have changed
+  // her hot key since she signed it.
+  if (known.activeSeat) return { right: 'granted', inviterDid: known.activeSeat.inviterDid }
+  if (!(known.eventTsMs <= Number(inviter.hotKeyAt))) return right
   for (const key of await facts.provenKeys(known.chatId, inviter.avatarDid)) {
     const earlier = await rightUnder(key)
     if (!isBadSignature(earlier)) return earlier

@@ -154,7 +154,7 @@ describe('applying membership events', () => {
     expect(await device.take(await dans!)).toMatchObject({ accepted: true })
     expect(await device.take(await again!)).toMatchObject({ reason: 'seat_not_announced' })
     expect(await device.seat(chatId, dan)).toMatchObject({ isActive: false, leftAt: dateAt(6) })
-    const late = await dan.join(chatId, 6, { inviteToken: token })
+    const late = await dan.join(chatId, 7, { inviteToken: token })
     expect(await device.take(late)).toEqual({
       handled: true,
       accepted: false,

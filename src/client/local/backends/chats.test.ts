@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { makeIdentity } from '@test/support/identity'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { LocalClient } from '../local-client'
@@ -52,6 +53,55 @@ it('joins by invite link, with and without a password, on a relay the guest does
   await until(async () => {
     expect(await anna.members(chat)).toHaveLength(2)
     expect(await boris.members(chat)).toEqual(await anna.members(chat))
+  })
+})
+
+it('opens a personal invite for the identity that joins, even if another one is current', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const boris = await ChatClient.named('boris', relay)
+  const second = await makeIdentity(boris.db, 'work', boris.service.keys.keyStore)
+  const { publicKey: coldPublicKey } = (await boris.db.coldKeys.get(second.coldKeyId))!
+  await anna.db.contacts.add({
+    id: 'boris',
+    localUserId: anna.avatar.id,
+    avatarDid: second.did,
+    lastKnownName: 'Boris',
+    coldPublicKey,
+    publicKeys: [],
+    group: 'other',
+    commonChats: [],
+    addedAt: new Date(),
+  })
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  await anna.say(chat, 'Before')
+  const [annas, borises] = [contractOf(anna), contractOf(boris)]
+
+  const personal = { chat, personalFor: second.did, personalName: 'Boris', confirmed: true }
+  const invited = await annas.command('invite.create', personal)
+  const link = invited.ok ? invited.value.url : ''
+  // The seat outlives the key that signed the link.
+  await anna.rotateHotKey()
+
+  expect(await borises.command('invite.describe', { link })).toMatchObject({
+    code: 'invite-foreign',
+  })
+  const asAvatarDid = second.did
+  expect(await borises.command('invite.describe', { link, asAvatarDid })).toMatchObject({
+    value: { personal: true, carriesKeys: true, chatId: chat },
+  })
+  expect(await borises.command('chat.join', { link, avatarId: boris.avatar.id })).toMatchObject({
+    code: 'invite-foreign',
+  })
+  expect(await borises.command('chat.join', { link, avatarId: second.id })).toMatchObject({
+    value: { chatId: chat },
+  })
+  await boris.service.opening.openChat(chat, second.id, second.name, second.did)
+  await boris.service.ensureIntroduced(second, chat)
+  await until(async () => {
+    const seat = await anna.db.getJoinedIntroduction(chat, second.id, second.did)
+    expect(seat).toMatchObject({ coldPublicKey: expect.any(String) })
+    expect(await boris.messages(chat)).toMatchObject([{ text: 'Before' }])
   })
 })
 
