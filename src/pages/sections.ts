@@ -1,4 +1,5 @@
 import {
+  colorPaletteOutline,
   constructOutline,
   globeOutline,
   languageOutline,
@@ -33,6 +34,12 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: shieldCheckmarkOutline,
     group: 'person',
     load: () => import('./privacy/PrivacyPage.vue'),
+  },
+  {
+    id: 'look',
+    icon: colorPaletteOutline,
+    group: 'interface',
+    load: () => import('./look/LookPage.vue'),
   },
   {
     id: 'language',
