@@ -32,8 +32,9 @@ export interface ContactParticipant {
   avatarDid: string
   avatarId?: string | undefined
   currentName: string
-  chatId: string
-  currentKeys?: { hotPublicKey?: string; coldPublicKey?: string }
+  /** A chat shared with the person. */
+  chatId?: string | undefined
+  currentKeys?: { hotPublicKey?: string | undefined; coldPublicKey?: string | undefined }
 }
 
 type ContactsDatabase = Pick<
@@ -171,7 +172,7 @@ export class ContactsService {
       lastKnownName: currentName,
       coldPublicKey: options.coldPublicKey || currentKeys?.coldPublicKey,
       lastKnownKeys: hotPublicKey ? { hotPublicKey } : undefined,
-      commonChats: [chatId],
+      commonChats: chatId ? [chatId] : [],
     }
     const { contact, isNew } = await this.#addOnce(newContact(start, hotPublicKey), (known) =>
       avatarId && !known.avatarId ? { avatarId } : {},

@@ -1,0 +1,65 @@
+import { errorMessageOf } from '@/base/errors'
+import { useInterfaceLanguage } from '@/locales/language-choices'
+import { abbreviateDid } from '@/protocol/crypto/did'
+import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
+import { showToast } from '@/shell/dialogs/toast'
+import type { MainScreenContext } from './main-screen-context'
+
+interface Person {
+  avatarDid: string
+  name: string
+}
+
+/** Opens the direct chat with a person, and invites them to it if they have not joined it yet. */
+export function useDirectChats({ store, chooseChat }: MainScreenContext) {
+  const { t } = useInterfaceLanguage()
+  const fail = (message: string) => showToast({ message, duration: 3000, color: 'danger' })
+  const running = new Set<string>()
+
+  async function write({ avatarDid: targetDid, name: targetName }: Person): Promise<void> {
+    const identity = store.currentUser
+    const pool = store.poolsSnapshot.pools.find(({ kind }) => kind !== 'vault')
+    if (!identity) return fail(t('chat.dm.no_avatar'))
+    if (!pool) return fail(t('chat.dm.no_pools'))
+    const { createOrFindDirectChat, deliverDirectInvite } =
+      await import('@/stores/direct-chat-invite')
+    const order = { targetDid, targetName, poolSlug: pool.slug, creatorAvatarId: identity.id }
+    const chat = await createOrFindDirectChat(order)
+    void chooseChat(chat.chatId)
+    void rememberPeer(identity.id, targetDid, targetName, chat.chatId)
+    const outcome = await deliverDirectInvite({ ...order, ...chat })
+    if (outcome.inviteUrl && !outcome.delivered)
+      await shareOrCopyLink(outcome.inviteUrl, directInviteShareTexts())
+  }
+
+  async function startDirectChat(person: Person): Promise<void> {
+    if (running.has(person.avatarDid)) return
+    running.add(person.avatarDid)
+    try {
+      await write(person)
+    } catch (error) {
+      console.error('[ChatView] The direct chat was not started:', error)
+      const isUnknown = error instanceof Error && error.name === 'UnknownRecipientError'
+      void fail(
+        isUnknown
+          ? t('invite.recipient_did_hint')
+          : `${t('chat.dm.create_failed')}: ${errorMessageOf(error) ?? ''}`,
+      )
+    } finally {
+      running.delete(person.avatarDid)
+    }
+  }
+
+  return { startDirectChat }
+}
+
+async function rememberPeer(owner: string, avatarDid: string, name: string, chatId: string) {
+  try {
+    const { getContactsService } = await import('@/contacts/contacts-service')
+    const { rememberDirectPeer } = await import('@/contacts/remember-direct-peer')
+    const person = { avatarDid, chatId, name: name || abbreviateDid(avatarDid) }
+    await rememberDirectPeer(getContactsService(), owner, person)
+  } catch (error) {
+    console.warn('[ChatView] The contact was not added:', error)
+  }
+}

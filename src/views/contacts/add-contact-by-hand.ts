@@ -1,0 +1,98 @@
+import { currentIdentity } from '@/account/current-user'
+import { errorMessageOf } from '@/base/errors'
+import { translate as t } from '@/locales'
+import { ContactKeyError, getContactsService } from '@/contacts/contacts-service'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showToast } from '@/shell/dialogs/toast'
+import { parseContactCardText } from './parse-contact-card'
+
+const REFUSALS = new Map([
+  ['empty', 'contacts.error_card_empty'],
+  ['key_required', 'contacts.error_card_empty'],
+  ['no_key', 'contacts.error_card_no_key'],
+  ['address', 'contacts.error_card_address'],
+  ['several_keys', 'contacts.error_card_several'],
+  ['several_dids', 'contacts.error_card_several'],
+  ['key_invalid', 'contacts.error_key_invalid'],
+  ['did_mismatch', 'contacts.error_did_mismatch'],
+])
+
+/** Asks for a business card or a public key, and adds its owner to the address book. */
+export async function addContactByHand(): Promise<void> {
+  const owner = currentIdentity()
+  if (!owner) return
+  const { role } = await confirmDialog.present({
+    title: t('contacts.add_manual'),
+    message: t('contacts.add_manual_hint'),
+    testId: 'add-contact',
+    inputs: [
+      { name: 'key', type: 'text', label: t('contacts.field_card'), placeholder: 'MFkwEw...' },
+      textInput('name', 'contacts.field_name', 'contacts.field_name'),
+      textInput('nickname', 'contacts.field_nickname', 'contacts.field_nickname_hint'),
+      {
+        name: 'did',
+        type: 'text',
+        label: t('contacts.field_did_optional'),
+        placeholder: 'did:kiv:avatar-...',
+      },
+    ],
+    buttons: [
+      { text: t('common.cancel'), role: 'cancel' },
+      {
+        text: t('contacts.add_button'),
+        role: 'add',
+        testId: 'add-contact-submit',
+        handler: (values) => addFrom(owner.id, values),
+      },
+    ],
+    defaultRole: 'add',
+  })
+  if (role === 'add')
+    void showToast({ message: t('contacts.added'), duration: 2000, color: 'success' })
+}
+
+const textInput = (name: string, label: string, placeholder: string) => ({
+  name,
+  type: 'text' as const,
+  label: t(label),
+  placeholder: t(placeholder),
+})
+
+/** Returns false, and says why, if the contact was not added. The dialog then stays open. */
+async function addFrom(ownerId: string, values: Record<string, unknown>): Promise<boolean> {
+  const problem = await add(ownerId, (name) => {
+    const value = values[name]
+    return typeof value === 'string' ? value.trim() : ''
+  })
+  if (problem) void showToast({ message: problem, duration: 3000, color: 'danger' })
+  return !problem
+}
+
+async function add(ownerId: string, field: (name: string) => string): Promise<string | undefined> {
+  // A card is easily pasted into the wrong field.
+  const inNameField = field('key') ? undefined : parseContactCardText(field('name'))
+  const card = inNameField?.ok ? inNameField : parseContactCardText(field('key'))
+  if (!card.ok) return wordsFor(card.reason)
+  const typedDid = field('did')
+  if (typedDid && card.did && typedDid !== card.did) return wordsFor('did_mismatch')
+
+  const { coldPublicKey } = card
+  const expectedDid = card.did ?? typedDid
+  const typedName = inNameField?.ok ? '' : field('name')
+  const nickname = field('nickname')
+  try {
+    await getContactsService().addContactByKey(ownerId, {
+      coldPublicKey,
+      name: typedName || card.name || coldPublicKey.slice(-8),
+      ...(expectedDid && { expectedDid }),
+      ...(nickname && { nickname }),
+    })
+    return undefined
+  } catch (error) {
+    if (error instanceof ContactKeyError) return wordsFor(error.code)
+    console.error('[Contacts] The contact was not added:', error)
+    return `${t('contacts.error_add_failed')}: ${errorMessageOf(error) ?? ''}`
+  }
+}
+
+const wordsFor = (reason: string): string => t(REFUSALS.get(reason) ?? 'contacts.error_add_failed')
