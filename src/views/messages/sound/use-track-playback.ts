@@ -1,0 +1,84 @@
+import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { logError } from '@/base/errors'
+import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
+import type { PlayRefusal } from '@/media/player/types'
+import { showPlayRefusal } from '@/media/player/report-failure'
+import { useAudioPlayer } from '@/media/player/use-audio-player'
+import { markFileAsked } from '@/stores/files/asked-files'
+import type { ShownFile } from '../files/shown-file'
+
+export interface TrackPlayback {
+  /** The user has pressed play, and the file is still being downloaded. */
+  isWaiting: Readonly<Ref<boolean>>
+  isStarting: Readonly<Ref<boolean>>
+  /** Plays or pauses the track. A track that is not on this device plays once it has arrived. */
+  toggle: () => void
+}
+
+/** The play button of an audio file. */
+export function useTrackPlayback(
+  file: () => ShownFile,
+  duration: () => number | undefined,
+  requestDownload: () => void,
+): TrackPlayback {
+  const player = useAudioPlayer()
+  const isWaiting = shallowRef(false)
+  const isStarting = shallowRef(false)
+  let isOver = false
+  onScopeDispose(() => (isOver = true))
+
+  async function acquire() {
+    const { id, mime, name } = file()
+    const lease = await getMediaBlobCache().acquireForPlayback(id)
+    return lease && { ...lease, mime, name }
+  }
+
+  function onAnswer(why: PlayRefusal | undefined): void {
+    if (why === 'no-bytes' && isWaiting.value) return
+    isWaiting.value = false
+    if (why) showPlayRefusal(why)
+  }
+
+  async function start(): Promise<void> {
+    isStarting.value = true
+    try {
+      const answer = await player.toggleFile(file().id, acquire, duration(), showPlayRefusal)
+      onAnswer(answer?.road === 'refuse' ? answer.why : undefined)
+    } catch (error) {
+      logError('[FileMessage] A track did not start:')(error)
+    }
+    isStarting.value = false
+  }
+
+  // What the user starts meanwhile must not be replaced once the download is complete.
+  watch(
+    () => player.playStarts,
+    () => {
+      if (!player.isActiveFile(file().id)) isWaiting.value = false
+    },
+  )
+  watch(
+    () => file().isComplete,
+    (isComplete) => {
+      if (!isComplete || !isWaiting.value || isOver) return
+      isWaiting.value = false
+      void start()
+    },
+  )
+
+  return {
+    isWaiting,
+    isStarting,
+    toggle() {
+      const { id, isComplete, isPartial, isUsable } = file()
+      if (!isUsable) return
+      if (isWaiting.value && !isComplete) return void (isWaiting.value = false)
+      if (!isComplete) {
+        markFileAsked(id)
+        isWaiting.value = true
+        if (!isPartial) requestDownload()
+      }
+      void start()
+    },
+  }
+}
