@@ -2,17 +2,20 @@ import type { Translate } from '@/locales/refusal-words'
 import type { EncryptionMode } from '@/protocol/types'
 import type { Choice } from '../../controls/choice'
 
-export type NewChatType = 'group' | 'channel'
+export type NewChatType = 'group' | 'channel' | 'direct'
 
 export const chatTypeChoices = (t: Translate): Choice<NewChatType>[] =>
-  (['group', 'channel'] as const).map((value) => ({
+  (['group', 'channel', 'direct'] as const).map((value) => ({
     value,
     label: t(`chat.create.type_${value}`),
     testId: `chat-type-${value}`,
   }))
 
 /** Returns the two encryption modes that a chat of the given type can be created with. */
-export function accessChoices(type: NewChatType, t: Translate): Choice<EncryptionMode>[] {
+export function accessChoices(
+  type: Exclude<NewChatType, 'direct'>,
+  t: Translate,
+): Choice<EncryptionMode>[] {
   if (type === 'group')
     return (['basic', 'enhanced'] as const).map((value) => ({
       value,

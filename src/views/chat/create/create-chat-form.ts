@@ -6,9 +6,18 @@ export interface CreateChatForm {
   /** Empty when no pool is selected. */
   poolId: string
   poolCount: number
+  direct?: boolean
+  /** The recipient of a direct chat. Empty when none is chosen. */
+  dmDid?: string
 }
 
-export type CreateChatBlocker = 'no-pools' | 'pool-not-picked' | 'no-name' | 'no-slug' | 'bad-slug'
+export type CreateChatBlocker =
+  | 'no-pools'
+  | 'pool-not-picked'
+  | 'no-recipient'
+  | 'no-name'
+  | 'no-slug'
+  | 'bad-slug'
 
 /**
  * Returns the first reason why the chat cannot be created yet, or undefined if the form is
@@ -17,6 +26,7 @@ export type CreateChatBlocker = 'no-pools' | 'pool-not-picked' | 'no-name' | 'no
 export function createChatBlocker(form: CreateChatForm): CreateChatBlocker | undefined {
   if (!form.poolCount) return 'no-pools'
   if (!form.poolId) return 'pool-not-picked'
+  if (form.direct) return form.dmDid ? undefined : 'no-recipient'
   if (!form.name.trim()) return 'no-name'
   if (!form.slug) return 'no-slug'
   return form.slugError ? 'bad-slug' : undefined

@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { i18n } from '@/locales'
-import { useChatCreation } from './use-chat-creation'
+import { UnknownRecipientError } from '@/stores/direct-chat-invite'
+import { type ChatCreationDeps, useChatCreation } from './use-chat-creation'
 import { createChatBlocker } from './create-chat-form'
 import { normalizeSlug, randomSlug, validateSlug } from './slug'
 
@@ -55,6 +56,7 @@ it('createChatBlocker returns the first missing or invalid field', () => {
 describe('useChatCreation', () => {
   const created: string[] = []
   const createChat = vi.fn<(chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>>()
+  const writeTo = vi.fn<ChatCreationDeps['writeTo']>()
   const pickPicture = vi.fn<() => Promise<string | undefined>>()
   const fresh = () =>
     useChatCreation({
@@ -62,6 +64,8 @@ describe('useChatCreation', () => {
       pools: () => [pool('vault', 'vault'), pool('a'), pool('b')],
       creator: () => 'anna',
       createChat,
+      writeTo,
+      onInvited: async () => {},
       pickPicture,
       onCreated: (chatId) => created.push(chatId),
     })
@@ -69,6 +73,24 @@ describe('useChatCreation', () => {
   beforeEach(() => {
     created.length = 0
     createChat.mockReset().mockResolvedValue({ ok: true, value: { chatId: 'a:tea:1' } })
+  })
+
+  it('writes to the typed DID rather than to the contact that was chosen before', async () => {
+    const { form, blocker, error, chooseType, chooseContact, typeDid, submit } = fresh()
+    chooseType('direct')
+    expect(blocker.value).toBe('no-recipient')
+    chooseContact('did:boris', 'Boris')
+    typeDid(' did:vera ')
+    form.note = ' Hello '
+    writeTo.mockRejectedValueOnce(new UnknownRecipientError())
+    await submit()
+    expect(error.value).toBe(i18n.global.t('invite.recipient_did_hint'))
+    writeTo.mockResolvedValueOnce({ chatId: 'a:direct:1', delivered: true })
+    await Promise.all([submit(), submit()])
+    const order = { targetDid: 'did:vera', targetName: 'did:vera', note: 'Hello' }
+    const where = { poolSlug: 'a-slug', creatorAvatarId: 'anna' }
+    expect(writeTo.mock.calls.slice(1)).toEqual([[{ ...order, ...where }]])
+    expect(created).toEqual(['a:direct:1'])
   })
 
   it('creates one chat from the form values even when submitted twice', async () => {

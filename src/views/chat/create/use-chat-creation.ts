@@ -1,8 +1,10 @@
 import { computed, reactive, shallowRef } from 'vue'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { refusalWords, type Translate } from '@/locales/refusal-words'
+import { abbreviateDid } from '@/protocol/crypto/did'
 import { fixedInviteMode } from '@/protocol/trust/rules'
 import type { EncryptionMode } from '@/protocol/types'
+import type { DirectChatOrder, DirectInviteOutcome } from '@/stores/direct-chat-invite'
 import type { NewChatType } from './chat-kind-choices'
 import { createChatBlocker } from './create-chat-form'
 import { normalizeSlug, randomSlug, validateSlug } from './slug'
@@ -15,9 +17,13 @@ export interface ChatCreationDeps {
   /** Returns the id of the avatar that creates the chat. */
   creator: () => string | undefined
   createChat: (chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>
+  /** Creates or finds the direct chat, and invites the person. Rejects if that fails. */
+  writeTo: (order: DirectChatOrder & { note?: string }) => Promise<DirectInviteOutcome>
   /** Resolves with a data URL, or undefined if the user cancels. Rejects if it is no picture. */
   pickPicture: () => Promise<string | undefined>
   onCreated: (chatId: string) => void
+  /** Tells the user how the invite to a direct chat went. */
+  onInvited: (outcome: DirectInviteOutcome) => Promise<void>
 }
 
 const emptyForm = () => ({
@@ -28,9 +34,13 @@ const emptyForm = () => ({
   slug: randomSlug(),
   isSlugTouched: false,
   pickedPool: '',
+  /** The recipient of a direct chat: a contact, or else the DID that was typed. */
+  contact: { did: '', name: '' },
+  typedDid: '',
+  note: '',
 })
 
-/** State and submit logic of the form for creating a group or a channel. */
+/** State and submit logic of the form for creating a chat. */
 export function useChatCreation(deps: ChatCreationDeps) {
   const { t, pools, creator, createChat, onCreated } = deps
   const form = reactive(emptyForm())
@@ -49,6 +59,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
   const slugError = computed(
     () => (form.isSlugTouched && form.slug && validateSlug(form.slug)) || '',
   )
+  const recipient = computed(() => form.contact.did || form.typedDid.trim())
   const blocker = computed(() =>
     createChatBlocker({
       name: form.name,
@@ -56,6 +67,8 @@ export function useChatCreation(deps: ChatCreationDeps) {
       slugError: slugError.value,
       poolId: pool.value?.id ?? '',
       poolCount: offered.value.length,
+      direct: form.type === 'direct',
+      dmDid: recipient.value,
     }),
   )
 
@@ -68,6 +81,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
 
   function chooseType(type: NewChatType): void {
     Object.assign(form, { type, encryptionMode: 'basic' })
+    error.value = ''
   }
 
   async function pickPicture(): Promise<void> {
@@ -95,12 +109,46 @@ export function useChatCreation(deps: ChatCreationDeps) {
     form.isSlugTouched = true
   }
 
+  function chooseContact(did: string, name: string): void {
+    Object.assign(form, { contact: { did, name }, typedDid: '' })
+    error.value = ''
+  }
+
+  function typeDid(text: string): void {
+    form.typedDid = text
+    if (text) form.contact = { did: '', name: '' }
+    error.value = ''
+  }
+
   async function submit(): Promise<void> {
     if (isBusy.value || isPicking.value || blocker.value || !pool.value) return
     const creatorAvatarId = creator()
     if (form.name.length > NAME_MAX_LENGTH) error.value = t('chat.create.error_name_too_long')
     else if (!creatorAvatarId) error.value = t('chat.create.error_no_avatar')
+    else if (form.type === 'direct') await write(creatorAvatarId, pool.value.slug)
     else await create(creatorAvatarId, pool.value.slug)
+  }
+
+  async function write(creatorAvatarId: string, poolSlug: string): Promise<void> {
+    const own = run
+    const targetDid = recipient.value
+    const targetName = form.contact.name || abbreviateDid(targetDid)
+    const note = form.note.trim()
+    isBusy.value = true
+    error.value = ''
+    try {
+      const order = { targetDid, targetName, poolSlug, creatorAvatarId, ...(note && { note }) }
+      const outcome = await deps.writeTo(order)
+      console.log('[CreateChatModal]', outcome.chatId, outcome.delivered)
+      if (own === run) onCreated(outcome.chatId)
+      await deps.onInvited(outcome)
+    } catch (failure) {
+      console.error('Failed to create direct chat:', failure)
+      const isUnknown = failure instanceof Error && failure.name === 'UnknownRecipientError'
+      if (own === run)
+        error.value = t(isUnknown ? 'invite.recipient_did_hint' : 'chat.create.error_failed')
+    }
+    if (own === run) isBusy.value = false
   }
 
   async function create(creatorAvatarId: string, poolSlug: string): Promise<void> {
@@ -143,6 +191,8 @@ export function useChatCreation(deps: ChatCreationDeps) {
     pickPicture,
     typeName,
     typeSlug,
+    chooseContact,
+    typeDid,
     submit,
   }
 }
