@@ -71,6 +71,8 @@ test('the reader opens links outside, and returns to its place at another width'
   const shop = await opening
   await shop.waitForURL('https://shop.example/')
   await shop.close()
+  // The browser may leave our page in the background, where no frame is ever drawn.
+  await anna.page.bringToFront()
 
   const part = frameOf(anna).getByText('Part 40.')
   const distanceFromTop = async () =>
