@@ -21,7 +21,7 @@ export interface ShownFile {
   isFetchOffered: boolean
 }
 
-export type FileBody = 'picture' | 'video' | 'voice' | 'audio' | 'card'
+export type FileBody = 'picture' | 'video' | 'note' | 'voice' | 'audio' | 'card'
 
 const MAX_TYPE_LABEL_CHARS = 12
 

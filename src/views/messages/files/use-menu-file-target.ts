@@ -3,6 +3,7 @@ import { mimeOf } from '@/files/describe/media-types'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { shownFileName } from '@/text/shown-file-name'
 import type { MenuFileTarget } from '../overlays/menu-items'
+import { takeableVideoNoteShape } from '../notes/shapes'
 import {
   fileRefsOf,
   FILES_PER_STEP,
@@ -40,6 +41,7 @@ export function useMenuFileTarget(
       name: shownFileName(file.name, Infinity),
       isAvailable: file.downloadStatus === 'complete',
       canEditInfo: mayEdit,
+      takeableShape: takeableVideoNoteShape(file.info),
       canAttachPart: mayEdit && mimeOf(file.mime, file.name).startsWith('video/'),
     }
   })

@@ -22,7 +22,7 @@ export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
   const { fileId, planned, isComplete, element } = deps
   // A complete file needs nothing more to arrive. Its picture is only being decoded.
   const isCard = shallowRef(planned() === 'card' && !isComplete())
-  const isHeld = computed(() => isCard.value && ['picture', 'video'].includes(planned()))
+  const isHeld = computed(() => isCard.value && ['picture', 'video', 'note'].includes(planned()))
 
   watch(
     () => (isHeld.value ? element() : undefined),

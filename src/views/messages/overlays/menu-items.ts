@@ -12,8 +12,10 @@ import {
   linkOutline,
   pinOutline,
   pricetagOutline,
+  shapesOutline,
   shareOutline,
 } from 'ionicons/icons'
+import type { TakeableShape } from '../notes/shapes'
 
 /** The file of a message that the menu's file actions apply to. */
 export interface MenuFileTarget {
@@ -23,6 +25,8 @@ export interface MenuFileTarget {
   isAvailable: boolean
   canEditInfo: boolean
   canAttachPart: boolean
+  /** The frame of a video note that the user may add to their own. */
+  takeableShape?: TakeableShape | undefined
 }
 
 /** The facts about a message that decide which actions its menu offers. */
@@ -58,6 +62,7 @@ const LOOKS = {
   'file-share': [shareOutline, 'files.share'],
   'file-info': [pricetagOutline, 'file_menu.edit_info'],
   'file-attach-part': [attachOutline, 'file_menu.attach_part'],
+  'file-take-shape': [shapesOutline, 'video_note.take_shape.menu'],
   'file-copy-name': [copyOutline, 'file_menu.copy_name'],
 } as const
 
@@ -92,6 +97,7 @@ export function morePageItems(offer: MessageMenuFacts) {
     item('file-share', file?.isAvailable && canEdit),
     item('file-info', file?.canEditInfo),
     item('file-attach-part', file?.canAttachPart),
+    item('file-take-shape', file?.takeableShape),
     item('file-copy-name', file),
     item('details', true),
   ].flat()
