@@ -40,7 +40,8 @@ function readPlace(): MiniPlayerPlace {
   return { x: fraction(x, DEFAULT_X), y: fraction(y, DEFAULT_Y), docked: docked === true }
 }
 
-const fraction = (value: unknown, fallback: number): number =>
-  typeof value === 'number' && Number.isFinite(value)
-    ? Math.min(MAX_FRACTION, Math.max(0, value))
-    : fallback
+// Hoisted, because the stored place is read while this module loads.
+function fraction(value: unknown, fallback: number): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return fallback
+  return Math.min(MAX_FRACTION, Math.max(0, value))
+}
