@@ -41,12 +41,14 @@ export function ownStanding(facts: StandingFacts): OwnStanding {
   const mayPost =
     form !== 'channel' ||
     mayPublishDurable(form, { senderDid: myDid, creatorDid, hasActiveSeat, seatRoles })
+  const isCreator = Boolean(myDid) && myDid === creatorDid
   const mayShareKeys = hasActiveSeat && resolveInviteRight(seatRoles).allowed
   return {
     kind: hasActiveSeat ? 'member' : 'reader',
-    isCreator: Boolean(myDid) && myDid === creatorDid,
+    isCreator,
     mayPost,
-    mayInvite: form !== 'direct' && (isPublic || mayShareKeys),
+    // A direct chat has one free seat, to which its creator brings the other person.
+    mayInvite: form === 'direct' ? isCreator && hasActiveSeat : isPublic || mayShareKeys,
     mayRotate: !isPublic && hasActiveSeat && mayPost,
   }
 }

@@ -54,4 +54,5 @@ export const peerDidOf = (chat: Founders, ownDid: string | undefined): string | 
 export const isForeignDirectChat = (
   { targetDid, creatorDid }: Founders,
   ownDid: string | undefined,
-): boolean => Boolean(ownDid && targetDid) && ownDid !== targetDid && ownDid !== creatorDid
+): boolean =>
+  Boolean(ownDid && targetDid && creatorDid) && ownDid !== targetDid && ownDid !== creatorDid

@@ -62,7 +62,8 @@ export function useChatHeader(screen: MainScreenContext) {
       chatAvatarForm: chatPictureMime(row.value),
       subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
       isSubtitleOnline: presence.value?.isOnline ?? false,
-      showInviteButton: ready.value !== null && standing.value.mayInvite,
+      showInviteButton:
+        ready.value !== null && ready.value.type !== 'direct' && standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,
       canLeave: standing.value.kind !== 'left',
     })),
