@@ -117,7 +117,6 @@ export class PageRoad implements Road {
       // A start that fails is told by `play()`.
       if (!track.hasPlayed || track.hasFailed || !element.error) return
       Object.assign(playerState, { isPlaying: false, isLoading: false })
-      track.hasFailed = true
       const isLost = element.error.code === MediaError.MEDIA_ERR_NETWORK
       this.events.failed(track, isLost ? 'bytes' : 'decode')
     })

@@ -374,6 +374,9 @@ export class PlayerEngine {
   }
 
   #fail(track: LoadedTrack, code: PlaybackFailure): void {
+    // A shell can report one failure several times.
+    if (track.hasFailed) return
+    track.hasFailed = true
     const at = playerState.currentTime
     const { ticket } = track
     // A damaged spot would otherwise be tried for ever.
@@ -396,7 +399,6 @@ export class PlayerEngine {
   /** Borrows the bytes of a track anew and plays on where it stopped. */
   async #startAgain(track: LoadedTrack, ticket: TrackTicket, wish: Wish): Promise<void> {
     savePlayerPosition(track, true)
-    track.hasFailed = true
     // The old lease must go first, or the cache would lend out the same URL again.
     this.#letGo(track)
     this.#setWish(wish, track.fileId)
