@@ -11,6 +11,7 @@ import type { SuspiciousEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
 import { findSender } from '../send/sender'
+import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
 
 // A member who lacks a chat key requests it from other members, who reply with the key encrypted
 // for the requester.
@@ -43,7 +44,9 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     ...epochRoomDeps(context),
     fingerprints: (chatId) => chatKeys.askFingerprints(chatId),
     currentEpoch: (chatId) => chatKeys.currentEpochForAnswer(chatId),
-    importEpoch: (chatId, keyText) => chatKeys.importChatKey(chatId, keyText),
+    mayGive: (chatId, did, epoch) => mayGiveEpoch(context, chatId, did, epoch),
+    importEpoch: (chatId, keyText) =>
+      chatKeys.importChatKey(chatId, keyText, 'meta', GIVEN_ON_REQUEST),
     peers: (chatId) => listKeyPeers(context, chatId),
     async seal(peer, message) {
       const member = await participantIdentity(context, message.chatId)

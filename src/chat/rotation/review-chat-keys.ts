@@ -1,12 +1,12 @@
 import { SharedRuns } from '@/base/shared-runs'
 import { isNonEmptyString } from '@/base/values'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
-import { computeBlindKid } from '@/protocol/crypto/boxes'
-import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
 import { decodeLoggedEvents, type LoggedEvent } from '../receive/logged-events'
 import { repeatRotation } from '../send/removal'
 import { offeredKeyTexts } from './epochs'
+import { isRecipient } from './withheld-epochs'
 
 /** How long after a rotation a guest may still join with the key that it replaced. */
 const LATE_JOIN_MS = 600_000
@@ -81,17 +81,12 @@ async function serveOverlookedGuests(
     // A former member can backdate an invite for a second identity of her own.
     if (!members.has(inviterDid)) continue
     if (!hotPublicKey || introducedAt.getTime() > timeOf(newest) + LATE_JOIN_MS) continue
-    if (copies.some((copy) => isRecipient(avatarDid, copy))) continue
+    if (copies.some((copy) => isRecipient(avatarDid, copy.metadata, copy.transport.id))) continue
     const key = await keyOfLateJoin(context, avatarDid, newest)
     if (!key || key.version >= Number(newest.metadata.nv)) continue
     if (!served.has(key.version)) await repeatRotation(context, newest, key.version)
     served.add(key.version)
   }
-}
-
-function isRecipient(did: string, { metadata, transport }: LoggedEvent): boolean {
-  const blindId = computeBlindKid(did, transport.id)
-  return readWrappedKeys(metadata).some(({ d }) => d === blindId)
 }
 
 /**

@@ -1,4 +1,5 @@
 import { KeyedQueue } from '@/base/keyed-queue'
+import { isNonEmptyString } from '@/base/values'
 import {
   type ChatKeyRecord,
   filterByKeyType,
@@ -200,7 +201,10 @@ async function publishRepeat(
     id: reserveEventId({ chatId, sender: metadata.S, ts }, idSecrets.get(known.meta.id)!),
     ts,
     clockOffset: ts - relayTimeOf(metadata, ts),
-    technicalData: await buildRotationPayload(context, known, epoch),
+    technicalData: {
+      ...(await buildRotationPayload(context, known, epoch)),
+      ...(isNonEmptyString(metadata.rs) && { reason: metadata.rs }),
+    },
   })
   const event = ProtocolV3Adapter.messageToEnvelope(rotation, metadata.S)
   const binding = { chatId, id: rotation.id, ts }

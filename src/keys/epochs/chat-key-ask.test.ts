@@ -53,6 +53,7 @@ function newChat(names: string[]) {
       seatPeer: async (_, other) => (members.has(other) ? peerOf(other) : null),
       seatActive: async (_, other) => members.has(other),
       mySeatActive: async () => members.has(did),
+      mayGive: async () => true,
       importEpoch: (chatId, text) => keys.importChatKey(chatId, text),
       epochMaterials: (chatId, text) => keys.epochMaterials(chatId, text),
       opensBlind: (_, text) => keys.materialOpensAny(text, member.held),

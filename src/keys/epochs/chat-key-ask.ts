@@ -52,6 +52,8 @@ export interface ChatKeyAskDeps extends EpochKeyLimitDeps {
   seatPeer(chatId: string, did: string): Promise<{ hotPublicKey: string } | null>
   seatActive(chatId: string, did: string): Promise<boolean>
   mySeatActive(chatId: string): Promise<boolean>
+  /** Whether a member may be given an epoch that we hold. */
+  mayGive(chatId: string, did: string, epoch: EpochAnswer): Promise<boolean>
   /** Stores a key that a peer offered for this chat. */
   importEpoch(chatId: string, keyText: string): Promise<unknown>
   /** Retries the chat's waiting envelopes and requests its history. */
@@ -205,7 +207,13 @@ export class ChatKeyAsk {
     return 'over-limit'
   }
 
-  private give(peer: ChatKeyPeer, chatId: string, epoch: EpochAnswer): Promise<boolean> {
+  private async give(peer: ChatKeyPeer, chatId: string, epoch: EpochAnswer): Promise<boolean> {
+    if (!(await orElse(false, () => this.deps.mayGive(chatId, peer.did, epoch)))) {
+      console.info(
+        `[ChatKeyAsk] Epoch withheld from ${peer.did.slice(-12)} until its cause is known`,
+      )
+      return false
+    }
     return this.send(peer, buildChatKeyGive(chatId, epoch.meta, epoch.content))
   }
 

@@ -322,8 +322,10 @@ export class ChatKeyManager {
     chatId: string,
     exported: Exported,
     type: ChatKeyType = 'meta',
+    reason?: string,
   ): Promise<ChatKeyRecord> {
-    const key = await importOfferedKey(chatId, readKeyForChat(chatId, exported, type))
+    const offered = await importOfferedKey(chatId, readKeyForChat(chatId, exported, type))
+    const key = { ...offered, ...(reason && { reason }) }
     await this.keyring(chatId).save([key])
     return key
   }

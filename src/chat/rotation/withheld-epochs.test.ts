@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { Writer } from '@test/support/chat/writer'
+import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
+
+it('withholds the keys of a removal from outsiders until the removal has arrived', async () => {
+  const people = await Promise.all(['anna', 'boris', 'vera'].map((name) => Writer.named(name)))
+  const [anna, boris, vera] = people as [Writer, Writer, Writer]
+  const chat = await anna.chat('basic')
+  for (const member of people) await anna.seat(chat, member, { roles: ['creator'] })
+  const remove = async () => {
+    await anna.seat(chat, vera, { isActive: true })
+    anna.service.permissions.clearCache()
+    await anna.service.removeParticipant(chat, vera.avatar.did)
+    return anna.db.eventsOfTypes(chat, ['R', 'CK'])
+  }
+  const learnKeys = async (reason?: string) => {
+    const rows = await anna.db.chatKeys.toArray()
+    await boris.db.chatKeys.bulkPut(rows.map((row) => ({ ...row, ...(reason && { reason }) })))
+    boris.service.keys.chatKeys.invalidateChat(chat)
+  }
+  const giftsOfBoris = async () => {
+    const epoch = (await boris.service.keys.chatKeys.currentEpochForAnswer(chat))!
+    const verdicts = people.map(({ avatar }) =>
+      mayGiveEpoch(boris.service, chat, avatar.did, epoch),
+    )
+    return Promise.all(verdicts)
+  }
+
+  const log = await remove()
+  const [removal, rotation] = log.sort((a, b) => a.timestamp - b.timestamp)
+  await learnKeys(GIVEN_ON_REQUEST)
+  expect(await giftsOfBoris()).toEqual([false, false, false])
+  await boris.db.addRawEvent(rotation!)
+  expect(await giftsOfBoris()).toEqual([true, true, false])
+  await boris.db.addRawEvent({ ...removal!, materialized: false })
+  expect(await giftsOfBoris()).toEqual([true, true, false])
+  await boris.db.saveRawEvent(removal!)
+  expect(await giftsOfBoris()).toEqual([true, true, true])
+
+  // An earlier removal must not stand in for a later one, nor a later epoch let her in.
+  const [, newRotation] = (await remove()).filter(({ envelopeType }) => envelopeType === 'CK')
+  await anna.service.rotateChatKey(chat, 'test')
+  await learnKeys()
+  await boris.db.addRawEvent(newRotation!)
+  expect(await giftsOfBoris()).toEqual([true, true, false])
+})

@@ -1,0 +1,90 @@
+import { type EpochAnswer, readExportedKey } from '@/keys/epochs/chat-key-records'
+import { computeBlindKid } from '@/protocol/crypto/boxes'
+import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
+import type { ProtocolEvent } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import { storedEventOf } from '../membership/membership-storage'
+
+/** Marks a stored key that a member gave us on request, rather than through a rotation event. */
+export const GIVEN_ON_REQUEST = 'given-on-request'
+
+/** The version of a chat's first epoch, which no rotation event announces. */
+const FIRST_VERSION = 1
+
+interface LoggedChange {
+  row: RawEventRow
+  event: ProtocolEvent
+}
+
+/**
+ * Whether a member may be given an epoch's keys. After a removal, the removed person's page can ask
+ * for the new key before the removal has reached us, while she still has her seat here. So the keys
+ * since a removal go only to those whom its rotation names, until we have applied that removal.
+ */
+export async function mayGiveEpoch(
+  { db, keys: { chatKeys } }: Pick<ChatContext, 'db' | 'keys'>,
+  chatId: string,
+  did: string,
+  { meta, content }: EpochAnswer,
+): Promise<boolean> {
+  const version = Math.max(readExportedKey(meta).version, readExportedKey(content).version)
+  const changes: LoggedChange[] = []
+  for (const row of await db.eventsOfTypes(chatId, ['CK', 'R'])) {
+    const event = await storedEventOf(chatId, row.envelope, chatKeys)
+    if (event) changes.push({ row, event })
+  }
+  const rotations = changes.filter(({ event }) => event.T === 'CK')
+
+  const announced = new Set([FIRST_VERSION, ...rotations.map(versionOf)])
+  const isUnexplained = (await chatKeys.getChatKeyChain(chatId)).some(
+    (key) =>
+      key.reason === GIVEN_ON_REQUEST && key.version <= version && !announced.has(key.version),
+  )
+  if (isUnexplained) return false
+
+  const applied = changes.filter(({ row }) => row.materialized)
+  return rotations
+    .filter((rotation) => isAfterRemoval(rotation) && versionOf(rotation) <= version)
+    .every((rotation) =>
+      applied.some((change) =>
+        change.event.T === 'R'
+          ? isCauseOf(change, rotation, rotations)
+          : isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
+      ),
+    )
+}
+
+/** Whether a rotation event wraps its keys for this member. */
+export function isRecipient(did: string, rotation: ProtocolEvent, eventId: string): boolean {
+  const blindId = computeBlindKid(did, eventId)
+  return readWrappedKeys(rotation).some(({ d }) => d === blindId)
+}
+
+const versionOf = ({ event }: LoggedChange): number => Number(event.nv)
+
+const isAfterRemoval = ({ event }: LoggedChange): boolean => event.rs === 'removal'
+
+/** Whether both events announce the same epoch. A rotation is repeated for late guests. */
+const isCopy = (one: LoggedChange, other: LoggedChange): boolean =>
+  one.event.S === other.event.S && versionOf(one) === versionOf(other)
+
+/** Whether the rotator made this removal since their previous rotation for a removal. */
+function isCauseOf(
+  removal: LoggedChange,
+  rotation: LoggedChange,
+  rotations: readonly LoggedChange[],
+): boolean {
+  const { S: rotator } = rotation.event
+  const isBetween = (other: LoggedChange) =>
+    other.event.S === rotator &&
+    isAfterRemoval(other) &&
+    timeOf(other) >= timeOf(removal) &&
+    timeOf(other) < timeOf(rotation)
+  return (
+    removal.event.S === rotator && timeOf(removal) <= timeOf(rotation) && !rotations.some(isBetween)
+  )
+}
+
+/** Returns an event's time on the relays' clock, in microseconds. */
+const timeOf = ({ row, event }: LoggedChange): number => relayTimeOf(event, row.timestamp)
