@@ -1,0 +1,29 @@
+import { secureId } from '@/protocol/encoding'
+import type { ChatDatabase } from '@/storage/database'
+import type { BuddyBotRecord } from '@/storage/schema'
+
+export const DEFAULT_KEEPER_NAME = 'History Bot'
+
+/** Registers a keeper. If its DID is registered already, returns the existing record. */
+export const saveKeeper = (
+  db: ChatDatabase,
+  buddyDid: string,
+  name?: string,
+): Promise<BuddyBotRecord> =>
+  db.transaction('rw', db.buddyBots, async () => {
+    const known = buddyDid && (await db.buddyBots.where({ buddyDid }).first())
+    if (known) return known
+    const record: BuddyBotRecord = {
+      id: secureId('buddy'),
+      name: name || DEFAULT_KEEPER_NAME,
+      buddyDid,
+      autoInvite: true,
+      createdAt: new Date(),
+    }
+    await db.buddyBots.add(record)
+    return record
+  })
+
+export async function autoInvitedKeepers({ buddyBots }: ChatDatabase): Promise<BuddyBotRecord[]> {
+  return (await buddyBots.toArray()).filter(({ autoInvite }) => autoInvite)
+}
