@@ -224,7 +224,7 @@ it('does not open or close the on-screen keyboard when switching chats or sendin
   await field.fill('Coffee')
   await sendButton.click()
   await expect.element(field).toHaveValue('')
-  await sendButton.click({ force: true })
+  await page.getByTestId('mic-button').click()
   expect(isFocused()).toBe(true)
 })
 
