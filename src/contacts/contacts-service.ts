@@ -218,9 +218,9 @@ export class ContactsService {
   }
 
   async addCommonChat(localUserId: string, did: string, chatId: string): Promise<void> {
-    await this.#change(localUserId, did, ({ commonChats }) => ({
-      commonChats: [...new Set([...commonChats, chatId])],
-    }))
+    await this.#change(localUserId, did, ({ commonChats }) =>
+      commonChats.includes(chatId) ? {} : { commonChats: [...commonChats, chatId] },
+    )
   }
 
   async syncCommonChats(localUserId: string, did: string, ownDid: string): Promise<void> {
@@ -313,8 +313,10 @@ export class ContactsService {
     return this.db.transaction('rw', this.db.contacts, async () => {
       const contact = await this.#stored(localUserId, did)
       if (!contact) return undefined
+      const changes = change(contact)
+      if (!Object.keys(changes).length) return contact
       // Dexie removes the fields that are undefined, but its types do not say so.
-      await this.db.contacts.update(contact.id, change(contact) as UpdateSpec<Contact>)
+      await this.db.contacts.update(contact.id, changes as UpdateSpec<Contact>)
       return this.db.contacts.get(contact.id)
     })
   }

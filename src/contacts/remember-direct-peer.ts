@@ -6,11 +6,14 @@ import type { ContactsService } from './contacts-service'
  * they were added.
  */
 export async function rememberDirectPeer(
-  contacts: Pick<ContactsService, 'isContact' | 'addToContacts'>,
+  contacts: Pick<ContactsService, 'isContact' | 'addToContacts' | 'addCommonChat'>,
   localUserId: string,
   { avatarDid, chatId, name }: { avatarDid: string; chatId: string; name?: string | undefined },
 ): Promise<boolean> {
-  if (await contacts.isContact(localUserId, avatarDid)) return false
+  if (await contacts.isContact(localUserId, avatarDid)) {
+    await contacts.addCommonChat(localUserId, avatarDid, chatId)
+    return false
+  }
   await contacts.addToContacts(localUserId, {
     avatarDid,
     avatarId: avatarDid,

@@ -3,7 +3,9 @@ import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import type { WhileBusy } from '@/stores/use-busy'
 import { copyCard } from './copy-card'
+import { isCurrentIdentity } from './identity-commands'
 import { rotateHotKeys } from './rotate-hot-keys'
+import { shareCardLink } from './share-card-link'
 
 const SHOWN_DID_CHARS = 30
 
@@ -11,16 +13,25 @@ interface KeyAction {
   role: string
   textKey: string
   run: (avatar: AvatarRow, whileBusy: WhileBusy) => Promise<void>
+  /** Offered only for the identity that the user is acting as. */
+  isForCurrent?: true
 }
 
 const KEY_ACTIONS: readonly KeyAction[] = [
   { role: 'rotate', textKey: 'profile.keys.rotate_hot', run: rotateHotKeys },
   { role: 'copy-card', textKey: 'profile.keys.copy_card', run: copyCard },
+  {
+    role: 'share-link',
+    textKey: 'profile.keys.share_link',
+    run: shareCardLink,
+    isForCurrent: true,
+  },
 ]
 
 /** Shows an identity's key menu and runs the chosen action. */
 export async function showKeyMenu(avatar: AvatarRow, whileBusy: WhileBusy): Promise<void> {
-  const { name, did } = avatar
+  const { id, name, did } = avatar
+  const actions = KEY_ACTIONS.filter(({ isForCurrent }) => !isForCurrent || isCurrentIdentity(id))
   const answer = await confirmDialog.present({
     title: t('profile.keys.title'),
     subtitle: name,
@@ -29,9 +40,9 @@ export async function showKeyMenu(avatar: AvatarRow, whileBusy: WhileBusy): Prom
       : t('profile.keys.no_did'),
     verticalButtons: true,
     buttons: [
-      ...KEY_ACTIONS.map(({ role, textKey }) => ({ role, text: t(textKey) })),
+      ...actions.map(({ role, textKey }) => ({ role, text: t(textKey) })),
       { text: t('common.close'), role: 'cancel' },
     ],
   })
-  await KEY_ACTIONS.find(({ role }) => role === answer.role)?.run(avatar, whileBusy)
+  await actions.find(({ role }) => role === answer.role)?.run(avatar, whileBusy)
 }

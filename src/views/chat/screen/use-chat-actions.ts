@@ -1,3 +1,4 @@
+import { keySharingConfirmed } from '@/chat/rotation/sharing'
 import type { CommandAnswer } from '@/client/contract/types'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'
@@ -56,12 +57,29 @@ export function useChatActions() {
     void report(answer, done, `${key}_failed`)
   }
 
+  /** Asks the other person of a left direct chat to let us in again. */
+  async function askPeerBack(chat: string): Promise<void> {
+    const { peer: to, name } = store.rowOf(chat) ?? {}
+    if (!to)
+      return showToast({
+        message: t('chat.left_banner.no_peer'),
+        duration: 3000,
+        color: 'warning',
+      })
+    // Asked here, because the command would give up while the user is still thinking.
+    if (!(await keySharingConfirmed('direct-knock', chat))) return
+    const knock = { to, chat, name: name || chat, confirmed: true }
+    const answer = await store.facade.command('knock.send', knock)
+    return report(answer, t('chat.left_banner.knock_sent'), 'chat.left_banner.knock_failed')
+  }
+
   async function actOnLeftChat(chatId: string, action: LeftChatAction): Promise<void> {
     if (action === 'purge' || action === 'block') return erase(chatId, action)
     if (action === 'return') {
       const answer = await store.returnToChat(chatId)
       return report(answer, t('chat.left_banner.returned'), 'chat.left_banner.return_failed')
     }
+    if (action === 'return-knock') return askPeerBack(chatId)
     void showToast({ message: t('chat.left_banner.need_invite'), duration: 3000, color: 'warning' })
   }
 
