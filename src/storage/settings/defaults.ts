@@ -29,6 +29,7 @@ export interface DefaultedSettings {
   galleryVideoAutoplay: boolean
   searchAcrossFolders: boolean
   splitView: boolean
+  showPlaylistsFolder: boolean
   showStickerPackFolder: boolean
   showSyncFolder: boolean
   showTrashFolder: boolean
@@ -59,6 +60,7 @@ export const DEFAULT_SETTINGS: Readonly<DefaultedSettings> = {
   galleryVideoAutoplay: false,
   searchAcrossFolders: false,
   splitView: false,
+  showPlaylistsFolder: true,
   showStickerPackFolder: false,
   showSyncFolder: false,
   showTrashFolder: false,

@@ -6,6 +6,7 @@ import { useChatStore } from '@/stores/chat'
 import { useFolderStore } from '@/stores/folders'
 import { chatsOfClass, trashFolderShown } from '@/stores/folders/folder-rules'
 import { useChatFilter } from '@/stores/use-chat-filter'
+import { usePlaylists } from '../../playlists/use-playlists'
 
 /** Decides what the filter rail offers, and resets a filter that it no longer offers. */
 export function useFilterRail(chats: () => readonly ChatRow[], pools: () => readonly PoolEntry[]) {
@@ -22,6 +23,11 @@ export function useFilterRail(chats: () => readonly ChatRow[], pools: () => read
   const systemFolders = computed(() =>
     folders.systemFolders.filter(({ systemType = '' }) => switches.get(systemType)?.value),
   )
+  const isPlaylistsFolderShown = useSetting('showPlaylistsFolder')
+  const { playlists, loaded: arePlaylistsLoaded } = usePlaylists()
+  const arePlaylistsOffered = computed(
+    () => isPlaylistsFolderShown.value && playlists.value.length > 0,
+  )
   /** A single pool has no button, because "All" shows the same chats. */
   const offeredPools = computed(() => (pools().length > 1 ? pools() : []))
 
@@ -31,10 +37,12 @@ export function useFilterRail(chats: () => readonly ChatRow[], pools: () => read
       pools().length ? offeredPools.value : null,
       areFoldersKnown ? [...folders.userFolders, ...systemFolders.value] : null,
     )
-    if (filterState.value.type === 'playlists') setAll()
+    const areGone = arePlaylistsLoaded.value && !arePlaylistsOffered.value
+    if (filterState.value.type === 'playlists' && areGone) setAll()
   })
 
   return {
+    arePlaylistsOffered,
     offeredPools,
     systemFolders,
     isSystemFolderChosen: computed(() => {
@@ -49,6 +57,7 @@ export function useFilterRail(chats: () => readonly ChatRow[], pools: () => read
       () =>
         shouldShowFilterSidebar(pools(), folders.userFolders) ||
         systemFolders.value.length > 0 ||
+        arePlaylistsOffered.value ||
         filterState.value.type !== 'all',
     ),
   }

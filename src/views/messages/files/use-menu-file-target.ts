@@ -40,6 +40,7 @@ export function useMenuFileTarget(
       fileId,
       name: shownFileName(file.name, Infinity),
       isAvailable: file.downloadStatus === 'complete',
+      mime: mimeOf(file.mime, file.name),
       canEditInfo: mayEdit,
       takeableShape: takeableVideoNoteShape(file.info),
       canAttachPart: mayEdit && mimeOf(file.mime, file.name).startsWith('video/'),

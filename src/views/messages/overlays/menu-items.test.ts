@@ -10,28 +10,40 @@ const TEXT: MessageMenuFacts = {
   hasText: true,
   pinned: false,
 }
-const file = { fileId: 'f', name: '', isAvailable: true, canEditInfo: false, canAttachPart: false }
+const file = {
+  fileId: 'f',
+  name: '',
+  mime: '',
+  isAvailable: true,
+  canEditInfo: false,
+  canAttachPart: false,
+}
 
 it.each<[string, Partial<MessageMenuFacts>, string, string]>([
-  ['selected text', { canQuote: true }, 'reply quote copy-selection forward select', 'pin details'],
+  [
+    'selected text',
+    { canQuote: true },
+    'reply quote copy-selection forward select',
+    'pin add-to-list details',
+  ],
   [
     'a link',
     { linkTarget: 'https://a.example' },
     'reply copy-link forward select',
-    'pin copy details',
+    'pin copy add-to-list details',
   ],
   ['a read-only chat', { mayPost: false }, 'copy forward select', 'details'],
   [
     'a missing file',
     { fileTarget: { ...file, isAvailable: false }, hasText: false },
     'reply file-fetch forward select',
-    'pin file-copy-name details',
+    'pin add-to-list file-copy-name details',
   ],
   [
     'an own file with a caption',
     { fileTarget: { ...file, canEditInfo: true }, canEdit: true },
     'reply file-save forward edit select',
-    'pin copy file-share file-info file-copy-name details',
+    'pin add-to-list copy file-share file-info file-copy-name details',
   ],
 ])('offers the right message menu items for %s', (_, offer, first, more) => {
   const pages = [firstPageItems, morePageItems].map((page) => page({ ...TEXT, ...offer }))

@@ -1,4 +1,5 @@
 import {
+  albumsOutline,
   arrowRedoOutline,
   arrowUndoOutline,
   attachOutline,
@@ -23,6 +24,7 @@ export interface MenuFileTarget {
   name: string
   /** Whether the whole file is on this device. */
   isAvailable: boolean
+  mime: string
   canEditInfo: boolean
   canAttachPart: boolean
   /** The frame of a video note that the user may add to their own. */
@@ -56,6 +58,7 @@ const LOOKS = {
   edit: [createOutline, 'msg_menu.edit'],
   select: [checkmarkCircleOutline, 'msg_menu.select'],
   pin: [pinOutline, 'msg_menu.pin'],
+  'add-to-list': [albumsOutline, 'msg_menu.add_to_list'],
   details: [informationCircleOutline, 'msg_menu.details'],
   'file-save': [downloadOutline, 'files.save_to_disk'],
   'file-fetch': [cloudDownloadOutline, 'file_message.fetch'],
@@ -93,7 +96,9 @@ export function morePageItems(offer: MessageMenuFacts) {
   const { mayPost, canEdit, hasText, pinned, linkTarget, fileTarget: file } = offer
   return [
     item('pin', mayPost, pinned ? 'msg_menu.unpin' : undefined),
-    item('copy', hasText && (file ?? linkTarget), file && 'msg_menu.copy_caption'),
+    item('copy', !file && linkTarget && hasText),
+    item('add-to-list', mayPost),
+    item('copy', file && hasText, 'msg_menu.copy_caption'),
     item('file-share', file?.isAvailable && canEdit),
     item('file-info', file?.canEditInfo),
     item('file-attach-part', file?.canAttachPart),
