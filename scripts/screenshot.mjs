@@ -102,6 +102,7 @@ async function readOwnDid() {
 
 async function join(page, link) {
   await page.goto(link)
+  await page.getByTestId('continue-in-browser-button').click()
   await page.getByTestId('join-chat-button').click()
   return page
 }

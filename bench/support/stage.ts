@@ -87,7 +87,7 @@ export class Stage {
   async guest(link: string): Promise<{ page: Page; join: () => Promise<void> }> {
     const page = await this.newProfile('guest')
     await page.addInitScript(countSocketBytes)
-    await page.goto(link)
+    await page.goto(link.replace('/invite/', '/join/'))
     await page.getByTestId('avatar-name-input').fill('Boris')
     const button = page.getByTestId('join-chat-button')
     await button.click({ trial: true })

@@ -6,7 +6,9 @@ import {
   type Router,
   type RouterHistory,
   type RouteRecordRaw,
+  stringifyQuery,
 } from 'vue-router'
+import { platformFacts } from '@/platform/native'
 import { settingsSectionOf } from '@/shell/navigation/rules'
 import ChatView from '@/views/chat/ChatView.vue'
 
@@ -25,6 +27,11 @@ const toSettings = ({ query, params }: RouteLocation): RouteLocationRaw => ({
 })
 
 const loadNetworkView = () => import('@/diagnostics/network/NetworkView.vue')
+const loadLandingView = () => import('@/pages/landing/JoinLandingView.vue')
+
+/** A native shell is the app that the landing page would offer, so it skips that page. */
+const skipLanding = (target: (to: RouteLocation) => RouteLocationRaw) => (to: RouteLocation) =>
+  !platformFacts.isNative || { ...(target(to) as object), replace: true }
 
 const routes: RouteRecordRaw[] = [
   { path: '/', name: 'chat', component: ChatView },
@@ -39,9 +46,21 @@ const routes: RouteRecordRaw[] = [
   },
   { path: '/join/:chatId(.+)', name: 'join-chat', component: ChatView },
   {
+    path: '/me',
+    name: 'write-me-landing',
+    component: loadLandingView,
+    beforeEnter: skipLanding(({ hash }) => ({ path: '/me/write', hash })),
+  },
+  {
+    path: '/me/write',
+    name: 'write-me',
+    component: () => import('@/pages/landing/WriteMeView.vue'),
+  },
+  {
     path: '/invite/:chatId(.+)',
     name: 'invite-landing',
-    redirect: ({ params, query }) => ({ name: 'join-chat', params, query }),
+    component: loadLandingView,
+    beforeEnter: skipLanding(({ params, query }) => ({ name: 'join-chat', params, query })),
   },
   { path: '/profile', name: 'profile', redirect: toSettings },
   { path: '/profile/:section', name: 'settings-section', redirect: toSettings },
@@ -60,13 +79,24 @@ const routes: RouteRecordRaw[] = [
 
 const WARMING_DELAY_MS = 3000
 
-/** Loads the network view's code soon after the page, so that it opens when the network is down. */
+/**
+ * Loads the code of some screens soon after the page: an invite then opens at once, and the network
+ * view opens even when the network is down.
+ */
 export function warmScreens(): void {
-  const warm = () => setTimeout(() => loadNetworkView().catch(() => {}), WARMING_DELAY_MS)
+  const loadAll = () => Promise.all([loadLandingView(), loadNetworkView()]).catch(() => {})
+  const warm = () => setTimeout(loadAll, WARMING_DELAY_MS)
   if (document.readyState === 'complete') warm()
   else addEventListener('load', warm, { once: true })
 }
 
+/**
+ * Writes blanks as "%20". The reader of an invite takes a plus sign in its keys literally, so the
+ * default "+" would change them in a redirect.
+ */
+const writeQuery = (query: Parameters<typeof stringifyQuery>[0] = {}): string =>
+  stringifyQuery(query).replaceAll('+', '%20')
+
 /** Creates the app's router. An unknown URL matches no route and shows an empty page. */
 export const createAppRouter = (history: RouterHistory = createWebHistory('/')): Router =>
-  createRouter({ history, routes })
+  createRouter({ history, routes, stringifyQuery: writeQuery })

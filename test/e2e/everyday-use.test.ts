@@ -37,7 +37,7 @@ test('Back closes a dialog straight after joining on a phone, and then leaves', 
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
-  await boris.page.goto(await anna.copyLink())
+  await boris.openInvite(await anna.copyLink())
   await boris.createIdentity()
 
   await boris.see('chat-invite').click()
@@ -57,7 +57,7 @@ test('a new member starts at the newest message, with the history read', async (
   const link = await anna.copyLink()
   await anna.sendNumbers(1, 100)
 
-  await boris.page.goto(link)
+  await boris.openInvite(link)
   // Without the focus the timeline marks nothing as read, so only the join's own mark counts.
   await boris.focus(false)
   await boris.createIdentity()

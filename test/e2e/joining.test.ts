@@ -15,10 +15,13 @@ const linkBy = (visitor: Visitor, password: string): Promise<string> =>
 
 /** Navigates to a link without reloading the page, like an in-app link. */
 const follow = ({ page }: Visitor, link: string) =>
-  page.evaluate((url) => {
-    history.pushState({}, '', url)
-    dispatchEvent(new PopStateEvent('popstate', { state: {} }))
-  }, link)
+  page.evaluate(
+    (url) => {
+      history.pushState({}, '', url)
+      dispatchEvent(new PopStateEvent('popstate', { state: {} }))
+    },
+    link.replace('/invite/', '/join/'),
+  )
 
 test('an invite link takes a new user without any configuration into the chat', async ({
   visitor,
@@ -31,7 +34,7 @@ test('an invite link takes a new user without any configuration into the chat', 
   await anna.createChat(TITLE)
   const link = await anna.copyLink()
 
-  await boris.page.goto(link)
+  await boris.openInvite(link)
   await boris.see('invite-chat-title').getByText(`Join ${TITLE}`, { exact: true }).waitFor()
   await boris.see('avatar-name-input').fill('Boris')
   await boris.see('join-chat-button').dblclick()
@@ -40,7 +43,7 @@ test('an invite link takes a new user without any configuration into the chat', 
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 
   // An existing member goes straight to the chat.
-  await boris.page.goto(link)
+  await boris.openInvite(link)
   await boris.isIn(TITLE)
   expect(await boris.see('welcome-card').count()).toBe(0)
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
@@ -56,7 +59,7 @@ test('asks for the password of a protected invite link', async ({ visitor }) => 
   await anna.createChat('Coffee')
   const coffee = await linkBy(anna, 'sugar')
 
-  await boris.page.goto(tea)
+  await boris.openInvite(tea)
   await boris.createIdentity()
   const field = boris.see('invite-password-field')
   await field.fill('sugar')
@@ -86,7 +89,7 @@ test('shows an error and a way back for a malformed or expired invite link', asy
     ['/join/dev:tea:abc?name=Tea', unreadable],
     ['/join/dev:tea:abc?key=%E0%A4%A&name=%E0', unreadable], // a malformed escape
     [`/join/${'x'.repeat(300)}?key=x`, unreadable],
-    ['/invite/dev:tea:abc', unreadable],
+    ['/join/dev:tea:abc', unreadable],
     ['/join/dev:tea:abc?code=x&key=none&exp=2020-01-01T00:00:00.000Z', 'has expired'],
   ] as const) {
     await boris.page.goto(address)
@@ -103,7 +106,7 @@ test('completes an interrupted join at the next start', async ({ visitor, relay 
   await anna.createIdentity()
   await anna.createChat('Tea')
   const link = await anna.copyLink()
-  await boris.page.goto(link)
+  await boris.openInvite(link)
   await boris.see('invite-details').waitFor()
   relay.set({ stalled: true })
   const opening = boris.page.waitForEvent('console', (line) => /Открытие/.test(line.text()))

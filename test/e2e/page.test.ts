@@ -38,7 +38,7 @@ test('starts without config.js and under the content security policy', async ({ 
   expect(await boris.evaluate(evalLater)).toBe('EvalError')
 })
 
-test.for(['/', '/invite/dev%3Atea'])(
+test.for(['/', '/join/dev%3Atea'])(
   'says at %s that it needs HTTPS when served over plain HTTP',
   async (path, { person }) => {
     const anna = await person('anna')

@@ -51,7 +51,7 @@ test('shows a long history without gaps while scrolling, jumping and catching up
   await write()
 
   // A new member starts at the end of the existing history.
-  await boris.page.goto(await anna.copyLink())
+  await boris.openInvite(await anna.copyLink())
   await boris.createIdentity()
   await boris.isIn('Tea')
   await boris.message(`message ${MANY - 1}`).waitFor()

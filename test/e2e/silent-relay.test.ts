@@ -13,7 +13,7 @@ test('creates and joins a chat while the relay is unresponsive, and logs no invi
   await anna.createIdentity()
   await anna.createChat('Tea')
   const link = await anna.copyLink()
-  await boris.page.goto(link)
+  await boris.openInvite(link)
   await boris.createIdentity()
   await boris.isIn('Tea')
 

@@ -76,6 +76,12 @@ export class Visitor {
     return link
   }
 
+  /** Opens an invite link, and passes the landing page that a browser shows for it. */
+  async openInvite(link: string): Promise<void> {
+    await this.page.goto(link)
+    await this.see('continue-in-browser-button').click()
+  }
+
   /** Selects a chat in the list, opening the list first on a phone. */
   async choose(title: string): Promise<void> {
     const row = this.page.locator('[data-testid^=chat-row-]').filter({ hasText: title })
@@ -230,7 +236,7 @@ export async function setUpTwoUserChat(visitor: Screens['visitor'], title = 'Tea
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat(title)
-  await boris.page.goto(await anna.copyLink())
+  await boris.openInvite(await anna.copyLink())
   await boris.createIdentity()
   await boris.isIn(title)
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
