@@ -57,6 +57,9 @@ export const PASSWORD_LINK_PATH_ID = 'locked'
 export const UNNAMED_CHAT = 'Unnamed Chat'
 const LONGEST_PATH_ID = 256
 const LONGEST_POOL_NAME = 256
+/** An emoji, or the address of a picture. */
+const POOL_ICON =
+  /^(?:https:\/\/.*|[\p{Emoji_Presentation}\p{Extended_Pictographic}][\p{Emoji}\p{M}\u200D]{0,7})$/iu
 
 export const inviteCarriesChatKeys = ({
   chatKey,
@@ -293,7 +296,7 @@ function hintsFrom(value: unknown): PoolHints | undefined {
   const hints = omitNullish({
     serverUrl: matching(value.serverUrl, /^(wss?|https?):\/\//i),
     poolName: nameFrom(value.poolName),
-    poolIcon: matching(value.poolIcon, /^https:\/\//i),
+    poolIcon: matching(value.poolIcon, POOL_ICON),
     poolColor: matching(textOr(value.poolColor)?.replace(/^#/, ''), /^([\da-f]{3}){1,2}$/i),
   })
   return Object.keys(hints).length ? hints : undefined

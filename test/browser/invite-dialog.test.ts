@@ -17,17 +17,27 @@ import { until } from '../support/until'
 const linkTo = (chat: string) =>
   `https://kiv.example/invite/${chat}?key=${'%22kty%22%3A'.repeat(165)}`
 
-const tea = { chatId: 'tea', chatName: 'Чай', encryptionMode: 'basic', inviteMode: 'open' }
+const tea = {
+  chatId: 'tea',
+  chatName: 'Чай',
+  chatType: 'group',
+  encryptionMode: 'basic',
+  inviteMode: 'open',
+  pools: [],
+}
 const dialog = reactive({ isOpen: false, ...tea, onDismiss: () => void (dialog.isOpen = false) })
 let app: App
 
 beforeEach(async () => {
   setKeySharingPolicy(() => false)
-  const command = async (_: string, { chat }: { chat: string }) => ({
-    ok: true,
-    value: { url: linkTo(chat) },
-  })
-  setCurrentNode({ command } as unknown as NodeClient, null)
+  const node = {
+    command: async (_: string, { chat }: { chat: string }) => ({
+      ok: true,
+      value: { url: linkTo(chat) },
+    }),
+    supportsOption: () => true,
+  }
+  setCurrentNode(node as unknown as NodeClient, null)
   app = createApp(() => h(IonApp, () => h(InviteModal, { ...dialog })))
   app.use(IonicVue, { mode: 'ios' })
   app.mount(document.body.appendChild(document.createElement('main')))
@@ -85,10 +95,15 @@ it('shows a scannable QR code at phone and desktop size, and clears the link for
   }
 })
 
-it('offers no open link for a closed or end-to-end encrypted chat', async () => {
+it('offers only personal links for a closed or end-to-end encrypted chat', async () => {
   Object.assign(dialog, { isOpen: true, inviteMode: 'closed' })
   await expect.element(page.getByTestId('invite-closed-notice')).toBeVisible()
   dialog.encryptionMode = 'enhanced'
   await expect.element(page.getByTestId('invite-enhanced-notice')).toBeVisible()
-  await expect.element(generate).not.toBeInTheDocument()
+  await expect.element(generate).toBeDisabled()
+  await page.getByTestId('mode-by-did').click()
+  await page.getByTestId('personal-invite-did-input').fill(' did:kiv:boris ')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(link).toHaveValue(linkTo('tea'))
+  await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
 })

@@ -1,10 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { type InviteLinkDeps, useInviteLink } from './use-invite-link'
+import { type InviteLinkDeps, type InviteOrder, useInviteLink } from './use-invite-link'
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue()
   return () => void vi.restoreAllMocks()
 })
+
+const openLink = (chat: string): InviteOrder => ({ chat, kind: 'open' })
 
 function dialog(calls: Partial<InviteLinkDeps> = {}) {
   const toasts: string[] = []
@@ -22,12 +24,12 @@ function dialog(calls: Partial<InviteLinkDeps> = {}) {
 
 it('shows the link and its QR code, and shows the "copied" toast only if copying succeeded', async () => {
   const first = dialog()
-  await first.generate('tea')
+  await first.generate(openLink('tea'))
   expect(first.link.value).toMatchObject({ url: 'link to tea', qrCode: 'code of link to tea' })
   expect(first.toasts).toEqual(['toast_copied'])
 
   const refused = dialog({ copy: async () => false, drawCode: () => Promise.reject(new Error()) })
-  await refused.generate('tea')
+  await refused.generate(openLink('tea'))
   expect(refused.link.value).toMatchObject({ url: 'link to tea', qrCode: null })
   expect(refused.toasts).toEqual([])
   expect(refused.isBusy.value).toBe(false)
@@ -41,9 +43,9 @@ it('discards a link that arrives after the dialog was reopened', async () => {
         answers.push(() => answer({ ok: true, value: { url: `link to ${chat}` } })),
       ),
   })
-  const first = invite.generate('tea')
+  const first = invite.generate(openLink('tea'))
   invite.begin()
-  const second = invite.generate('coffee')
+  const second = invite.generate(openLink('coffee'))
   answers[0]!()
   await first
   expect([invite.link.value, invite.isBusy.value]).toEqual([null, true])
@@ -58,8 +60,29 @@ it('keeps the previous link when generating another one fails', async () => {
   createInvite.mockResolvedValueOnce({ ok: true, value: { url: 'link' } })
   createInvite.mockResolvedValueOnce({ ok: false, code: 'denied', message: 'no' })
   const invite = dialog({ createInvite })
-  await invite.generate('tea')
-  await invite.generate('tea')
+  await invite.generate(openLink('tea'))
+  await invite.generate(openLink('tea'))
   expect(invite.link.value).toMatchObject({ url: 'link' })
   expect(invite.toasts).toEqual(['toast_copied', 'toast_failed'])
+})
+
+it('asks for exactly the kind of link that was chosen, and draws a QR code only for an open one', async () => {
+  const createInvite = vi.fn<InviteLinkDeps['createInvite']>()
+  createInvite.mockResolvedValue({ ok: true, value: { url: 'link' } })
+  // The form keeps what was typed for the other kinds.
+  const form = {
+    chat: 'tea',
+    password: 'lemon',
+    recipient: { did: 'did:kiv:boris', name: 'Boris' },
+  }
+  const sent = { password: { password: 'lemon' }, personal: { personalFor: 'did:kiv:boris' } }
+  for (const kind of ['password', 'personal'] as const) {
+    const invite = dialog({ createInvite })
+    await invite.generate({ ...form, kind, expiresInHours: 2 })
+    expect(createInvite.mock.lastCall?.[0]).toMatchObject({ expiresInHours: 2, ...sent[kind] })
+    expect(invite.link.value).toMatchObject({ kind, expiresInHours: 2 })
+    expect(invite.link.value).not.toHaveProperty('qrCode')
+  }
+  await dialog({ createInvite }).generate({ ...form, kind: 'open' })
+  expect(createInvite.mock.lastCall).toEqual([{ chat: 'tea' }])
 })

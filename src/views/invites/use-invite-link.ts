@@ -1,17 +1,34 @@
 import { shallowRef } from 'vue'
-import type { CommandAnswer } from '@/client/contract/types'
+import { omitNullish } from '@/base/values'
+import type { CommandAnswer, CommandParams } from '@/client/contract/types'
+import type { PoolHints } from '@/invites/link'
 import { caughtWords, type Translate } from '@/locales/refusal-words'
+import type { InviteKind } from './invite-kinds'
 
-export interface GeneratedLink {
+export interface Recipient {
+  did: string
+  name?: string | undefined
+}
+
+/** What the user asked for in the invite dialog. */
+export interface InviteOrder {
+  chat: string
+  kind: InviteKind
+  password?: string
+  recipient?: Recipient | undefined
+  expiresInHours?: number | undefined
+  poolHints?: PoolHints | undefined
+}
+
+/** A link, and the order that it was generated for. The form may have changed since. */
+export interface GeneratedLink extends Pick<InviteOrder, 'kind' | 'expiresInHours' | 'recipient'> {
   url: string
-  /** Translation key that describes how the link protects the chat key. */
-  method: 'invite.encryption_open'
-  /** Image URL of the QR code. Null if generating it failed. */
+  /** Image URL of the QR code. Null if generating it failed. Only an open link gets one. */
   qrCode?: string | null
 }
 
 export interface InviteLinkDeps {
-  createInvite(params: { chat: string }): Promise<CommandAnswer<{ url: string }>>
+  createInvite(params: CommandParams['invite.create']): Promise<CommandAnswer<{ url: string }>>
   drawCode(text: string): Promise<string>
   /** Resolves with true if the text was copied to the clipboard. */
   copy(text: string): Promise<boolean>
@@ -31,20 +48,23 @@ export function useInviteLink(t: Translate, deps: InviteLinkDeps) {
     isBusy.value = false
   }
 
-  async function generate(chat: string): Promise<void> {
+  async function generate(order: InviteOrder): Promise<void> {
     if (isBusy.value) return
     const own = run
     const isStale = () => own !== run
     isBusy.value = true
     try {
-      const answer = await deps.createInvite({ chat })
+      const answer = await deps.createInvite(paramsOf(order))
       if (isStale()) return
       if (!answer.ok) throw new Error(answer.message)
-      const made: GeneratedLink = { url: answer.value.url, method: 'invite.encryption_open' }
+      const { kind, expiresInHours, recipient } = order
+      const made: GeneratedLink = { url: answer.value.url, kind, expiresInHours, recipient }
       link.value = made
-      const qrCode = await tryDrawCode(made.url)
-      if (isStale()) return
-      link.value = { ...made, qrCode }
+      if (kind === 'open') {
+        const qrCode = await tryDrawCode(made.url)
+        if (isStale()) return
+        link.value = { ...made, qrCode }
+      }
       if ((await deps.copy(made.url)) && !isStale())
         deps.notify(t('invite.toast_copied'), 'success')
     } catch (error) {
@@ -64,4 +84,13 @@ export function useInviteLink(t: Translate, deps: InviteLinkDeps) {
   }
 
   return { link, isBusy, begin, generate }
+}
+
+function paramsOf(order: InviteOrder): CommandParams['invite.create'] {
+  const { chat, kind, password, recipient, expiresInHours, poolHints } = order
+  const options = omitNullish({ expiresInHours: expiresInHours || undefined, poolHints })
+  if (kind === 'open') return { chat, ...options }
+  if (kind === 'password') return { chat, password: password!, ...options }
+  const { did, name } = recipient!
+  return { chat, personalFor: did, ...omitNullish({ personalName: name }), ...options }
 }
