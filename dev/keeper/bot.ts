@@ -1,4 +1,5 @@
 import 'fake-indexeddb/auto'
+import { WebSocket } from 'ws'
 import { createClientKeys } from '@test/support/client-keys'
 import { MemoryStorage } from '@test/support/memory-storage'
 import '@test/support/key-ports'
@@ -26,6 +27,9 @@ import { fillDatabasePorts } from '@/storage/ports'
 import type { PoolConfig } from '@/storage/schema'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { DEVELOPMENT_POOL } from '../relay/pool'
+
+// Node 20 has no built-in WebSocket; this package implements the browser's interface.
+Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket })
 
 // A bot has nobody to ask.
 setKeySharingPolicy(() => false)
