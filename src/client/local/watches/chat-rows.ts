@@ -90,7 +90,10 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
 function titleOf(record: ChatRecord, { nicknames, peers, myDid }: ChatFacts): string {
   if (record.type !== 'direct') return record.name
   const { did = '', name = '' } = peers.get(record.id) ?? {}
-  return nicknames.get(did) || name || abbreviateDid(peerDidOf(record, myDid) ?? '') || record.name
+  const peer = peerDidOf(record, myDid)
+  // Whoever starts a direct chat names it after the other person. Only our own name can be trusted.
+  const givenName = peer === record.targetDid && record.name
+  return nicknames.get(did) || name || givenName || abbreviateDid(peer ?? '') || record.name
 }
 
 /**

@@ -111,7 +111,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   await db.chats.bulkPut([
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
     chat('pack', { name: 'SP: Cats' }),
-    chat('unknown person', direct),
+    chat('unknown person', { ...direct, name: '' }),
+    chat('known by name', direct),
     chat('left', { ...direct, ...departed } as never),
     chat('named elsewhere', { ...direct, targetDid: 'did:vera' }),
     chat('of others', { ...direct, creatorDid: 'did:vera' }),
@@ -143,6 +144,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   })
   expect(row('pack')).toMatchObject({ isStickerPack: true })
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
+  expect(row('known by name')).toMatchObject({ title: 'known by name', peer: BORIS })
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })
   expect(row('of others')).toMatchObject({ title: 'of others' })
   expect(row('of others')).not.toHaveProperty('peer')
