@@ -14,7 +14,6 @@ import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { storagePorts } from '@/storage/ports'
-import { buddyBotPorts } from '@/stores/buddy-bots'
 import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
@@ -42,9 +41,6 @@ export function fillPorts(): void {
   fileStorePorts.fill({
     whenFileService: async () => (await import('./engine-wiring')).whenFileService(),
     whenMediaPreloader: async () => (await import('./engine-wiring')).whenMediaPreloader(),
-  })
-  buddyBotPorts.fill({
-    loadEngine: async () => (await import('./engine-wiring')).keeperEngine,
   })
   spaceStorePorts.fill({
     loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),

@@ -1,23 +1,14 @@
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { definePorts, REQUIRED } from '@/base/ports'
 import type { KeeperInviteOptions } from '@/knocks/keepers/invite-keeper'
 import { saveKeeper } from '@/knocks/keepers/keeper-records'
-import type { KeeperRequestOptions } from '@/knocks/keepers/request-keeper'
 import { getBuddyLobby } from '@/relay/runtime-config'
 import { db } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { BuddyBotRecord } from '@/storage/schema'
+import { chatStorePorts } from './chat/ports'
 
-/** What the page's engine does with keepers. */
-export interface KeeperEngine {
-  requestBuddyFromLobby(options: KeeperRequestOptions): Promise<BuddyBotRecord>
-  inviteBuddyToChat(keeperId: string, chatId: string, options?: KeeperInviteOptions): Promise<void>
-}
-
-export const buddyBotPorts = definePorts<{ loadEngine(): Promise<KeeperEngine> }>('buddy bots', {
-  loadEngine: REQUIRED,
-})
+const loadEngine = async () => (await chatStorePorts.get().loadEngine()).keeperEngine
 
 /** The user's keepers, which the screens call history bots. */
 export const useBuddyBotStore = defineStore('buddyBot', () => {
@@ -48,9 +39,7 @@ export const useBuddyBotStore = defineStore('buddyBot', () => {
   function requestBuddyFromLobby(): Promise<BuddyBotRecord> {
     if (request.value) return Promise.reject(new Error('Buddy request already in progress'))
     const onStatus = (text: string) => void (requestStatus.value = text)
-    request.value = buddyBotPorts
-      .get()
-      .loadEngine()
+    request.value = loadEngine()
       .then((engine) => engine.requestBuddyFromLobby({ onStatus }))
       .finally(() => (request.value = null))
     return request.value
@@ -78,7 +67,7 @@ export const useBuddyBotStore = defineStore('buddyBot', () => {
       chatId: string,
       options?: KeeperInviteOptions,
     ): Promise<void> {
-      const engine = await buddyBotPorts.get().loadEngine()
+      const engine = await loadEngine()
       await engine.inviteBuddyToChat(keeperId, chatId, options)
     },
   }

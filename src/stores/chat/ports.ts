@@ -1,11 +1,16 @@
 import { definePorts, REQUIRED } from '@/base/ports'
 import type { ContractClient } from '@/client/contract/types'
+import type { KeeperEngine } from '@/knocks/keepers/keeper-engine'
 import type { ChatEngine } from './types'
 
 /** The calls that the chat store makes to higher layers. */
 export interface ChatStorePorts {
   /** Downloads the page's messaging engine on the first call, and resolves once it is wired. */
-  loadEngine(): Promise<{ pageEngine: ChatEngine; createPageClient(): ContractClient }>
+  loadEngine(): Promise<{
+    pageEngine: ChatEngine
+    keeperEngine: KeeperEngine
+    createPageClient(): ContractClient
+  }>
   /** Records how far the opening of a chat has got. */
   noteOpeningStep: ((chatId: string, step: 'store' | 'done') => void) | null
   /** Subscribes to navigations into the chat that is already open, whose timeline may be stale. */

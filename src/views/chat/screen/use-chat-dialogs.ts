@@ -7,6 +7,7 @@ export const useChatDialogs = () => ({
   info: useChatDialog('chat-info'),
   encryption: useChatDialog('encryption'),
   invite: useChatDialog('invite'),
+  inviteBuddy: useChatDialog('invite-buddy'),
   media: useChatDialog('media-drawer'),
   folderPicker: useChatDialog('folder-picker'),
 })

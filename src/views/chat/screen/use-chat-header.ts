@@ -73,6 +73,7 @@ export function useChatHeader(screen: MainScreenContext) {
       'view-media': onReadyChat(chatDialogs.media.open),
       'view-invite-tree': onReadyChat(people.openInviteTree),
       invite: onReadyChat(chatDialogs.invite.open),
+      'invite-buddy': onReadyChat(chatDialogs.inviteBuddy.open),
       'add-to-folder': onReadyChat(pickFolder),
       'leave-chat': onReadyChat(actions.leave),
     },

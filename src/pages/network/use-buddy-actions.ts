@@ -1,0 +1,71 @@
+import { errorMessageOf } from '@/base/errors'
+import { translate as t } from '@/locales'
+import { refusalWords } from '@/locales/refusal-words'
+import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { showToast } from '@/shell/dialogs/toast'
+import type { BuddyBotRecord } from '@/storage/schema'
+import { useBuddyBotStore } from '@/stores/buddy-bots'
+import { chatContract } from '@/stores/chat/chat-contract'
+import { showOutcome } from '@/views/settings-kit/show-outcome'
+
+const NAME_MAX_CHARS = 50
+
+/** The actions on history bots, with their questions and toasts. */
+export function useBuddyActions() {
+  const store = useBuddyBotStore()
+
+  async function request(): Promise<void> {
+    const failure = await requestFailure()
+    if (failure === undefined)
+      await showToast({ message: t('buddy.ready'), duration: 3000, color: 'success' })
+    else await showToast({ message: failure, duration: 4000, color: 'danger' })
+  }
+
+  /** Asks for a bot, and returns why there is none, or undefined on success. */
+  async function requestFailure(): Promise<string | undefined> {
+    const answer = await chatContract().command('buddy.request', {})
+    if (answer.ok) return undefined
+    // The command gives up after a few seconds, but the request may go on for minutes.
+    if (answer.code === 'timeout' && store.request)
+      return store.request.then(
+        () => undefined,
+        (error: unknown) => errorMessageOf(error) ?? t('buddy.request_failed'),
+      )
+    // The engine's own refusals are already in words.
+    if (answer.code === 'internal' && answer.message) return answer.message
+    return refusalWords(answer, t, 'buddy.request_failed')
+  }
+
+  async function rename({ id, name: value }: BuddyBotRecord): Promise<void> {
+    const { role, data } = await confirmDialog.present({
+      title: t('buddy.edit_name'),
+      inputs: [
+        {
+          name: 'botName',
+          type: 'text',
+          value,
+          placeholder: t('buddy.name_placeholder'),
+          attributes: { minlength: 1, maxlength: NAME_MAX_CHARS },
+        },
+      ],
+      buttons: [
+        { text: t('common.cancel'), role: 'cancel' },
+        { text: t('common.save'), role: 'confirm' },
+      ],
+    })
+    const name = data.botName?.trim()
+    if (role !== 'confirm' || !name) return
+    await store.updateBuddy(id, { name })
+    showOutcome('success', t('buddy.toast.name_updated'))
+  }
+
+  async function remove({ id, name }: BuddyBotRecord): Promise<void> {
+    const question = t('buddy.remove_message', { name: escapeMarkup(name) })
+    const title = t('buddy.remove_title')
+    if (!(await confirmDialog.confirmDestructive(title, question, t('buddy.remove_btn')))) return
+    await store.removeBuddy(id)
+    showOutcome('success', t('buddy.removed', { name }))
+  }
+
+  return { request, rename, remove }
+}
