@@ -17,6 +17,4 @@ export interface RecorderEvents {
 
 export const REPORT_PERIOD_MS = 100
 
-/** Returns the seconds since a time of `performance.now()`, to a tenth. */
-export const secondsSince = (time: number): number =>
-  Math.round((performance.now() - time) / 100) / 10
+export const roundToTenths = (seconds: number): number => Math.round(seconds * 10) / 10

@@ -7,6 +7,8 @@ export interface Take {
    * `discard`.
    */
   readonly blob: Promise<Blob>
+  /** Returns the length so far in seconds. It stands still once the take was stopped. */
+  seconds: () => number
   stop: () => void
   discard: () => void
 }
@@ -35,12 +37,17 @@ export function startTake(
     })
   })
   recorder.start(SLICE_MS)
+  const startedAt = performance.now()
+  let stoppedAt: number | undefined
 
   const stop = (): void => {
-    if (recorder.state !== 'inactive') recorder.stop()
+    if (recorder.state === 'inactive') return
+    stoppedAt = performance.now()
+    recorder.stop()
   }
   return {
     blob,
+    seconds: () => ((stoppedAt ?? performance.now()) - startedAt) / 1000,
     stop,
     discard() {
       over.abort()

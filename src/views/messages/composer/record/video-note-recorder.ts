@@ -1,7 +1,7 @@
 import type { VideoNoteShape } from '../../notes/shapes'
 import { onTrackLost, stopTracks } from './devices'
 import { type FacingMode, openCameraFacing, openNoteCamera } from './note-camera'
-import { type Recorder, type RecorderEvents, REPORT_PERIOD_MS, secondsSince } from './recorder'
+import { type Recorder, type RecorderEvents, REPORT_PERIOD_MS, roundToTenths } from './recorder'
 import { NOTE_SIDE, SquareStage } from './square-stage'
 import { pickVideoNoteMime } from './support'
 import { startTake, type Take } from './take'
@@ -46,7 +46,6 @@ export interface VideoNoteRecorderEvents extends RecorderEvents {
 
 interface Piece {
   take: Take
-  startedAt: number
   /** Set when the next piece begins. */
   thumb?: string | undefined
 }
@@ -163,13 +162,13 @@ export class VideoNoteRecorder implements Recorder<VideoNoteResult> {
   #startPiece(recorded: MediaStream): void {
     const options = { mimeType: this.#mimeType, videoBitsPerSecond: VIDEO_BITS_PER_SECOND }
     const take = startTake(recorded, options, () => this.#cutIfDue())
-    this.#piece = { take, startedAt: performance.now() }
+    this.#piece = { take }
     this.#result = this.#finish(this.#piece)
     this.#result.catch(() => {}) // `stop` reports the failure.
   }
 
   #reportTime(): void {
-    if (this.#piece) this.events.onTime(secondsSince(this.#piece.startedAt))
+    if (this.#piece) this.events.onTime(this.#piece.take.seconds())
     this.#cutIfDue()
   }
 
@@ -178,7 +177,7 @@ export class VideoNoteRecorder implements Recorder<VideoNoteResult> {
     const piece = this.#piece
     const result = this.#result
     if (!piece || !result || !this.#recorded || this.#isAwaited) return
-    if (secondsSince(piece.startedAt) < PIECE_S) return
+    if (piece.take.seconds() < PIECE_S) return
     piece.thumb = this.#stage?.thumbnail
     this.#stage?.nextThumbnail()
     // The next piece starts before this one ends, so that nothing is lost between them.
@@ -193,14 +192,21 @@ export class VideoNoteRecorder implements Recorder<VideoNoteResult> {
       this.#endWith(piece)
       throw new VideoNoteRefusalError('broken', error)
     })
-    const duration = secondsSince(piece.startedAt)
+    const duration = piece.take.seconds()
     const thumb = piece.thumb ?? this.#stage?.thumbnail
     const isLast = this.#endWith(piece)
     if (isLast && duration < MIN_NOTE_S)
       throw new VideoNoteRefusalError(this.#piecesSent ? 'tail-short' : 'too-short')
     const { shape } = this
     const size = { width: NOTE_SIDE, height: NOTE_SIDE }
-    return { blob, duration, mimeType: this.#mimeType, ...size, thumb, shape }
+    return {
+      blob,
+      duration: roundToTenths(duration),
+      mimeType: this.#mimeType,
+      ...size,
+      thumb,
+      shape,
+    }
   }
 
   /** Ends the recording if no other piece has followed this one. Returns whether it has ended. */

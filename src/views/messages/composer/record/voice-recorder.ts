@@ -1,6 +1,6 @@
 import { onTrackLost, stopTracks } from './devices'
 import { type LevelMeter, openLevelMeter } from './level-meter'
-import { type Recorder, type RecorderEvents, REPORT_PERIOD_MS, secondsSince } from './recorder'
+import { type Recorder, type RecorderEvents, REPORT_PERIOD_MS, roundToTenths } from './recorder'
 import { pickVoiceMime } from './support'
 import { startTake, type Take } from './take'
 import { downsampleWaveform } from './waveform'
@@ -28,7 +28,6 @@ export class VoiceRecorder implements Recorder<VoiceResult> {
   #result: Promise<VoiceResult> | undefined
   #isAwaited = false
   readonly #levels: number[] = []
-  #startedAt = 0
   #timers: ReturnType<typeof setInterval>[] = []
 
   constructor(private readonly events: RecorderEvents) {}
@@ -41,18 +40,21 @@ export class VoiceRecorder implements Recorder<VoiceResult> {
     this.#microphone = microphone
     try {
       this.#meter = openLevelMeter(microphone)
-      this.#take = startTake(microphone, { mimeType })
+      this.#follow(startTake(microphone, { mimeType }), mimeType)
     } catch (error) {
       this.#close()
       throw error
     }
-    this.#startedAt = performance.now()
-    this.#result = this.#finish(this.#take, mimeType)
+  }
+
+  #follow(take: Take, mimeType: string): void {
+    this.#take = take
+    this.#result = this.#finish(take, mimeType)
     this.#result.catch(() => {}) // `stop` reports the failure.
-    onTrackLost(microphone, () => this.#take?.stop())
+    if (this.#microphone) onTrackLost(this.#microphone, take.stop)
     this.#timers = [
-      setInterval(() => this.#sampleLevel(), LEVEL_PERIOD_MS),
-      setInterval(() => this.#reportTime(), REPORT_PERIOD_MS),
+      setInterval(() => this.#sampleLevel(take), LEVEL_PERIOD_MS),
+      setInterval(() => this.#reportTime(take), REPORT_PERIOD_MS),
     ]
   }
 
@@ -75,27 +77,27 @@ export class VoiceRecorder implements Recorder<VoiceResult> {
   async #finish(take: Take, mimeType: string): Promise<VoiceResult> {
     try {
       const blob = await take.blob
-      const duration = secondsSince(this.#startedAt)
-      if (duration < MIN_VOICE_S) throw new Error('Recording too short')
-      return { blob, duration, mimeType, waveform: downsampleWaveform(this.#levels, WAVEFORM_BARS) }
+      if (take.seconds() < MIN_VOICE_S) throw new Error('Recording too short')
+      const waveform = downsampleWaveform(this.#levels, WAVEFORM_BARS)
+      return { blob, duration: roundToTenths(take.seconds()), waveform, mimeType }
     } finally {
       this.#close()
       if (!this.#isAwaited) this.events.onAutoStop()
     }
   }
 
-  #sampleLevel(): void {
+  #sampleLevel(take: Take): void {
     const level = this.#meter?.level() ?? 0
     // Browsers slow down the timers of hidden pages. Fill the gap, so that the waveform keeps time.
-    const due = (performance.now() - this.#startedAt) / LEVEL_PERIOD_MS
+    const due = (take.seconds() * 1000) / LEVEL_PERIOD_MS
     do this.#levels.push(level)
     while (this.#levels.length < due - 1)
   }
 
-  #reportTime(): void {
-    const elapsed = secondsSince(this.#startedAt)
+  #reportTime(take: Take): void {
+    const elapsed = take.seconds()
     this.events.onTime(elapsed)
-    if (elapsed >= MAX_VOICE_S) this.#take?.stop()
+    if (elapsed >= MAX_VOICE_S) take.stop()
   }
 
   #close(): void {
