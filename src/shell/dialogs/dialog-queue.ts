@@ -36,6 +36,8 @@ export interface DialogButton {
   /** Return false to keep the dialog open. */
   handler?: (values: Record<string, unknown>) => unknown
   testId?: string
+  /** For one of several equal choices, none of which is the main action. */
+  isQuiet?: boolean
 }
 
 export interface ConfirmDialogOptions {

@@ -47,7 +47,12 @@ async function pick<Value extends string>(
     title: header,
     verticalButtons: true,
     buttons: [
-      ...options.map(({ value, text, testid }) => ({ text, role: value, testId: testid })),
+      ...options.map(({ value, text, testid }) => ({
+        text,
+        role: value,
+        testId: testid,
+        isQuiet: true,
+      })),
       { text: translate('common.cancel'), role: 'cancel', testId: 'collection-pick-cancel' },
     ],
     testId: 'collection-pick',
