@@ -30,6 +30,11 @@ test('keeps a sound descriptor as it is', () => {
   expect(readFileDescriptor(file)).toEqual(file)
 })
 
+test('cuts a long name, but keeps its ending', () => {
+  const name = readFileDescriptor({ ...FILE, name: `${'a'.repeat(1e6)}.exe` })?.name
+  expect(name).toBe(`${'a'.repeat(1020)}.exe`)
+})
+
 test('writes the type in lower case, but not its parameters', () => {
   const file = readFileDescriptor({ ...FILE, mime: 'Image/PNG;Name=A' })
   expect(file?.mime).toBe('image/png;Name=A')

@@ -42,6 +42,16 @@ const isMeasure = (value: unknown): value is number =>
 const isWaveform = (value: unknown): value is number[] =>
   Array.isArray(value) && value.every((sample) => isMeasure(sample) && sample <= 255)
 
+/** No file system allows longer names, and a row with a name of a megabyte is slow to read. */
+const MAX_NAME_CHARS = 1024
+const KEPT_ENDING_CHARS = 256
+
+/** Cuts a long name in the middle. Its ending decides how the file is opened. */
+const shortenName = (name: string): string =>
+  name.length > MAX_NAME_CHARS
+    ? name.slice(0, MAX_NAME_CHARS - KEPT_ENDING_CHARS) + name.slice(-KEPT_ENDING_CHARS)
+    : name
+
 /** Type names ignore case, but the values of their parameters may not. */
 const withLowerCaseType = (mime: string): string =>
   mime.replace(/^[^;]*/, (type) => type.trim().toLowerCase())
@@ -75,7 +85,7 @@ export function readFileDescriptor(value: unknown): FileDescriptor | undefined {
   const isOtherFileId = (other: unknown): other is string => isFileId(other) && other !== id
   return {
     id,
-    name: ifValid(value.name, isNonEmptyString) ?? '',
+    name: shortenName(ifValid(value.name, isNonEmptyString) ?? ''),
     mime: withLowerCaseType(ifValid(value.mime, isNonEmptyString) ?? ''),
     size: ifValid(value.size, isCount) ?? 0,
     ...(readBody(value) ?? NO_FILE_BODY),
