@@ -1,5 +1,6 @@
 import { computed, reactive, shallowRef } from 'vue'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
+import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { refusalWords, type Translate } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { fixedInviteMode } from '@/protocol/trust/rules'
@@ -143,12 +144,16 @@ export function useChatCreation(deps: ChatCreationDeps) {
       if (own === run) onCreated(outcome.chatId)
       await deps.onInvited(outcome)
     } catch (failure) {
-      console.error('Failed to create direct chat:', failure)
-      const isUnknown = failure instanceof Error && failure.name === 'UnknownRecipientError'
-      if (own === run)
-        error.value = t(isUnknown ? 'invite.recipient_did_hint' : 'chat.create.error_failed')
+      if (own === run) error.value = wordsFor(failure)
     }
     if (own === run) isBusy.value = false
+  }
+
+  function wordsFor(failure: unknown): string {
+    if (failure instanceof KeySharingNotConfirmedError) return ''
+    console.error('Failed to create direct chat:', failure)
+    const isUnknown = failure instanceof Error && failure.name === 'UnknownRecipientError'
+    return t(isUnknown ? 'invite.recipient_did_hint' : 'chat.create.error_failed')
   }
 
   async function create(creatorAvatarId: string, poolSlug: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@/base/errors'
+import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
@@ -38,6 +39,7 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
     try {
       await write(person)
     } catch (error) {
+      if (error instanceof KeySharingNotConfirmedError) return
       console.error('[ChatView] The direct chat was not started:', error)
       const isUnknown = error instanceof Error && error.name === 'UnknownRecipientError'
       void fail(
