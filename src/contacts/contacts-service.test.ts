@@ -1,9 +1,13 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
 import { MemoryStorage } from '@test/support/memory-storage'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import type { PersonalStateHooks } from '@/collections/personal/hooks'
 import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
 import { ChatDatabase } from '@/storage/database'
 import type { Contact, ContactRecord } from './contact'
-import { type ContactParticipant, ContactsService } from './contacts-service'
+import { type ContactParticipant, ContactsService, type ContactsWriter } from './contacts-service'
 
 const USER = 'avatar-anna'
 const BORIS = 'did:kiv:avatar-boris'
@@ -173,4 +177,48 @@ describe("the account's records", () => {
     await contacts.applyRemote(USER, [record()])
     expect(put).not.toHaveBeenCalled()
   })
+})
+
+/** Hooks for a device's personal state, and its address book once `open` has been called. */
+function sharedBook() {
+  let book: ContactsService | undefined
+  let write: ContactsWriter | null = null
+  const hooks: Partial<PersonalStateHooks> = {
+    setContactsWriter(writer) {
+      write = writer
+      book?.setWriter(write)
+    },
+    applyRemoteContacts: async (records) => book?.applyRemote(USER, records),
+  }
+  function open({ client }: AccountDevice): ContactsService {
+    book = new ContactsService(client.db)
+    book.setWriter(write)
+    return book
+  }
+  return { hooks, open }
+}
+
+it("brings additions, edits and removals to the account's other device", async () => {
+  const relay = await testRelay()
+  const [phoneBook, laptopBook] = [sharedBook(), sharedBook()]
+  const phone = await AccountDevice.named('phone', relay, phoneBook.hooks)
+  const laptop = await phone.device('laptop', relay, laptopBook.hooks)
+  const [onPhone, onLaptop] = [phoneBook.open(phone), laptopBook.open(laptop)]
+  const settled = (check: () => unknown) =>
+    until(async () => {
+      for (const { client } of [phone, laptop]) await client.service.collections.flush()
+      await check()
+    })
+
+  await onPhone.addToContacts(USER, boris)
+  await settled(async () => expect(await onLaptop.isContact(USER, BORIS)).toBe(true))
+  await onLaptop.updateContact(USER, BORIS, { nickname: 'Bob', note: 'climbs' })
+  await settled(async () =>
+    expect(await onPhone.getContact(USER, BORIS)).toMatchObject({
+      nickname: 'Bob',
+      note: 'climbs',
+    }),
+  )
+  await onPhone.removeFromContacts(USER, BORIS)
+  await settled(async () => expect(await onLaptop.isContact(USER, BORIS)).toBe(false))
 })
