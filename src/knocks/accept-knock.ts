@@ -79,7 +79,8 @@ export async function joinOfferedChat(
     context,
     {
       chatId,
-      chatName,
+      // The chat bears our own name. Until its genesis tells whose it is, show who has knocked.
+      chatName: request.name || chatName,
       metaKey,
       chatKey: contentKey,
       createdBy: senderDid,

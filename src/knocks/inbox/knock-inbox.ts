@@ -69,7 +69,7 @@ export class KnockInbox {
     if (now - this.#sweptAt > KNOCK_SWEEP_INTERVAL_MS) await this.sweepExpired(now)
     const { m: content } = knock
     return storeKnock(this.db, {
-      id: idOf(knock),
+      id: `sig:${knock.sig}`,
       mailboxChatId,
       senderDid: knock.S,
       senderHotPublicKey: knock.pk,
@@ -81,7 +81,7 @@ export class KnockInbox {
     })
   }
 
-  /** Decrypts and verifies a knock. Returns null if it is invalid, too large or known already. */
+  /** Decrypts and verifies a knock. Returns null if it is invalid or too large. */
   async #open(frame: TransportEnvelope, deps: KnockInboxDeps): Promise<KnockEnvelope | null> {
     const drop = (reason: string) => {
       console.warn(`[KnockInbox] Knock dropped: ${reason}`)
@@ -96,7 +96,6 @@ export class KnockInbox {
       hotPublicKey: deps.hotPublicKey,
     })
     if (!opened.ok) return drop(opened.reason)
-    if (await this.db.knocks.get(idOf(opened.knock))) return null
     const size = knockContentBytes(opened.knock.m)
     return size > KNOCK_CONTENT_MAX_BYTES
       ? drop(`${size} bytes of ${KNOCK_CONTENT_MAX_BYTES}`)
@@ -132,8 +131,6 @@ export class KnockInbox {
     return sweepExpiredKnocks(this.db, now)
   }
 }
-
-const idOf = ({ sig }: KnockEnvelope): string => `sig:${sig}`
 
 /** The page's own inbox. */
 export const knockInbox = new KnockInbox(pageDatabase)

@@ -8,17 +8,13 @@ export const KNOCK_ANSWERED_TTL_MS = 86_400_000
 export const KNOCK_MAX_PENDING_PER_SENDER = 5
 export const KNOCK_MAX_PENDING_TOTAL = 200
 
-type KnockStatus = KnockRecord['status']
-
 /**
  * Which rows make room for a new one, first to last. A declined request is kept longer than its
  * repeats, so that they do not bring it back.
  */
-const EVICTION_ORDER: readonly (readonly KnockStatus[])[] = [
-  ['repeat'],
-  ['accepted', 'declined'],
-  ['pending'],
-]
+const EVICTION_ORDER = ['repeat', 'accepted', 'declined', 'pending'] as const
+
+type KnockSubject = Pick<KnockRecord, 'senderDid' | 'content'>
 
 /** Of these kinds, only a sender's newest knock stays pending. */
 const KINDS_SHOWN_ONCE: readonly string[] = [DIRECT_REQUEST_KIND, DIRECT_REFUSED_KIND]
@@ -27,45 +23,83 @@ const KINDS_SHOWN_ONCE: readonly string[] = [DIRECT_REQUEST_KIND, DIRECT_REFUSED
  * Stores a knock, unless it is stored already. Returns the new row. One transaction covers the
  * checks and the write, because several knocks can arrive at once.
  */
-export const storeKnock = (
+export async function storeKnock(
   db: ChatDatabase,
   knock: Omit<KnockRecord, 'status'>,
-): Promise<KnockRecord | null> =>
-  db.transaction('rw', db.knocks, db.chats, async () => {
-    if (await db.knocks.get(knock.id)) return null
-    const status = (await isRepeat(db, knock)) ? 'repeat' : 'pending'
-    await evictOverflow(db, knock.senderDid)
+): Promise<KnockRecord | null> {
+  const { knocks } = db
+  const hasChat = await isChatStored(db, offeredChat(knock))
+  return db.transaction('rw', knocks, async () => {
+    const [ofSender, total] = await Promise.all([
+      knocks.where({ senderDid: knock.senderDid }).toArray(),
+      knocks.count(),
+    ])
+    if (ofSender.some(({ id }) => id === knock.id)) return null
+    const status = isRepeat(knock, ofSender, hasChat) ? 'repeat' : 'pending'
     const row: KnockRecord = { ...knock, status }
-    await db.knocks.put(row)
-    if (status === 'pending' && KINDS_SHOWN_ONCE.includes(row.kind)) await hideOlderPending(db, row)
+    const evicted = await chooseEvicted(knocks, ofSender, total)
+    const hidden = status === 'pending' ? olderPending(row, ofSender) : []
+    await Promise.all([
+      hidden.length && knocks.bulkPut(hidden.map((each) => ({ ...each, status: 'repeat' }))),
+      // After that write, which may bring a row back.
+      evicted.length && knocks.bulkDelete(evicted),
+      knocks.put(row),
+    ])
+    if (evicted.length) console.log(`[KnockInbox] Knocks deleted to make room: ${evicted.length}`)
     return row
   })
+}
+
+const isChatStored = async ({ chats }: ChatDatabase, chatId: string | undefined) =>
+  chatId !== undefined && (await chats.where({ id: chatId }).count()) > 0
 
 /** Whether the same offer is waiting, was declined, or was accepted and its chat still exists. */
-async function isRepeat(
-  db: ChatDatabase,
-  knock: Pick<KnockRecord, 'senderDid' | 'content'>,
-): Promise<boolean> {
-  const known = new Set((await rowsOfSubject(db, knock)).map(({ status }) => status))
-  if (known.has('pending') || known.has('declined')) return true
-  return known.has('accepted') && Boolean(await db.chats.get(offeredChat(knock) ?? ''))
+function isRepeat(
+  knock: KnockSubject,
+  ofSender: readonly KnockRecord[],
+  hasChat: boolean,
+): boolean {
+  const known = new Set(sameSubject(knock, ofSender).map(({ status }) => status))
+  return known.has('pending') || known.has('declined') || (known.has('accepted') && hasChat)
 }
 
-async function rowsOfSubject(
-  db: ChatDatabase,
-  knock: Pick<KnockRecord, 'senderDid' | 'content'>,
-): Promise<KnockRecord[]> {
+function sameSubject(knock: KnockSubject, ofSender: readonly KnockRecord[]): KnockRecord[] {
   const subject = knockSubjectKey(knock)
-  if (!subject) return []
-  const rows = await db.knocks.where({ senderDid: knock.senderDid }).toArray()
-  return rows.filter((row) => knockSubjectKey(row) === subject)
+  return subject ? ofSender.filter((row) => knockSubjectKey(row) === subject) : []
 }
 
-async function hideOlderPending(db: ChatDatabase, newest: KnockRecord): Promise<void> {
-  await db.knocks
-    .where({ senderDid: newest.senderDid })
-    .filter((row) => row.status === 'pending' && row.kind === newest.kind && row.id !== newest.id)
-    .modify({ status: 'repeat' })
+const olderPending = (newest: KnockRecord, ofSender: readonly KnockRecord[]): KnockRecord[] =>
+  KINDS_SHOWN_ONCE.includes(newest.kind)
+    ? ofSender.filter(({ status, kind }) => status === 'pending' && kind === newest.kind)
+    : []
+
+/** Chooses which rows make room for one more knock of a sender. */
+async function chooseEvicted(
+  knocks: ChatDatabase['knocks'],
+  ofSender: readonly KnockRecord[],
+  total: number,
+): Promise<string[]> {
+  const surplus = (count: number, limit: number) => Math.max(0, count - limit + 1)
+  const ranked = EVICTION_ORDER.flatMap((status) =>
+    ofSender
+      .filter((row) => row.status === status)
+      .sort((a, b) => a.receivedAt.getTime() - b.receivedAt.getTime()),
+  )
+  const own = ranked.slice(0, surplus(ofSender.length, KNOCK_MAX_PENDING_PER_SENDER))
+  const evicted = new Set(own.map(({ id }) => id))
+  const wanted = evicted.size + surplus(total - evicted.size, KNOCK_MAX_PENDING_TOTAL)
+  if (wanted === evicted.size) return [...evicted]
+
+  // Read only the keys, since the rows hold whole messages.
+  const [byAge, ...groups] = await Promise.all([
+    knocks.orderBy('receivedAt').primaryKeys(),
+    ...EVICTION_ORDER.map((status) => knocks.where({ status }).primaryKeys()),
+  ])
+  for (const group of groups) {
+    const ids = new Set(group)
+    for (const id of byAge) if (evicted.size < wanted && ids.has(id)) evicted.add(id)
+  }
+  return [...evicted]
 }
 
 /** Returns the pending knocks, newest first. */
@@ -81,7 +115,8 @@ export const answerPendingKnock = (
   db.transaction('rw', db.knocks, async () => {
     const row = await db.knocks.get(id)
     if (!row) return
-    const others = (await rowsOfSubject(db, row)).filter((each) => each.status === 'pending')
+    const ofSender = await db.knocks.where({ senderDid: row.senderDid }).toArray()
+    const others = sameSubject(row, ofSender).filter((each) => each.status === 'pending')
     const ids = [id, ...others.map((each) => each.id)]
     await db.knocks.bulkUpdate(ids.map((key) => ({ key, changes: { status } })))
   })
@@ -99,33 +134,4 @@ export async function sweepExpiredKnocks(db: ChatDatabase, now: number): Promise
     .delete()
   if (deleted) console.log(`[KnockInbox] Expired knocks deleted: ${deleted}`)
   return deleted
-}
-
-/** Makes room for one more knock of this sender. */
-async function evictOverflow({ knocks }: ChatDatabase, senderDid: string): Promise<void> {
-  const ofSender = knocks.where({ senderDid })
-  const surplus = (count: number, limit: number) => Math.max(0, count - limit + 1)
-  const senderSurplus = surplus(await ofSender.count(), KNOCK_MAX_PENDING_PER_SENDER)
-  const victims = new Set<string>()
-  if (senderSurplus) {
-    const rows = await ofSender.sortBy('receivedAt')
-    const ranked = EVICTION_ORDER.flatMap((group) =>
-      rows.filter(({ status }) => group.includes(status)),
-    )
-    for (const { id } of ranked.slice(0, senderSurplus)) victims.add(id)
-  }
-
-  const left = surplus((await knocks.count()) - victims.size, KNOCK_MAX_PENDING_TOTAL)
-  if (left) {
-    const wanted = victims.size + left
-    const byAge = await knocks.orderBy('receivedAt').primaryKeys()
-    for (const group of EVICTION_ORDER) {
-      if (victims.size >= wanted) break
-      const ids = new Set(await knocks.where('status').anyOf(group).primaryKeys())
-      for (const id of byAge) if (victims.size < wanted && ids.has(id)) victims.add(id)
-    }
-  }
-  if (!victims.size) return
-  await knocks.bulkDelete([...victims])
-  console.log(`[KnockInbox] Knocks deleted to make room: ${victims.size}`)
 }
