@@ -86,7 +86,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
 
   // ── Joining ──
 
-  async function join(): Promise<void> {
+  async function join(botIds: readonly string[]): Promise<void> {
     if (isJoining.value || isCreating.value) return
     const isInvited = onJoinRoute.value || flow.isActive.value
     const chosen = isInvited ? flow.state.value.selectedAvatar : null
@@ -97,22 +97,35 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       return
     }
     await choose(identity)
-    if (flow.canJoin.value) return completeJoin()
+    if (flow.canJoin.value) return completeJoin(botIds)
     const { needsPassword, error } = flow.state.value
     const message = (!needsPassword && error) || translate('welcome.btn_enter_password')
     await toast(message, 'warning', 2000)
   }
 
-  async function completeJoin(): Promise<void> {
+  async function completeJoin(botIds: readonly string[]): Promise<void> {
     isJoining.value = true
+    const chatId = flow.state.value.inviteData?.chatId
     try {
       await flow.completeJoin()
+      if (chatId) void inviteBots(chatId, botIds)
       // The user opened another invite in the meantime, so `onJoinCompleted` will not run.
       if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
       isJoining.value = false
       await toast(caughtWords(error, translate, 'chat_view.join_failed'), 'danger')
     }
+  }
+
+  async function inviteBots(chatId: string, botIds: readonly string[]): Promise<void> {
+    const did = flow.state.value.selectedAvatar?.did
+    // Only members may invite.
+    if (!botIds.length || !(await waitUntilSeated(store.facade, chatId, did))) return
+    const { useBuddyBotStore } = await import('@/stores/buddy-bots')
+    for (const id of botIds)
+      await useBuddyBotStore()
+        .inviteBuddyToChat(id, chatId)
+        .catch((error: unknown) => console.warn('[ChatView] Bot not invited:', id, error))
   }
 
   const identityDialog = useDialog<string | undefined>('avatar-selector')
