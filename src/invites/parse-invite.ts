@@ -67,11 +67,8 @@ async function openChatKey(
   { personalFor, chatKey }: InviteData,
   readerDid: string | undefined,
 ): Promise<InviteKey> {
-  if (!readerDid)
-    throw new Error(
-      'This invite is personal — caller must supply currentDid (or set avatarProvider)',
-    )
-  if (personalFor !== readerDid) throw new ForeignPersonalInviteError()
+  // Without an identity on this device, the reader cannot be the recipient either.
+  if (!readerDid || personalFor !== readerDid) throw new ForeignPersonalInviteError()
   if (typeof chatKey !== 'string')
     throw new Error('Личное приглашение: ключ чата в ссылке — структура, а ожидался текст')
   if (chatKey === 'none') return chatKey

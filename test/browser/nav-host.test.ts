@@ -2,6 +2,8 @@ import { expect, it } from 'vitest'
 import { createApp, defineComponent, h, nextTick, onMounted, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import NavHost from '@/app/NavHost.vue'
+import { createAppRouter } from '@/app/router'
+import { platformFacts } from '@/platform/native'
 
 let mounts = 0
 const MainScreen = defineComponent(() => {
@@ -52,4 +54,18 @@ it('keeps the main screen mounted behind other pages, and remounts each page', a
   await open('/join/c1')
   expect(shownPage()).toBeUndefined()
   expect([field()!.value, field()!.ariaHidden, mounts]).toEqual(['half a sentence', null, 1])
+})
+
+it('a native shell opens shared links without the landing page, with their keys unchanged', async () => {
+  const router = createAppRouter(createMemoryHistory())
+  Object.assign(platformFacts, { isNative: true })
+  const open = async (path: string) => {
+    await router.push(path)
+    return router.currentRoute.value.fullPath
+  }
+  const invite = 'dev:tea:abc?key=%22&poolKey=a%20b%2Bc'
+  expect(await open(`/invite/${invite}#part`)).toBe(`/join/${invite}`)
+  expect(await open('/me?from=mail#card')).toBe('/me/write#card')
+  Object.assign(platformFacts, { isNative: false })
+  expect(await open(`/invite/${invite}`)).toBe(`/invite/${invite}`)
 })
