@@ -206,6 +206,7 @@ export class PlayerEngine {
   // --- Going on to another track ---
 
   async playNeighbour(mode: PlaybackMode): Promise<boolean> {
+    this.#passedOver.clear()
     return this.#goToNeighbour(mode, false)
   }
 

@@ -64,16 +64,35 @@ export interface AudioPlayer extends Readonly<Omit<PlayerState, 'endedFileId'>> 
 let engine: PlayerEngine | undefined
 let loading: Promise<PlayerEngine> | undefined
 
-/** The engine is loaded with the first sound. Without it, there is nothing to pause or to move. */
-async function loadEngine(): Promise<PlayerEngine> {
+/**
+ * The engine is loaded with the first sound. Without it, there is nothing to pause or to move.
+ * `fileId` counts as being prepared meanwhile.
+ */
+async function loadEngine(fileId?: string): Promise<PlayerEngine> {
+  if (engine) return engine
+  playerState.preparingFileId = fileId
   loading ??= import('./engine').then((loaded) => (engine = loaded.playerEngine))
-  return loading
+  try {
+    return await loading
+  } catch (error) {
+    // The next press tries again.
+    loading = undefined
+    playerState.preparingFileId = undefined
+    throw error
+  }
 }
 
-/** Runs an operation in order behind a first start that is still loading the engine. */
+/** Runs an operation at once if the engine is there, so that a stop right after it comes second. */
+const start = <Result>(
+  fileId: string | undefined,
+  operate: (player: PlayerEngine) => Promise<Result>,
+): Promise<Result> => (engine ? operate(engine) : loadEngine(fileId).then(operate))
+
+/** Runs an operation that makes sense only after a first start, even one that is still loading. */
 function withEngine(operate: (player: PlayerEngine) => void): void {
   if (engine) operate(engine)
-  else void loading?.then(operate)
+  // If the engine does not load, the start reports it.
+  else if (loading) void loadEngine().then(operate, () => {})
 }
 
 const register = (kind: TrackKind) => (fileId: string, timestamp: number, play: () => unknown) =>
@@ -81,11 +100,11 @@ const register = (kind: TrackKind) => (fileId: string, timestamp: number, play: 
 
 const player: AudioPlayer = reactive({
   ...toRefs(playerState),
-  play: async (...args: Parameters<AudioPlayer['play']>) => (await loadEngine()).play(...args),
-  startFile: async (...args: Parameters<AudioPlayer['startFile']>) =>
-    (await loadEngine()).startFile(...args),
-  toggleFile: async (...args: Parameters<AudioPlayer['toggleFile']>) =>
-    (await loadEngine()).toggleFile(...args),
+  play: (...args: Parameters<AudioPlayer['play']>) => start(args[0], (it) => it.play(...args)),
+  startFile: (...args: Parameters<AudioPlayer['startFile']>) =>
+    start(args[0], (it) => it.startFile(...args)),
+  toggleFile: (...args: Parameters<AudioPlayer['toggleFile']>) =>
+    start(args[0], (it) => it.toggleFile(...args)),
   pause: () => withEngine((it) => it.pause()),
   resume: () => withEngine((it) => it.resume()),
   playFrom: (ms: number) => withEngine((it) => it.playFrom(ms)),
@@ -98,9 +117,9 @@ const player: AudioPlayer = reactive({
   isPreparing: (fileId: string) =>
     playerState.preparingFileId === fileId ||
     (playerState.currentFileId === fileId && playerState.isLoading),
-  playNeighbour: async (mode: PlaybackMode) => (await loadEngine()).playNeighbour(mode),
-  playNextRecordingAfter: async (fileId: string) =>
-    (await loadEngine()).playNextRecordingAfter(fileId),
+  playNeighbour: (mode: PlaybackMode) => start(undefined, (it) => it.playNeighbour(mode)),
+  playNextRecordingAfter: (fileId: string) =>
+    start(undefined, (it) => it.playNextRecordingAfter(fileId)),
   registerTrack: (fileId: string, timestamp: number, kind: TrackKind, play: () => unknown) =>
     registerRecording({ fileId, timestamp, kind, play }),
   registerVoice: register('voice'),
