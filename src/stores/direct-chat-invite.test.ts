@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { fakeContract } from '@test/support/fakes/contract'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import type { ChatRow, MemberEntry, NodeClient } from '@/client/contract/types'
+import { setCurrentNode } from '@/client/node/current-node'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import type { PeerCard } from '@/protocol/contact/cards'
+import { createAndDeliverDirectChat, directChatFull, writeByCard } from './direct-chat-invite'
+
+const BORIS = 'did:kiv:avatar-boris'
+const CHAT = 'dev:boris:1'
+const order = { targetDid: BORIS, targetName: 'Boris', poolSlug: 'dev', creatorAvatarId: 'anna' }
+const card = { did: BORIS, name: 'Boris' } as PeerCard
+
+let contract = fakeContract()
+const asked = () => contract.asked.map(({ name }) => name)
+const confirm = vi.fn<() => Promise<boolean>>()
+
+beforeEach(() => {
+  contract = fakeContract()
+  contract.answer('chat.create', () => ({ chatId: CHAT }))
+  contract.answer('invite.create', () => ({ url: 'link' }))
+  contract.push('chats', [])
+  // A local node serves the screens by the same contract as the page.
+  setCurrentNode(contract.client as NodeClient, null)
+  setKeySharingPolicy(() => true)
+  setKeySharingAsker(confirm.mockReset().mockResolvedValue(true))
+})
+afterEach(() => {
+  resetKeySharingAsker()
+  setCurrentNode(null, null)
+})
+
+/** Lists the direct chat, in which Boris has joined, was only invited, or has no seat. */
+function showChat(seat: 'joined' | 'invited' | 'none', row: Partial<ChatRow> = {}): void {
+  const member = { did: BORIS, ...(seat === 'joined' && { coldPublicKey: 'cold' }) } as MemberEntry
+  contract.push('chats', [{ id: CHAT, type: 'direct', peer: BORIS, ...row } as ChatRow])
+  const active = seat === 'none' ? [] : [member]
+  contract.push('members', { chatId: CHAT, active, former: [], loaded: true })
+}
+
+it('creates a chat once, and invites by knock and by link after a single question', async () => {
+  const write = () => createAndDeliverDirectChat({ ...order, note: 'Tea?' })
+  const [outcome] = await Promise.all([write(), write()])
+  expect(outcome).toEqual({ chatId: CHAT, delivered: true, inviteUrl: 'link' })
+  expect(asked().filter((name) => name === 'chat.create')).toHaveLength(1)
+  expect(confirm).toHaveBeenCalledOnce()
+  expect(contract.asked.find(({ name }) => name === 'knock.send')?.params).toEqual({
+    to: BORIS,
+    chat: CHAT,
+    name: 'Boris',
+    text: 'Tea?',
+    confirmed: true,
+  })
+})
+
+it('leaves the link if the knock is refused, and nothing if the user declines', async () => {
+  contract.refuse('knock.send', 'internal')
+  expect(await createAndDeliverDirectChat(order)).toMatchObject({ delivered: false })
+  const before = asked().length
+  confirm.mockResolvedValue(false)
+  await expect(createAndDeliverDirectChat(order)).rejects.toThrow('direct-knock')
+  await expect(writeByCard({ ...order, card })).rejects.toThrow('direct-knock')
+  expect(asked()).toHaveLength(before)
+})
+
+it('invites to an existing chat again until the person has joined it', async () => {
+  showChat('invited')
+  await createAndDeliverDirectChat(order)
+  await writeByCard({ ...order, card })
+  expect(asked()).toEqual(['invite.create', 'knock.send', 'knock.send'])
+  showChat('joined')
+  const there = { chatId: CHAT, delivered: false, alreadyExisted: true }
+  expect(await createAndDeliverDirectChat(order)).toEqual(there)
+  expect(await writeByCard({ ...order, card })).toEqual(there)
+  expect(asked()).toHaveLength(3)
+})
+
+it.each([
+  ['invited', {}, false],
+  ['none', {}, false],
+  ['joined', {}, true],
+  ['none', { createdBy: BORIS }, true],
+  ['none', { peer: undefined }, true],
+] as const)('tells whether a chat is full: %s, %o', async (seat, row, isFull) => {
+  showChat(seat, row as Partial<ChatRow>)
+  expect(await directChatFull(contract.client, CHAT)).toBe(isFull)
+})
