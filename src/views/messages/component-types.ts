@@ -5,9 +5,6 @@ import type { PickedFile } from '@/files/describe/picked-file'
 import type { MessageFormat } from '@/protocol/types'
 import type { DefaultedSettings } from '@/storage/settings/defaults'
 import type { EditTarget } from '@/stores/drafts'
-import type { VideoNoteResult } from './composer/record/video-note-recorder'
-import type { VoiceResult } from './composer/record/voice-recorder'
-import type { VideoNoteShape } from './notes/shapes'
 
 // Props and events of the timeline's components and the composer. Components re-emit their
 // children's events unchanged, and the main screen handles them.
@@ -150,14 +147,6 @@ export interface MessageInputProps {
   sendHold?: string | undefined
   /** What the record button records. */
   recordMode?: DefaultedSettings['recordMode'] | undefined
-  /** The frame of the next video note. */
-  videoNoteShape?: VideoNoteShape | undefined
-  /**
-   * These send a recording to the chat in which it began. They return false if it was not sent but
-   * may be sent again, in which case the composer offers it once more.
-   */
-  onVoiceSend?: ((recording: VoiceResult, chatId: string) => Promise<boolean>) | undefined
-  onVideoNoteSend?: ((recording: VideoNoteResult, chatId: string) => Promise<boolean>) | undefined
 }
 
 export type SendResult =
@@ -180,5 +169,7 @@ export type MessageInputEvents = {
   'cancel-edit': []
   /** The input was rejected. Carries the error message to show. */
   'file-error': [text: string]
+  /** A recording is about to be sent to the chat in which it began. */
+  'recording-send': [chatId: string]
   'record-mode-change': [mode: DefaultedSettings['recordMode']]
 }

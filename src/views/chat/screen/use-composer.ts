@@ -17,11 +17,9 @@ import type {
   SendResult,
 } from '../../messages/component-types'
 import { replyText } from '../../messages/parts/reply-text'
-import { chosenVideoNoteShape } from '../../messages/notes/own-shapes'
 import { saveSettings } from '../../settings-kit/save-settings'
 import type { MainScreenContext } from './main-screen-context'
 import { composerDisabledReason } from './disabled-reason'
-import { useRecordingSender } from './use-recording-sender'
 
 type Handlers<Events extends Record<string, unknown[]>> = {
   [Name in keyof Events]: (...payload: Events[Name]) => unknown
@@ -53,7 +51,6 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
   const composerFormat = useSetting('composerFormat')
   const attachSide = useSetting('attachButtonSide')
   const recordMode = useSetting('recordMode')
-  const recordings = useRecordingSender(store, onSending)
   const targetChat = (): string => composerChat.value ?? ''
 
   const replyPreview = computed(() => {
@@ -168,8 +165,6 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       disabledReason: disabledReason.value,
       sendHold: screen.sendHold.value,
       recordMode: recordMode.value,
-      videoNoteShape: chosenVideoNoteShape(),
-      ...recordings,
     })),
     events: {
       'cancel-reply': () => drafts.setReplyTo(targetChat(), null),
@@ -177,6 +172,9 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       'edit-submit': submitEdit,
       'cancel-edit': () => drafts.setEditing(targetChat(), null),
       'file-error': (message) => showToast({ message, duration: 3000, color: 'warning' }),
+      'recording-send': (chatId) => {
+        if (chatId === composerChat.value) onSending()
+      },
       'record-mode-change': (mode) => saveSettings({ recordMode: mode }),
     },
     listEvents: (chat) => ({

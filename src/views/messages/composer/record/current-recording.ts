@@ -6,13 +6,19 @@ import type { VoiceResult } from './voice-recorder'
 
 export type RecordingResult = VoiceResult | VideoNoteResult
 
+/** The chat in which a recording began. It may be gone or renamed when the recording ends. */
+export interface RecordingChat {
+  id: string
+  title: string
+}
+
 /** Where a recording goes. Noted when it starts: another chat may be on screen when it ends. */
 export interface RecordingTarget {
-  chat: string
+  chat: RecordingChat
   /** The frame of a video note. */
   shape: VideoNoteShape
-  /** Returns false if the recording was not sent but may be sent again. */
-  send: (result: RecordingResult, chat: string) => Promise<boolean>
+  /** Called before a recording is sent. */
+  onSend: () => void
   reportError: (text: string) => void
 }
 

@@ -18,6 +18,7 @@ import {
   type VideoNoteRefusal,
   videoNoteRefusalCode,
 } from './video-note-recorder'
+import { sendRecording } from './send-recording'
 import { VoiceRecorder } from './voice-recorder'
 
 /** Recordings that could not be sent. They are offered again, one after another. */
@@ -84,7 +85,7 @@ export class ComposerRecording implements Recording {
     this.#state.phase = 'running'
     this.#showCamera()
     const activity = this.mode === 'voice' ? 'recording' : 'note'
-    this.#stopActivity = chatState().activityService.sustain(this.target.chat, activity)
+    this.#stopActivity = chatState().activityService.sustain(this.target.chat.id, activity)
     return true
   }
 
@@ -154,9 +155,13 @@ export class ComposerRecording implements Recording {
   }
 
   async #deliver(finished: RecordingResult | Promise<RecordingResult>): Promise<void> {
-    const { chat, send } = this.target
+    const { chat, onSend } = this.target
     // Enqueued before it is finished, so that no piece overtakes another.
-    const isSent = await outbox.run(chat, async () => send(await finished, chat))
+    const isSent = await outbox.run(chat.id, async () => {
+      const result = await finished
+      onSend()
+      return sendRecording(result, chat)
+    })
     if (isSent) return
     const again = new ComposerRecording(this.mode, this.target)
     again.#keep(await finished)

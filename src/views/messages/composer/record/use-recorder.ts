@@ -1,7 +1,8 @@
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
+import { useChatStore } from '@/stores/chat'
 import type { MessageInputProps } from '../../component-types'
-import { resolveVideoNoteShape } from '../../notes/shapes'
+import { chosenVideoNoteShape } from '../../notes/own-shapes'
 import { currentRecording, type Recording, type RecordingTarget } from './current-recording'
 import {
   beginPress,
@@ -15,14 +16,13 @@ import {
 import { voiceRecordingSupported } from './support'
 
 interface RecorderDeps {
-  props: Pick<
-    MessageInputProps,
-    'recordMode' | 'videoNoteShape' | 'onVoiceSend' | 'onVideoNoteSend'
-  >
+  props: Pick<MessageInputProps, 'recordMode'>
   chat: Readonly<Ref<string>>
   /** Shows the hold notice and returns true if sending is on hold. */
   stopIfHeld: () => boolean
   onModeChange: (mode: RecordMode) => void
+  /** Called before a recording is sent to a chat. */
+  onSend: (chatId: string) => void
   reportError: (text: string) => void
   /** Called when a recording has left the composer. */
   onEnd: () => void
@@ -36,6 +36,7 @@ const loadRecorder = () => import('./recording')
 /** Turns presses on the record button into recordings of the composer's chat. */
 export function useRecorder(deps: RecorderDeps) {
   const { props, chat } = deps
+  const store = useChatStore()
   const mode = shallowRef<RecordMode>('voice')
   watch(
     () => props.recordMode,
@@ -56,16 +57,11 @@ export function useRecorder(deps: RecorderDeps) {
 
   function target(): RecordingTarget | undefined {
     if (!chat.value || deps.stopIfHeld()) return undefined
+    const { id = chat.value, title = '' } = store.allChats.find(({ id }) => id === chat.value) ?? {}
     return {
-      chat: chat.value,
-      shape: props.videoNoteShape ?? resolveVideoNoteShape('circle', []),
-      async send(result, to) {
-        const isSent =
-          'waveform' in result
-            ? props.onVoiceSend?.(result, to)
-            : props.onVideoNoteSend?.(result, to)
-        return (await isSent) ?? true
-      },
+      chat: { id, title },
+      shape: chosenVideoNoteShape(),
+      onSend: () => deps.onSend(id),
       reportError: deps.reportError,
     }
   }

@@ -1,5 +1,5 @@
 import type { ChatRow } from '@/client/contract/types'
-import { hasTimestamp } from '../../messages/composer/left-chat'
+import { hasTimestamp } from '../left-chat'
 
 export type RecordingRefusal = 'chat_unknown' | 'chat_left' | 'chat_gone'
 

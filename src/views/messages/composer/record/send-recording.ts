@@ -1,0 +1,44 @@
+import { translate } from '@/locales'
+import { RefusedError } from '@/locales/refusal-words'
+import { showToast } from '@/shell/dialogs/toast'
+import { useChatStore } from '@/stores/chat'
+import type { RecordingChat, RecordingResult } from './current-recording'
+import { checkChatOpenable, openRefusalReason, type RecordingRefusal } from './recording-chat'
+
+/**
+ * Sends a recording to the chat in which it began. Returns false if that failed but may be tried
+ * again. The user has been told about any failure.
+ */
+export async function sendRecording(
+  recording: RecordingResult,
+  chat: RecordingChat,
+): Promise<boolean> {
+  const store = useChatStore()
+  const target = checkChatOpenable(chat.id, store.allChats)
+  if (!target.ok) return refuse(target.code, chat)
+  try {
+    if ('waveform' in recording) {
+      const { blob, duration, waveform, mimeType } = recording
+      await store.sendVoiceMessage(blob, duration, waveform, mimeType, chat.id)
+    } else await store.sendVideoNote(recording, chat.id)
+    return true
+  } catch (error) {
+    console.warn('[ChatView] The recording was not sent:', error)
+    const reason = openRefusalReason(error instanceof RefusedError ? error.refusal.code : undefined)
+    if (reason) return refuse(reason, chat)
+    showFailure('recording_failed_in', chat)
+    return false
+  }
+}
+
+function refuse(code: RecordingRefusal, chat: RecordingChat): true {
+  console.warn('[ChatView] The recording was not sent:', code)
+  showFailure(`recording_refused.${code}`, chat)
+  return true
+}
+
+function showFailure(key: string, { id, title }: RecordingChat): void {
+  const chat = id && (title || translate('chat_view.recording_chat_unnamed'))
+  const message = translate(`chat_view.${key}`, { chat })
+  void showToast({ message, duration: 3000, color: 'danger' })
+}
