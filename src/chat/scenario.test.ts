@@ -38,8 +38,8 @@ describe.each([
   const counts = new Map<string, number>()
 
   it.each(seeds)('ends equal for seed %i', async (seed) => {
-    const excuses = await playRound(`${seed} ${kind}`, operations)
-    const ending = excuses.length ? `equal but for: ${excuses.sort().join(', ')}` : 'equal'
+    const excused = await playRound(`${seed} ${kind}`, operations)
+    const ending = excused.length ? 'equal but for the guest of a removed inviter' : 'equal'
     counts.set(ending, (counts.get(ending) ?? 0) + 1)
   })
 

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { Excuse } from './excuses'
 import type { Player } from './player'
 import type { Round, Written } from './round'
 import type { Snapshot } from './snapshot'
@@ -8,7 +7,6 @@ import type { Snapshot } from './snapshot'
 interface Ending {
   round: Round
   all: readonly Snapshot[]
-  excuses: ReadonlyMap<Player, Excuse>
   /** The snapshots of the players who are still members, without the excused ones. */
   members: readonly Snapshot[]
   /** Whether all that the player did must have reached the members. */
@@ -38,9 +36,9 @@ const EXPECTATIONS: Expectation[] = [
 export function findFaults(
   round: Round,
   all: readonly Snapshot[],
-  excuses: ReadonlyMap<Player, Excuse>,
+  excused: ReadonlySet<Player>,
 ): string[] {
-  const candidates = all.filter(({ player }) => player.hasJoined && !excuses.has(player))
+  const candidates = all.filter(({ player }) => player.hasJoined && !excused.has(player))
   // An exit that was interrupted counts if the player who began it has it on record.
   const hasExited = ({ name, left, removed, remover }: Player) =>
     (left ?? removed) !== undefined &&
@@ -50,14 +48,12 @@ export function findFaults(
         seats.some(({ who, isActive }) => who === name && !isActive),
     )
   const members = candidates.filter(({ player }) => player.left !== 'done' && !hasExited(player))
-  const disputed = [...excuses].filter(([, excuse]) => excuse === 'guest of a removed inviter')
   const ending: Ending = {
     round,
     all,
-    excuses,
     members,
-    isHeard: (player) => !player.removed && !excuses.has(player),
-    isDisputed: (name) => disputed.some(([player]) => player.name === name),
+    isHeard: (player) => !player.removed && !excused.has(player),
+    isDisputed: (name) => [...excused].some((player) => player.name === name),
   }
   return EXPECTATIONS.flatMap((expectation) => [...expectation(ending)])
 }
@@ -131,9 +127,8 @@ function* nothingIsPending({ members }: Ending) {
       if (status) yield `pending: ${text} is still pending at ${player.name}`
 }
 
-function* removedReadNothingNew({ round, all, excuses }: Ending) {
-  // An author who never got the new key writes under the old one.
-  for (const message of round.written.filter(({ author }) => !excuses.has(author)))
+function* removedReadNothingNew({ round, all, isDisputed }: Ending) {
+  for (const message of round.written.filter(({ author }) => !isDisputed(author.name)))
     for (const snapshot of all) {
       const { player } = snapshot
       const isLockedOut = player !== message.author && message.lockedOut.includes(player)

@@ -110,7 +110,6 @@ export async function audienceOf({ chat, players }: Round, author: Player) {
   const removed = players.filter((player) => seatOf(player)?.leftReason === 'removed')
   return {
     readers: players.filter((player) => seatOf(player)?.isActive && seatOf(player)?.hotPublicKey),
-    gone: players.filter((player) => seatOf(player)?.isActive === false),
     // Until the new key reaches a member, he writes under the old one.
     lockedOut: row?.keyRotationDebt ? [] : removed,
   }
@@ -165,15 +164,12 @@ async function removeMember(round: Round, remover: Player): Promise<void> {
   const { chat, dice, founder, players } = round
   const mayRemove = ({ inviter }: Player) => inviter && [inviter, founder].includes(remover)
   const target = dice.pick(players.filter((player) => mayRemove(player) && !player.removed))
-  const audience = await audienceOf(round, remover)
-  if (!target || !audience) return
-  const removal = { at: Date.now(), known: audience.readers, gone: [target, ...audience.gone] }
+  if (!target) return
   const outcome = await round.act(remover, `removes ${target.name}`, ({ service }) =>
     service.removeParticipant(chat, target.did),
   )
   if (outcome === 'refused') return
   Object.assign(target, { removed: outcome, remover })
-  round.removals.push(removal)
 }
 
 function rotateHotKey(round: Round, player: Player): Promise<Outcome> {

@@ -1,5 +1,5 @@
 import { sleep } from '@/base/sleep'
-import { type Excuse, findExcuses } from './excuses'
+import { findExcused } from './excuses'
 import { findFaults } from './expectations'
 import { admit, type Operations, send } from './operations'
 import { Round } from './round'
@@ -13,9 +13,9 @@ const SETTLING_MS = [15_000, 30_000, 60_000, 300_000, 1_200_000]
 
 /**
  * Plays random operations, ends all faults, and throws unless the clients then agree. Returns the
- * known limits that the round ran into.
+ * names of those whom a known limit excuses.
  */
-export async function playRound(seed: string, operations: Operations): Promise<Excuse[]> {
+export async function playRound(seed: string, operations: Operations): Promise<string[]> {
   useVirtualTime()
   const round = await Round.start(seed)
   const { dice, founder, players } = round
@@ -58,16 +58,16 @@ async function sayLastWords(round: Round): Promise<void> {
     if (player.hasJoined && !player.left) await send(round, player)
 }
 
-async function settle(round: Round): Promise<Excuse[]> {
+async function settle(round: Round): Promise<string[]> {
   let report = ''
   for (const ms of SETTLING_MS) {
     await sleep(ms)
     const snapshots = await Promise.all(round.players.map((player) => takeSnapshot(round, player)))
-    const excuses = findExcuses(round, snapshots)
-    const faults = findFaults(round, snapshots, excuses)
-    if (!faults.length) return [...new Set(excuses.values())]
-    const excused = [...excuses].map(([{ name }, excuse]) => `excused: ${name}, ${excuse}`)
-    report = [...faults, ...excused, ...snapshots.map(describeSnapshot)].join('\n')
+    const excused = findExcused(snapshots)
+    const faults = findFaults(round, snapshots, excused)
+    const names = [...excused].map(({ name }) => name)
+    if (!faults.length) return names
+    report = [...faults, `excused: ${names.join()}`, ...snapshots.map(describeSnapshot)].join('\n')
   }
   throw new Error(report)
 }

@@ -18,8 +18,6 @@ export class Player {
   remover?: Player
   /** Whether the relay has dropped frames for this player without closing the connection. */
   hasLostFrames = false
-  /** When the page was closed, each time. */
-  readonly closedAt: number[] = []
   /** Resolves once the closed page is open again. */
   #reopening: Promise<void> | undefined
 
@@ -55,7 +53,6 @@ export class Player {
     const { client } = this
     client.fuse.blowAtWrite(nth)
     this.#reopening ??= client.fuse.blown.then(async () => {
-      this.closedAt.push(Date.now())
       await sleep(downMs)
       this.client = await client.restart()
       this.#reopening = undefined

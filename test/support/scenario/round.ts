@@ -50,14 +50,6 @@ export interface SentFile {
   fetched?: Map<Player, string>
 }
 
-export interface Removal {
-  at: number
-  /** The members whom the remover knew, and so gave the new key. */
-  known: Player[]
-  /** The players whom the remover knew to be non-members. They must not get the new key. */
-  gone: Player[]
-}
-
 const NAMES = ['anna', 'boris', 'vera', 'gleb']
 
 /** The state of one round: a relay, a chat, its players and all that they have done. */
@@ -65,7 +57,6 @@ export class Round {
   readonly written: Written[] = []
   readonly pins: PinWrite[] = []
   readonly files: SentFile[] = []
-  readonly removals: Removal[] = []
   /** One line for each thing that happened, for the report of a failure. */
   readonly story: string[] = []
   /** Faults that are still in effect. Each ends by itself. */
@@ -85,7 +76,9 @@ export class Round {
     const dice = new Dice(seed)
     const relay = await testRelay()
     const names = NAMES.slice(0, dice.between(3, 4))
-    const [first, ...others] = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
+    const [first, ...others] = await Promise.all(
+      names.map(async (name) => (await ChatClient.named(name, relay)).openMailbox(relay)),
+    )
     const encryptionMode = dice.pick(['basic', 'enhanced'] as const)
     const inviteMode = dice.pick(['open', 'closed'] as const)
     const chat = await first!.create({ encryptionMode, inviteMode })
