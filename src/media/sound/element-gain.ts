@@ -4,9 +4,11 @@ import { CallAudio } from '@/calls/call-audio'
 interface MediaGain {
   context: AudioContext
   gain: GainNode
+  /** The last change of the output device. They must not overlap. */
+  sinkChange: Promise<void>
 }
 
-/** TypeScript's DOM types know `setSinkId` only for elements. Some browsers lack it altogether. */
+/** TypeScript's DOM types know `setSinkId` only for elements. */
 type WithSink = Partial<Pick<HTMLMediaElement, 'setSinkId'>>
 
 /** Once an element plays through a context, it does so for good. */
@@ -24,7 +26,7 @@ export function mediaGainFor(element: HTMLMediaElement): MediaGain | undefined {
     const context = new AudioContext()
     const gain = context.createGain()
     context.createMediaElementSource(element).connect(gain).connect(context.destination)
-    const made = { context, gain }
+    const made = { context, gain, sinkChange: Promise.resolve() }
     gains.set(element, made)
     // From now on the context decides where the element is heard.
     void applyPlayerSink(element)
@@ -55,11 +57,23 @@ export function wakeElementGain(element: HTMLMediaElement): void {
 
 /** Sends an element to the output device that the user chose for the player. */
 export async function applyPlayerSink(element: HTMLMediaElement): Promise<void> {
-  const context: (AudioContext & WithSink) | undefined = gains.get(element)?.context
-  const target: WithSink = context ?? element
+  const stage = gains.get(element)
+  // Some browsers lack `setSinkId`.
+  const direct: WithSink = element
   try {
-    await target.setSinkId?.(CallAudio.effectivePlayerOutput())
+    if (!stage) return await direct.setSinkId?.(CallAudio.effectivePlayerOutput())
+    stage.sinkChange = stage.sinkChange.catch(() => {}).then(() => moveContext(stage.context))
+    await stage.sinkChange
   } catch (error) {
     console.warn('[Проигрыватель] устройство вывода не применилось:', error)
   }
+}
+
+async function moveContext(context: AudioContext & WithSink & { sinkId?: unknown }): Promise<void> {
+  const wanted = CallAudio.effectivePlayerOutput()
+  if (!context.setSinkId || context.sinkId === wanted) return
+  await context.setSinkId(wanted)
+  // In Chromium, a context that changes its device while it starts stands still until it is woken.
+  await context.suspend()
+  void context.resume()
 }
