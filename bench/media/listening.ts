@@ -19,7 +19,7 @@ await host.page.evaluate(writePlaylist, { chatId: host.chatId, count: TRACKS })
 await page.evaluate(storeTracks, { chatId: host.chatId, count: TRACKS })
 await page.reload()
 await page.getByTestId('filter-playlists').waitFor()
-await stage.quiet(2000)
+await sleep(3000)
 const taskTime = await taskTimeOf(page)
 
 export default bench({
