@@ -1,0 +1,55 @@
+import { expect } from 'vitest'
+import { readTable } from './support/people'
+import { DESKTOP, PHONE, setUpTwoUserChat, test, waitForTexts } from './support/screens'
+
+test('a "write me" link takes a stranger through a new identity into a chat with its owner', async ({
+  visitor,
+}) => {
+  const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
+  await boris.page.goto('/')
+  await boris.createIdentity()
+  await boris.see('pool-welcome').waitFor()
+  await boris.page.goto('/?settings=account')
+  await boris.page.getByTestId(/^avatar-keys-/).click()
+  await boris.page.getByRole('button', { name: 'Share a link to me' }).click()
+  await boris.page.getByText('The link to you is copied').waitFor()
+  const link = await boris.page.evaluate(() => navigator.clipboard.readText())
+  await boris.page.goto('/')
+
+  await anna.openInvite(link)
+  await anna.see('write-me-create-profile').click()
+  await anna.createIdentity()
+  await anna.see('write-me-button').click()
+  await anna.say('Tea?')
+  await anna.say('Or coffee?')
+  await boris.page.getByRole('button', { name: 'Accept', exact: true }).click()
+  await waitForTexts([anna, boris], ['Tea?', 'Or coffee?'])
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('a personal invite lets only its recipient into an enhanced chat', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const [{ did }] = (await readTable(boris.page, 'avatars')) as [{ did: string }]
+  await anna.see('chat-back').click()
+  await anna.see('sidebar-create-chat').click()
+  await anna.see('chat-name-input').locator('input').fill('Secret')
+  await anna.see('security-mode-enhanced').click()
+  await anna.see('create-chat-submit').click()
+  await anna.isIn('Secret')
+
+  await anna.see('chat-invite').click()
+  await anna.see('mode-by-did').click()
+  await anna.see('personal-invite-did-input').fill(did)
+  await anna.see('generate-invite-button').click()
+  const link = await anna.see('invite-link-display').inputValue()
+  await anna.see('invite-modal-close').click()
+  await anna.say('For you only')
+
+  const clara = await visitor('Clara', DESKTOP)
+  await clara.openInvite(link)
+  await clara.see('invite-error').getByText('issued to someone else').waitFor()
+  await boris.openInvite(link)
+  await boris.see('join-chat-button').click()
+  await boris.message('For you only').waitFor()
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+})
