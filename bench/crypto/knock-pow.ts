@@ -20,7 +20,9 @@ export default bench({
         const payload = knockPowPayload(terms.chatId, terms.epoch, frameHashHex)
         await solveProofOfWork(POW_KNOCK_CONTEXT, payload, terms.difficulty)
       },
-      ours: async () => void (await solveKnockPow({ terms, frameHashHex })),
+      async ours() {
+        await solveKnockPow({ terms, frameHashHex })
+      },
     },
     {
       name: 'the longest block of the page meanwhile',

@@ -9,36 +9,49 @@ export const KNOCK_MAX_PENDING_PER_SENDER = 5
 export const KNOCK_MAX_PENDING_TOTAL = 200
 
 /**
- * Which rows make room for a new one, first to last. A declined request is kept longer than its
- * repeats, so that they do not bring it back.
+ * Which rows make room for a new one, first to last; the pending ones come after them. A declined
+ * request is kept longer than its repeats, so that they do not bring it back.
  */
-const EVICTION_ORDER = ['repeat', 'accepted', 'declined', 'pending'] as const
+const ANSWERED = ['repeat', 'accepted', 'declined'] as const
 
+type NewKnock = Omit<KnockRecord, 'status'>
 type KnockSubject = Pick<KnockRecord, 'senderDid' | 'content'>
 
 /** Of these kinds, only a sender's newest knock stays pending. */
 const KINDS_SHOWN_ONCE: readonly string[] = [DIRECT_REQUEST_KIND, DIRECT_REFUSED_KIND]
 
+/** Stores a knock, unless it is stored already. Returns the new row. */
+export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<KnockRecord | null> {
+  const outcome = await store(db, knock)
+  if (outcome !== 'accepted before') return outcome
+  // Read the chat outside the transaction, which would keep others from writing to that table.
+  const hasChat = (await db.chats.where({ id: offeredChat(knock) ?? '' }).count()) > 0
+  const row = await store(db, knock, hasChat)
+  return row === 'accepted before' ? null : row
+}
+
 /**
- * Stores a knock, unless it is stored already. Returns the new row. One transaction covers the
- * checks and the write, because several knocks can arrive at once.
+ * One transaction covers the checks and the write, because several knocks can arrive at once.
+ * Without `hasChat`, an offer that was accepted before is not stored.
  */
-export async function storeKnock(
-  db: ChatDatabase,
-  knock: Omit<KnockRecord, 'status'>,
-): Promise<KnockRecord | null> {
-  const { knocks } = db
-  const hasChat = await isChatStored(db, offeredChat(knock))
-  return db.transaction('rw', knocks, async () => {
-    const [ofSender, total] = await Promise.all([
+const store = (db: ChatDatabase, knock: NewKnock, hasChat?: boolean) =>
+  db.transaction('rw', db.knocks, async (): Promise<KnockRecord | null | 'accepted before'> => {
+    const { knocks } = db
+    // Of the other senders only the keys, since the rows hold whole messages.
+    const [ofSender, byAge, ...answered] = await Promise.all([
       knocks.where({ senderDid: knock.senderDid }).toArray(),
-      knocks.count(),
+      knocks.orderBy('receivedAt').primaryKeys(),
+      ...ANSWERED.map((status) => knocks.where({ status }).primaryKeys()),
     ])
     if (ofSender.some(({ id }) => id === knock.id)) return null
-    const status = isRepeat(knock, ofSender, hasChat) ? 'repeat' : 'pending'
+    const known = new Set(sameSubject(knock, ofSender).map((row) => row.status))
+    const isRepeat = known.has('pending') || known.has('declined')
+    if (!isRepeat && known.has('accepted') && hasChat === undefined) return 'accepted before'
+
+    const status = isRepeat || (known.has('accepted') && hasChat) ? 'repeat' : 'pending'
     const row: KnockRecord = { ...knock, status }
-    const evicted = await chooseEvicted(knocks, ofSender, total)
     const hidden = status === 'pending' ? olderPending(row, ofSender) : []
+    const evicted = chooseEvicted(ofSender, byAge, answered)
     await Promise.all([
       hidden.length && knocks.bulkPut(hidden.map((each) => ({ ...each, status: 'repeat' }))),
       // After that write, which may bring a row back.
@@ -48,20 +61,6 @@ export async function storeKnock(
     if (evicted.length) console.log(`[KnockInbox] Knocks deleted to make room: ${evicted.length}`)
     return row
   })
-}
-
-const isChatStored = async ({ chats }: ChatDatabase, chatId: string | undefined) =>
-  chatId !== undefined && (await chats.where({ id: chatId }).count()) > 0
-
-/** Whether the same offer is waiting, was declined, or was accepted and its chat still exists. */
-function isRepeat(
-  knock: KnockSubject,
-  ofSender: readonly KnockRecord[],
-  hasChat: boolean,
-): boolean {
-  const known = new Set(sameSubject(knock, ofSender).map(({ status }) => status))
-  return known.has('pending') || known.has('declined') || (known.has('accepted') && hasChat)
-}
 
 function sameSubject(knock: KnockSubject, ofSender: readonly KnockRecord[]): KnockRecord[] {
   const subject = knockSubjectKey(knock)
@@ -74,31 +73,25 @@ const olderPending = (newest: KnockRecord, ofSender: readonly KnockRecord[]): Kn
     : []
 
 /** Chooses which rows make room for one more knock of a sender. */
-async function chooseEvicted(
-  knocks: ChatDatabase['knocks'],
+function chooseEvicted(
   ofSender: readonly KnockRecord[],
-  total: number,
-): Promise<string[]> {
+  byAge: readonly string[],
+  answered: readonly (readonly string[])[],
+): string[] {
   const surplus = (count: number, limit: number) => Math.max(0, count - limit + 1)
-  const ranked = EVICTION_ORDER.flatMap((status) =>
-    ofSender
-      .filter((row) => row.status === status)
-      .sort((a, b) => a.receivedAt.getTime() - b.receivedAt.getTime()),
-  )
-  const own = ranked.slice(0, surplus(ofSender.length, KNOCK_MAX_PENDING_PER_SENDER))
-  const evicted = new Set(own.map(({ id }) => id))
-  const wanted = evicted.size + surplus(total - evicted.size, KNOCK_MAX_PENDING_TOTAL)
-  if (wanted === evicted.size) return [...evicted]
-
-  // Read only the keys, since the rows hold whole messages.
-  const [byAge, ...groups] = await Promise.all([
-    knocks.orderBy('receivedAt').primaryKeys(),
-    ...EVICTION_ORDER.map((status) => knocks.where({ status }).primaryKeys()),
-  ])
-  for (const group of groups) {
-    const ids = new Set(group)
-    for (const id of byAge) if (evicted.size < wanted && ids.has(id)) evicted.add(id)
+  const oldestFirst = (ids: readonly string[]) => {
+    const wanted = new Set(ids)
+    return byAge.filter((id) => wanted.has(id))
   }
+  const inOrder = [...new Set([...answered.flatMap(oldestFirst), ...byAge])]
+  const own = new Set(ofSender.map(({ id }) => id))
+  const evicted = new Set(
+    inOrder
+      .filter((id) => own.has(id))
+      .slice(0, surplus(ofSender.length, KNOCK_MAX_PENDING_PER_SENDER)),
+  )
+  const wanted = evicted.size + surplus(byAge.length - evicted.size, KNOCK_MAX_PENDING_TOTAL)
+  for (const id of inOrder) if (evicted.size < wanted) evicted.add(id)
   return [...evicted]
 }
 
