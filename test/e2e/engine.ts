@@ -1,22 +1,28 @@
 import '../support/key-ports'
 import '@/app/engine-wiring'
 import { createPinia } from 'pinia'
+import { setCurrentIdentity } from '@/account/current-user'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService as service } from '@/chat/shared-chat-service'
 import { LocalClient } from '@/client/local/local-client'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { AvatarRow } from '@/keys/rows'
+import { ownCardReader } from '@/knocks/own-card'
+import type { PeerCard } from '@/protocol/contact/cards'
 import { getConnectionManager } from '@/relay/connection-manager'
 import type { TransportEnvelope } from '@/protocol/types'
 import { db } from '@/storage/database'
 import type { ChunkResponse } from '@/sync/wire/frames'
+import { chatStorePorts } from '@/stores/chat/ports'
+import { writeByCard } from '@/stores/direct-chat-invite'
 import { useVaultStore } from '@/stores/vault'
 import { countResponseEvents } from '@/sync/exchange/serving'
 import { contractDeps } from '../support/chat/contract'
 import { NO_SCREENS } from '../support/fakes/chat-ports'
 import { makeIdentity } from '../support/identity'
 import { type Invitation, invite, join, membersOf, readMessages } from '../support/chat/joining'
+import { addVaultPool, mailboxPorts } from '../support/chat/mailbox'
 import { sealMessages, writeUnsentMessages } from '../support/chat/unsent-messages'
 
 // Test page that exposes the engine as `globalThis.engine`, without a UI. Tests call it through
@@ -85,6 +91,22 @@ const offered = {
       events: countResponseEvents(metadata as ChunkResponse),
       size: JSON.stringify(metadata).length,
     }
+  },
+
+  /** Opens the user's mailbox, and returns the contact card by which others can write to them. */
+  async openMailbox(): Promise<PeerCard> {
+    chatPorts.fill(mailboxPorts(service))
+    const { serverUrl } = service.wsAdapter.getPoolRouter().getPoolBySlug('dev')!
+    await addVaultPool(service, current!, serverUrl)
+    await service.startKnockInbox(current!.id)
+    return (await ownCardReader(service)(current))!
+  },
+
+  async writeByCard(card: PeerCard): Promise<string> {
+    chatStorePorts.fill({ loadEngine: () => import('@/app/engine-wiring') })
+    setCurrentIdentity(current)
+    const order = { card, poolSlug: 'dev', creatorAvatarId: current!.id }
+    return (await writeByCard(order)).chatId
   },
 
   invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),
