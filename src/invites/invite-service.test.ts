@@ -4,6 +4,7 @@ import { makeIdentity } from '@test/support/identity'
 import { testPool } from '@test/support/relay/relay-client'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { parseBootstrap } from './bootstrap'
 import { encryptWithPassword } from './password-encryption'
 import { InviteService } from './invite-service'
 
@@ -210,4 +211,24 @@ it('invites to an unencrypted channel, and resolves a short code on the issuing 
   const byCode = await anna.invites.parseInviteLink(`${ORIGIN}/join/${chatId}?code=${shortCode}`)
   expect(byCode.chatId).toBe(chatId)
   expect(await anna.db.invites.toArray()).toMatchObject([{ usedCount: 1 }])
+})
+
+it("gives a history bot the metadata key and the chat's first events, but no content key", async () => {
+  const { anna, chatId } = await host()
+  const { url, inviteData } = await anna.invites.generateBuddyInviteLink(chatId)
+  const { pathname, searchParams } = new URL(url)
+  expect(pathname).toBe(`/join/${chatId}`)
+  const pool = ['pool', 'poolKey', 'server', 'poolName', 'poolColor']
+  expect([...searchParams.keys()]).toEqual(
+    ['code', 'metaKey', 'name', 'by', ...pool, 'it', 'bs'], // in the order that bots were given
+  )
+
+  // The first events are enough to set the chat up while nobody is online.
+  const bot = await person('bot')
+  const bootstrap = parseBootstrap(searchParams.get('bs')!)!
+  await bot.invites.joinChatWithInvite({ ...inviteData, bootstrap }, bot.client.avatar)
+  const chat = await bot.db.chats.get(chatId)
+  expect(chat).toMatchObject({ type: 'group', encryptionMode: 'basic' })
+  expect(chat?.assemblyMissing).toBeUndefined()
+  expect((await bot.db.chatKeys.toArray()).map(({ keyType }) => keyType)).toEqual(['meta'])
 })
