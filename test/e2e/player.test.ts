@@ -1,0 +1,99 @@
+import { chromium } from 'playwright'
+import { expect, onTestFinished } from 'vitest'
+import { startDesktopShell } from '@dev/shell/desktop'
+import { installShell } from '@dev/shell/install'
+import { startShellPlayer, withPlayer } from '@dev/shell/player'
+import { chromiumOptions } from '../../scripts/setup.mjs'
+import { mediaFixture } from '../support/files/media-fixtures'
+import { until } from '../support/until'
+import { addDevice, readUser } from './support/add-device'
+import { DESKTOP, test, type Visitor } from './support/screens'
+
+const TUNE = [...mediaFixture('tune.opus')]
+
+/** Sends one message with a song of 20 seconds for each name. */
+const sendSongs = (sender: Visitor, ...names: string[]) =>
+  sender.withEngine(
+    async ({ chat, songs, bytes }) => {
+      const ids: string[] = []
+      for (const name of songs) {
+        const file = new File([new Uint8Array(bytes)], name, { type: 'audio/ogg' })
+        ids.push(await engine.service.fileService!.sendFile(chat, file))
+      }
+      await engine.service.sendMessageWithFiles('Songs', ids, chat)
+      // Only this tab receives the acks, so wait for them before it closes.
+      while (await engine.db.messagesView.filter(({ status }) => status === 'pending').count())
+        await new Promise((resolve) => setTimeout(resolve, 50))
+    },
+    { songs: names, bytes: TUNE },
+  )
+
+const card = (person: Visitor, name: string) => person.see('file-message').filter({ hasText: name })
+
+/** Returns the seconds that the open card of a song shows. */
+const shownSeconds = async (person: Visitor) =>
+  Number((await person.see('audio-time').innerText()).split(':')[1])
+
+test("a song goes on where it was paused, after a reload and on the account's other device", async ({
+  visitor,
+}) => {
+  const [phone, laptop] = await Promise.all([visitor('Anna', DESKTOP), visitor('Laptop', DESKTOP)])
+  await phone.page.goto('/')
+  await phone.createIdentity()
+  await phone.createChat('Tea')
+  await sendSongs(phone, 'tune.opus')
+  await until(async () => expect((await readUser(phone.page)).syncChatId).toContain(':sync:'))
+
+  await card(phone, 'tune.opus').getByTestId('audio-play').click()
+  await phone.see('mini-player-toggle').waitFor()
+  await until(async () => expect(await shownSeconds(phone)).toBeGreaterThanOrEqual(7))
+  await phone.see('mini-player-toggle').click()
+
+  await addDevice(phone.page, laptop.page)
+  await laptop.page.locator('[data-testid^=chat-row-]').filter({ hasText: 'Tea' }).click()
+  for (const device of [phone, laptop]) {
+    if (device === phone) await phone.page.reload()
+    await card(device, 'tune.opus').getByTestId('audio-listened').waitFor()
+    await card(device, 'tune.opus').getByTestId('audio-play').click()
+    await until(async () => expect(await shownSeconds(device)).toBeGreaterThanOrEqual(7))
+    expect(await shownSeconds(device)).toBeLessThan(14)
+    await device.see('mini-player-toggle').click()
+    expect(device.complaints).toEqual([])
+  }
+})
+
+test("the desktop shell's player plays songs, and the page steps in when it refuses", async ({
+  visitor,
+}) => {
+  const browser = await chromium.launch(chromiumOptions())
+  const shell = await startDesktopShell()
+  onTestFinished(async () => {
+    await browser.close()
+    await shell.close()
+  })
+  const player = await startShellPlayer(browser, shell)
+  const anna = await visitor('Anna', DESKTOP)
+  await installShell(anna.context, withPlayer(shell, player))
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await sendSongs(anna, 'first.opus', 'second.opus')
+  const play = (name: string) => card(anna, name).getByTestId('audio-play').click()
+
+  await play('first.opus')
+  const title = (expected: string) =>
+    until(() => expect(player.record.widget).toMatchObject({ title: expected, playing: true }))
+  await title('first.opus')
+  await player.command('seek', 12_000)
+  await until(async () => expect((await player.state()).seconds).toBeGreaterThanOrEqual(12))
+  await player.command('next')
+  await title('second.opus')
+  await play('first.opus')
+  await until(async () => expect((await player.state()).seconds).toBeGreaterThanOrEqual(12))
+  expect(player.record.volume).toBe(100)
+
+  player.faults.isDeaf = true
+  await play('second.opus')
+  await title('second.opus')
+  expect((await player.state()).isPlaying).toBe(false)
+})
