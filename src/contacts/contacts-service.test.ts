@@ -89,6 +89,27 @@ it('neither reports nor keeps a change that could not be stored', async () => {
   expect(await nickname()).toBeUndefined()
 })
 
+it('counts the chats in which the user and the contact both are', async () => {
+  const seat = (chatId: string, avatarDid: string, isActive = true) => ({
+    id: chatId + avatarDid,
+    chatId,
+    avatarId: avatarDid,
+    avatarDid,
+    hotPublicKey: '',
+    isActive,
+    introducedAt: new Date(),
+  })
+  await db.chatIntroductions.bulkPut([
+    ...['a', 'b', 'left'].map((chat) => seat(chat, 'me', chat !== 'left')),
+    ...['a', 'b', 'left', 'other'].map((chat) => seat(chat, BORIS)),
+  ])
+  await contacts.addToContacts(USER, boris)
+  await contacts.syncAllCommonChats(USER, 'me')
+  const known = (await contacts.getContact(USER, BORIS))?.commonChats
+  expect(known).toEqual(['a', 'b'])
+  expect(await contacts.getCommonChats('me', BORIS)).toEqual(known)
+})
+
 it('records a key change, and returns to a known key without a new entry', async () => {
   await contacts.addToContacts(USER, { ...boris, currentKeys: { hotPublicKey: 'k1' } })
   await contacts.updatePublicKey(USER, BORIS, 'k2', 'signature')
