@@ -49,8 +49,8 @@ export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
 
   const read = async () => {
     const pending = await pendingKnocks(db)
-    const peers = await refusingPeers(db, pending)
-    return pending.flatMap((knock) => knockViewRow(knock, peers) ?? [])
+    const refusing = await refusingPeers(db, pending)
+    return pending.flatMap((knock) => knockViewRow(knock, refusing) ?? [])
   }
   const show = (next: KnockViewRow[]) => {
     rows = next
@@ -77,20 +77,27 @@ export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
   }
 }
 
-/** Returns those senders of refusals with whom we have a direct chat. */
+/** Returns the names of those who refused us and with whom we have a direct chat, by DID. */
 async function refusingPeers(
   db: ChatDatabase,
   knocks: readonly KnockRecord[],
-): Promise<ReadonlySet<string>> {
-  if (!knocks.some(({ content }) => isDirectRefusedKnock(content))) return new Set()
+): Promise<ReadonlyMap<string, string>> {
+  const refusing = knocks.filter(({ content }) => isDirectRefusedKnock(content))
+  const dids = refusing.map(({ senderDid }) => senderDid)
+  if (!dids.length) return new Map()
   const chats = await db.chats.filter(({ type }) => type === 'direct').toArray()
-  return new Set(chats.flatMap(({ createdBy, targetDid }) => [createdBy ?? '', targetDid ?? '']))
+  const peers = new Set(chats.flatMap(({ createdBy, targetDid }) => [createdBy, targetDid]))
+  // A refusal carries no name, but we may know the person from another chat.
+  const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
+  const nameOf = (did: string) =>
+    seats.find(({ avatarDid, hotPublicKey }) => avatarDid === did && hotPublicKey)?.avatarName
+  return new Map(dids.filter((did) => peers.has(did)).map((did) => [did, nameOf(did) ?? '']))
 }
 
 /** Returns undefined for a knock that is neither a request nor a refusal by somebody we wrote to. */
 function knockViewRow(
   { id, senderDid, senderName = '', content, receivedAt }: KnockRecord,
-  peers: ReadonlySet<string>,
+  refusing: ReadonlyMap<string, string>,
 ): KnockViewRow | undefined {
   const row = { id, from: { id: senderDid, name: senderName }, at: receivedAt.toISOString() }
   if (isDirectRequestKnock(content)) {
@@ -98,6 +105,7 @@ function knockViewRow(
     const text = content.note?.slice(0, DIRECT_REQUEST_NOTE_LIMIT)
     return { ...row, ...(text && { text }) }
   }
-  const isRefusal = isDirectRefusedKnock(content) && peers.has(senderDid)
-  return isRefusal ? { ...row, refusal: content.reason } : undefined
+  const name = refusing.get(senderDid)
+  if (!isDirectRefusedKnock(content) || name === undefined) return undefined
+  return { ...row, from: { id: senderDid, name }, refusal: content.reason }
 }

@@ -1,10 +1,11 @@
 import { createGlobalState } from '@vueuse/core'
-import { shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { KnockEntry } from '@/client/contract/types'
 import { RefusedError } from '@/locales/refusal-words'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
+import { type Nicknames, useContacts } from './contacts'
 
 /** A person who wants to write to us, or who has refused our own request. */
 export interface KnockRequest {
@@ -20,20 +21,26 @@ export type KnockVerdict = 'accepted' | 'declined'
 
 /** The pending requests, newest first. The page watches them once, from the first call on. */
 export const useKnockRequests = createGlobalState(() => {
-  const requests = shallowRef<readonly KnockRequest[]>([])
-  watchView(chatContract(), 'knocks', {}, undefined, ({ knocks }) => {
-    requests.value = knocks.map(requestOf)
-  })
+  const pending = shallowRef<readonly KnockEntry[]>([])
+  watchView(chatContract(), 'knocks', {}, undefined, ({ knocks }) => (pending.value = knocks))
+  const { nicknames } = useContacts()
+  const requests = computed(() => pending.value.map((knock) => requestOf(knock, nicknames.value)))
   return { requests }
 })
 
-const requestOf = ({ id, from, text: note, refusal }: KnockEntry): KnockRequest => ({
-  id,
-  senderDid: from.id,
-  ...(from.name.trim() && { senderName: shortLabel(from.name, NAME_MAX_CHARS) }),
-  ...(note && { note }),
-  ...(refusal && { refusal }),
-})
+function requestOf(
+  { id, from, text: note, refusal }: KnockEntry,
+  nicknames: Nicknames,
+): KnockRequest {
+  const senderName = shortLabel(nicknames.get(from.id) ?? from.name, NAME_MAX_CHARS)
+  return {
+    id,
+    senderDid: from.id,
+    ...(senderName && { senderName }),
+    ...(note && { note }),
+    ...(refusal && { refusal }),
+  }
+}
 
 /** Returns the id of the chat that an accepted request has opened. Throws if the answer fails. */
 export async function answerKnock(id: string, verdict: KnockVerdict): Promise<string | undefined> {

@@ -1,0 +1,50 @@
+import { expect, it, vi } from 'vitest'
+import { until } from '@test/support/until'
+import {
+  buildChatKeyAsk,
+  buildDirectRefused,
+  buildDirectRequest,
+} from '@/protocol/contact/knock-messages'
+import type { KnockMessage } from '@/protocol/contact/knocks'
+import { opaqueId } from '@/protocol/encoding'
+import { ChatDatabase } from '@/storage/database'
+import type { ChatRow } from '@/storage/schema'
+import { createKnockFeed } from './feed'
+import { storeKnock } from './inbox/knock-rows'
+
+it('lists requests and the refusals of people we wrote to, and follows the table', async () => {
+  const db = new ChatDatabase(opaqueId())
+  const feed = createKnockFeed({ db, accept: vi.fn(), send: vi.fn() })
+  const arrives = (senderDid: string, content: KnockMessage) =>
+    storeKnock(db, {
+      id: senderDid,
+      mailboxChatId: 'mailbox',
+      senderDid,
+      senderHotPublicKey: 'hot',
+      kind: content.kind,
+      content,
+      receivedAt: new Date(0),
+    })
+  const invite = { chatId: 'tea', chatName: 'Tea', metaKey: 'm', contentKey: 'c', inviteToken: 't' }
+  const request = buildDirectRequest({ invite: { ...invite, encryptionMode: 'enhanced' } })
+  await db.chats.put({ id: 'us', type: 'direct', targetDid: 'boris' } as ChatRow)
+  await arrives('anna', { ...request, note: 'x'.repeat(300) } as KnockMessage)
+  await arrives('boris', buildDirectRefused('blocked'))
+  await arrives('eve', buildDirectRefused('blocked'))
+  await arrives('vera', { kind: 'direct.request', v: 1 })
+  await arrives('gleb', buildChatKeyAsk('tea'))
+
+  const stop = feed.onChanged(() => {})
+  await until(() =>
+    expect(
+      feed
+        .peek()
+        .map(({ id }) => id)
+        .sort(),
+    ).toEqual(['anna', 'boris']),
+  )
+  expect(feed.peek().find(({ id }) => id === 'anna')?.text).toHaveLength(280)
+  await db.knocks.update('anna', { status: 'declined' }) // in another tab
+  await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris', refusal: 'blocked' }]))
+  stop()
+})
