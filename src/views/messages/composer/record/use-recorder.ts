@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
+import { translate } from '@/locales'
 import { useChatStore } from '@/stores/chat'
 import type { MessageInputProps } from '../../component-types'
 import { chosenVideoNoteShape } from '../../notes/own-shapes'
@@ -47,10 +48,12 @@ export function useRecorder(deps: RecorderDeps) {
   /** How far the finger has moved sideways, in pixels. */
   const dragX = shallowRef(0)
   let endPress: (() => void) | undefined
+  let isGone = false
 
   preloadWhenIdle()
   watch(currentRecording, (recording) => recording ?? deps.onEnd())
   onScopeDispose(() => {
+    isGone = true
     endPress?.()
     if (!currentRecording.value?.isWaiting()) currentRecording.value?.cancel()
   })
@@ -69,6 +72,19 @@ export function useRecorder(deps: RecorderDeps) {
   function switchMode(): void {
     mode.value = mode.value === 'voice' ? 'note' : 'voice'
     deps.onModeChange(mode.value)
+  }
+
+  /** Returns undefined if the composer has gone meanwhile, or if the recorder does not load. */
+  async function createRecording(kind: RecordMode, destination: RecordingTarget) {
+    try {
+      const { ComposerRecording } = await loadRecorder()
+      return isGone ? undefined : new ComposerRecording(kind, destination)
+    } catch (error) {
+      console.error('[MessageInput] запись не началась', error)
+      const key = kind === 'voice' ? 'chat.input.error_mic_denied' : 'video_note.failed'
+      destination.reportError(translate(key))
+      return undefined
+    }
   }
 
   function press(down: PointerEvent): void {
@@ -94,11 +110,10 @@ export function useRecorder(deps: RecorderDeps) {
     }
     const ACTIONS: Record<PressEffect, () => unknown> = {
       async start() {
-        const { ComposerRecording } = await loadRecorder()
+        const begun = await createRecording(state.mode, destination)
         if (state.isOver) return
-        const begun = new ComposerRecording(state.mode, destination)
         recording = begun
-        if (await begun.start()) follow(stepPress(state, { type: 'started' }))
+        if (await begun?.start()) follow(stepPress(state, { type: 'started' }))
         else letGo()
       },
       lock: () => recording?.lock(),
@@ -135,10 +150,9 @@ export function useRecorder(deps: RecorderDeps) {
   async function startLocked(): Promise<void> {
     const destination = target()
     if (!destination || isPressed.value) return
-    const { ComposerRecording } = await loadRecorder()
-    const recording = new ComposerRecording(mode.value, destination)
-    recording.lock()
-    await recording.start()
+    const recording = await createRecording(mode.value, destination)
+    recording?.lock()
+    await recording?.start()
   }
 
   return {
