@@ -1,5 +1,6 @@
 import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
+import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { SEARCH_DEADLINE_MS } from '../contract/tables'
 import type { CommandName } from '../contract/types'
 import { refusal, CommandError } from './refusals'
@@ -103,13 +104,21 @@ const findFileMessage = defineCommand<'timeline', 'file.message'>(
   },
 )
 
-/** Returns the id of the earliest undeleted message in the chat that references the file. */
+/**
+ * Returns the id of the earliest undeleted message in the chat that carries the file. Other members'
+ * messages can name the file too.
+ */
 async function messageOfFile(
   db: ChatDatabase,
   chatId: string,
   fileId: string,
 ): Promise<string | undefined> {
-  const rows = await db.messagesView.where('fileRefs').equals(fileId).toArray()
-  const shown = rows.filter((row) => row.chatId === chatId && !row.isDeleted)
+  const [rows, file] = await Promise.all([
+    db.messagesView.where('fileRefs').equals(fileId).toArray(),
+    db.fileMetadata.get(fileId),
+  ])
+  const shown = rows.filter(
+    (row) => row.chatId === chatId && !row.isDeleted && (!file || isAttachedTo(row, file)),
+  )
   return shown.sort((a, b) => (a.pos ?? a.ts) - (b.pos ?? b.ts))[0]?.id
 }
