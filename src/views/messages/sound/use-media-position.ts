@@ -32,6 +32,19 @@ export function useMediaPosition(
   return computed(() => held.value?.row.value)
 }
 
+/** Returns the part of a file that has been played, from 0 to 1. `duration` is its declared length. */
+export function usePlayedFraction(
+  fileId: () => string,
+  duration: () => number | undefined,
+): ComputedRef<number> {
+  const stored = useMediaPosition(fileId)
+  return computed(() => {
+    const { position = 0, duration: length = 0 } = stored.value ?? {}
+    const total = length || duration()
+    return total ? Math.min(1, position / total) : 0
+  })
+}
+
 function acquire(fileId: string): SharedPosition {
   let position = positions.get(fileId)
   if (!position) {
