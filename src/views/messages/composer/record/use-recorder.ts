@@ -174,8 +174,17 @@ export function useRecorder(deps: RecorderDeps) {
 
 type Listener = (event: PointerEvent) => PressEvent
 
+/** Also loads what sending needs, so that a first recording can be made and sent offline. */
+const loadAll = () =>
+  Promise.all([
+    loadRecorder(),
+    import('./RecordingOverlay.vue'),
+    import('@/stores/chat/recording-sending'),
+    import('@/files/describe/describe-media'),
+  ])
+
 function preloadWhenIdle(): void {
-  const preload = () => void loadRecorder().catch(logError('[Recorder] Not preloaded:'))
+  const preload = () => void loadAll().catch(logError('[Recorder] Not preloaded:'))
   if ('requestIdleCallback' in globalThis) requestIdleCallback(preload)
   else setTimeout(preload, FALLBACK_IDLE_MS)
 }
