@@ -1,0 +1,119 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { setPlaybackFailureReporter } from '@/media/player/report-failure'
+import { useAudioPlayer } from '@/media/player/use-audio-player'
+import { takeShellPlayer } from '@/media/shell/shell-player-owner'
+import type { ShellEventKind, ShellPlayer, ShellPlayerEvents } from '@/media/shell/types'
+import { db } from '@/storage/database'
+import { fileStorePorts } from '@/stores/files/ports'
+import { until } from '../support/until'
+
+// The player of a phone's shell, which the test plays itself.
+
+const starts: { url: string; startMs?: number }[] = []
+const listeners: { kind: ShellEventKind; listener: (event: never) => void }[] = []
+const done = vi.fn(async () => {})
+
+const plugin = {
+  async playAudio(start: { url: string; startMs?: number }) {
+    starts.push(start)
+    return { shown: true }
+  },
+  stop: done,
+  pause: done,
+  resume: done,
+  seek: done,
+  rate: done,
+  volume: done,
+  session: done,
+  sessionArtwork: done,
+  sessionClear: done,
+  async addListener(kind: ShellEventKind, listener: (event: never) => void) {
+    listeners.push({ kind, listener })
+    return { remove: () => {} }
+  },
+} satisfies Partial<ShellPlayer>
+
+function emit<Kind extends ShellEventKind>(kind: Kind, event: ShellPlayerEvents[Kind]): void {
+  for (const entry of listeners) if (entry.kind === kind) entry.listener(event as never)
+}
+
+Object.assign(globalThis, { kivShell: { platform: 'android', plugin: () => plugin } })
+fileStorePorts.fill({ whenFileService: () => new Promise(() => {}) })
+const player = useAudioPlayer()
+const failed = vi.fn<(code: string, fileId: string) => void>()
+setPlaybackFailureReporter(failed)
+
+let leases = 0
+const start = async (fileId: string) => {
+  const release = vi.fn()
+  await player.startFile(fileId, async () => {
+    leases++
+    return { url: `http://127.0.0.1/${fileId}`, mime: 'audio/mpeg', release }
+  })
+  await until(() => expect(player.isPlaying).toBe(true))
+  return release
+}
+
+beforeEach(() => {
+  starts.length = 0
+  leases = 0
+  failed.mockClear()
+})
+afterEach(async () => {
+  player.stop()
+  await db.mediaPositions.clear()
+})
+
+it('starts at the remembered place, and shows it until the shell has moved there', async () => {
+  await db.mediaPositions.put({ fileId: 'song', position: 60, duration: 90, updatedAt: new Date() })
+  await start('song')
+  expect(starts).toEqual([{ url: 'http://127.0.0.1/song', startMs: 60_000 }])
+  emit('position', { timeMs: 0, durationMs: 90_000 })
+  emit('position', { timeMs: 1000 })
+  expect([player.currentTime, player.duration]).toEqual([60, 90])
+  emit('position', { timeMs: 61_000 })
+  expect(player.currentTime).toBe(61)
+})
+
+it('borrows lost bytes again once for each place, and then reports the failure', async () => {
+  await start('song')
+  emit('position', { timeMs: 20_000, durationMs: 90_000 })
+  emit('error', {})
+  await until(() => expect([starts.length, player.isPlaying]).toEqual([2, true]))
+  expect(starts[1]).toMatchObject({ startMs: 20_000 })
+  emit('position', { timeMs: 20_000 })
+  emit('error', {})
+  emit('error', {})
+  expect([failed.mock.calls, leases]).toEqual([[['bytes', 'song']], 2])
+  player.resume()
+  await until(() => expect([starts.length, player.isPlaying]).toEqual([3, true]))
+  for (const timeMs of [20_000, 25_000]) emit('position', { timeMs })
+  emit('error', {})
+  await until(() => expect(leases).toBe(4))
+})
+
+it('follows the queue that the local node runs', async () => {
+  const release = await start('song')
+  emit('position', { timeMs: 1000, durationMs: 90_000 })
+  emit('advanced', { file: 'next', name: 'Next.mp3', url: 'http://127.0.0.1/next' })
+  expect(player).toMatchObject({ currentFileId: 'next', title: 'Next.mp3', endedFileId: 'song' })
+  expect(release).toHaveBeenCalledTimes(1)
+  await until(async () =>
+    expect(await db.mediaPositions.get('song')).toMatchObject({ position: 90 }),
+  )
+  emit('position', { timeMs: 5000 })
+  emit('ended', { queue: 'over' })
+  expect([player.currentFileId, player.isPlaying]).toEqual(['next', false])
+})
+
+it('pauses when a video takes the player, and gets it back', async () => {
+  await start('song')
+  emit('position', { timeMs: 30_000, durationMs: 90_000 })
+  takeShellPlayer('video')
+  expect(player.isPlaying).toBe(false)
+  emit('position', { timeMs: 1000 })
+  expect(player.currentTime).toBe(30)
+  player.resume()
+  await until(() => expect(starts.at(-1)).toMatchObject({ startMs: 30_000 }))
+  expect(player.isPlaying).toBe(true)
+})
