@@ -1,0 +1,36 @@
+import { expect } from 'vitest'
+import { readTable } from './support/people'
+import { setUpTwoUserChat, test, Visitor, waitForTexts } from './support/screens'
+
+test('a request with a note appears in all tabs, and accepting it opens the chat', async ({
+  visitor,
+  relay,
+}) => {
+  relay.set({ difficulty: 12 })
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const [avatar] = (await readTable(anna.page, 'avatars')) as { did: string }[]
+  const tab = new Visitor('Anna', await anna.context.newPage(), anna.context)
+  tab.watch(tab.page)
+  await tab.page.goto('/')
+
+  await boris.see('sidebar-create-chat').click()
+  await boris.see('chat-type-selector').getByText('Direct').click()
+  await boris.see('dm-did-input').locator('input').fill(avatar!.did)
+  await boris.see('dm-note-input').fill('Ы'.repeat(280))
+  await boris.see('create-chat-submit').click()
+  await tab.see('knock-card-note').getByText('Ы'.repeat(280)).waitFor()
+  await boris.say('Before you came')
+
+  await anna.see('chat-back').click()
+  await anna
+    .see('knock-requests-section')
+    .getByRole('button', { name: 'Accept', exact: true })
+    .click()
+  await anna.see('knock-note').getByText('Request from').waitFor()
+  await tab.see('knock-requests-section').waitFor({ state: 'detached' })
+  await anna.message('Before you came').waitFor()
+  await anna.see('knock-note').waitFor({ state: 'detached' })
+  await anna.say('Hello')
+  await waitForTexts([anna, boris], ['Before you came', 'Hello'])
+  expect([...anna.complaints, ...boris.complaints, ...tab.complaints]).toEqual([])
+})
