@@ -168,7 +168,7 @@ it('renders only the rows near the screen, and watches presence only for visible
   await expect.element(rowOf(100)).not.toBeInTheDocument()
 
   await page.getByTestId('search-bar-input').click()
-  await userEvent.keyboard('{Tab}{Tab}{ArrowDown}')
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{ArrowDown}')
   await expect.element(rowOf(1)).toHaveFocus()
   await userEvent.keyboard('{End}')
   await expect.element(rowOf(299)).toHaveFocus()
