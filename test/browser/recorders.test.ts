@@ -90,6 +90,9 @@ it('cuts a video note into pieces of a minute, and drops a rest of less than a s
   })
   await recorder.start()
   for (const count of [1, 2]) {
+    // Let the encoder take some frames before the time is moved on.
+    onTime.mockClear()
+    await until(() => expect(onTime.mock.calls.length).toBeGreaterThan(5))
     skip(60)
     await until(() => expect(pieces).toHaveLength(count))
   }
