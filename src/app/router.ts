@@ -57,10 +57,14 @@ const routes: RouteRecordRaw[] = [
     component: () => import('@/pages/landing/WriteMeView.vue'),
   },
   {
-    path: '/invite/:chatId(.+)',
+    // Also matches a link that was cut off before the chat's id, so that the page can say so.
+    path: '/invite/:chatId(.*)',
     name: 'invite-landing',
     component: loadLandingView,
-    beforeEnter: skipLanding(({ params, query }) => ({ name: 'join-chat', params, query })),
+    beforeEnter: skipLanding(({ path, query }) => ({
+      path: path.replace('/invite/', '/join/'),
+      query,
+    })),
   },
   { path: '/profile', name: 'profile', redirect: toSettings },
   { path: '/profile/:section', name: 'settings-section', redirect: toSettings },
