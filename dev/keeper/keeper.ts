@@ -57,7 +57,9 @@ export class Keeper {
     const bot = await Bot.start('History Bot', relayUrl, `keeper-of-${owner.name ?? 'somebody'}`)
     const { service, avatar } = bot
     const { chatId } = await service.createChatWithGenesis({
-      chatName: avatar.name,
+      // Short names, so that the chat's first events fit into a knock.
+      chatName: 'Bot',
+      chatSlug: 'bot',
       chatType: 'direct',
       encryptionMode: 'enhanced',
       targetDid: owner.did,
@@ -101,7 +103,7 @@ export class Keeper {
     const options = { purpose: 'direct-knock', confirmed: true } as const
     const invite: DirectInvite = {
       chatId,
-      chatName: avatar.name,
+      chatName: 'Bot',
       ...(await chatKeys.exportDualKeys(chatId, options)),
       inviteToken: await hotKeys.signInviteToken(avatar.id, chatId, avatar.did),
       encryptionMode: 'enhanced',

@@ -35,7 +35,7 @@ export function followIntroductions(
       const { introduction } = check
       const outcome = await handleBuddyIntroduction(context, knock, introduction, owner, signal)
       if (outcome.handled) return stop()
-      refusedChats.add(chatId)
+      if (outcome.reason !== 'buddy_absent') refusedChats.add(chatId)
     } catch (error) {
       console.error('[BuddyBot] The keeper was not given access:', error)
     }

@@ -22,7 +22,8 @@ export const KEEPER_INTRO_SEAT_WAIT_MS = 15_000
 
 export type IntroductionOutcome =
   | { handled: true; chatId: string; buddyDid: string }
-  | { handled: false }
+  /** With "buddy_absent", a later knock may still bring the keeper's first events. */
+  | { handled: false; reason?: string }
 
 const NOT_HANDLED: IntroductionOutcome = { handled: false }
 
@@ -69,17 +70,16 @@ export async function handleBuddyIntroduction(
     chatId,
   )
 
-  const isUnfit = async () => {
+  const findRefusal = async () => {
     const parties = { keeperDid, ownerDid: avatar.did }
-    const refusal = await checkManagementChat(context, chatId, parties)
-    if (refusal) console.error('[BuddyBot] Introduction refused:', refusal)
-    return refusal !== undefined
-  }
-  const refuse = async () => {
+    const reason = await checkManagementChat(context, chatId, parties)
+    if (!reason) return undefined
+    console.error('[BuddyBot] Introduction refused:', reason)
     if (!isKnown) await dropChat(context, chatId)
-    return NOT_HANDLED
+    return { handled: false, reason } as const
   }
-  if (await isUnfit()) return refuse()
+  const early = await findRefusal()
+  if (early) return early
   await enterOfferedChat(context, identity, offer)
   const isSeated = async () => (await peerJoined(db, chatId, avatar.did)) || null
   if (!(await untilMembership(isSeated, KEEPER_INTRO_SEAT_WAIT_MS, chatId))) {
@@ -88,7 +88,8 @@ export async function handleBuddyIntroduction(
   }
   // Only members get the history, so others may have come to light since we joined.
   await catchUp(context, chatId)
-  if (await isUnfit()) return refuse()
+  const late = await findRefusal()
+  if (late) return late
   if (signal?.aborted) return NOT_HANDLED
   await grantAccessToBuddy(context, keeperDid, chatId)
   return { handled: true, chatId, buddyDid: keeperDid }
