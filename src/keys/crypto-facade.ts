@@ -2,6 +2,18 @@
 
 export { getWebCryptoProvider, WebCryptoProvider } from './crypto/web-crypto-provider'
 export {
+  ACCOUNT_FILE_HASH,
+  ACCOUNT_FILE_ITERATIONS,
+  ACCOUNT_FILE_IV_LENGTH,
+  ACCOUNT_FILE_LEGACY_ITERATIONS,
+  ACCOUNT_FILE_SALT_LENGTH,
+  decryptFromAccountFile,
+  deriveAccountFileKey,
+  encryptForAccountFile,
+  packAccountFile,
+  unpackAccountFile,
+} from './account-file/account-file-format'
+export {
   computeBlindKid,
   ECIES_EPHEMERAL_LENGTH,
   ECIES_IV_LENGTH,

@@ -1,6 +1,5 @@
 import type { Table } from 'dexie'
-import { packEnvelopePayload } from '@/protocol/crypto/payloads'
-import { EncryptionManager } from '../crypto/encryption-manager'
+import { encryptForAccountFile } from '../account-file/account-file-format'
 import { getKeyStore, type KeyStore } from './key-store'
 import { keyPorts } from '../ports'
 import type { ColdKeyRow, HotKeyRow, KeyDatabase, PoolConfig, SealedKeyRecord } from '../rows'
@@ -149,8 +148,7 @@ export async function sealForBackup(
     await unsealWithPassword(anchor, password)
     return unsealWithPassword(record, DEFAULT_PASSWORD)
   })
-  const { iv, ciphertext } = await new EncryptionManager().encryptSymmetric(privateKey, fileKey)
-  return packEnvelopePayload(iv, ciphertext)
+  return encryptForAccountFile(privateKey, fileKey)
 }
 
 export const unsealWithPassword = async (
