@@ -46,6 +46,9 @@ describe('reading a location from a URL', () => {
       at({ kind: 'join', chat: 'a:b', invite: { k: 'v', chatId: '1' } }),
     ],
     ['/join/50%25?k=50%25', at({ kind: 'join', chat: '50%', invite: { k: '50%' } })],
+    ['/join/a/b?p=1', at({ kind: 'join', chat: 'a/b', invite: { p: '1' } })],
+    // The landing page, which is not part of the main screen
+    ['/invite/a%3Ab?p=1', at({ kind: 'list' })],
     // Legacy URL forms
     [
       '/chat/dev%3Aa%3A1?x=1#f',
@@ -54,8 +57,6 @@ describe('reading a location from a URL', () => {
     ['/chat/a/b', at({ kind: 'chat', chat: 'a/b' })],
     ['/chat?x=1', at({ kind: 'list' }, { extra: { x: '1' } })],
     ['/index.html?chatId=abc', at({ kind: 'chat', chat: 'abc' })],
-    ['/invite/a%3Ab?p=1', at({ kind: 'join', chat: 'a:b', invite: { p: '1' } })],
-    ['/invite/a/b?p=1', at({ kind: 'join', chat: 'a/b', invite: { p: '1' } })],
     ['/nowhere?x=1#f', at({ kind: 'list' })],
   ])('parses %s', async (address, located) =>
     expect(readLocation(await opened(address))).toEqual(located),
