@@ -12,14 +12,17 @@ import { until } from '../support/until'
 const starts: { url: string; startMs?: number }[] = []
 const listeners: { kind: ShellEventKind; listener: (event: never) => void }[] = []
 const done = vi.fn(async () => {})
+const pause = vi.fn(async () => {})
+let opening = Promise.resolve()
 
 const plugin = {
   async playAudio(start: { url: string; startMs?: number }) {
     starts.push(start)
+    await opening
     return { shown: true }
   },
   stop: done,
-  pause: done,
+  pause,
   resume: done,
   seek: done,
   rate: done,
@@ -104,6 +107,19 @@ it('follows the queue that the local node runs', async () => {
   emit('position', { timeMs: 5000 })
   emit('ended', { queue: 'over' })
   expect([player.currentFileId, player.isPlaying]).toEqual(['next', false])
+})
+
+it('keeps silent if it was paused while the shell opened the track', async () => {
+  let open = (): void => {}
+  opening = new Promise((resolve) => (open = resolve))
+  const acquire = async () => ({ url: 'http://127.0.0.1/song', mime: 'audio/mpeg', release() {} })
+  await player.startFile('song', acquire)
+  await until(() => expect(starts).toHaveLength(1))
+  player.pause()
+  pause.mockClear()
+  open()
+  await until(() => expect(pause).toHaveBeenCalledTimes(1))
+  expect(player.isPlaying).toBe(false)
 })
 
 it('pauses when a video takes the player, and gets it back', async () => {

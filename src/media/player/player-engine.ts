@@ -281,7 +281,7 @@ export class PlayerEngine {
     const held = this.#track
     if (held?.fileId === fileId && !held.hasFailed) {
       playerState.preparingFileId = undefined
-      if (!playerState.isLoading) this.#resume(held, wish)
+      this.#resume(held, wish)
       return { road: this.#road === this.#page ? 'page' : 'shell' }
     }
     const [lease, startAt] = await Promise.all([

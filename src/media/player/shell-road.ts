@@ -28,6 +28,8 @@ export class ShellRoad implements Road {
   #track: LoadedTrack | undefined
   /** Whether the shell has reported a position above 0 for the track. */
   #hasMoved = false
+  /** A pause can come while the shell still opens the track. */
+  #isPaused = false
   #pendingSeek: PendingSeek | undefined
   #listening: Promise<void> | undefined
   #volume = 1
@@ -43,14 +45,17 @@ export class ShellRoad implements Road {
   adopt(track: LoadedTrack): void {
     this.#track = track
     this.#hasMoved = false
+    this.#isPaused = false
     this.#pendingSeek = undefined
   }
 
   pause(): void {
+    this.#isPaused = true
     if (shellPlayerOwner() === 'audio') void pauseShellPlayer()
   }
 
   resume(track: LoadedTrack): void {
+    this.#isPaused = false
     // The media viewer has played a video in the meantime, so the shell no longer has the track.
     if (shellPlayerOwner() !== 'audio' || track.hasEnded)
       void this.#handOver(track, playerState.currentTime)
@@ -96,6 +101,7 @@ export class ShellRoad implements Road {
     const isShown = await playAudioInShell(track.url, { startMs, queue: track.queue })
     if (this.#track !== track) return
     if (!isShown) return this.events.declined(track, 'площадка не взяла запись')
+    if (this.#isPaused) return void pauseShellPlayer()
     playerState.isPlaying = true
     if (playerState.playbackRate !== 1) void setShellRate(playerState.playbackRate)
   }
