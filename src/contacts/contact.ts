@@ -46,8 +46,10 @@ export const newContactKey = (publicKey: string, seenAt = new Date()): ContactKe
   isCurrent: true,
 })
 
-export const contactName = ({ nickname, lastKnownName }: Contact): string =>
-  nickname || lastKnownName
+export const contactName = ({
+  nickname,
+  lastKnownName,
+}: Pick<Contact, 'nickname' | 'lastKnownName'>): string => nickname || lastKnownName
 
 export const currentKeyOf = ({
   publicKeys,
