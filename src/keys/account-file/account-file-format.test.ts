@@ -4,6 +4,7 @@ import {
   accountFileFixture,
   ANNAS_FILE_PASSWORD,
   openSealedText,
+  useFullKeyDerivation,
 } from '@test/support/account-files'
 import {
   chatActivityFromFile,
