@@ -47,13 +47,19 @@ export function fillPorts(): void {
   })
   profilePorts.fill({ loadAnnouncer: async () => (await import('./engine-wiring')).seats })
   setSearchFacade(chatContract)
-  setKeySharingAsker((purpose) =>
-    confirmDialog.confirm(
-      translate('key_sharing.ask.title'),
-      translate(`key_sharing.ask.${purpose}`),
-      translate('key_sharing.ask.confirm'),
-    ),
-  )
+  setKeySharingAsker(async (purpose) => {
+    const { role } = await confirmDialog.present({
+      title: translate('key_sharing.ask.title'),
+      message: translate(`key_sharing.ask.${purpose}`),
+      buttons: [
+        { text: translate('common.cancel'), role: 'cancel' },
+        { text: translate('key_sharing.ask.confirm'), role: 'confirm' },
+      ],
+      // History bots are invited into a new chat while the screen is still moving there.
+      outlivesScreen: purpose === 'buddy-link',
+    })
+    return role === 'confirm'
+  })
 }
 
 const loadMailbox = () => import('@/account/mailbox-pool')
