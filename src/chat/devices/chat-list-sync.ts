@@ -1,3 +1,4 @@
+import { restoredChatRow } from '@/account/restored-chat'
 import { logError } from '@/base/errors'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { isChatForm } from '@/protocol/trust/rules'
@@ -136,13 +137,21 @@ export async function adoptChatMembership(
       await context.keys.chatKeys.importMissingDualKeys(chatId, m, c)
     if (!(await addChatRow(context, identity, record))) return
     console.log(`[ChatService] Чат с другого устройства заведён по записи участия: ${chatId}`)
-    context.wsAdapter.subscribe(chatId)
-    ensureChatAssembled(context, chatId).catch(
-      logError(`[ChatService] Чат ${shortName(chatId)} не досбирается:`),
-    )
+    connectRestoredChat(context, chatId)
   } catch (error) {
     console.error(`[ChatService] Чат ${chatId} по записи участия не заведён:`, error)
   }
+}
+
+/**
+ * Subscribes to a chat whose row has just been restored, and requests the events that it lacks. Does
+ * not wait for them.
+ */
+export function connectRestoredChat(context: ChatContext, chatId: string): void {
+  context.wsAdapter.subscribe(chatId)
+  ensureChatAssembled(context, chatId).catch(
+    logError(`[ChatService] Чат ${shortName(chatId)} не досбирается:`),
+  )
 }
 
 /** Adds the chat's row unless it exists. Resolves to true if it was added. */
@@ -154,19 +163,11 @@ const addChatRow = (
   db.transaction('rw', db.chats, async () => {
     if (await db.chats.get(chatId)) return false
     const joinedAt = microsToDate(joinedAtMicros)
-    await db.chats.add({
-      id: chatId,
-      name: '',
-      createdAt: joinedAt,
-      lastActivity: joinedAt,
-      participantAvatarId,
-      createdBy: '',
-      unreadCount: 0,
-      isArchived: false,
-      isPinned: false,
-      assemblyMissing: 'genesis',
-      ...(form && encryption && invite && { classHint: { form, encryption, invite } }),
-    })
+    const classHint = form && encryption && invite && { form, encryption, invite }
+    const chat = { id: chatId, createdAt: joinedAt, lastActivity: joinedAt }
+    await db.chats.add(
+      restoredChatRow({ ...chat, ...(classHint && { classHint }) }, participantAvatarId),
+    )
     return true
   })
 

@@ -56,10 +56,13 @@ async function missingPartOf(
 
 async function updateClassFromGenesis(
   { db, chatEncryptionMode }: ChatContext,
-  { id: chatId, type, encryptionMode, promises }: ChatRow,
-  { chatForm, encryptionMode: mode, promises: made }: GenesisFacts,
+  { id: chatId, type, encryptionMode, promises, createdBy }: ChatRow,
+  { creatorDid, chatForm, encryptionMode: mode, promises: made }: GenesisFacts,
 ): Promise<void> {
+  const creator = createdBy === '' && (await db.avatars.where({ did: creatorDid }).first())
   const change: Partial<ChatRow> = {
+    // A chat that another device created.
+    ...(creator && { createdBy: creator.id }),
     ...(isValidChatType(chatForm) && chatForm !== type && { type: chatForm }),
     ...(mode && mode !== encryptionMode && { encryptionMode: mode }),
     ...(made.known && !isKept(made, promises) && { promises: flagsOf(made) }),

@@ -1,0 +1,20 @@
+import type { ChatRow } from '@/storage/schema'
+
+/** What an account file, a snapshot or another device tells about a chat. */
+export type RestoredChat = Pick<ChatRow, 'id' | 'createdAt' | 'lastActivity'> &
+  Partial<ChatRow> & { createdBy?: never }
+
+/**
+ * Builds the row of a chat that was restored from a copy of the account. It names no creator until
+ * the genesis does, because a creator generates new keys for a chat that has none.
+ */
+export const restoredChatRow = (chat: RestoredChat, participantAvatarId: string): ChatRow => ({
+  name: '',
+  unreadCount: 0,
+  isArchived: false,
+  isPinned: false,
+  assemblyMissing: 'genesis',
+  ...chat,
+  participantAvatarId,
+  createdBy: '',
+})
