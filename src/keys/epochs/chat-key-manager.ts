@@ -10,6 +10,7 @@ import {
 } from './chat-epochs'
 import {
   exportEpoch,
+  type ChatKeyPair,
   type ChatKeyRecord,
   ChatKeysMissingError,
   type EpochAnswer,
@@ -44,11 +45,6 @@ import {
 import { assertKeySharingConfirmed, type KeySharingOptions } from './key-sharing'
 import { keyPorts } from '../ports'
 import type { ChatKeyRow, ChatKeyType, KeyDatabase } from '../rows'
-
-export interface ChatKeyPair<Key> {
-  metaKey: Key
-  contentKey: Key
-}
 
 export interface ChatCreator {
   id: string

@@ -16,6 +16,11 @@ export interface ChatKeyRecord extends Omit<ChatKeyRow, 'key' | 'keyType'> {
   keyType: ChatKeyType
 }
 
+export interface ChatKeyPair<Key> {
+  metaKey: Key
+  contentKey: Key
+}
+
 /** The export format of a chat key, usually passed around as a JSON string. */
 export interface ExportedChatKey {
   id: string
@@ -135,6 +140,20 @@ export async function serializeKey({
   return JSON.stringify({ id, chatId, key: jwk, version, validFrom, validTo, keyType })
 }
 
+/** Exports the current keys of a chat from its rows. Returns null unless it has both. */
+export function exportCurrentRows(rows: readonly ChatKeyRow[]): ChatKeyPair<string> | null {
+  const chain = sortNewestFirst(rows.map((row) => ({ ...row, keyType: row.keyType ?? 'meta' })))
+  const meta = chooseKey(filterByKeyType(chain, 'meta'))
+  const content = chooseKey(filterByKeyType(chain, 'content'))
+  return meta && content && { metaKey: serializeRow(meta), contentKey: serializeRow(content) }
+}
+
+function serializeRow({ id, chatId, key, version, validFrom, validTo, keyType }: ChatKeyRow) {
+  const jwk = parseJwk(key)
+  if (!jwk.k) throw new Error(`ключ чата ${chatId.slice(-12)} не прочитан`)
+  return JSON.stringify({ id, chatId, key: jwk, version, validFrom, validTo, keyType })
+}
+
 export const exportRawKey = async (
   key: CryptoKey,
   chatId: string,
@@ -242,14 +261,17 @@ export async function importOfferedKey(
 
 // ── Ordering and selection ──
 
+/** What the selection of keys looks at. The key itself may be imported or not. */
+type EpochKey = Omit<ChatKeyRecord, 'key'>
+
 /** Sorts keys by epoch, newest first, then by id descending. */
-export const sortNewestFirst = (keys: readonly ChatKeyRecord[]): ChatKeyRecord[] =>
+export const sortNewestFirst = <Key extends EpochKey>(keys: readonly Key[]): Key[] =>
   [...keys].sort((a, b) => b.version - a.version || (a.id < b.id ? 1 : -1))
 
-export const filterByKeyType = (
-  chain: readonly ChatKeyRecord[],
+export const filterByKeyType = <Key extends EpochKey>(
+  chain: readonly Key[],
   type: ChatKeyType,
-): ChatKeyRecord[] => chain.filter(({ keyType }) => keyType === type)
+): Key[] => chain.filter(({ keyType }) => keyType === type)
 
 export function nextEpochVersion(...versions: number[]): number {
   const newest = Math.max(0, ...versions)
@@ -261,14 +283,14 @@ export function nextEpochVersion(...versions: number[]): number {
  * Picks the key to use from keys of one type, sorted newest first. Without a version it picks from
  * the newest epoch, falling back to the newest valid key and then to the newest key.
  */
-export function chooseKey(keys: readonly ChatKeyRecord[], version = 0): ChatKeyRecord | null {
+export function chooseKey<Key extends EpochKey>(keys: readonly Key[], version = 0): Key | null {
   const valid = keys.filter(isValid)
   const chosen = lastProven(validKeysOfEpoch(keys, version))
   return chosen ?? (version ? null : (valid[0] ?? keys[0] ?? null))
 }
 
 /** Returns the valid keys of the given epoch, or of the newest epoch if `version` is 0. */
-export function validKeysOfEpoch(keys: readonly ChatKeyRecord[], version = 0): ChatKeyRecord[] {
+export function validKeysOfEpoch<Key extends EpochKey>(keys: readonly Key[], version = 0): Key[] {
   const target = version || keys[0]?.version
   return keys.filter((key) => key.version === target && isValid(key))
 }
@@ -280,18 +302,18 @@ export const keyUsedInEpoch = (
 ): ChatKeyRecord | undefined => lastProven(keys.filter((key) => key.version === version))
 
 /** Returns the key that most recently decrypted traffic, or the first key if none has. */
-const lastProven = (keys: readonly ChatKeyRecord[]): ChatKeyRecord | undefined =>
-  keys.reduce<ChatKeyRecord | undefined>(
+const lastProven = <Key extends EpochKey>(keys: readonly Key[]): Key | undefined =>
+  keys.reduce<Key | undefined>(
     (best, key) => (best && provenAtMs(best) >= provenAtMs(key) ? best : key),
     undefined,
   )
 
-export const provenAtMs = ({ provenAt }: ChatKeyRecord): number => Number(provenAt ?? 0)
+export const provenAtMs = ({ provenAt }: EpochKey): number => Number(provenAt ?? 0)
 
 /**
  * Whether a key is within its validity period. `validFrom` counts as reached if it is invalid or
  * was already past when the key was stored, because the clock may have been set back since.
  */
-const isValid = ({ createdAt, validFrom, validTo }: ChatKeyRecord): boolean =>
+const isValid = ({ createdAt, validFrom, validTo }: EpochKey): boolean =>
   !(Number(validFrom) > Math.max(Date.now(), Number(createdAt))) &&
   (!validTo || Number(validTo) > Date.now())
