@@ -1,6 +1,7 @@
 // Wires the messaging engine. The engine is most of the app's code, so this module is only ever
 // loaded with `import()`. Importing it fills the ports that need the engine.
 
+import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { omitNullish } from '@/base/values'
 import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
 import { chatPorts } from '@/chat/ports'
@@ -47,6 +48,7 @@ chatPorts.fill({ knocks: createKnocksPort(sharedChatService, knockInbox) })
 
 keyPorts.fill({
   keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
+  lockhold: getLockhold,
 })
 
 storagePorts.fill({
