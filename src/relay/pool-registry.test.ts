@@ -104,11 +104,11 @@ it('loads no pools when a local node handles the relays', async () => {
 })
 
 describe('a stored pool key containing a space', () => {
-  const base64 = 'ab+cd/efgh+='
+  const damaged = 'ab cd/efghijklmnopqr3 =='
   it.each([
     ['is repaired when the pool id matches the key with "+"', 'ab cd', 'ab+cd', 'ab+cd'],
-    ['is repaired when it is damaged base64', 'ab cd/efgh =', 'ab cd/efgh =', base64],
-    ['is left alone when it is a passphrase', 'correct horse', 'correct horse', 'correct horse'],
+    ['is repaired when it was generated', damaged, damaged, damaged.replaceAll(' ', '+')],
+    ['is left alone when it is a passphrase', 'my house key', 'my house key', 'my house key'],
   ])('repairing stored pools: %s', async (_, stored, keyOfId, mended) => {
     const client = testClient()
     const pool = await testPool(URL, { slug: 'dev', key: keyOfId }, { poolKey: stored })

@@ -20,17 +20,18 @@ export async function loadPools(db: RelayDatabase): Promise<PoolConfig[]> {
   return created ? [...pools, created] : pools
 }
 
-const WHOLE_BASE64 = /^(?:[A-Za-z\d+/]{4})*(?:[A-Za-z\d+/]{2}==|[A-Za-z\d+/]{3}=)?$/
+/** Padded base64 of at least 16 bytes, as generated keys are. Most passphrases have no padding. */
+const GENERATED_KEY = /^(?:[A-Za-z\d+/]{4}){5,}(?:[A-Za-z\d+/]{2}==|[A-Za-z\d+/]{3}=)$/
 
 /**
- * Repairs a key whose "+" characters were decoded as spaces from a link. A passphrase that really
- * contains spaces is left alone.
+ * Repairs a generated key whose "+" characters were decoded as spaces from a link. A passphrase that
+ * really contains spaces is left alone, because the relay knows it only with them.
  */
 async function withRepairedKey(pool: PoolConfig, db: RelayDatabase): Promise<PoolConfig> {
   if (!pool.poolKey.includes(' ')) return pool
   const poolKey = pool.poolKey.replaceAll(' ', '+')
   const id = await computePoolId(pool.slug, poolKey)
-  if (id !== pool.id && !WHOLE_BASE64.test(poolKey)) return pool
+  if (id !== pool.id && !GENERATED_KEY.test(poolKey)) return pool
 
   const ids = `${pool.id.slice(0, 16)} → ${id.slice(0, 16)}`
   console.warn(`[PoolRouter] Mending the damaged key of pool ${pool.slug}: ${ids}`)
