@@ -12,6 +12,9 @@ export function folderDisplayName({ name, systemType }: Pick<FolderRow, 'name' |
   return text === key ? name : text
 }
 
-/** Returns a pool's icon, or the first letter of its name. */
+/**
+ * Returns a pool's emoji, or the first letter of its name. An invite can also give the address of a
+ * picture, which is not loaded: its server would learn who has joined.
+ */
 export const poolIconOrInitial = ({ icon, name }: Pick<PoolEntry, 'icon' | 'name'>): string =>
-  icon || (Array.from(name)[0]?.toUpperCase() ?? '')
+  icon && !/^https:/i.test(icon) ? icon : (Array.from(name)[0]?.toUpperCase() ?? '')
