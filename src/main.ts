@@ -18,6 +18,7 @@ import { followRouter } from '@/shell/navigation'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { fillPorts } from '@/app/wiring'
+import { followDeviceReset } from '@/app/device-reset'
 import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
 import { getShellBridge } from '@/platform/plugins'
@@ -40,6 +41,7 @@ void runSteps('[Start]', {
   'local node': resolveNodeFacade,
   // Briefly wait to learn whether this is a first visit, so the first paint is the welcome card.
   newcomers: () => Promise.race([db.isNew(), sleep(100)]),
+  'device reset': followDeviceReset,
   mount: () => app.mount('#app'),
   'chat opening': openChatsFromUrl,
   'player output': () => getShellBridge() && followShellOutput(),

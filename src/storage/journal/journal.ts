@@ -83,6 +83,11 @@ export class PageJournal {
     return this.lines.flush()
   }
 
+  /** Stops or resumes writing to the database. Meanwhile, lines are kept in memory. */
+  setPaused(isPaused: boolean): Promise<void> {
+    return this.lines.setPaused(isPaused)
+  }
+
   /** Returns everything recorded since the given time, including lines that were still queued. */
   async slice(since: number): Promise<JournalSlice> {
     await this.flush()

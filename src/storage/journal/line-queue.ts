@@ -21,6 +21,7 @@ export class LineQueue {
   private lastWrite = Promise.resolve()
   private nextWrite: Promise<void> | undefined
   private failing = false
+  private isPaused = false
 
   constructor(private readonly options: LineQueueOptions) {}
 
@@ -43,6 +44,12 @@ export class LineQueue {
     return this.lastWrite
   }
 
+  /** While paused, lines are only kept in memory. Resolves once nothing is being written. */
+  async setPaused(isPaused: boolean): Promise<void> {
+    this.isPaused = isPaused
+    await this.flush()
+  }
+
   stop(): void {
     this.options.clearTimer(this.timer)
     this.timer = undefined
@@ -51,7 +58,7 @@ export class LineQueue {
   private async write(): Promise<void> {
     const batch = this.waiting
     const { bytes } = this
-    if (!batch.length) return
+    if (!batch.length || this.isPaused) return
     this.waiting = []
     this.bytes = 0
     try {

@@ -1,0 +1,68 @@
+import {
+  createDeviceReset,
+  type DeviceReset,
+  type DeviceResetResult,
+} from '@/account/reset/device-reset'
+import { wipeWindowStorage } from '@/account/reset/wipe-window-storage'
+import { nodeFacade, nodeVault } from '@/client/node/current-node'
+import { announceResetBegin, announceResetEnd } from '@/platform/device-tabs'
+import { shellGlobal, shellPlugin } from '@/platform/plugins'
+import { reacquireAllDatabases, releaseAllDatabases, setDeletingHere } from '@/storage/database'
+import { loadStartPage } from './load-start-page'
+import { pauseLocalWrites, resumeLocalWrites } from './local-writes'
+import { beginReset, setErasing } from './reset-elsewhere'
+
+interface DeviceBridge {
+  resetDevice(): Promise<void>
+}
+
+/** Builds a reset of this device. `release` must close the page's databases. */
+export function deviceReset(release: () => void | Promise<void>): DeviceReset {
+  const vault = nodeFacade() && nodeVault()
+  const device =
+    shellGlobal<DeviceBridge>('kivDevice', 'resetDevice') ?? shellPlugin<DeviceBridge>('KivDevice')
+  return createDeviceReset({
+    node: vault ? { wipe: (password) => vault.command('vault.wipe', { password }) } : undefined,
+    device: device && { reset: () => device.resetDevice() },
+    window: { release, wipe: wipeWindowStorage },
+  })
+}
+
+/**
+ * Erases the device while the other tabs wait and this one is covered. The caller holds the lock.
+ * If the reset is refused, call `resumeAfterReset`; otherwise load a new page.
+ */
+export async function eraseDevice(password: string): Promise<DeviceResetResult> {
+  setErasing(true)
+  setDeletingHere(true)
+  const result = await deviceReset(async () => {
+    announceResetBegin()
+    await pauseLocalWrites()
+    releaseAllDatabases()
+  }).run(password)
+  setDeletingHere(false)
+  return result
+}
+
+/** Lets the page go on with its data after a reset that was refused. */
+export async function resumeAfterReset(): Promise<void> {
+  resumeLocalWrites()
+  setErasing(false)
+  await reacquireAllDatabases()
+}
+
+/** Erases the device and starts the page again. Returns the reason if the reset is refused. */
+export async function resetDeviceAndReload(password: string): Promise<DeviceResetResult> {
+  const releaseLock = await beginReset()
+  const result = await eraseDevice(password)
+  if (result.type === 'done') {
+    announceResetEnd()
+    loadStartPage()
+    return result
+  }
+  await resumeAfterReset().finally(() => {
+    announceResetEnd()
+    releaseLock()
+  })
+  return result
+}
