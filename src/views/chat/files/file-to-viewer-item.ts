@@ -2,23 +2,8 @@ import { omitNullish } from '@/base/values'
 import { displayTitleOf } from '@/files/describe/info-blocks'
 import { mimeOf } from '@/files/describe/media-types'
 import { readThumbnail } from '@/media/pictures/read-thumbnail'
-import type { InfoBlock } from '@/protocol/types'
 import type { FileRecord } from '@/stores/files/file-record'
-
-export interface ViewerItem {
-  fileId: string
-  /** For audio, its artist and title if it has them. */
-  fileName: string
-  fileSize: number
-  mime: string
-  info?: InfoBlock[]
-  /** Absent for a picture. */
-  kind?: 'video' | 'audio' | 'other'
-  /** The URL of the thumbnail. */
-  poster?: string
-  posterFileId?: string
-  duration?: number
-}
+import type { ViewerItem } from '../../viewer/types'
 
 /** Describes a file for the media viewer, which adds the URL of its bytes itself. */
 export function fileToViewerItem(file: FileRecord): ViewerItem {

@@ -1,0 +1,20 @@
+import { getShellBridge, shellPlugin } from '@/platform/plugins'
+
+interface DevicePlugin {
+  systemBars(args: { hidden: boolean }): Promise<unknown>
+}
+
+let applied = false
+
+/** Hides or shows a phone's status and navigation bars. A failed call is made up for by the next. */
+export async function setSystemBarsHidden(hidden: boolean): Promise<void> {
+  if (hidden === applied || getShellBridge()?.platform === 'desktop') return
+  try {
+    const device = shellPlugin<DevicePlugin>('KivDevice')
+    if (!device) return
+    await device.systemBars({ hidden })
+    applied = hidden
+  } catch (error) {
+    console.warn('[Полосы] оболочка не сменила системные полосы', error)
+  }
+}

@@ -1,0 +1,109 @@
+import type { Ref } from 'vue'
+import type { PlaybackLease } from '@/files/cache/media-streams'
+import type { ControlsAutoHide } from '@/media/video/use-controls-auto-hide'
+import type { InfoBlock } from '@/protocol/types'
+import type { ViewerZoom } from './zoom/use-zoom'
+
+export interface ViewerItem {
+  fileId: string
+  /** For audio, its artist and title if it has them. */
+  fileName: string
+  fileSize: number
+  mime: string
+  info?: InfoBlock[]
+  /** Absent for a picture. */
+  kind?: 'video' | 'audio' | 'other'
+  /** Set for a picture or PDF whose bytes were borrowed before the viewer opened. */
+  url?: string
+  /** The URL of the thumbnail. */
+  poster?: string
+  posterFileId?: string
+  duration?: number
+}
+
+/** Why a video cannot be played. The text for the user is "lightbox.cannot_play." and this reason. */
+export type VideoRefusal =
+  | 'not-video'
+  | 'container-not-supported'
+  | 'bytes-not-addressable'
+  | 'shell-refused'
+
+/** The props of `ImageLightbox`. */
+export interface ViewerInputs {
+  isOpen: boolean
+  /** The files to page through. They can be replaced while the viewer is open. */
+  images: readonly ViewerItem[]
+  startIndex?: number
+  /**
+   * Borrows a URL of a file's bytes, until `releaseUrl` or the viewer's end. Mode "address" asks for
+   * one that another program can open too. Each call needs its own release.
+   */
+  resolveUrl?: (fileId: string, mode?: 'address') => Promise<string | undefined>
+  releaseUrl?: (fileId: string) => void
+  /** Borrows an audio file for the audio player, which plays on after the viewer has closed. */
+  acquireTrack?: (fileId: string) => Promise<PlaybackLease | undefined>
+  /** Whether paging to a video or audio file starts it. */
+  autoplayOnNavigate?: boolean
+  /** Returns the seconds at which a file goes on. */
+  loadPosition?: (fileId: string) => Promise<number | undefined>
+  savePosition?: (fileId: string, seconds: number, duration: number) => void
+  /** Returns the URL of a subtitle file, converted to WebVTT. */
+  resolveSubtitles?: (fileId: string) => Promise<string | undefined>
+  /** The percentages of the files that are still arriving. */
+  progress?: ReadonlyMap<string, number>
+}
+
+// A type, because an interface has no index signature, which `defineEmits` needs.
+export type ViewerEvents = {
+  close: []
+  /** The viewer has faded out. */
+  closed: []
+  /** The first item has its picture, or needs none. Raised once. */
+  ready: []
+  viewed: [fileId: string]
+  download: [fileId: string]
+  share: [fileId: string]
+  'cannot-play': [reason: VideoRefusal]
+}
+
+/** One of the at most three items that are drawn: the current one and its neighbours. */
+export interface ViewerSlide {
+  item: ViewerItem
+  /** The place beside the current item, which has 0. */
+  offset: -1 | 0 | 1
+  /** The URL of the picture, poster or cover. Undefined until it is borrowed, or without one. */
+  url: string | undefined
+}
+
+/** What the viewer shares with its slides and bars. They get it from `useViewer`. */
+export interface ViewerContext {
+  readonly inputs: Readonly<ViewerInputs>
+  readonly current: Readonly<Ref<ViewerItem | undefined>>
+  /** Whether the viewer is open and shows this file. Check it after each wait. */
+  isShowing(fileId: string): boolean
+  emit<Name extends keyof ViewerEvents>(name: Name, ...payload: ViewerEvents[Name]): void
+  /** The area below the bars in which the slides lie. */
+  readonly content: Readonly<Ref<HTMLElement | null>>
+  readonly zoom: ViewerZoom
+  readonly controls: ControlsAutoHide
+  hasNeighbour(step: -1 | 1): boolean
+  /** Shows the next or the previous item, if there is one. */
+  goBy(step: -1 | 1): void
+  /** Whether the click only ended a drag of the picture. The answer is given once. */
+  takeDragClick(): boolean
+}
+
+/** The video of the current item, as the rest of the viewer sees it. */
+export interface ViewerVideo {
+  /** Undefined while the poster is shown. */
+  readonly shownIn: 'page' | 'shell' | undefined
+  readonly isPaused: boolean
+  /** A video that nobody pressed is about to start. */
+  readonly isAutoStarting: boolean
+  /** In seconds, once the player knows it. */
+  readonly duration: number | undefined
+  /** The shell draws the video behind the page, so that the viewer must be transparent. */
+  readonly isBehindPage: boolean
+  start(isAutoplay?: boolean): void
+  stop(): void
+}
