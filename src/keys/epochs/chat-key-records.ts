@@ -149,9 +149,16 @@ export function exportCurrentRows(rows: readonly ChatKeyRow[]): ChatKeyPair<stri
 }
 
 function serializeRow({ id, chatId, key, version, validFrom, validTo, keyType }: ChatKeyRow) {
-  const jwk = parseJwk(key)
-  if (!jwk.k) throw new Error(`ключ чата ${chatId.slice(-12)} не прочитан`)
-  return JSON.stringify({ id, chatId, key: jwk, version, validFrom, validTo, keyType })
+  return JSON.stringify({ id, chatId, key: readJwk(key), version, validFrom, validTo, keyType })
+}
+
+/** Unlike the parser's own error, the one thrown for a damaged key does not quote it. */
+function readJwk(source: string | JsonWebKey): JsonWebKey {
+  try {
+    const jwk = parseJwk(source)
+    if (jwk.k) return jwk
+  } catch {}
+  throw new Error('ключ чата повреждён')
 }
 
 export const exportRawKey = async (

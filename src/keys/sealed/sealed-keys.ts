@@ -131,24 +131,31 @@ export const sealPlainRow = <Row extends KeyRow>(
     seen.sealed ? undefined : (await sealedRecord(db, seen, store)).sealed,
   )
 
-/**
- * Re-encrypts a sealed private key with an account file's key. Requires the password even if the
- * store is unlocked.
- */
-export async function sealForBackup(
+/** Re-encrypts a sealed private key with an account file's key. */
+export const sealForBackup = async (
   db: KeyDatabase,
   record: SealedKeyRecord,
   fileKey: CryptoKey,
   password: string,
+): Promise<string> => encryptForAccountFile(await openForBackup(db, record, password), fileKey)
+
+/**
+ * Decrypts a private key for an account file. Requires the password even if the store is unlocked.
+ */
+export async function openForBackup(
+  db: KeyDatabase,
+  record: SealedKeyRecord,
+  password: string,
 ): Promise<string> {
-  const privateKey = await unsealWithPassword(record, password).catch(async (wrong: unknown) => {
-    // One password covers the whole export, including avatars that have no password on this device.
+  try {
+    return await unsealWithPassword(record, password)
+  } catch (wrong) {
+    // One password covers the whole export, including keys that have no password on this device.
     const anchor = record.byDefaultPassword && (await sealAnchor(db))
     if (!anchor || anchor.byDefaultPassword) throw wrong
     await unsealWithPassword(anchor, password)
     return unsealWithPassword(record, DEFAULT_PASSWORD)
-  })
-  return encryptForAccountFile(privateKey, fileKey)
+  }
 }
 
 export const unsealWithPassword = async (
