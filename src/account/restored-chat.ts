@@ -1,8 +1,7 @@
 import type { ChatRow } from '@/storage/schema'
 
 /** What an account file, a snapshot or another device tells about a chat. */
-export type RestoredChat = Pick<ChatRow, 'id' | 'createdAt' | 'lastActivity'> &
-  Partial<ChatRow> & { createdBy?: never }
+export type RestoredChat = Pick<ChatRow, 'id' | 'createdAt' | 'lastActivity'> & Partial<ChatRow>
 
 /**
  * Builds the row of a chat that was restored from a copy of the account. It names no creator until

@@ -7,15 +7,13 @@ import { usePresenceStore } from '@/chat/chat-state'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
-import { translate } from '@/locales'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
-import { confirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
-import { type UnlockPromptDeps, unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
+import { unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
+import { unlockPrompt } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { startAccount } from './account-wiring'
 import './engine-wiring'
@@ -46,8 +44,8 @@ export async function startChats(): Promise<void> {
 
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
   // A user who declines to unlock the keys is not asked again for the mailbox key.
-  if (await unlockKeysIfNeeded(id, screen))
-    await unlockPoolIfNeeded(await accountVaultPool(), screen)
+  if (await unlockKeysIfNeeded(id, unlockPrompt))
+    await unlockPoolIfNeeded(await accountVaultPool(), unlockPrompt)
   const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
   // Another of the user's devices may have rotated the hot key while this one was offline.
   await followSeatHotKey({ db, cold: getColdKeyAccess(), onSwitched }, { id, did }).catch(
@@ -59,12 +57,6 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     () => currentIdentity()?.id,
     (next) => next && sharedChatService.ensureReady(next).catch(logError('[App] identity switch:')),
   )
-}
-
-const screen: UnlockPromptDeps = {
-  t: translate,
-  present: (dialog) => confirmDialog.present({ ...dialog, outlivesScreen: true }),
-  toast: showToast,
 }
 
 export { startMessageSearch } from '@/search/start'

@@ -17,6 +17,7 @@ import {
   switchToAvatar,
 } from '@/account/chat-avatars'
 import { sortAvatars } from '@/account/sort-avatars'
+import { useImportIncomplete } from './use-import-incomplete'
 
 /** Changing an identity needs the messaging engine, so these actions load on first use. */
 const loadActions = () => import('@/account/avatar-actions')
@@ -37,6 +38,8 @@ export const useAvatarStore = defineStore('avatar', () => ({
   hasAvatars: computed(() => ownIdentities().length > 0),
   /** Until this is true, it is unknown whether an identity exists. */
   isInitialized: computed(isInitialized),
+  /** Whether the local node was stopped in the middle of an account import. */
+  importIncomplete: useImportIncomplete(),
 
   initialize,
   loadAvatars,

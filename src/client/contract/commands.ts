@@ -183,10 +183,7 @@ export interface Commands {
   'profile.name': [{ name: string }, { self: ProfileSelf }]
   'profile.key.rotate': [EmptyObject, KeyRotationReport]
   'sync.set': [{ on: boolean }, { on: boolean }]
-  'account.export': [
-    { password: string; avatar?: string; vaultPassword?: string },
-    { file: string },
-  ]
+  'account.export': [{ password: string; avatar?: string; vaultPassword?: string }, ExportedAccount]
   'account.import': [{ file: string; password: string }, ImportedAccount]
 
   // The page journal. `since` is a time in milliseconds.
@@ -400,8 +397,19 @@ export interface KeyRotationReport {
   refused: (ChatRef & { reason: string })[]
 }
 
+export interface ExportedAccount {
+  file: string
+  /** The parts of the account that the file lacks. Missing if it is complete. */
+  missing?: string[]
+}
+
 export interface ImportedAccount {
   did: string
   name: string
+  /** The number of restored chats. */
   chats: number
+  /** The number of identities that are new on this device. Missing if a local node did the import. */
+  avatars?: number
+  /** The number of parts of the file that could not be restored. */
+  errors?: number
 }

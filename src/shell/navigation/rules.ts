@@ -27,6 +27,7 @@ export interface NavLocation {
 export type NavEvent =
   | { type: 'open-chat'; chat: string; msg?: string; from: string }
   | { type: 'open-list' }
+  | { type: 'account-imported' }
   | { type: 'open-settings'; section: SettingsSection }
   | { type: 'close-settings' }
   | { type: 'open-page'; page: NavPage }
@@ -195,6 +196,9 @@ export function transition(from: NavLocation, event: NavEvent): NavTransition {
     }
     case 'open-list':
       return to({ kind: 'list' }, 'push', { openList: true })
+    case 'account-imported':
+      // Whatever was on screen belonged to no account yet, so Back must not return there.
+      return to({ kind: 'list' }, 'replace', { openList: true })
     case 'open-settings': {
       // The settings take one history entry, so that Back from any section ends in the same chat.
       const next = { kind: 'settings', section: event.section, ...chat } as const

@@ -11,6 +11,7 @@ import { openingState } from '@/shell/opening/chat-opener'
 import { errorMessageOf } from '@/base/errors'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
+import { useBusy } from '@/stores/use-busy'
 import { waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
@@ -146,6 +147,15 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     },
   })
 
+  // ── Importing an account instead ──
+
+  const { busy: isImporting, whileBusy } = useBusy()
+  const importAccount = ({ file }: { file: File }): Promise<void> =>
+    whileBusy(async () => {
+      const { runAccountImportFromFile } = await import('@/shell/account/run-account-import')
+      await runAccountImportFromFile(file)
+    })
+
   async function leave(): Promise<void> {
     flow.cancelFlow()
     await router.push('/')
@@ -155,10 +165,11 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     card,
     userName,
     language,
-    busy: computed(() => isCreating.value || isJoining.value),
+    busy: computed(() => isCreating.value || isJoining.value || isImporting.value),
     flow,
     identityDialog,
     join,
+    importAccount,
     leave,
   }
 }

@@ -1,0 +1,118 @@
+import { beforeEach, expect, test } from 'vitest'
+import { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
+import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import { KeyStore } from '@/keys/sealed/key-store'
+import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
+import { ChatDatabase } from '@/storage/database'
+import {
+  accountFileFixture,
+  ANNAS_FILE_PASSWORD,
+  useFullKeyDerivation,
+} from '@test/support/account-files'
+import { importAccount } from './import-account'
+import { type OpenedAccountFile, openAccountFile } from './open-account-file'
+
+useFullKeyDerivation()
+
+const file = await openAccountFile(accountFileFixture('account.kiv.json'), ANNAS_FILE_PASSWORD)
+const [anna] = file.avatars
+const syncChatId = `${file.vaultPool!.slug}:sync:1`
+/** The sample account with a sync chat and a picture. */
+const whole: OpenedAccountFile = {
+  ...file,
+  syncChatInvite: syncChatId,
+  images: [{ avatarDid: anna!.did, data: 'picture', createdAt: new Date() }],
+}
+
+let number = 0
+let db: ChatDatabase
+let keyStore: KeyStore
+beforeEach(async () => {
+  db = new ChatDatabase(`import-${number++}`)
+  keyStore = new KeyStore()
+  await db.ensureLocalUser()
+})
+
+const importHere = (account = whole, tab = db) =>
+  importAccount(
+    {
+      db: tab,
+      keyStore,
+      chatKeys: new ChatKeyManager(tab),
+      avatarKeys: new AvatarKeyCache(),
+      chatOfInvite: (link) => link,
+    },
+    account,
+    'anna',
+  )
+
+/** Returns all rows, by table. */
+async function contentOf({ tables }: ChatDatabase) {
+  const rows = await Promise.all(tables.map((table) => table.toArray()))
+  return Object.fromEntries(tables.map(({ name }, at) => [name, rows[at]]))
+}
+
+test('restores the account, with its private keys sealed', async () => {
+  const { importedAvatars, primary, errors } = await importHere()
+  expect(errors).toEqual([])
+  expect(importedAvatars).toEqual([primary])
+  expect(primary).toMatchObject({ did: anna!.did, isDefault: true, language: 'ru' })
+
+  const content = await contentOf(db)
+  expect(content.localUsers).toMatchObject([{ syncChatId, vaultPoolId: file.vaultPool!.id }])
+  expect(content.chats).toMatchObject([
+    { name: 'Allotment', createdBy: '', participantAvatarId: primary.id },
+    { name: 'Seeds', lastActivity: new Date(0) },
+  ])
+  expect(content.readCursors).toMatchObject([{ lastReadMsgId: 'message-7' }])
+  expect(content.pools).toHaveLength(2)
+  expect(content.buddyBots).toMatchObject([{ name: 'Attic', autoInvite: false }])
+  for (const { privateKey } of [anna!.coldKey, anna!.hotKey])
+    expect(JSON.stringify(content)).not.toContain(privateKey)
+  expect(JSON.stringify(content)).not.toContain(file.vaultPool!.vaultPrivateKey)
+
+  const cold = createLocalColdKeySigner(db, new KeyStore())
+  const sealed = await cold.deriveVaultKeys(primary.id)
+  expect(sealed.publicKey).toBeTruthy()
+})
+
+test('changes nothing when the same file is imported again, or in two tabs at once', async () => {
+  const otherTab = new ChatDatabase(db.name)
+  await Promise.all([importHere(), importHere(whole, otherTab)])
+  const before = await contentOf(db)
+  await db.chatKeys.toCollection().modify({ provenAt: 1 })
+  expect((await importHere()).importedAvatars).toEqual([])
+  const after = await contentOf(db)
+  expect(after.chatKeys).toEqual(before.chatKeys!.map((key) => ({ ...key, provenAt: 1 })))
+  expect({ ...after, chatKeys: [] }).toEqual({ ...before, chatKeys: [] })
+  expect(after.avatars).toHaveLength(1)
+  expect(after.avatarImages).toHaveLength(1)
+  otherTab.close()
+})
+
+test('keeps every table as it was if a write fails', async () => {
+  const before = await contentOf(db)
+  db.avatars.hook('creating', () => {
+    throw new Error('disk full')
+  })
+  await expect(importHere()).rejects.toThrow()
+  expect(await contentOf(db)).toEqual(before)
+})
+
+test('takes a sync chat only from the vault pool, and no pool whose slug is taken', async () => {
+  const [garden] = file.pools
+  await db.pools.add({ ...garden!, id: 'other', name: 'Weeds' })
+  const { errors } = await importHere({ ...whole, syncChatInvite: 'garden:sync:1' })
+  expect(errors).toEqual(['Слаг «garden» уже занят пулом «Weeds»'])
+  expect((await db.localUsers.toArray())[0]).not.toHaveProperty('syncChatId')
+})
+
+test('merges an identity without its cold key only if the hot key is held here', async () => {
+  const keyless = { ...anna!, coldKey: { ...anna!.coldKey, privateKey: '' } }
+  await importHere()
+  const { importedAvatars } = await importHere({ ...whole, avatars: [keyless] })
+  expect(importedAvatars).toEqual([])
+  const stranger = { ...keyless, hotKey: anna!.coldKey }
+  const account = { ...whole, avatars: [stranger] }
+  await expect(importHere(account)).rejects.toThrow('another identity')
+})

@@ -1,0 +1,124 @@
+import { isAccountFileText } from '@/account/file/account-file-names'
+import type { ImportedAccount, Refusal } from '@/client/contract/types'
+import { translate } from '@/locales'
+import { refusalWords } from '@/locales/refusal-words'
+import { useAvatarStore } from '@/stores/avatar'
+import { chatContract } from '@/stores/chat/chat-contract'
+import { confirmDialog, type DialogInput } from '../dialogs/dialog-queue'
+import { createToast, showToast } from '../dialogs/toast'
+import { unlockKeysIfNeeded } from '../key-unlock'
+import { navigate } from '../navigation'
+import { unlockPrompt } from '../unlock-prompt'
+
+export interface AccountImportOptions {
+  /** Stay on the current screen if the device had an identity before. */
+  stayWhenMerged?: boolean
+}
+
+/** Imports the account file that the user has chosen. Resolves when they have been told the outcome. */
+export async function runAccountImportFromFile(
+  file: Blob,
+  options?: AccountImportOptions,
+): Promise<void> {
+  let text: string
+  try {
+    text = await file.text()
+  } catch {
+    return toast('danger', translate('profile.backup.read_failed'), 2000)
+  }
+  await runAccountImport(text, 'picker', options)
+}
+
+/**
+ * Asks for the file's password and imports the account. With origin "intent" the file was shared
+ * from another app, so it may be anything.
+ */
+export async function runAccountImport(
+  text: string,
+  origin: 'intent' | 'picker',
+  options?: AccountImportOptions,
+): Promise<void> {
+  if (origin === 'intent' && !isAccountFileText(text))
+    return toast('danger', translate('profile.backup.not_account_file'))
+  const password = await askImportPassword()
+  if (!password) return
+  const present = await importAccountFile(text, password, options)
+  if (!present) return
+  const { offerAccountReplace } = await import('./offer-account-replace')
+  await offerAccountReplace(present.name, text, password)
+}
+
+/** Returns undefined if the user cancels. */
+export async function askImportPassword(): Promise<string | undefined> {
+  const input: DialogInput = {
+    name: 'password',
+    type: 'password',
+    placeholder: translate('profile.backup.password_placeholder'),
+    revealable: true,
+  }
+  const { role, data } = await confirmDialog.present({
+    title: translate('profile.backup.import'),
+    message: translate('profile.backup.import_password'),
+    inputs: [input],
+    buttons: [
+      { text: translate('common.cancel'), role: 'cancel' },
+      { text: translate('profile.backup.btn_import'), role: 'confirm' },
+    ],
+    outlivesScreen: true,
+    testId: 'import-password-dialog',
+  })
+  return (role === 'confirm' && data.password) || undefined
+}
+
+/**
+ * Imports an account file and tells the user how that went. If the device belongs to somebody else,
+ * it returns their identity instead, and nothing has changed.
+ */
+export async function importAccountFile(
+  file: string,
+  password: string,
+  { stayWhenMerged = false }: AccountImportOptions = {},
+): Promise<Refusal['present']> {
+  const avatars = useAvatarStore()
+  await avatars.initialize()
+  const owner = avatars.currentAvatar
+  // New keys are sealed like those that are here already.
+  if (owner && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
+
+  const progress = await createToast({ message: translate('profile.backup.importing') })
+  await progress.present()
+  const answer = await chatContract().command('account.import', { file, password })
+  await progress.dismiss()
+  if (!answer.ok) {
+    if (answer.present) return answer.present
+    console.warn('[учётка] The import was refused:', answer.code, answer.message)
+    const error = refusalWords(answer, translate, 'profile.backup.import_refused')
+    await toast('danger', translate('profile.backup.import_failed', { error }))
+    return undefined
+  }
+
+  await restoreGallery(file)
+  if (!owner || !stayWhenMerged) await navigate({ type: 'account-imported' })
+  const message = translate('profile.backup.import_success', { details: detailsOf(answer.value) })
+  await toast(answer.value.errors ? 'warning' : 'success', message)
+  return undefined
+}
+
+function detailsOf({ avatars = 1, chats, errors }: ImportedAccount): string {
+  const counts = { avatars_imported: avatars, chats_restored: chats, errors_count: errors }
+  return Object.entries(counts)
+    .flatMap(([key, count]) => (count ? translate(`profile.backup.${key}`, { count }) : []))
+    .join(', ')
+}
+
+async function restoreGallery(file: string): Promise<void> {
+  try {
+    const { restoreAvatarGallery } = await import('@/account/file/avatar-gallery')
+    await restoreAvatarGallery(file)
+  } catch (error) {
+    console.warn('[учётка] The pictures were not restored:', error)
+  }
+}
+
+const toast = (color: string, message: string, duration = 3000): Promise<void> =>
+  showToast({ message, duration, color })
