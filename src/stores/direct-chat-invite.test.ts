@@ -55,8 +55,12 @@ it('creates a chat once, and invites by knock and by link after a single questio
 })
 
 it('leaves the link if the knock is refused, and nothing if the user declines', async () => {
-  contract.refuse('knock.send', 'internal')
-  expect(await createAndDeliverDirectChat(order)).toMatchObject({ delivered: false })
+  contract.refuse('knock.send', 'knock_disabled')
+  expect(await createAndDeliverDirectChat(order)).toMatchObject({
+    delivered: false,
+    refusal: { code: 'knock_disabled' },
+    inviteUrl: 'link',
+  })
   const before = asked().length
   confirm.mockResolvedValue(false)
   await expect(createAndDeliverDirectChat(order)).rejects.toThrow('direct-knock')

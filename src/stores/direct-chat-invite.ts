@@ -8,6 +8,7 @@ import type {
   CommandParams,
   ContractClient,
   MembersValue,
+  Refusal,
 } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
@@ -23,6 +24,8 @@ export interface DirectInviteOutcome {
   chatId: string
   /** Whether a knock reached the person's mailbox. */
   delivered: boolean
+  /** Why no knock reached it. */
+  refusal?: Refusal
   /** A link that only this person can use. */
   inviteUrl?: string
   /** The person is already in the chat, so nothing was sent. */
@@ -111,8 +114,8 @@ export async function deliverDirectInvite({
   }
   if (!confirmed) await confirmSharing(chatId)
   const inviteUrl = await issueDirectInvite(chatId, targetDid, targetName)
-  const delivered = await sendDirectKnock({ to: targetDid, chat: chatId, name: targetName, note })
-  return { chatId, delivered, inviteUrl }
+  const knock = { to: targetDid, chat: chatId, name: targetName, note }
+  return { chatId, ...(await sendDirectKnock(knock)), inviteUrl }
 }
 
 export async function createAndDeliverDirectChat(
@@ -141,7 +144,7 @@ export async function writeByCard({
     return { chatId, delivered: false, alreadyExisted: true }
   if (!confirmed) await confirmSharing(chatId)
   const knock = { to: targetDid, chat: chatId, name: targetName, note, card }
-  return { chatId, delivered: await sendDirectKnock(knock) }
+  return { chatId, ...(await sendDirectKnock(knock)) }
 }
 
 /** Whether a direct chat has no place left for an invite. When in doubt, it counts as full. */
@@ -190,12 +193,12 @@ async function sendDirectKnock({
   ...order
 }: Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
   note?: string | undefined
-}): Promise<boolean> {
+}): Promise<Pick<DirectInviteOutcome, 'delivered' | 'refusal'>> {
   const text = note && { text: note }
   const answer = await chatContract().command('knock.send', { ...order, ...text, confirmed: true })
-  if (!answer.ok)
-    console.warn('[DirectChatInvite] The knock was refused:', answer.code, answer.message)
-  return answer.ok
+  if (answer.ok) return { delivered: true }
+  console.warn('[DirectChatInvite] The knock was refused:', answer.code, answer.message)
+  return { delivered: false, refusal: answer }
 }
 
 function valueOf<Value>(answer: CommandAnswer<Value>): Value {

@@ -69,6 +69,10 @@ export type RefusalCode =
   | 'invite-foreign'
   | 'invite-expired'
   | 'rule-conflict'
+  // The relay's own codes, for a knock it did not take.
+  | 'knock_disabled'
+  | 'knock_rate_limited'
+  | 'knock_underpaid'
   | 'identity-present'
   | 'timeout'
   | 'internal'

@@ -2,8 +2,8 @@ import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { SEARCH_DEADLINE_MS } from '../contract/tables'
-import type { CommandName } from '../contract/types'
-import { refusal, CommandError } from './refusals'
+import type { CommandName, RefusalCode } from '../contract/types'
+import { refusal, CommandError, type RefusalCodeMapper } from './refusals'
 import { JOURNAL_COMMANDS } from './journal-commands'
 import { checkProfileImage } from './profile-picture'
 import {
@@ -20,6 +20,15 @@ const NO_SPACE = 'В этом окне учёта места нет: '
 const NO_KNOCKS = 'В этом окне ящика нет: стучаться и отвечать нечем'
 
 const checkKnockParam = ({ id }: { id?: unknown }) => isMissing(id) && 'Нет стука'
+
+/** Matches errors by name, because the code for knocks is loaded lazily. */
+const refusalCodeOfKnock: RefusalCodeMapper = (error) => {
+  if (!(error instanceof Error)) return undefined
+  if (error.name === 'NoMailboxError') return 'not-found'
+  const code = error.name === 'KnockRefused' && 'code' in error && error.code
+  const isKnown = (known: RefusalCode) => known === code
+  return (['knock_disabled', 'knock_rate_limited', 'knock_underpaid'] as const).find(isKnown)
+}
 
 /** Commands that each depend on a single source and work without `deps.commands`. */
 export const SOURCE_COMMANDS = {
@@ -79,6 +88,7 @@ export const SOURCE_COMMANDS = {
   'knock.send': defineCommand('knocks', NO_KNOCKS, {
     refuse: ({ to }) => isMissing(to) && 'Некому стучаться',
     run: async (knocks, params) => ({ chat: await knocks.send(params) }),
+    codeOf: refusalCodeOfKnock,
   }),
   'knock.accept': defineCommand('knocks', NO_KNOCKS, {
     refuse: checkKnockParam,

@@ -10,6 +10,10 @@ import { type DirectKnockParams, knockForDirect, knockUntilJoined } from '../dir
 import type { KnockSendParams } from '../feed'
 import { waitForCard } from './wait-for-card'
 
+export class NoMailboxError extends Error {
+  override readonly name = 'NoMailboxError'
+}
+
 /**
  * Knocks at a person's mailbox to offer them a direct chat, and resolves with the chat's id once the
  * first knock has gone out. Knocks repeat in the background until the person has joined.
@@ -25,7 +29,7 @@ export async function knockDirectInWindow(
   const card = params.card
     ? await checkPeerCard(params.card, to)
     : await waitForCard(context, { chatId, targetDid: to })
-  if (!card) throw new Error('The person has no private mailbox to knock at')
+  if (!card) throw new NoMailboxError('The person has no private mailbox to knock at')
   console.log('[DirectChatInvite] The card is there, knocking')
   const offer = await directOffer(context, identity, card, { ...params, chat: chatId })
 

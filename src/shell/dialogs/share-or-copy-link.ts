@@ -1,4 +1,5 @@
 import { translate as t } from '@/locales'
+import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { copyText } from './clipboard'
 import { confirmDialog, escapeMarkup } from './dialog-queue'
 import { showToast } from './toast'
@@ -19,7 +20,9 @@ export async function shareOrCopyLink(
 ): Promise<'shared' | 'copied' | 'shown'> {
   if (await shareByDevice({ title, text, url })) return 'shared'
   if (await copyText(url)) {
-    void showToast({ message: copied, duration: 3000, color: 'warning' })
+    // A relay's reason for refusing can be long.
+    const duration = Math.max(3000, copied.length * 30)
+    void showToast({ message: copied, duration, color: 'warning' })
     return 'copied'
   }
   await confirmDialog.alert(show, `<code>${escapeMarkup(url)}</code>`)
@@ -36,9 +39,15 @@ async function shareByDevice(data: ShareData): Promise<boolean> {
   }
 }
 
-export const directInviteShareTexts = (): ShareTexts => ({
+/** `refusal` is why the invite did not reach the person's mailbox. */
+export const directInviteShareTexts = (refusal?: RefusalInfo): ShareTexts => ({
   shareTitle: t('chat.create.dm_share_title'),
   shareText: t('chat.create.dm_share_text'),
-  copied: t('chat.create.dm_invite_copy'),
+  copied:
+    refusal && refusal.code !== 'not-found'
+      ? `${asSentence(refusalWords(refusal, t, 'write_me.not_delivered'))} ${t('invite.toast_copied')}`
+      : t('chat.create.dm_invite_copy'),
   show: t('chat.create.dm_invite_show'),
 })
+
+const asSentence = (text: string): string => text.replace(/[^.!?]$/, '$&.')

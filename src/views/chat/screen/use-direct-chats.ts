@@ -30,7 +30,7 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
     void rememberPeer(identity.id, targetDid, targetName, chat.chatId)
     const outcome = await deliverDirectInvite({ ...order, ...chat })
     if (outcome.inviteUrl && !outcome.delivered)
-      await shareOrCopyLink(outcome.inviteUrl, directInviteShareTexts())
+      await shareOrCopyLink(outcome.inviteUrl, directInviteShareTexts(outcome.refusal))
   }
 
   async function startDirectChat(person: Person): Promise<void> {
