@@ -18,7 +18,7 @@ import { followRouter } from '@/shell/navigation'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { fillPorts } from '@/app/wiring'
-import { followDeviceReset } from '@/app/device-reset'
+import { followDeviceReset, resumeReplacement } from '@/app/device-reset'
 import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
 import { getShellBridge } from '@/platform/plugins'
@@ -29,6 +29,8 @@ const router = createAppRouter()
 
 void runSteps('[Start]', {
   ports: fillPorts,
+  // Before the database is opened, because another tab may be deleting it.
+  'device reset': followDeviceReset,
   // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
   stores: () => app.use(createPinia()),
@@ -41,8 +43,8 @@ void runSteps('[Start]', {
   'local node': resolveNodeFacade,
   // Briefly wait to learn whether this is a first visit, so the first paint is the welcome card.
   newcomers: () => Promise.race([db.isNew(), sleep(100)]),
-  'device reset': followDeviceReset,
   mount: () => app.mount('#app'),
+  'account replacement': resumeReplacement,
   'chat opening': openChatsFromUrl,
   'player output': () => getShellBridge() && followShellOutput(),
   warming: warmScreens,

@@ -8,8 +8,8 @@ export interface ReplaceAccountPorts {
   reset(lockPassword: string): Promise<DeviceResetResult>
   /** Lets the page go on with its data after a refused reset. */
   reacquire(): Promise<void>
-  /** Withdraws this site's access to the key-vault extension. Null if it is not connected. */
-  forgetExternal: (() => Promise<void>) | null
+  /** Withdraws this site's access to the key-vault extension, if it is connected. */
+  forgetExternal(): Promise<void>
   /** Gives the erased node a lock password. Null without a node. */
   initNode: ((filePassword: string) => Promise<boolean>) | null
   leave(file: string): Promise<void>
@@ -40,7 +40,7 @@ export async function replaceAccount(
   // The account is gone. Whatever fails from here on, the page must start again.
   let isFileLeft = false
   try {
-    await ports.forgetExternal?.().catch(logError('[DeviceReset] The extension stays connected:'))
+    await ports.forgetExternal().catch(logError('[DeviceReset] The extension stays connected:'))
     if (!ports.initNode || (await ports.initNode(filePassword))) {
       await ports.leave(file)
       isFileLeft = true

@@ -1,3 +1,4 @@
+import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { leaveReimportParcel } from '@/account/reset/reimport-parcel'
 import { replaceAccount } from '@/account/reset/replace-account'
 import { announceResetEnd } from '@/platform/device-tabs'
@@ -7,7 +8,7 @@ import { beginReset } from './reset-elsewhere'
 import { showResetRefusal } from './reset-refusal'
 
 /**
- * Replaces this device's account with the one in the file, which `startReimport` imports
+ * Replaces this device's account with the one in the file, which `startReimportOnStart` imports
  * after the page has reloaded. The caller has checked the file and asked the user for consent.
  */
 export const replaceDeviceAccount = (
@@ -19,10 +20,16 @@ export const replaceDeviceAccount = (
     holdLock: beginReset,
     reset: eraseDevice,
     reacquire: resumeAfterReset,
-    forgetExternal: null,
+    forgetExternal: disconnectExtension,
     initNode: null,
     leave: leaveReimportParcel,
     announceEnd: announceResetEnd,
     reload: loadStartPage,
     refused: showResetRefusal,
   })
+
+/** Withdraws this site's access to the key-vault extension, which may hold another identity. */
+async function disconnectExtension(): Promise<void> {
+  const extension = getLockhold()
+  if ((await extension?.status())?.connected) await extension?.disconnect()
+}

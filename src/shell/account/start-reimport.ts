@@ -3,16 +3,16 @@ import {
   peekReimportParcel,
   readReimportParcel,
 } from '@/account/reset/reimport-parcel'
-import { type ReimportPorts, startWithParcel } from '@/account/reset/start-with-parcel'
+import { startWithParcel } from '@/account/reset/start-with-parcel'
 import { announceResetBegin, announceResetEnd, isDeviceResetLockHeld } from '@/platform/device-tabs'
+import { translate } from '@/locales'
+import { showToast } from '../dialogs/toast'
+import { askImportPassword, importAccountFile } from './run-account-import'
 import { askOrphan, beginReset, setImporting, waitForResetElsewhere } from './reset-elsewhere'
 
 /** Finishes the replacement of an account that `replaceDeviceAccount` began before the reload. */
-export async function startReimport(
-  importer: Pick<ReimportPorts, 'askPassword' | 'importNow'>,
-): Promise<void> {
+export async function startReimportOnStart(): Promise<void> {
   await startWithParcel({
-    ...importer,
     peek: peekReimportParcel,
     read: readReimportParcel,
     discard: discardReimportParcel,
@@ -23,5 +23,16 @@ export async function startReimport(
     announceBegin: announceResetBegin,
     announceEnd: announceResetEnd,
     importing: setImporting,
+    askPassword: askImportPassword,
+    importNow,
   })
+}
+
+async function importNow(file: string, password: string): Promise<void> {
+  const present = await importAccountFile(file, password)
+  if (!present) return
+  // Another tab has created an identity in the erased device. It is not replaced unasked.
+  const error = translate('refusal.identity_present')
+  const message = translate('profile.backup.import_failed', { error })
+  await showToast({ message, duration: 3000, color: 'danger' })
 }
