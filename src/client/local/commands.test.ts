@@ -67,7 +67,7 @@ function services() {
     leaveCall: vi.fn(async () => {}),
     muteCall: vi.fn(async () => {}),
     rotateProfileKey: vi.fn(async () => ({ published: ['dev:1'], refused: [] })),
-    exportAccount: vi.fn(async () => 'account'),
+    exportAccount: vi.fn(async () => ({ file: 'account' })),
   } satisfies CommandBackends
   const onChanged = () => () => {}
   const profile = {

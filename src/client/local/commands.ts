@@ -436,7 +436,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   'account.export': withBackend('exportAccount', {
     refuse: ({ password }) =>
       isMissing(password) && refusal('password-required', 'Нет пароля файла'),
-    run: async (to, params) => ({ file: await to.exportAccount(params) }),
+    run: (to, params) => to.exportAccount(params),
     deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   // No deadline: a timeout would tempt the user to start a second import while the first still

@@ -14,6 +14,7 @@ import type {
   CollectionDescription,
   CommandAnswer,
   CommandParams,
+  ExportedAccount,
   FileHolder,
   ImportedAccount,
   InviteDescription,
@@ -296,8 +297,7 @@ export interface CommandBackends {
   muteCall: Backend<'call.mute'>
 
   rotateProfileKey: () => Promise<KeyRotationReport>
-  /** Returns the contents of the account file. */
-  exportAccount: Backend<'account.export', string>
+  exportAccount: Backend<'account.export', ExportedAccount>
 }
 
 type JoinByLinkParams = Extract<CommandParams['chat.join'], { link: string }>
