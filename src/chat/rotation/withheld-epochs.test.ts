@@ -11,7 +11,8 @@ it('withholds the keys of a removal from outsiders until the removal has arrived
     await anna.seat(chat, vera, { isActive: true })
     anna.service.permissions.clearCache()
     await anna.service.removeParticipant(chat, vera.avatar.did)
-    return anna.db.eventsOfTypes(chat, ['R', 'CK'])
+    const log = await anna.db.eventsOfTypes(chat, ['R', 'CK'])
+    return log.sort((a, b) => a.timestamp - b.timestamp)
   }
   const learnKeys = async (reason?: string) => {
     const rows = await anna.db.chatKeys.toArray()
@@ -26,8 +27,7 @@ it('withholds the keys of a removal from outsiders until the removal has arrived
     return Promise.all(verdicts)
   }
 
-  const log = await remove()
-  const [removal, rotation] = log.sort((a, b) => a.timestamp - b.timestamp)
+  const [removal, rotation] = await remove()
   await learnKeys(GIVEN_ON_REQUEST)
   expect(await giftsOfBoris()).toEqual([false, false, false])
   await boris.db.addRawEvent(rotation!)

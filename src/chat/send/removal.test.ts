@@ -18,7 +18,7 @@ async function people(names: string[], creation: Parameters<ChatClient['create']
 }
 
 it.each(['basic', 'enhanced'] as const)(
-  'rotates the key once and locks out two members removed concurrently (%s)',
+  'rotates the key after each of two concurrent removals, and locks both members out (%s)',
   async (encryptionMode) => {
     const names = ['anna', 'boris', 'vera', 'gleb']
     const { chat, people: all } = await people(names, { encryptionMode, inviteMode: 'open' })
@@ -29,7 +29,7 @@ it.each(['basic', 'enhanced'] as const)(
     expect(await anna.members(chat)).toHaveLength(2)
     const log = await anna.db.eventsOfTypes(chat, ['R', 'CK'])
     const codes = log.sort((a, b) => a.timestamp - b.timestamp).map((row) => row.envelopeType)
-    expect(codes).toEqual(['R', 'R', 'CK'])
+    expect(codes).toEqual(['R', 'CK', 'R', 'CK'])
 
     await anna.say(chat, 'Among us')
     await until(async () => expect(await boris.messages(chat)).toHaveLength(1))

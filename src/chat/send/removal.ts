@@ -38,6 +38,8 @@ const runSerially = (context: ChatContext, chatId: string, work: () => Promise<v
 
 // ── Removing a member ──
 
+const removals = new KeyedQueue()
+
 /** Removes a member, then rotates the chat key so that they cannot read further messages. */
 export async function removeParticipant(
   context: ChatContext,
@@ -48,8 +50,17 @@ export async function removeParticipant(
   const actorDid = (await findSender(context))?.did || state.eventStore.getActorDid()
   const right = await permissions.canRemove(chatId, actorDid, did)
   if (!right.allowed) throw new Error(`No permission to remove this participant: ${right.reason}`)
-  await runSerially(context, chatId, () => publishRemoval(context, chatId, did, actorDid))
-  await context.settleKeyRotation(chatId)
+  // Each removal gets a rotation of its own. Members who have applied one removal could not know
+  // that the new key covers a second one, and would give it to the second person on request.
+  await removals.run(
+    chatId,
+    async () => {
+      await context.settleKeyRotation(chatId)
+      await runSerially(context, chatId, () => publishRemoval(context, chatId, did, actorDid))
+      await context.settleKeyRotation(chatId)
+    },
+    context,
+  )
 }
 
 async function publishRemoval(
