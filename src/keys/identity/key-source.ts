@@ -19,6 +19,15 @@ export function getColdKeySource(): KeySource {
   }
 }
 
+/** Returns who holds the keys. A local node holds them itself, whatever is stored in the page. */
+export const coldKeyOwner = ({
+  behindNodeVault,
+  windowSource,
+}: {
+  behindNodeVault: boolean
+  windowSource: KeySource
+}): KeySource | 'node' => (behindNodeVault ? 'node' : windowSource)
+
 export function setColdKeySource(source: KeySource): void {
   localStorage.setItem(HOLDER_KEY, source)
   coldAccess = undefined

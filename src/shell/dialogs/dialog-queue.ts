@@ -8,6 +8,8 @@ export interface DialogInput {
   placeholder?: string
   value?: string
   attributes?: { maxlength?: number; minlength?: number; required?: boolean }
+  /** Tells password managers what the field is for. They ignore it by default. */
+  autocomplete?: 'new-password' | 'current-password'
   minLength?: number
   /** May contain "{min}" (the minimum length) and "{left}" (the number of characters missing). */
   minLengthMessage?: string
