@@ -3,6 +3,7 @@ import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import type { WhileBusy } from '@/stores/use-busy'
 import { copyCard } from './copy-card'
+import { exportIdentity } from './export-identity'
 import { isCurrentIdentity } from './identity-commands'
 import { rotateHotKeys } from './rotate-hot-keys'
 import { shareCardLink } from './share-card-link'
@@ -12,12 +13,18 @@ const SHOWN_DID_CHARS = 30
 interface KeyAction {
   role: string
   textKey: string
-  run: (avatar: AvatarRow, whileBusy: WhileBusy) => Promise<void>
+  run: (avatar: AvatarRow, whileBusy: WhileBusy, pickFile: () => void) => unknown
   /** Offered only for the identity that the user is acting as. */
   isForCurrent?: true
 }
 
 const KEY_ACTIONS: readonly KeyAction[] = [
+  { role: 'export', textKey: 'profile.keys.export_backup', run: exportIdentity },
+  {
+    role: 'import',
+    textKey: 'profile.keys.import_backup',
+    run: (_avatar, _whileBusy, pickFile) => pickFile(),
+  },
   { role: 'rotate', textKey: 'profile.keys.rotate_hot', run: rotateHotKeys },
   { role: 'copy-card', textKey: 'profile.keys.copy_card', run: copyCard },
   {
@@ -28,8 +35,15 @@ const KEY_ACTIONS: readonly KeyAction[] = [
   },
 ]
 
-/** Shows an identity's key menu and runs the chosen action. */
-export async function showKeyMenu(avatar: AvatarRow, whileBusy: WhileBusy): Promise<void> {
+/**
+ * Shows an identity's key menu and runs the chosen action. `pickFile` lets the user choose an account
+ * file to import.
+ */
+export async function showKeyMenu(
+  avatar: AvatarRow,
+  whileBusy: WhileBusy,
+  pickFile: () => void,
+): Promise<void> {
   const { id, name, did } = avatar
   const actions = KEY_ACTIONS.filter(({ isForCurrent }) => !isForCurrent || isCurrentIdentity(id))
   const answer = await confirmDialog.present({
@@ -44,5 +58,5 @@ export async function showKeyMenu(avatar: AvatarRow, whileBusy: WhileBusy): Prom
       { text: t('common.close'), role: 'cancel' },
     ],
   })
-  await actions.find(({ role }) => role === answer.role)?.run(avatar, whileBusy)
+  await actions.find(({ role }) => role === answer.role)?.run(avatar, whileBusy, pickFile)
 }
