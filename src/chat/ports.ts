@@ -120,11 +120,12 @@ export interface AccountPort {
   /** An empty body removes the value. */
   write(place: AccountPlace, key: string, body: object): Promise<void>
   onValue(listener: (place: AccountPlace, value: AccountValue) => void): () => void
-  saveVaultSoon?(avatarId: string): void
+  /** Schedules a new snapshot for the account's other devices. */
+  saveVaultSoon(): void
   /** Publishes how this device can be reached, for the account's other devices. */
   publishDevice(): Promise<void>
   /** Called when a file arrives with a name reserved for the account (its vault or a theme). */
-  takeServiceFile?(chatId: string, fileId: string, name: string): Promise<void>
+  takeServiceFile(chatId: string, fileId: string, name: string): Promise<void>
   startStorage(): Promise<void>
 }
 

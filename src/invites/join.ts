@@ -39,7 +39,7 @@ export async function joinChatWithInvite(
   if (invite.bootstrap) await ingestBootstrap(context, chatId, invite.bootstrap)
   if (!isPublic) {
     sendJoinMessage(chatId)
-    context.ports.account?.saveVaultSoon?.(identity.id)
+    context.ports.account?.saveVaultSoon()
   }
   // Mark everything up to now as read, not just up to the invite: a link may be months old, and
   // the messages sent since then should not count as unread.

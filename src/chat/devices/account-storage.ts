@@ -1,14 +1,23 @@
+import { syncIfConnected } from '@/account/lockhold/account-sync'
+import type { VaultServiceDeps } from '@/account/snapshot/deps'
+import { applyPendingTheme } from '@/account/snapshot/merge-snapshot'
+import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
+import { VaultService } from '@/account/snapshot/vault-service'
+import { accountPorts } from '@/account/ports'
 import { ensureSyncChat, type SyncChatDeps } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import { AccountSyncSwitch } from '@/collections/personal/account-sync'
 import type { PersonalState } from '@/collections/personal/personal-state'
 import type { StorageTarget } from '@/collections/personal/record-store'
+import { openPoolKey } from '@/keys/sealed/sealed-keys'
 import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
 import type { ChatService } from '../chat-service'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
-import type { Identity } from './chat-list-sync'
+import { BLOCKED, chatOfBlockKey } from './blocks'
+import { connectRestoredChat, type Identity } from './chat-list-sync'
+import { CHATS_COLLECTION } from './chat-record'
 
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
 export class AccountStorage implements AccountPort {
@@ -16,11 +25,15 @@ export class AccountStorage implements AccountPort {
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
   #isCaughtUp = false
+  /** The snapshots that the account's devices exchange. */
+  readonly vault: VaultService
 
   constructor(
     private readonly chats: ChatService,
     readonly personalState: () => PersonalState | null,
-  ) {}
+  ) {
+    this.vault = new VaultService(this.#vaultDeps())
+  }
 
   /** Follows the local user's row, which other tabs change too. Returns a stop function. */
   async start(): Promise<() => void> {
@@ -40,6 +53,9 @@ export class AccountStorage implements AccountPort {
       keys.keyStore.onOpened(() => {
         if (!this.#syncChatId) this.#changed.emit()
       }),
+      this.onChanged(this.vault.catchUp),
+      this.onSyncSwitch(this.vault.catchUp),
+      () => this.vault.stop(),
     ]
     return () => stops.forEach((stop) => stop())
   }
@@ -67,7 +83,17 @@ export class AccountStorage implements AccountPort {
 
   async startStorage(): Promise<void> {
     const identity = this.chats.ports.identity.current()
-    if (identity) await this.#seat(identity, await this.storageChat(identity))
+    if (!identity) return
+    const chatId = await this.storageChat(identity)
+    this.vault.startWatching(chatId)
+    await this.#seat(identity, chatId)
+  }
+
+  saveVaultSoon = (): void => this.vault.scheduleVaultUpdate()
+
+  async takeServiceFile(chatId: string, fileId: string, name: string): Promise<void> {
+    if (name === VAULT_FILE) return this.vault.onVaultFileArrived(chatId, fileId)
+    if (await accountPorts.get().themes?.pullFromSyncChat()) await applyPendingTheme(this.chats.db)
   }
 
   value = async ({ chat, owner, name }: AccountPlace, key: string): Promise<AccountValue | null> =>
@@ -103,6 +129,18 @@ export class AccountStorage implements AccountPort {
         })
       return removals
     })
+  }
+
+  /** Returns the chats that the identity has blocked, or has left on another device. */
+  droppedChats = async ({ did: owner }: Pick<Identity, 'did'>): Promise<ReadonlySet<string>> => {
+    const chat = this.#syncChatId
+    if (!chat) return new Set()
+    const [removed, blocked] = await Promise.all([
+      this.removals({ chat, owner, name: CHATS_COLLECTION }),
+      this.values({ chat, owner, name: BLOCKED }),
+    ])
+    const keys = [...removed.keys(), ...blocked.map(({ key }) => key)]
+    return new Set(keys.flatMap((key) => chatOfBlockKey(key) ?? []))
   }
 
   /**
@@ -147,10 +185,35 @@ export class AccountStorage implements AccountPort {
     await this.#readUser()
   }
 
+  #vaultDeps(): VaultServiceDeps {
+    const { chats } = this
+    const { db, keys, wsAdapter, connectForSync } = chats
+    return {
+      db,
+      chatKeys: keys.chatKeys,
+      hotKeys: () => keys.hotKeys,
+      openPoolKey: (pool) => openPoolKey(pool, keys.keyStore),
+      pools: wsAdapter.getPoolRouter(),
+      syncEnabled: this.syncEnabled,
+      isCaughtUp: this.isCaughtUp,
+      droppedChats: this.droppedChats,
+      isConnected: (chatId) =>
+        Boolean(chats.fileService) && wsAdapter.isConnected() && wsAdapter.isSubscribed(chatId),
+      connectForSync,
+      connectRestoredChat: (chatId) => connectRestoredChat(chats, chatId),
+      sendFile: (chatId, file) => chats.sendFile(file, { chatId }),
+      async downloadFile(chatId, fileId) {
+        const files = await chats.whenFileService()
+        return files.downloadFile(fileId, chatId, undefined, { background: true })
+      },
+    }
+  }
+
   #syncChatDeps(): SyncChatDeps {
     const { chats } = this
     return {
       db: chats.db,
+      pullFromKeyHolder: async () => Boolean(await syncIfConnected()),
       async ensureMailboxPool() {
         await chats.whenServicesUp()
         const pool = await chats.ports.mailbox?.ensureMailboxPool()

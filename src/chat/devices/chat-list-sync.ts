@@ -1,4 +1,5 @@
 import { restoredChatRow } from '@/account/restored-chat'
+import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { logError } from '@/base/errors'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { isChatForm } from '@/protocol/trust/rules'
@@ -210,8 +211,6 @@ async function chatIsBlocked(
 
 // ── Account files and storage ──
 
-const VAULT_FILE = 'kiv-vault-v1.enc'
-
 /**
  * Called for every incoming file. Passes vault and theme files to the account, which checks that
  * they came from its own chat.
@@ -224,7 +223,7 @@ export async function handleServiceFile(
 ): Promise<void> {
   if (name !== VAULT_FILE && !name.toLowerCase().endsWith('.kivtheme')) return
   await ports.account
-    ?.takeServiceFile?.(chatId, fileId, name)
+    ?.takeServiceFile(chatId, fileId, name)
     .catch(logError(`[ChatService] Служебный файл ${name} не принят:`))
 }
 

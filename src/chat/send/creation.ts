@@ -82,7 +82,7 @@ export async function createChatWithGenesis(
 
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error(`Chat not found after creation: ${chatId}`)
-  announceNewChat(context, creator.avatar.id, chatId)
+  announceNewChat(context, chatId)
   await state.readCursors.markJoinRead(chatId)
   return { chatId, chat, genesis }
 }
@@ -247,9 +247,9 @@ async function seatCreator(
 /**
  * Announces a new chat to the account's other devices and invites its keepers, in the background.
  */
-function announceNewChat(context: ChatContext, avatarId: string, chatId: string): void {
+function announceNewChat(context: ChatContext, chatId: string): void {
   const { account, keepers } = context.ports
-  account?.saveVaultSoon?.(avatarId)
+  account?.saveVaultSoon()
   void attempt(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, () =>
     context.announceChatMembership(chatId),
   )

@@ -58,7 +58,7 @@ export async function requestBuddyFromLobby(
     })
     onStatus(text('buddy.status_registering'))
     const keeper = await saveKeeper(db, seen.did, seen.name)
-    ports.account?.saveVaultSoon?.(identity.id)
+    ports.account?.saveVaultSoon()
     onStatus('')
     return keeper
   } finally {

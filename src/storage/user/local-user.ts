@@ -82,6 +82,7 @@ export async function mergeLocalUserSettings(
   userId: string,
   incoming: Settings,
   incomingStamps: SettingStamps,
+  allowZero = true,
 ): Promise<MergedSettings> {
   const values = plainCopy(incoming)
   const removed = Object.keys(incoming).filter(
@@ -94,6 +95,7 @@ export async function mergeLocalUserSettings(
       settingsStamps,
       values,
       incomingStamps,
+      allowZero,
     )
     for (const key of removed) {
       const stamp = incomingStamps[key] ?? 0

@@ -1,9 +1,7 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
+import { folderRecordOf, folderRowOf } from '@/account/folder-rows'
 import type { FolderSource } from '@/collections/personal/hooks'
 import type { FolderRecord } from '@/collections/personal/records'
-import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
-import type { FolderCondition, FolderRow } from '@/storage/schema'
 import { mergeAccountFolders } from '@/storage/user/merge-account-folders'
 
 /** Keeps the user's folders in step with the account's collection "folders". */
@@ -19,7 +17,7 @@ export class AccountFolders {
   /** Publishes a folder as it is stored now, or its removal if it is gone. */
   async publishStored(id: string): Promise<void> {
     const row = await this.db.chatFolders.get(id)
-    if (!row?.isSystem) this.publish(id, row ? recordOf(row) : null)
+    if (!row?.isSystem) this.publish(id, row ? folderRecordOf(row) : null)
   }
 
   /** Merges a snapshot of the collection, and publishes what is newer here or missing there. */
@@ -31,7 +29,7 @@ export class AccountFolders {
     const { outdated, missing } = await mergeAccountFolders(
       this.db,
       source,
-      records.map(rowOf),
+      records.map(folderRowOf),
       removedIds,
     )
     for (const { id, stamp } of mayPublishMissing ? [...outdated, ...missing] : outdated) {
@@ -40,31 +38,5 @@ export class AccountFolders {
       this.#answered.add(difference)
       await this.publishStored(id)
     }
-  }
-}
-
-function recordOf(row: FolderRow): FolderRecord {
-  const { id, name, icon, order, stamp } = row
-  const { conditions = [], includedChatIds = [], excludedChatIds = [] } = row
-  const optional = omitNullish({ icon: icon || undefined, stamp })
-  return { id, name, order, conditions, includedChatIds, excludedChatIds, ...optional }
-}
-
-function rowOf(record: FolderRecord): FolderRow {
-  const { conditions, includedChatIds = [], excludedChatIds = [] } = record
-  return {
-    ...record,
-    conditions: conditions.map(readCondition),
-    includedChatIds: [...includedChatIds],
-    excludedChatIds: [...excludedChatIds],
-  }
-}
-
-/** An unreadable condition stays, as one that never holds: dropping it would widen the folder. */
-function readCondition(value: unknown): FolderCondition {
-  const { type, poolSlugs } = isRecord(value) ? value : {}
-  return {
-    type: typeof type === 'string' ? type : '',
-    ...(Array.isArray(poolSlugs) && { poolSlugs: poolSlugs.filter(isNonEmptyString) }),
   }
 }

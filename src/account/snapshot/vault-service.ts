@@ -1,0 +1,288 @@
+import { logError } from '@/base/errors'
+import { ConcurrencyLimiter } from '@/base/limiter'
+import { SharedRuns } from '@/base/shared-runs'
+import { sleep } from '@/base/sleep'
+import { waitWithin, WaitExpired } from '@/base/wait-within'
+import { liveQuery } from '@/storage/db/live-query'
+import type { AvatarRow, FileMetadataRow } from '@/storage/schema'
+import { knownSyncChat } from '../sync-chat'
+import { buildVaultSnapshot } from './build-snapshot'
+import type { VaultServiceDeps } from './deps'
+import { importSnapshotChats } from './import-snapshot-chats'
+import { mergeSnapshot } from './merge-snapshot'
+import { restoreVaultPool } from './restore-vault-pool'
+import {
+  readVaultSnapshot,
+  sealVaultSnapshot,
+  VAULT_FILE,
+  type VaultSnapshot,
+} from './vault-snapshot'
+
+const SAVE_DELAY_MS = 1000
+const RESTORE_WAIT_MS = 10_000
+/** Snapshots arrive together when a device has been away, and the newest should be read first. */
+const ARRIVAL_PAUSE_MS = 300
+
+/**
+ * Keeps the account's devices in step with snapshots: encrypted files in the account's sync chat.
+ * They hold the keys of all chats, and the settings, folders and picture.
+ */
+export class VaultService {
+  #saveTimer: ReturnType<typeof setTimeout> | undefined
+  readonly #saves = new SharedRuns(() => this.#save())
+  /** The last snapshot sent, without its times. */
+  #lastSent = ''
+
+  readonly #watchedChats = new Set<string>()
+  readonly #fileWaiters = new Map<string, Set<() => void>>()
+  /** The snapshots that wait to be read. */
+  readonly #arrived = new Map<string, FileMetadataRow>()
+  readonly #reads = new Map<string, Promise<number>>()
+  readonly #reading = new SharedRuns(() => this.#readArrived())
+  readonly #merges = new ConcurrencyLimiter(1)
+  /** Stop functions for the snapshots whose download has stalled. */
+  readonly #stalled = new Map<string, () => void>()
+
+  constructor(private readonly deps: VaultServiceDeps) {}
+
+  /** Ends what would keep running after the engine has stopped. */
+  stop(): void {
+    clearTimeout(this.#saveTimer)
+    for (const stop of this.#stalled.values()) stop()
+    this.#stalled.clear()
+  }
+
+  // ── Sending ──
+
+  /** Sends a snapshot once no further change has been made for a while. */
+  scheduleVaultUpdate = (delayMs = SAVE_DELAY_MS): void => {
+    clearTimeout(this.#saveTimer)
+    this.#saveTimer = setTimeout(() => {
+      this.saveVaultToAllBuddies().catch(logError('[VaultService] Failed to save vault:'))
+    }, delayMs)
+  }
+
+  /** Sends a snapshot into the account's sync chat, unless nothing has changed since the last one. */
+  saveVaultToAllBuddies = (): Promise<void> => this.#saves.run('')
+
+  async #save(): Promise<void> {
+    const { db } = this.deps
+    if (!this.deps.syncEnabled()) return
+    const chatId = await knownSyncChat(db)
+    if (!chatId)
+      return console.log(
+        '[VaultService] снимок не уехал: служебного чата учётки нет — ни у узла, ни в базе окна',
+      )
+    const chat = await db.chats.get(chatId)
+    const avatar = await this.#avatar(chat?.participantAvatarId || chat?.createdBy)
+    if (!avatar)
+      return console.log('[VaultService] снимок не уехал: в базе окна нет ни одного аватара')
+    const snapshot = await buildVaultSnapshot(this.deps, avatar)
+    if (!snapshot) return console.log('[VaultService] No chat keys to vault, skipping')
+    const content = JSON.stringify(snapshot, withoutTimes)
+    if (content === this.#lastSent) return
+    await this.#send(snapshot, avatar, chatId)
+    this.#lastSent = content
+    console.log(`[VaultService] Saved vault with ${snapshot.entries.length} entries`)
+  }
+
+  async #send(snapshot: VaultSnapshot, { id }: AvatarRow, chatId: string): Promise<void> {
+    const hotPublicKey = await this.deps.hotKeys().publicKey(id)
+    if (!hotPublicKey) throw new Error('Avatar has no hot public key')
+    const sealed = await sealVaultSnapshot(JSON.stringify(snapshot), hotPublicKey)
+    const file = new File([sealed], VAULT_FILE, { type: 'application/octet-stream' })
+    await this.deps.sendFile(chatId, file)
+  }
+
+  /** Returns the identity, or the default one if there is none with this id. */
+  async #avatar(avatarId = ''): Promise<AvatarRow | undefined> {
+    const avatars = await this.deps.db.avatars.toArray()
+    return (
+      avatars.find(({ id }) => id === avatarId) ??
+      avatars.find(({ isDefault }) => isDefault) ??
+      avatars[0]
+    )
+  }
+
+  // ── Receiving ──
+
+  /** Reads the snapshots that the account's other devices send into the chat. */
+  startWatching = (chatId: string): void => {
+    if (this.#watchedChats.has(chatId)) return
+    this.#watchedChats.add(chatId)
+    console.log(`[VaultService] Watching ${chatId.slice(0, 40)}... for vault updates`)
+    this.catchUp()
+  }
+
+  /** Reads the snapshots that came while sync was off, or before this page was opened. */
+  catchUp = (): void => {
+    this.#findUnread()
+      .then(() => this.#reading.run(''))
+      .catch(logError('[VaultService] Vault files were not looked for:'))
+  }
+
+  /** Called for each file with the name of a snapshot, in any chat. */
+  async onVaultFileArrived(chatId: string, fileId: string): Promise<void> {
+    const row = (await this.#vaultFiles(chatId)).find(({ id }) => id === fileId)
+    if (!row)
+      return console.log(
+        `[VaultService] Файл хранилища ${fileId.slice(0, 12)} не от своей учётки — пропущен`,
+      )
+    const waiters = this.#fileWaiters.get(chatId)
+    if (!waiters && !this.#isFollowing(chatId)) return
+    if (isFromElsewhere(row)) this.#arrived.set(fileId, row)
+    waiters?.forEach((wake) => wake())
+    await this.#reading.run('')
+  }
+
+  /**
+   * Merges the newest snapshot in the chat, and returns the number of chats taken from it. Returns 0
+   * if that takes longer than `maxWaitMs`, and goes on in the background.
+   */
+  async restoreVault(
+    avatarId: string,
+    chatId: string,
+    maxWaitMs = RESTORE_WAIT_MS,
+  ): Promise<number> {
+    const avatar = await this.deps.db.avatars.get(avatarId)
+    if (!avatar?.currentHotKeyId) throw new Error('Avatar or hot key not found')
+    if (!this.deps.isConnected(chatId))
+      this.deps
+        .connectForSync(avatarId)
+        .catch(logError('[VaultService] connectForSync failed (may already be connected):'))
+    try {
+      return await waitWithin(this.#readLatest(chatId, maxWaitMs), maxWaitMs, 'Снимок учётки')
+    } catch (error) {
+      if (!(error instanceof WaitExpired)) throw error
+      console.log('[VaultService] No vault file read in time, going on in the background')
+      return 0
+    }
+  }
+
+  async #readLatest(chatId: string, maxWaitMs: number): Promise<number> {
+    let [latest] = await this.#vaultFiles(chatId)
+    if (!latest && maxWaitMs > 0) {
+      await this.waitVaultFile(chatId, maxWaitMs)
+      await sleep(ARRIVAL_PAUSE_MS)
+      ;[latest] = await this.#vaultFiles(chatId)
+    }
+    if (latest) return isFromElsewhere(latest) ? this.#read(latest) : 0
+    console.log('[VaultService] No vault file found in owner chat after timeout, skipping')
+    return 0
+  }
+
+  /** Resolves when a snapshot arrives in the chat, or when the time has passed. */
+  waitVaultFile(chatId: string, ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const waiters = this.#fileWaiters.get(chatId) ?? new Set()
+      this.#fileWaiters.set(chatId, waiters)
+      const wake = () => {
+        clearTimeout(timer)
+        waiters.delete(wake)
+        if (!waiters.size) this.#fileWaiters.delete(chatId)
+        resolve()
+      }
+      const timer = setTimeout(wake, ms)
+      waiters.add(wake)
+    })
+  }
+
+  #isFollowing = (chatId: string): boolean =>
+    this.#watchedChats.has(chatId) && this.deps.syncEnabled()
+
+  /** Returns the snapshots that the account's own devices sent into the chat, newest first. */
+  async #vaultFiles(chatId: string): Promise<FileMetadataRow[]> {
+    const { db } = this.deps
+    const [files, avatars] = await Promise.all([
+      db.fileMetadata.where({ chatId }).toArray(),
+      db.avatars.toArray(),
+    ])
+    const ownDids = new Set(avatars.map(({ did }) => did))
+    return files
+      .filter(
+        ({ name, isDeleted, senderDid }) =>
+          name === VAULT_FILE && !isDeleted && ownDids.has(senderDid),
+      )
+      .sort((a, b) => sentAt(b) - sentAt(a))
+  }
+
+  /** Whatever is older than a snapshot that was read has been superseded by it. */
+  async #findUnread(): Promise<void> {
+    for (const chatId of this.#watchedChats) {
+      if (!this.#isFollowing(chatId)) continue
+      for (const row of await this.#vaultFiles(chatId)) {
+        if (row.downloadStatus === 'complete') break
+        if (isFromElsewhere(row)) this.#arrived.set(row.id, row)
+      }
+    }
+  }
+
+  /** Reads one snapshot at a time, newest first. */
+  async #readArrived(): Promise<void> {
+    if (this.#arrived.size) await sleep(ARRIVAL_PAUSE_MS)
+    for (;;) {
+      const [next] = [...this.#arrived.values()].sort((a, b) => sentAt(b) - sentAt(a))
+      if (!next) return
+      const isLatest = (await this.#vaultFiles(next.chatId))[0]?.id === next.id
+      // An older snapshot may hold chats that were left since, which the account's records tell.
+      if (!isLatest && !this.deps.isCaughtUp()) return
+      this.#arrived.delete(next.id)
+      await this.#read(next).catch((error: unknown) =>
+        console.warn('[VaultService] Пришедший снимок не слит:', error),
+      )
+    }
+  }
+
+  /** Downloads and merges a snapshot, once. A failed download is repeated when a holder appears. */
+  #read(row: FileMetadataRow): Promise<number> {
+    const known = this.#reads.get(row.id)
+    if (known) return known
+    const download = this.deps.downloadFile(row.chatId, row.id)
+    download.catch(() => {
+      this.#reads.delete(row.id)
+      this.#readOnceDownloaded(row)
+    })
+    const reading = download.then(async (file) => this.#merge(row, await file.text()))
+    this.#reads.set(row.id, reading)
+    return reading
+  }
+
+  #readOnceDownloaded({ id }: FileMetadataRow): void {
+    if (this.#stalled.has(id)) return
+    const following = liveQuery(() => this.deps.db.fileMetadata.get(id)).subscribe({
+      next: (row) => {
+        if (row?.downloadStatus !== 'complete') return
+        this.#stalled.get(id)?.()
+        this.#stalled.delete(id)
+        this.#arrived.set(id, row)
+        void this.#reading.run('')
+      },
+      error: logError('[VaultService] A vault file is not followed:'),
+    })
+    this.#stalled.set(id, () => following.unsubscribe())
+  }
+
+  async #merge({ id, chatId, senderDid }: FileMetadataRow, sealed: string): Promise<number> {
+    const { deps } = this
+    const avatar = await deps.db.avatars.where({ did: senderDid }).first()
+    if (!avatar) return 0
+    const snapshot = readVaultSnapshot(await deps.hotKeys().decryptECIES(avatar.id, sealed))
+    return this.#merges.run(async () => {
+      const isLatest = (await this.#vaultFiles(chatId))[0]?.id === id
+      await mergeSnapshot(deps.db, snapshot, avatar.id, isLatest)
+      if (snapshot.vaultKeyPair) await restoreVaultPool(deps, snapshot.vaultKeyPair)
+      const taken = await importSnapshotChats(deps, snapshot.entries, avatar, chatId)
+      console.log(`[VaultService] Merged arrived snapshot ${id.slice(0, 12)} (latest: ${isLatest})`)
+      return taken
+    })
+  }
+}
+
+const sentAt = ({ announcedAtMs, createdAt }: FileMetadataRow): number =>
+  announcedAtMs ?? Number(createdAt)
+
+const isFromElsewhere = ({ eventId }: FileMetadataRow): boolean => eventId !== ''
+
+/** A `JSON.stringify` replacer. A snapshot that differs only in these brings nothing new. */
+const withoutTimes = (key: string, value: unknown): unknown =>
+  key === 'createdAt' || key === 'lastActivity' ? undefined : value

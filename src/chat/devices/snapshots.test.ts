@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
+
+const snapshots = async ({ client }: AccountDevice) =>
+  (await client.db.fileMetadata.toArray()).filter(({ name }) => name === VAULT_FILE)
+
+/** Sends a snapshot without publishing the settings in the account's collections. */
+async function sendSettings({ client, account }: AccountDevice, settings: Record<string, unknown>) {
+  const [user] = await client.db.localUsers.toArray()
+  await client.db.updateLocalUserSettings(user!.id, settings)
+  await account.vault.saveVaultToAllBuddies()
+}
+
+it('shares folders, settings, the picture and chats, and sends nothing twice', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  const laptop = await phone.device('laptop', relay)
+  const { db, avatar } = phone.client
+  const [chat, left] = [await phone.client.create(), await phone.client.create()]
+  await phone.command('chat.leave', { chat: left })
+  await db.putUserFolder({ id: 'work', name: 'Work', order: 10 })
+  await db.updateAvatarDetails(avatar.id, { image: 'aGk=' })
+  await sendSettings(phone, { language: 'ru' })
+
+  const other = laptop.client.db
+  await until(async () => {
+    expect(await other.chatFolders.get('work')).toMatchObject({ name: 'Work' })
+    expect((await other.avatars.toArray())[0]).toMatchObject({ image: 'aGk=' })
+    expect(await laptop.settings()).toMatchObject({ language: 'ru' })
+    expect(await other.chats.get(chat)).toMatchObject({ name: 'Tea' })
+  })
+  expect(await other.chats.get(left)).toBeUndefined()
+  const { length } = await snapshots(phone)
+  await phone.account.vault.saveVaultToAllBuddies()
+  expect(await snapshots(phone)).toHaveLength(length)
+})
+
+it('takes no snapshot while sync is off, and catches up when it is on', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  const laptop = await phone.device('laptop', relay)
+  await phone.command('sync.set', { on: false })
+  await until(async () =>
+    expect(await laptop.client.members(await phone.storageChat())).toHaveLength(1),
+  )
+  await sendSettings(laptop, { language: 'ru' })
+  const received = async () => (await snapshots(phone)).filter(({ eventId }) => eventId)
+  await until(async () => expect(await received()).toHaveLength(1))
+  expect((await phone.settings()).language).not.toBe('ru')
+  await phone.command('sync.set', { on: true })
+  await until(async () => expect(await phone.settings()).toMatchObject({ language: 'ru' }))
+})
