@@ -1,6 +1,7 @@
 import { sleep } from '@/base/sleep'
 import { bench } from '../bench'
 import { Stage } from '../support/stage'
+import { taskTimeOf } from '../support/task-time'
 
 const MEASURED_MS = 10_000
 
@@ -22,8 +23,7 @@ const button = page.getByTestId('mic-button')
 await button.waitFor()
 // The recorders are loaded when the page is idle.
 await sleep(3000)
-const session = await page.context().newCDPSession(page)
-await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+const taskTime = await taskTimeOf(page)
 
 export default bench({
   in: 'node',
@@ -81,7 +81,7 @@ async function workOfNote(): Promise<number> {
   await button.hover()
   await page.mouse.down()
   await page.getByTestId('video-note-timer').getByText('0:01').waitFor()
-  const work = await workDuring(MEASURED_MS)
+  const work = await taskTime(MEASURED_MS)
   await throwAway()
   return work
 }
@@ -89,7 +89,7 @@ async function workOfNote(): Promise<number> {
 async function workOfBareNote(): Promise<number> {
   const stop = await page.evaluateHandle(startBareNote)
   await sleep(1000)
-  const work = await workDuring(MEASURED_MS)
+  const work = await taskTime(MEASURED_MS)
   await stop.evaluate((end) => end())
   return work
 }
@@ -146,15 +146,4 @@ async function throwAway(): Promise<void> {
   await page.mouse.move(x - 150, y + 20, { steps: 3 })
   await page.mouse.up()
   await sleep(500)
-}
-
-async function workDuring(ms: number): Promise<number> {
-  const before = await workSoFar()
-  await sleep(ms)
-  return (await workSoFar()) - before
-}
-
-async function workSoFar(): Promise<number> {
-  const { metrics } = await session.send('Performance.getMetrics')
-  return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0)
 }
