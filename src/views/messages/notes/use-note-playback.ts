@@ -83,6 +83,8 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     error.value = undefined
     const element = await loadedVideo()
     if (!element || press !== presses) return
+    // After an error, a video does nothing more until it is loaded again.
+    if (element.error) element.load()
     claimVideoNotePlayback(holder)
     if (player.isPlaying) player.pause()
     if (sound.value === 'off') {
