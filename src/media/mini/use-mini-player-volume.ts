@@ -30,6 +30,7 @@ export function useMiniPlayerVolume() {
       arm()
     },
     closeVolume() {
+      isHeld = false
       closing.stop()
       volumeOpen.value = false
     },
@@ -37,7 +38,7 @@ export function useMiniPlayerVolume() {
       if (target instanceof HTMLInputElement) setMediaVolume(Number(target.value))
       arm()
     },
-    /** Keeps the slider open while the pointer is pressed on it. */
+    /** Keeps the slider open, for example while the pointer is pressed on it. */
     holdVolume(hold: boolean) {
       isHeld = hold
       if (hold) closing.stop()
