@@ -54,7 +54,7 @@ export async function showKeyMenu(
       : t('profile.keys.no_did'),
     verticalButtons: true,
     buttons: [
-      ...actions.map(({ role, textKey }) => ({ role, text: t(textKey) })),
+      ...actions.map(({ role, textKey }) => ({ role, text: t(textKey), isQuiet: true })),
       { text: t('common.close'), role: 'cancel' },
     ],
   })
