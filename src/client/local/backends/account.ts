@@ -106,6 +106,8 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
           ? new CommandError('unsupported', error.message)
           : error
       })
+      // The last snapshot is encrypted to the old key, which a new device will not have.
+      account.saveVaultSoon()
       return { published, refused: refused.map(({ chatId: chat, reason }) => ({ chat, reason })) }
     },
   }
