@@ -1,6 +1,12 @@
-import { useEventListener, useMediaQuery, useResizeObserver } from '@vueuse/core'
-import { computed, nextTick, type Ref, shallowRef, watch } from 'vue'
+import {
+  useElementBounding,
+  useEventListener,
+  useMediaQuery,
+  useResizeObserver,
+} from '@vueuse/core'
+import { computed, nextTick, type Ref, shallowRef, watch, watchEffect } from 'vue'
 import { currentDock } from './docks'
+import { floatingPlayerBox } from './floating-player-box'
 import { miniPlayerPosition, NARROW_WINDOW, setMiniPlayerPosition } from './mini-player-place'
 
 /** The gap kept between a floating player and the window's right and bottom edges. */
@@ -19,6 +25,15 @@ export function usePlayerPlacement(
 
   useResizeObserver(element, ([entry]) => {
     if (entry?.contentRect.width) width.value = entry.contentRect.width
+  })
+
+  const bounds = useElementBounding(element)
+  watchEffect(() => {
+    const { left, right, top, bottom } = bounds
+    const isFloating = element.value && !dock.value
+    floatingPlayerBox.value = isFloating
+      ? { left: left.value, right: right.value, top: top.value, bottom: bottom.value }
+      : undefined
   })
 
   /** Keeps the whole player inside the window. */
