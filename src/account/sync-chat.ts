@@ -16,6 +16,8 @@ export interface SyncChatOwner {
 export interface SyncChatDeps {
   db: ChatDatabase
   ensureMailboxPool(): Promise<Pick<PoolConfig, 'slug'>>
+  /** Takes over the chats that the key-vault extension knows. Returns false if it holds no keys. */
+  pullFromKeyHolder?(): Promise<boolean>
   /** Creates the chat in the pool, and returns its id. */
   createChat(poolSlug: string, owner: SyncChatOwner): Promise<string>
 }
@@ -45,7 +47,9 @@ async function findOrCreateSyncChat(deps: SyncChatDeps, owner: SyncChatOwner): P
     const user = await requireUser(db)
     const madeMeanwhile = await recordedSyncChat(db, user)
     if (madeMeanwhile) return madeMeanwhile
-    const adopted = await adoptSyncChat(db)
+    const adopted =
+      (await adoptSyncChat(db)) ??
+      ((await deps.pullFromKeyHolder?.()) ? await adoptSyncChat(db) : undefined)
     const syncChatId = adopted ?? (await createSyncChat(deps, user, owner))
     // The device that made the chat has nobody to catch up with.
     const isMadeHere = !adopted || user.isMakingSyncChat

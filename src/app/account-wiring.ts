@@ -1,16 +1,18 @@
 // Wires the account's storage and personal state to the page's engine.
 
 import { currentIdentity } from '@/account/current-user'
+import { lockholdPorts } from '@/account/lockhold/account-sync'
 import { accountPorts } from '@/account/ports'
 import { AccountStorage } from '@/chat/devices/account-storage'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { nodeFacade } from '@/client/node/current-node'
-import { changeQueues } from '@/collections/personal/change-queues'
+import { changeQueues, publishSettingsChange } from '@/collections/personal/change-queues'
 import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
 import { getContactsService } from '@/contacts/contacts-service'
 import { mediaPositionStore } from '@/files/media-position-store'
 import { keyPorts } from '@/keys/ports'
+import { storagePorts } from '@/storage/ports'
 import { applyIncomingSettings } from '@/storage/settings/actions'
 import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
 import { personalFacade } from '@/stores/chat/account/personal-facade'
@@ -21,6 +23,14 @@ export const pageAccount = new AccountStorage(sharedChatService, getPersonalStat
 
 chatPorts.fill({ account: pageAccount })
 keyPorts.fill({ personalState: getPersonalState })
+
+const { db, keys, connectForSync } = sharedChatService
+const { chatKeys, avatarKeys, keyStore } = keys
+const { droppedChats } = pageAccount
+lockholdPorts.fill({ db, chatKeys, avatarKeys, keyStore, droppedChats, connectForSync })
+storagePorts.fill({
+  settingsSync: { publishSettingsChange, saveVaultSoon: async () => pageAccount.saveVaultSoon() },
+})
 
 /** Starts sharing personal state with the account's other devices. */
 export async function startAccount(): Promise<void> {

@@ -1,5 +1,7 @@
 import { watch } from 'vue'
 import { currentIdentity, localUser } from '@/account/current-user'
+import { syncIfConnected } from '@/account/lockhold/account-sync'
+import type { LockholdPullResult } from '@/account/lockhold/pull-account'
 import { accountVaultPool } from '@/account/vault-pool'
 import { logError } from '@/base/errors'
 import { sharedChatService } from '@/chat/shared-chat-service'
@@ -10,6 +12,7 @@ import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
+import { watchTable } from '@/storage/db/watch-table'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import { unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
@@ -37,15 +40,30 @@ export async function startChats(): Promise<void> {
   )
   await sharedChatService.initialize()
   await startAccount().catch(logError('[App] personal state:'))
+  void syncIfConnected().then(reportLockholdSync)
   watchOnce(currentIdentity, (identity) => {
     startIdentity(identity).catch(logError('[App] chat services of the identity:'))
   })
 }
 
+function reportLockholdSync(synced?: LockholdPullResult): void {
+  if (!synced) return
+  const { pools, chats } = synced
+  console.log(`[App] аккаунт сведён с расширением: пулов ${pools}, чатов ${chats}`)
+}
+
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
-  // A user who declines to unlock the keys is not asked again for the mailbox key.
-  if (await unlockKeysIfNeeded(id, unlockPrompt))
-    await unlockPoolIfNeeded(await accountVaultPool(), unlockPrompt)
+  let isUnlocked = await unlockKeys(id)
+  // Another tab may give the keys a password, and this one could no longer sign without it.
+  watchTable(
+    'coldKeys',
+    async () => {
+      if (!isUnlocked) return
+      isUnlocked = false
+      isUnlocked = await unlockKeys(currentIdentity()?.id ?? id)
+    },
+    db.name,
+  )
   const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
   // Another of the user's devices may have rotated the hot key while this one was offline.
   await followSeatHotKey({ db, cold: getColdKeyAccess(), onSwitched }, { id, did }).catch(
@@ -58,5 +76,10 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     (next) => next && sharedChatService.ensureReady(next).catch(logError('[App] identity switch:')),
   )
 }
+
+/** A user who declines to unlock the keys is not asked again for the mailbox key. */
+const unlockKeys = async (avatarId: string): Promise<boolean> =>
+  (await unlockKeysIfNeeded(avatarId, unlockPrompt)) &&
+  unlockPoolIfNeeded(await accountVaultPool(), unlockPrompt)
 
 export { startMessageSearch } from '@/search/start'
