@@ -81,12 +81,15 @@ test('passes over a file that shows no progress, and waits for one that does', a
     { id: 'last' },
   )
   const next = chat.next('a')
-  await vi.advanceTimersByTimeAsync(ARRIVAL_WAIT_MS)
+  await vi.advanceTimersByTimeAsync(ARRIVAL_WAIT_MS / 2)
+  const askedAgain = chat.next('a')
+  await vi.advanceTimersByTimeAsync(ARRIVAL_WAIT_MS / 2)
   Object.assign(chat.rows[2]!, { downloadStatus: 'partial' })
   await vi.advanceTimersByTimeAsync(3 * ARRIVAL_WAIT_MS)
   expect(chat.ensured).toEqual(['lost', 'slow'])
   chat.arrivals.get('slow')!()
   expect((await next)?.fileId).toBe('slow')
+  expect((await askedAgain)?.fileId).toBe('slow')
 
   Object.assign(chat.rows[2]!, { isDeleted: true })
   expect((await chat.next('a'))?.fileId).toBe('last')

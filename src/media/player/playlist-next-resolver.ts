@@ -1,3 +1,4 @@
+import { SingleFlight } from '@/base/single-flight'
 import { WaitExpired, waitWithin } from '@/base/wait-within'
 import type { PlaybackLease } from '@/files/cache/media-streams'
 import type { FileRecord } from '@/stores/files/file-record'
@@ -32,6 +33,8 @@ export interface PlaylistDeps {
 export function playlistNextResolver(deps: PlaylistDeps) {
   /** The files that did not arrive in time. They are passed over until they are complete. */
   const unreachable = new Set<string>()
+  /** An impatient user asks again for a file that is being waited for, which must not prolong it. */
+  const waits = new SingleFlight<typeof unreachable, boolean>()
 
   async function next(
     chatId: string,
@@ -47,7 +50,8 @@ export function playlistNextResolver(deps: PlaylistDeps) {
       const pick = nextPlaylistItem(items, currentId, mode, deps.offline())
       const file = pick && files.find(({ id }) => id === pick.id)
       if (!file) return null
-      if (pick.wait && !(await arrives(file.id, chatId))) {
+      const wait = () => arrives(file.id, chatId)
+      if (pick.wait && !(await waits.share(unreachable, file.id, wait))) {
         unreachable.add(file.id)
         continue
       }
