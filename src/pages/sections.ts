@@ -2,6 +2,7 @@ import {
   colorPaletteOutline,
   constructOutline,
   globeOutline,
+  keyOutline,
   languageOutline,
   personCircleOutline,
   pieChartOutline,
@@ -34,6 +35,12 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: shieldCheckmarkOutline,
     group: 'person',
     load: () => import('./privacy/PrivacyPage.vue'),
+  },
+  {
+    id: 'security',
+    icon: keyOutline,
+    group: 'person',
+    load: () => import('./security/SecurityPage.vue'),
   },
   {
     id: 'look',

@@ -1,0 +1,53 @@
+import { exportAccount } from '@/account/file/export-account'
+import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
+import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
+import { getRandomValues, uint8ArrayToBase64, utf8 } from '@/protocol/encoding'
+import { bench } from '../bench'
+import { createLargeAccount } from '../support/large-account'
+
+const { db, keyStore } = await createLargeAccount('bench-export')
+
+async function deriveKey(): Promise<CryptoKey> {
+  const material = await crypto.subtle.importKey('raw', utf8('password'), 'PBKDF2', false, [
+    'deriveKey',
+  ])
+  const salt = getRandomValues(new Uint8Array(16))
+  const derivation = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 600_000 }
+  return crypto.subtle.deriveKey(derivation, material, { name: 'AES-GCM', length: 256 }, false, [
+    'encrypt',
+  ])
+}
+
+export default bench({
+  in: 'chromium',
+  measures: [
+    {
+      name: 'exporting an account with 1,000 chats of five members',
+      atMost: 2,
+      async bare() {
+        for (let count = 1; count < 6; count++) await deriveKey()
+        const key = await deriveKey()
+        const rows = await Promise.all([
+          db.chats.toArray(),
+          db.chatKeys.toArray(),
+          db.rawEvents.where('streamType').equals('membership').toArray(),
+        ])
+        const iv = getRandomValues(new Uint8Array(12))
+        const text = utf8(JSON.stringify(rows))
+        const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, text)
+        uint8ArrayToBase64(new Uint8Array(sealed))
+      },
+      async ours() {
+        await exportAccount(
+          {
+            db,
+            cold: createLocalColdKeySigner(db, keyStore),
+            hot: createLocalHotKeySigner(db, keyStore),
+            inviteOwnDevice: async () => 'https://chat.example/join/#link',
+          },
+          { password: 'password' },
+        )
+      },
+    },
+  ],
+})

@@ -1,0 +1,94 @@
+import { KeyStore } from '@/keys/sealed/key-store'
+import { sealPoolKey } from '@/keys/sealed/sealed-keys'
+import {
+  computeVaultPoolId,
+  computeVaultSlug,
+  generateVaultKeyPair,
+} from '@/protocol/crypto/vault-keys'
+import { getRandomValues, uint8ArrayToBase64Url } from '@/protocol/encoding'
+import { ChatDatabase } from '@/storage/database'
+import type { ChatKeyRow, ChatRow, PoolConfig, RawEventRow } from '@/storage/schema'
+import { makeIdentity } from '@test/support/identity'
+
+const CHATS = 1000
+const MEMBERS = 5
+/** The length of a typical join event. */
+const ENVELOPE_LENGTH = 1200
+const TIME = new Date(Date.UTC(2025, 4, 1))
+
+/** Creates a database with one identity that is in 1,000 chats of five members. */
+export async function createLargeAccount(name: string) {
+  const db = new ChatDatabase(name)
+  await Promise.all(db.tables.map((table) => table.clear()))
+  const keyStore = new KeyStore()
+  const avatar = await makeIdentity(db, 'anna', keyStore)
+  const vault = await sealPoolKey(await newVaultPool(), db, keyStore)
+  await db.pools.put(vault)
+  const { id: userId } = await db.ensureLocalUser()
+  await db.localUsers.update(userId, { vaultPoolId: vault.id, syncChatId: `${vault.slug}:sync` })
+
+  const ids = Array.from({ length: CHATS }, (_, at) => `dev:chat-${at}`)
+  await db.chats.bulkPut(ids.map((id) => chatRow(id, avatar.id)))
+  await db.chatKeys.bulkPut(ids.flatMap((id) => [keyRow(id, 'meta'), keyRow(id, 'content')]))
+  await db.rawEvents.bulkPut(ids.flatMap(membership))
+  return { db, keyStore, avatar }
+}
+
+async function newVaultPool(): Promise<PoolConfig> {
+  const { publicKey, privateKey } = await generateVaultKeyPair()
+  return {
+    id: computeVaultPoolId(publicKey),
+    slug: computeVaultSlug(publicKey),
+    name: 'Vault',
+    serverUrl: 'wss://relay.example',
+    poolKey: '',
+    type: 'vault',
+    vaultPublicKey: publicKey,
+    vaultPrivateKey: privateKey,
+    createdAt: TIME,
+  }
+}
+
+const chatRow = (id: string, participantAvatarId: string): ChatRow => ({
+  id,
+  name: `Chat ${id}`,
+  type: 'group',
+  encryptionMode: 'basic',
+  inviteMode: 'open',
+  createdBy: '',
+  createdAt: TIME,
+  lastActivity: TIME,
+  unreadCount: 0,
+  participantAvatarId,
+  isArchived: false,
+  isPinned: false,
+})
+
+function keyRow(chatId: string, keyType: 'meta' | 'content'): ChatKeyRow {
+  const k = uint8ArrayToBase64Url(getRandomValues(new Uint8Array(32)))
+  const jwk = { kty: 'oct', k, alg: 'A256GCM', ext: true, key_ops: ['encrypt', 'decrypt'] }
+  return {
+    id: `${chatId}-${keyType}-v1-${k.slice(0, 12)}`,
+    chatId,
+    key: JSON.stringify(jwk),
+    version: 1,
+    validFrom: TIME,
+    createdBy: 'imported',
+    createdAt: TIME,
+    keyType,
+  }
+}
+
+/** Returns the genesis and the joins of a chat. */
+const membership = (chatId: string): RawEventRow[] =>
+  Array.from({ length: MEMBERS + 1 }, (_, at) => ({
+    id: `${chatId}:${at}`,
+    chatId,
+    streamType: 'membership',
+    envelopeType: at ? 'J' : 'G',
+    timestamp: Number(TIME) * 1000 + at,
+    wallClockTime: TIME,
+    envelope: JSON.stringify({ id: at, e: 'x'.repeat(ENVELOPE_LENGTH) }),
+    chunkId: `${chatId}:membership:2025-05-01`,
+    materialized: true,
+  }))

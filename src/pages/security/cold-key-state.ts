@@ -1,0 +1,59 @@
+import { computed, shallowRef } from 'vue'
+import { getLockhold, type LockholdIdentityAdapter } from '@/account/lockhold/lockhold-service'
+import { nodeVault } from '@/client/node/current-node'
+import { coldKeyOwner, getColdKeySource } from '@/keys/identity/key-source'
+import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
+import { db } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
+
+export type ColdKeyHolder = ReturnType<typeof coldKeyOwner>
+export type LockholdLinkState = 'ok' | 'not-connected' | 'locked' | 'no-extension'
+
+export interface ColdKeyState {
+  holder: ColdKeyHolder
+  /** Whether this device has an identity whose key can be held. */
+  hasOwner: boolean
+  hasPassword: boolean
+  /** Present only if the extension holds the key. */
+  link?: LockholdLinkState
+}
+
+const readHolder = (): ColdKeyHolder =>
+  coldKeyOwner({ behindNodeVault: nodeVault() !== null, windowSource: getColdKeySource() })
+
+const state = shallowRef<ColdKeyState>()
+
+/** Undefined until it has been read for the first time. */
+export const coldKeyState = computed(() => state.value)
+export const coldKeyHolder = computed(() => state.value?.holder ?? readHolder())
+
+export async function refreshColdKeyState(): Promise<void> {
+  const holder = readHolder()
+  const owner = await findKeyOwner()
+  state.value = {
+    holder,
+    hasOwner: owner !== undefined,
+    hasPassword:
+      holder === 'local' &&
+      owner !== undefined &&
+      (await createLocalColdKeySigner().hasUserPassword(owner.id)),
+    ...(holder === 'lockhold' && { link: await readLink(getLockhold()) }),
+  }
+}
+
+async function readLink(lockhold: LockholdIdentityAdapter | null): Promise<LockholdLinkState> {
+  try {
+    const { unlocked, connected } = (await lockhold?.status()) ?? {}
+    if (!lockhold) return 'no-extension'
+    if (!unlocked) return 'locked'
+    return connected ? 'ok' : 'not-connected'
+  } catch {
+    return 'no-extension'
+  }
+}
+
+/** Returns the identity whose cold key is the account's root. */
+export async function findKeyOwner(): Promise<AvatarRow | undefined> {
+  const avatars = await db.avatars.toArray()
+  return avatars.find(({ isDefault }) => isDefault) ?? avatars[0]
+}
