@@ -9,6 +9,7 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { accountCommands, blockedSource } from '@/client/local/backends/account'
+import { accountExport } from '@/client/local/backends/account-export'
 import { chatCommands } from '@/client/local/backends/chats'
 import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
@@ -102,6 +103,7 @@ export const createPageClient = (): ContractClient =>
     buddy: buddySource,
     commands: {
       ...accountCommands(sharedChatService, pageAccount),
+      ...accountExport(sharedChatService),
       ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),
       ...chatCommands(sharedChatService),
       ...membershipCommands(sharedChatService),
