@@ -33,9 +33,12 @@ export function closeOnNavigation(
 const SHOWN_OVERLAY =
   ':is(ion-modal, ion-popover, ion-alert, ion-action-sheet):not(.overlay-hidden)'
 
+/** Whether one of Ionic's dialogs, menus or pickers is open. They lie above everything else. */
+export const isDialogOpen = (): boolean => document.querySelector(SHOWN_OVERLAY) !== null
+
 /** Whether a dialog, menu or picker is open, in which case page-wide keys must not act. */
 export const isOverlayOpen = (): boolean =>
-  closers.some((close) => !nonCovering.has(close)) || document.querySelector(SHOWN_OVERLAY) !== null
+  closers.some((close) => !nonCovering.has(close)) || isDialogOpen()
 
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
 export function closeOverlaysWith(router: Router): void {

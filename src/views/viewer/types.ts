@@ -1,6 +1,5 @@
 import type { Ref } from 'vue'
 import type { PlaybackLease } from '@/files/cache/media-streams'
-import type { ControlsAutoHide } from '@/media/video/use-controls-auto-hide'
 import type { InfoBlock } from '@/protocol/types'
 import type { ViewerZoom } from './zoom/use-zoom'
 
@@ -33,24 +32,24 @@ export interface ViewerInputs {
   isOpen: boolean
   /** The files to page through. They can be replaced while the viewer is open. */
   images: readonly ViewerItem[]
-  startIndex?: number
+  startIndex?: number | undefined
   /**
    * Borrows a URL of a file's bytes, until `releaseUrl` or the viewer's end. Mode "address" asks for
    * one that another program can open too. Each call needs its own release.
    */
-  resolveUrl?: (fileId: string, mode?: 'address') => Promise<string | undefined>
-  releaseUrl?: (fileId: string) => void
+  resolveUrl?: ((fileId: string, mode?: 'address') => Promise<string | undefined>) | undefined
+  releaseUrl?: ((fileId: string) => void) | undefined
   /** Borrows an audio file for the audio player, which plays on after the viewer has closed. */
-  acquireTrack?: (fileId: string) => Promise<PlaybackLease | undefined>
+  acquireTrack?: ((fileId: string) => Promise<PlaybackLease | undefined>) | undefined
   /** Whether paging to a video or audio file starts it. */
   autoplayOnNavigate?: boolean
   /** Returns the seconds at which a file goes on. */
-  loadPosition?: (fileId: string) => Promise<number | undefined>
-  savePosition?: (fileId: string, seconds: number, duration: number) => void
+  loadPosition?: ((fileId: string) => Promise<number | undefined>) | undefined
+  savePosition?: ((fileId: string, seconds: number, duration: number) => void) | undefined
   /** Returns the URL of a subtitle file, converted to WebVTT. */
-  resolveSubtitles?: (fileId: string) => Promise<string | undefined>
+  resolveSubtitles?: ((fileId: string) => Promise<string | undefined>) | undefined
   /** The percentages of the files that are still arriving. */
-  progress?: ReadonlyMap<string, number>
+  progress?: ReadonlyMap<string, number> | undefined
 }
 
 // A type, because an interface has no index signature, which `defineEmits` needs.
@@ -75,7 +74,7 @@ export interface ViewerSlide {
   url: string | undefined
 }
 
-/** What the viewer shares with its slides and bars. They get it from `useViewer`. */
+/** What the viewer shares with its players, slides and bars. */
 export interface ViewerContext {
   readonly inputs: Readonly<ViewerInputs>
   readonly current: Readonly<Ref<ViewerItem | undefined>>
@@ -85,7 +84,6 @@ export interface ViewerContext {
   /** The area below the bars in which the slides lie. */
   readonly content: Readonly<Ref<HTMLElement | null>>
   readonly zoom: ViewerZoom
-  readonly controls: ControlsAutoHide
   hasNeighbour(step: -1 | 1): boolean
   /** Shows the next or the previous item, if there is one. */
   goBy(step: -1 | 1): void

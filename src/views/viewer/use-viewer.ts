@@ -1,7 +1,11 @@
 import { inject, type InjectionKey, provide } from 'vue'
+import type { ControlsAutoHide } from '@/media/video/use-controls-auto-hide'
 import type { ViewerContext, ViewerVideo } from './types'
 
-type Viewer = ViewerContext & { readonly video: ViewerVideo }
+interface Viewer extends ViewerContext {
+  readonly video: ViewerVideo
+  readonly controls: ControlsAutoHide
+}
 
 const key: InjectionKey<Viewer> = Symbol('media viewer')
 

@@ -5,14 +5,13 @@ import { translate } from '@/locales'
 import { canInstallPackages } from '@/platform/file-capabilities'
 import { showFileReadyNotification } from '@/platform/notifications'
 import { personIsLooking } from '@/platform/window-visibility'
-import { useChatStore } from '@/stores/chat'
 import type { FileRecord } from '@/stores/files/file-record'
+import { isChatInFront, showInViewer } from '../../screen/viewer'
 import { fetchForUser } from './fetch-for-user'
 import { fileOpenDecision } from './file-open-decision'
 import { chatTitleOf, displayName, reportFailure, toast } from './file-toasts'
 import { offerInstall, queueFileOpen } from './install-offers'
 import { prepareVault } from './prepare-vault'
-import { viewerPorts } from './viewer-ports'
 
 const isPlayable = ({ mime, name }: FileRecord): boolean => isPlayableMime(mimeOf(mime, name))
 const isComplete = ({ downloadStatus }: FileRecord): boolean => downloadStatus === 'complete'
@@ -34,12 +33,11 @@ export async function open(asked: FileRecord): Promise<void> {
   if (file) await onFileReady(file)
 }
 
-/** Hands a file to the media viewer. Without a viewer, it only fetches the file and says so. */
+/** Shows a file in the media viewer, unless the user has gone to another chat meanwhile. */
 export async function preview(asked: FileRecord): Promise<void> {
-  const { show } = viewerPorts.get()
-  const file = show && isPlayable(asked) ? asked : await tryFetch(asked)
+  const file = isPlayable(asked) ? asked : await tryFetch(asked)
   if (!file) return
-  if (show && isChatShown(file)) await show(file)
+  if (isChatInFront(file.chatId)) await showInViewer(file)
   else showReadyNotice(file, isExecutableFileName(file.name))
 }
 
@@ -72,7 +70,7 @@ async function onFileReady(file: FileRecord): Promise<void> {
   const decision = decide(file, personIsLooking())
   if (decision.kind === 'system-notice') return notify(file, decision.thenOfferInstall)
   if (decision.kind === 'notice') return showReadyNotice(file, decision.reason === 'executable')
-  if (!isChatShown(file)) return showReadyNotice(file)
+  if (!isChatInFront(file.chatId)) return showReadyNotice(file)
   await (decision.kind === 'open' ? preview(file) : offerInstall(file))
 }
 
@@ -87,5 +85,3 @@ function showReadyNotice(file: FileRecord, isExecutable = false): void {
   const key = isExecutable ? 'files.ready_executable' : 'files.ready_notice'
   toast(translate(key, { name: displayName(file) }), isExecutable ? 4000 : 2000)
 }
-
-const isChatShown = ({ chatId }: FileRecord): boolean => !!useChatStore().windowOf(chatId)

@@ -1,0 +1,75 @@
+import { until } from '@vueuse/core'
+import { shallowReadonly, shallowRef } from 'vue'
+import { isMediaFile, normalizeMime } from '@/files/describe/media-types'
+import { loadImage } from '@/platform/canvas'
+import { useChatStore } from '@/stores/chat'
+import { chatFileDescriptions } from '@/stores/files/file-descriptions'
+import type { FileRecord } from '@/stores/files/file-record'
+import { viewerOpeningFile } from '@/stores/files/viewer-opening-file'
+import { ChatPanes, visibleChats } from '@/stores/panes'
+import type { ViewerItem } from '../../viewer/types'
+import { reportFailure } from '../files/actions/file-toasts'
+import { sentAtMs } from '../files/drawer/file-date'
+import { fileToViewerItem } from '../files/file-to-viewer-item'
+import { shownViewer } from './shown-viewer'
+import { ViewerLeases } from './viewer-leases'
+
+/** How long a press in the other pane of a split view may take to make its chat the open one. */
+const PANE_SWITCH_MS = 2000
+
+let latest = 0
+
+/** Whether a file of this chat may open the viewer now. */
+export const isChatInFront = (chatId: string): boolean =>
+  visibleChats.has(chatId) && ChatPanes.activeChatId === chatId
+
+/** Opens the media viewer on a file. Only audio and video may be incomplete. */
+export async function showInViewer(file: FileRecord): Promise<void> {
+  const { id: fileId, chatId } = file
+  const number = ++latest
+  const items = shallowRef<readonly ViewerItem[]>([])
+  const kindOf = (id: string) => items.value.find((item) => item.fileId === id)?.kind
+  const leases = new ViewerLeases(chatId, kindOf)
+  viewerOpeningFile.begin(fileId)
+  try {
+    const [item] = await Promise.all([prepareItem(file, leases), import('./ViewerHost.vue')])
+    await until(() => useChatStore().currentChat?.id).toBe(chatId, { timeout: PANE_SWITCH_MS })
+    // The user may have opened another file or chat meanwhile.
+    if (number === latest && isChatInFront(chatId)) {
+      items.value = [item]
+      shownViewer.open({ number, chatId, fileId, items: shallowReadonly(items), leases })
+    }
+  } catch (error) {
+    if (number === latest) reportFailure(error, 'chat_view.preview_failed')
+  }
+  const [first] = items.value
+  if (!first) {
+    leases.releaseAll()
+    viewerOpeningFile.end(fileId)
+  } else if (first.kind !== 'other') items.value = await listGallery(file, first)
+}
+
+async function prepareItem(file: FileRecord, leases: ViewerLeases): Promise<ViewerItem> {
+  const item = fileToViewerItem(file)
+  if (item.kind && normalizeMime(item.mime) !== 'application/pdf') return item
+  const url = await leases.borrow(file.id)
+  if (!url) throw new Error(`The bytes of file ${file.id} are not available`)
+  // Decoded before the viewer opens, so that it opens with the picture. It reports a failure itself.
+  if (!item.kind)
+    await loadImage(url)
+      .then((image) => image.decode())
+      .catch(() => {})
+  return { ...item, url }
+}
+
+/** Lists the media of the file's chat that are on this device, in the order of sending. */
+async function listGallery(file: FileRecord, first: ViewerItem): Promise<readonly ViewerItem[]> {
+  const files = await chatFileDescriptions(file.chatId)
+  return files
+    .filter(
+      ({ id, mime, name, isDeleted, downloadStatus }) =>
+        id === file.id || (isMediaFile(mime, name) && !isDeleted && downloadStatus === 'complete'),
+    )
+    .sort((a, b) => sentAtMs(a) - sentAtMs(b))
+    .map((each) => (each.id === file.id ? first : fileToViewerItem(each)))
+}
