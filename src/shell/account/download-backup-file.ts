@@ -12,8 +12,11 @@ export function downloadBackupFile(
   fallbackName: string,
 ): Promise<{ location: string }> {
   const file = new Blob([content], { type: 'application/octet-stream' })
-  return saveBlobToDevice(file, accountFileName(cleaned(typedName) || fallbackName))
+  return saveBlobToDevice(file, backupFileName(typedName, fallbackName))
 }
+
+export const backupFileName = (typedName: string, fallbackName: string): string =>
+  accountFileName(cleaned(typedName) || fallbackName)
 
 const cleaned = (name: string): string =>
   name
