@@ -101,6 +101,13 @@ export const createPageClient = (): ContractClient =>
     search: messageSearchSource(messageSearchEngine),
     blocked: blockedSource(sharedChatService, pageAccount),
     buddy: buddySource,
+    account: {
+      async import(file, password) {
+        const { importAccountLocally } = await import('@/client/local/backends/account-import')
+        const engine = { chats: sharedChatService, account: pageAccount }
+        return importAccountLocally(engine, file, password)
+      },
+    },
     commands: {
       ...accountCommands(sharedChatService, pageAccount),
       ...accountExport(sharedChatService),

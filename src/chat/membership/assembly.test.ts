@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { Author } from '@test/support/chat/chat'
 import { Writer } from '@test/support/chat/writer'
 import { fakeSync } from '@test/support/fakes/chat-ports'
-import { BOOTSTRAP_ENVELOPE_MAX_CHARS } from './assembly'
+import { BOOTSTRAP_ENVELOPE_MAX_CHARS, resumeAssembly } from './assembly'
 
 let anna: Author
 let boris: Writer
@@ -68,6 +68,11 @@ it('assembles a chat from its first events, and requests missing ones with backo
   })
   expect(chat).not.toHaveProperty('assemblyMissing')
   expect(await db.getActiveIntroductions(chatId)).toMatchObject([{ avatarDid: anna.did }])
+
+  // As if the page had closed after the events were applied.
+  await db.chats.update(chatId, { assemblyMissing: 'genesis' })
+  await resumeAssembly(service)
+  expect(await db.chats.get(chatId)).not.toHaveProperty('assemblyMissing')
 
   // A chat that the user has left is not assembled any further.
   await db.chatIntroductions.clear()

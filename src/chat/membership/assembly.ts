@@ -43,6 +43,13 @@ export async function ensureChatAssembled(context: ChatContext, chatId: string):
   if (chat.assemblyMissing) console.log(`[ChatService] Чат ${shortName(chatId)} собран`)
 }
 
+/** Completes the chats whose last events were applied just before the page closed. */
+export async function resumeAssembly(context: ChatContext): Promise<void> {
+  const isIncomplete = ({ assemblyMissing }: ChatRow) => Boolean(assemblyMissing)
+  for (const id of await context.db.chats.filter(isIncomplete).primaryKeys())
+    await ensureChatAssembled(context, id)
+}
+
 async function missingPartOf(
   { db }: ChatContext,
   chatId: string,

@@ -8,6 +8,7 @@ import type { ChatContext } from '../chat-context'
 import { followChatMembershipPull } from '../devices/account-watch'
 import { setKeyRotationSettler } from '../rotation/debt'
 import { ensureAccountStorage } from '../devices/chat-list-sync'
+import { resumeAssembly } from '../membership/assembly'
 import { sweepBacklogAtStart } from '../receive/backlog'
 import { currentAvatarDid } from '../send/sender'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
@@ -127,11 +128,12 @@ function reopenAfterUnlock(context: ChatContext, avatarId: string): void {
 }
 
 /**
- * Resumes work left from the last session: pending log events, the quarantine, then owed key
- * rotations.
+ * Resumes work left from the last session: pending log events, incomplete chats, the quarantine, then
+ * owed key rotations.
  */
 async function catchUp(context: ChatContext): Promise<void> {
   await sweepBacklogAtStart(context).catch(logError('[ChatService] Добивка при старте не удалась:'))
+  await resumeAssembly(context).catch(logError('[ChatService] Сборка чатов не продолжена:'))
   await context.seatWaits
     .startup()
     .catch(logError('[ChatService] Перепроверка карантина при старте не удалась:'))

@@ -1,3 +1,4 @@
+import type { ToastOptions } from '@ionic/vue'
 import { isAccountFileText } from '@/account/file/account-file-names'
 import type { ImportedAccount, Refusal } from '@/client/contract/types'
 import { translate } from '@/locales'
@@ -5,7 +6,7 @@ import { refusalWords } from '@/locales/refusal-words'
 import { useAvatarStore } from '@/stores/avatar'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { confirmDialog, type DialogInput } from '../dialogs/dialog-queue'
-import { createToast, showToast } from '../dialogs/toast'
+import { createToast } from '../dialogs/toast'
 import { unlockKeysIfNeeded } from '../key-unlock'
 import { navigate } from '../navigation'
 import { unlockPrompt } from '../unlock-prompt'
@@ -54,6 +55,7 @@ export async function askImportPassword(): Promise<string | undefined> {
     name: 'password',
     type: 'password',
     placeholder: translate('profile.backup.password_placeholder'),
+    autocomplete: 'current-password',
     revealable: true,
   }
   const { role, data } = await confirmDialog.present({
@@ -85,10 +87,8 @@ export async function importAccountFile(
   // New keys are sealed like those that are here already.
   if (owner && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
 
-  const progress = await createToast({ message: translate('profile.backup.importing') })
-  await progress.present()
+  await showOnly({ message: translate('profile.backup.importing') })
   const answer = await chatContract().command('account.import', { file, password })
-  await progress.dismiss()
   if (!answer.ok) {
     if (answer.present) return answer.present
     console.warn('[учётка] The import was refused:', answer.code, answer.message)
@@ -121,4 +121,13 @@ async function restoreGallery(file: string): Promise<void> {
 }
 
 const toast = (color: string, message: string, duration = 3000): Promise<void> =>
-  showToast({ message, duration, color })
+  showOnly({ message, duration, color })
+
+let shown: HTMLIonToastElement | undefined
+
+/** Replaces the previous toast of an import, which would lie below this one. */
+async function showOnly(options: ToastOptions): Promise<void> {
+  await shown?.dismiss()
+  shown = await createToast(options)
+  await shown.present()
+}

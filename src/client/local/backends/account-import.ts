@@ -1,0 +1,122 @@
+import { currentIdentity, localUser, ownIdentities } from '@/account/current-user'
+import { switchToAvatar } from '@/account/chat-avatars'
+import { importAccount } from '@/account/file/import-account'
+import {
+  type OpenedAccountFile,
+  openAccountFile,
+  WrongFilePasswordError,
+} from '@/account/file/open-account-file'
+import { initialize, loadAvatars } from '@/account/identities'
+import { knownSyncChat } from '@/account/sync-chat'
+import { errorMessageOf, logError } from '@/base/errors'
+import type { ChatService } from '@/chat/chat-service'
+import type { AccountStorage } from '@/chat/devices/account-storage'
+import { joinChatWithInvite } from '@/invites/join'
+import { readLink } from '@/invites/link'
+import { parseInviteLink } from '@/invites/parse-invite'
+import { InvalidAccountFileError } from '@/keys/account-file/account-file-format'
+import { VaultLockedError } from '@/keys/sealed/sealing'
+import type { AvatarRow } from '@/storage/schema'
+import type { CommandAnswer, ImportedAccount, Refusal } from '../../contract/types'
+import { refusal, refusalFromError } from '../refusals'
+
+/** How long an import waits for the account's other devices. The rest arrives in the background. */
+const NETWORK_WAIT_MS = 3000
+
+interface AccountImportBackend {
+  chats: ChatService
+  account: Pick<AccountStorage, 'vault'>
+}
+
+/**
+ * Merges an account file into this device. Refuses it if the device belongs to an identity that is
+ * not in the file.
+ */
+export async function importAccountLocally(
+  backend: AccountImportBackend,
+  text: string,
+  password: string,
+): Promise<CommandAnswer<ImportedAccount>> {
+  const { db, keys } = backend.chats
+  try {
+    const file = await openAccountFile(text, password)
+    await initialize()
+    const refused = refuseOtherOwner(file)
+    if (refused) return refused
+
+    const chatOfInvite = (link: string) => inviteIn(link).chatId
+    const { keyStore, chatKeys, avatarKeys } = keys
+    const deps = { db, keyStore, chatKeys, avatarKeys, chatOfInvite }
+    const committed = await importAccount(deps, file, localUser()?.id ?? 'default')
+    const { importedAvatars, primary, errors } = committed
+    await loadAvatars()
+    if (importedAvatars[0]) await switchToAvatar(importedAvatars[0].id)
+
+    const known = new Set(await db.chats.toCollection().primaryKeys())
+    errors.push(...(await catchUp(backend, file, primary)))
+    errors.forEach((error) => console.warn('[AccountImport]', error))
+    const restored = new Set(file.chats.map(({ chatId }) => chatId))
+    const chats = await db.chats
+      .filter(({ id, isSystem }) => !isSystem && (restored.has(id) || !known.has(id)))
+      .count()
+    const { did, name } = currentIdentity() ?? primary
+    const counts = { chats, avatars: importedAvatars.length, errors: errors.length }
+    return { ok: true, value: { did, name, ...counts } }
+  } catch (error) {
+    return refusalFromError(error, codeOf)
+  }
+}
+
+/** A device holds the identities of one person. */
+function refuseOtherOwner({ avatars }: OpenedAccountFile): Refusal | undefined {
+  const owner = currentIdentity() ?? ownIdentities()[0]
+  if (!owner || avatars.some(({ did }) => did === owner.did)) return undefined
+  const { id, did, name } = owner
+  const present = { id: did || id, name }
+  return { ...refusal('identity-present', 'На устройстве уже живёт другая личность'), present }
+}
+
+function codeOf(error: unknown) {
+  if (error instanceof WrongFilePasswordError) return 'bad-password'
+  if (error instanceof InvalidAccountFileError) return 'bad-file'
+  return error instanceof VaultLockedError ? 'password-required' : undefined
+}
+
+// ── The account's other devices ──
+
+/** Fetches what is newer than the file. Returns a message for each failure within the time limit. */
+async function catchUp(
+  { chats, account }: AccountImportBackend,
+  { chats: restored, syncChatInvite }: OpenedAccountFile,
+  primary: AvatarRow,
+): Promise<string[]> {
+  chats
+    .connectForSync(primary.id)
+    .catch(logError('[AccountImport] Background sync failed (non-critical):'))
+  const syncChatId = await knownSyncChat(chats.db)
+  if (!syncChatId) return []
+  const errors: string[] = []
+  const isRestored = restored.some(({ chatId }) => chatId === syncChatId)
+  if (syncChatInvite && !isRestored)
+    await joinSyncChat(chats, syncChatInvite, primary).catch((error: unknown) =>
+      errors.push(`Sync chat join: ${errorMessageOf(error)}`),
+    )
+  const restoring = account.vault.restoreVault(primary.id, syncChatId, NETWORK_WAIT_MS)
+  await restoring.catch((error: unknown) =>
+    errors.push(`Vault restore from sync chat: ${errorMessageOf(error)}`),
+  )
+  return errors
+}
+
+/** Needed only if the file has no keys of the sync chat. */
+async function joinSyncChat(chats: ChatService, link: string, identity: AvatarRow): Promise<void> {
+  const invite = await parseInviteLink(chats, link, undefined, identity.did)
+  await joinChatWithInvite(chats, invite, identity, { imported: true })
+  await chats.db.chats.update(invite.chatId, { isSystem: true })
+}
+
+function inviteIn(link: string) {
+  const content = readLink(link)
+  if ('invite' in content) return content.invite
+  throw new Error('Invalid invite link')
+}
