@@ -1,0 +1,88 @@
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import { ANNAS_FILE_PASSWORD } from '../support/account-files'
+import { accessibilityFaults } from './support/accessibility'
+import { PHONE, setUpTwoUserChat, test } from './support/screens'
+
+/** Returns everything that the tab's origin stores, as text. */
+async function readStorages(): Promise<string> {
+  const finished = <Result>(request: IDBRequest<Result>) =>
+    new Promise<Result>((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result)
+      request.onerror = () => reject(request.error ?? new Error('not read'))
+    })
+  const found: unknown[] = [localStorage, sessionStorage].map(Object.entries)
+  found.push(await caches.keys())
+  for (const { name = '' } of await indexedDB.databases()) {
+    const database = await finished(indexedDB.open(name))
+    for (const table of database.objectStoreNames)
+      found.push(table, await finished(database.transaction(table).objectStore(table).getAll()))
+    database.close()
+  }
+  // The log names the browser, and a test's browser has the name of its user.
+  return JSON.stringify(found).replaceAll(`, ${navigator.userAgent}, `, '')
+}
+
+test('a reset leaves nothing of the account on the device, whatever its other tabs do', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor, 'Secret tea')
+  await anna.say('Hello')
+  await boris.message('Hello').waitFor()
+  const chat = new URL(boris.page.url()).searchParams.get('chatId')!
+  const [reading, resetting] = [await boris.context.newPage(), await boris.context.newPage()]
+  await reading.goto(boris.page.url())
+  await reading.getByTestId('msg-text').getByText('Hello').waitFor()
+  await resetting.goto('/profile/service')
+  await boris.see('message-input').fill('A secret draft')
+
+  const sending = (async () => {
+    for (let count = 0; count < 20; count++) await anna.say(`Secret ${count}`)
+  })()
+  await resetting.getByTestId('reset-app-button').click()
+  await resetting.getByRole('button', { name: 'Delete Everything' }).click()
+  const tabs = [boris.page, reading, resetting]
+  for (const tab of tabs) await tab.getByTestId('welcome-card').waitFor()
+  await sending
+  for (const tab of tabs) {
+    const stored = await tab.evaluate(readStorages)
+    expect(stored).not.toMatch(/Boris|secret/i)
+    expect(stored).not.toContain(chat)
+  }
+})
+
+async function typePassword(page: Page): Promise<void> {
+  const dialog = page.getByTestId('import-password-dialog')
+  await dialog.locator('input').fill(ANNAS_FILE_PASSWORD)
+  await dialog.getByRole('button', { name: 'Import' }).click()
+}
+
+test('an account replacement whose tab was closed is finished in another one', async ({
+  visitor,
+}) => {
+  const boris = await visitor('Boris', PHONE)
+  await boris.page.goto('/')
+  await boris.createIdentity()
+  await boris.page.goto('/profile/account')
+  const other = await boris.context.newPage()
+  await other.goto('/')
+
+  const picker = boris.page.waitForEvent('filechooser')
+  await boris.see('avatar-keys-Boris').click()
+  await boris.page.getByRole('button', { name: 'Import Avatar Backup' }).click()
+  await (await picker).setFiles('test/fixtures/account-files/account.kiv.json')
+  await typePassword(boris.page)
+  await boris.page.getByRole('button', { name: 'Delete and import' }).click()
+  await boris.see('import-password-dialog').waitFor()
+  await boris.page.close()
+
+  await other.getByTestId('device-reset-elsewhere-reload').click()
+  await other.getByTestId('reimport-orphan').waitFor()
+  expect(await accessibilityFaults(other)).toEqual([])
+  await other.getByTestId('reimport-orphan-continue').click()
+  await typePassword(other)
+  await other.getByText('Account imported').waitFor()
+  await other.getByTestId('reimport-importing').waitFor({ state: 'hidden' })
+  await other.goto('/profile/account')
+  await other.getByTestId('avatar-name-Anna').waitFor()
+})
