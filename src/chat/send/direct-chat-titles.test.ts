@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
+import { abbreviateDid } from '@/protocol/crypto/did'
 import { resolveDirectChatTitles } from './direct-chat-titles'
 
 test('titles a direct chat with the peer’s nickname or their name from any chat', async () => {
@@ -37,6 +38,7 @@ test('titles a direct chat with the peer’s nickname or their name from any cha
     seat('theirs', 'vera', 'Vera'),
     seat('nicknamed', 'gleb', 'Gleb'),
     seat('not joined', 'anna', 'Anna'),
+    seat('not joined', 'vera', abbreviateDid('vera')),
     seat('other', 'nobody', 'Gone', false),
   ])
   const ids = ['mine', 'theirs', 'nicknamed', 'not joined', 'unknown']

@@ -1,3 +1,4 @@
+import { abbreviateDid } from '@/protocol/crypto/did'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 
@@ -18,6 +19,8 @@ export async function resolveDirectChatTitles(
   const peers = new Map(own.map((chat) => [chat!.id, peerDidOf(chat!, ownDid)]))
   for (const { chatId, avatarDid, avatarName = '', roles, isActive } of seats) {
     if (!isActive || avatarDid === ownDid || titles.has(chatId) || !peers.has(chatId)) continue
+    // Invited by their DID alone, the person has no name here yet.
+    if (avatarName === abbreviateDid(avatarDid)) continue
     if (avatarDid === peers.get(chatId) || roles?.includes('creator'))
       titles.set(chatId, nicknames.get(avatarDid) || avatarName)
   }
@@ -29,7 +32,10 @@ export async function resolveDirectChatTitles(
   const elsewhere = await db.chatIntroductions
     .where('avatarDid')
     .anyOf(untitled.map(({ did }) => did))
-    .filter(({ isActive, avatarName }) => isActive && Boolean(avatarName))
+    .filter(
+      ({ isActive, avatarName, avatarDid }) =>
+        isActive && Boolean(avatarName) && avatarName !== abbreviateDid(avatarDid),
+    )
     .toArray()
   const names = new Map(elsewhere.map(({ avatarDid, avatarName }) => [avatarDid, avatarName]))
   for (const { chatId, did } of untitled) {
