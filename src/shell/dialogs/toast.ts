@@ -34,9 +34,14 @@ export async function createToast({
   return toast
 }
 
-/** Centres a toast over the main pane, below its header. With a dialog open it stays above that. */
+/**
+ * Centres a toast over the main pane or the media viewer, below its header. With a dialog open it
+ * stays above that.
+ */
 function place(toast: HTMLIonToastElement): void {
   if (document.querySelector('ion-modal.show-modal:not(.overlay-hidden, [data-closing])')) return
+  const viewerHeader = document.querySelector<HTMLElement>('.lightbox-header')
+  if (viewerHeader) return void (toast.positionAnchor = viewerHeader)
   const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
   if (header) toast.positionAnchor = header
   const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
@@ -77,7 +82,8 @@ export const showToast = async (options: ToastOptions): Promise<void> =>
 /** Returns the header of the currently visible page. */
 export function findVisibleHeader(): HTMLElement | undefined {
   const headers = globalThis.document?.querySelectorAll<HTMLElement>(
-    '.ion-page:not(.ion-page-hidden, .ion-page-invisible) ion-header',
+    // A dialog that is closing can have a header, too.
+    '.ion-page:not(.ion-page-hidden, .ion-page-invisible, [data-closing] *) ion-header',
   )
   return [...(headers ?? [])].findLast((header) => header.offsetParent && header.offsetHeight > 0)
 }
