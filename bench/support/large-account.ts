@@ -88,7 +88,13 @@ const membership = (chatId: string): RawEventRow[] =>
     envelopeType: at ? 'J' : 'G',
     timestamp: Number(TIME) * 1000 + at,
     wallClockTime: TIME,
-    envelope: JSON.stringify({ id: at, e: 'x'.repeat(ENVELOPE_LENGTH) }),
+    envelope: JSON.stringify({
+      v: 3,
+      id: `${chatId}:${at}`,
+      c: chatId,
+      ts: Number(TIME) * 1000 + at,
+      e: 'x'.repeat(ENVELOPE_LENGTH),
+    }),
     chunkId: `${chatId}:membership:2025-05-01`,
     materialized: true,
   }))
