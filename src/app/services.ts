@@ -1,7 +1,6 @@
 import { watch } from 'vue'
 import { currentIdentity, localUser } from '@/account/current-user'
 import { syncIfConnected } from '@/account/lockhold/account-sync'
-import type { LockholdPullResult } from '@/account/lockhold/pull-account'
 import { accountVaultPool } from '@/account/vault-pool'
 import { logError } from '@/base/errors'
 import { sharedChatService } from '@/chat/shared-chat-service'
@@ -15,6 +14,7 @@ import { db } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
+import { followLockhold } from '@/shell/account/follow-lockhold'
 import { unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import { unlockPrompt } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
@@ -40,13 +40,18 @@ export async function startChats(): Promise<void> {
   )
   await sharedChatService.initialize()
   await startAccount().catch(logError('[App] personal state:'))
-  void syncIfConnected().then(reportLockholdSync)
+  void syncAccountWithExtension()
+  followLockhold(async () => {
+    await syncAccountWithExtension()
+    await sharedChatService.syncAllChats()
+  })
   watchOnce(currentIdentity, (identity) => {
     startIdentity(identity).catch(logError('[App] chat services of the identity:'))
   })
 }
 
-function reportLockholdSync(synced?: LockholdPullResult): void {
+async function syncAccountWithExtension(): Promise<void> {
+  const synced = await syncIfConnected()
   if (!synced) return
   const { pools, chats } = synced
   console.log(`[App] аккаунт сведён с расширением: пулов ${pools}, чатов ${chats}`)

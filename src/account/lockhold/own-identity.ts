@@ -2,14 +2,17 @@ import { isNonEmptyString } from '@/base/values'
 import { translate } from '@/locales'
 import { deriveAvatarDid } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
+import { lockholdLinkText } from './lockhold-link'
 import type { LockholdIdentity, LockholdOperations } from './lockhold-service'
 
-/** Thrown if the extension's keys cannot speak for this device's identity. */
+/**
+ * Thrown if the extension cannot speak for this device's identity. The message is for the user.
+ */
 export class ForeignLockholdError extends Error {
   override readonly name = 'ForeignLockholdError'
 
-  constructor() {
-    super(translate('profile.coldkey.wipe_not_held'))
+  constructor(messageKey = 'profile.coldkey.wipe_not_held') {
+    super(translate(messageKey))
   }
 }
 
@@ -20,8 +23,11 @@ export class ForeignLockholdError extends Error {
  */
 export async function requireOwnIdentity(
   db: Pick<ChatDatabase, 'avatars' | 'hotKeys'>,
-  lockhold: Pick<LockholdOperations, 'identity'>,
+  lockhold: Pick<LockholdOperations, 'status' | 'identity'>,
 ): Promise<LockholdIdentity> {
+  const { unlocked, hasProfile } = await lockhold.status()
+  if (!unlocked) throw new ForeignLockholdError(lockholdLinkText('locked'))
+  if (!hasProfile) throw new ForeignLockholdError()
   const identity = await lockhold.identity()
   const { did, coldPublicKey, hotPublicKey } = identity
   if (![did, coldPublicKey, hotPublicKey].every(isNonEmptyString)) throw new ForeignLockholdError()

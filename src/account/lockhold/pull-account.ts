@@ -35,15 +35,15 @@ export interface LockholdPullResult {
 /** Merges the extension's copy of the account into this device. Whatever is stored here wins. */
 export async function pullAccount(
   deps: LockholdPullDeps,
-  lockhold: Pick<LockholdOperations, 'config' | 'chats' | 'settings' | 'identity'>,
+  lockhold: Pick<LockholdOperations, 'status' | 'identity' | 'config' | 'chats' | 'settings'>,
 ): Promise<LockholdPullResult> {
   const { db } = deps
+  const identity = await requireOwnIdentity(db, lockhold)
   const [config, offeredChats, settings] = await Promise.all([
     lockhold.config(),
     lockhold.chats(),
     lockhold.settings(),
   ])
-  const identity = await requireOwnIdentity(db, lockhold)
   const { id: localUserId } = await db.ensureLocalUser()
   const pools = await withoutForgotten(db, readPools(fieldsOf(config).pools ?? []))
   const { chats, skippedLeft } = await withoutLeft(deps, identity, readChats(offeredChats ?? []))

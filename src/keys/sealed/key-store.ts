@@ -103,6 +103,11 @@ export class KeyStore {
     return this.#listeners.add(listener)
   }
 
+  /** Call this when keys that are held elsewhere become usable. Informs the `onOpened` listeners. */
+  noteKeysUsable(): void {
+    this.#listeners.emit()
+  }
+
   async seal(privateKey: string): Promise<SealedKeyRecord> {
     if (!this.#current) throw new VaultLockedError(STORE)
     return sealWith(this.#current, privateKey)

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { getLockhold, type LockholdIdentityAdapter } from '@/account/lockhold/lockhold-service'
+import { type LockholdLinkState, readLockholdLink } from '@/account/lockhold/lockhold-link'
 import { nodeVault } from '@/client/node/current-node'
 import { coldKeyOwner, getColdKeySource } from '@/keys/identity/key-source'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
@@ -7,7 +7,6 @@ import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 
 export type ColdKeyHolder = ReturnType<typeof coldKeyOwner>
-export type LockholdLinkState = 'ok' | 'not-connected' | 'locked' | 'no-extension'
 
 export interface ColdKeyState {
   holder: ColdKeyHolder
@@ -37,18 +36,7 @@ export async function refreshColdKeyState(): Promise<void> {
       holder === 'local' &&
       owner !== undefined &&
       (await createLocalColdKeySigner().hasUserPassword(owner.id)),
-    ...(holder === 'lockhold' && { link: await readLink(getLockhold()) }),
-  }
-}
-
-async function readLink(lockhold: LockholdIdentityAdapter | null): Promise<LockholdLinkState> {
-  try {
-    const { unlocked, connected } = (await lockhold?.status()) ?? {}
-    if (!lockhold) return 'no-extension'
-    if (!unlocked) return 'locked'
-    return connected ? 'ok' : 'not-connected'
-  } catch {
-    return 'no-extension'
+    ...(holder === 'lockhold' && { link: await readLockholdLink() }),
   }
 }
 
