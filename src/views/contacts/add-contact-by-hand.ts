@@ -40,14 +40,14 @@ export async function addContactByHand(): Promise<void> {
       { text: t('common.cancel'), role: 'cancel' },
       {
         text: t('contacts.add_button'),
-        role: 'add',
+        role: 'confirm',
         testId: 'add-contact-submit',
         handler: (values) => addFrom(owner.id, values),
       },
     ],
-    defaultRole: 'add',
+    defaultRole: 'confirm',
   })
-  if (role === 'add')
+  if (role === 'confirm')
     void showToast({ message: t('contacts.added'), duration: 2000, color: 'success' })
 }
 
