@@ -83,7 +83,7 @@ export const showToast = async (options: ToastOptions): Promise<void> =>
 export function findVisibleHeader(): HTMLElement | undefined {
   const headers = globalThis.document?.querySelectorAll<HTMLElement>(
     // A dialog that is closing can have a header, too.
-    '.ion-page:not(.ion-page-hidden, .ion-page-invisible, [data-closing] *) ion-header',
+    '.ion-page:not(.ion-page-hidden, .ion-page-invisible) ion-header:not([data-closing] *)',
   )
   return [...(headers ?? [])].findLast((header) => header.offsetParent && header.offsetHeight > 0)
 }
