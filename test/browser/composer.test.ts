@@ -228,6 +228,14 @@ it('does not open or close the on-screen keyboard when switching chats or sendin
   expect(isFocused()).toBe(true)
 })
 
+it('does not take the second click of a double click on "Send" for a press on the record button', async () => {
+  await field.fill('Tea')
+  await sendButton.dblClick()
+  const recordButton = page.getByTestId('mic-button')
+  await expect.element(recordButton).toHaveAttribute('data-record-mode', 'voice')
+  expect(sent()).toEqual([{ chat: 'tea', text: 'Tea' }])
+})
+
 it('sends the detected format, except once after the chip was switched off', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const chip = page.getByTestId('composer-format-chip')

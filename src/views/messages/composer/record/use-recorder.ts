@@ -15,6 +15,7 @@ import {
   TAP_MS,
 } from './press'
 import { voiceRecordingSupported } from './support'
+import { useStrayPress } from './use-stray-press'
 
 interface RecorderDeps {
   props: Pick<MessageInputProps, 'recordMode'>
@@ -49,6 +50,7 @@ export function useRecorder(deps: RecorderDeps) {
   const dragX = shallowRef(0)
   let endPress: (() => void) | undefined
   let isGone = false
+  const isStrayPress = useStrayPress()
 
   preloadWhenIdle()
   watch(currentRecording, (recording) => recording ?? deps.onEnd())
@@ -88,7 +90,7 @@ export function useRecorder(deps: RecorderDeps) {
   }
 
   function press(down: PointerEvent): void {
-    if (!down.isPrimary || down.button !== 0 || isPressed.value) return
+    if (!down.isPrimary || down.button !== 0 || isPressed.value || isStrayPress(down)) return
     const destination = target()
     if (!destination) return
     // Otherwise a mouse that is released outside the window would go unnoticed.
