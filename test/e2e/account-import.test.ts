@@ -1,0 +1,41 @@
+import { expect } from 'vitest'
+import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
+import { accessibilityFaults } from './support/accessibility'
+import { readTable } from './support/people'
+import { PHONE, test, Visitor } from './support/screens'
+
+const FILE = accountFileFixture('account.kiv.json')
+
+async function importFile({ page, see }: Visitor, text: string, password: string): Promise<void> {
+  const [picker] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    see('import-account-button').click(),
+  ])
+  const file = { name: 'anna.kiv.json', mimeType: 'application/octet-stream' }
+  await picker.setFiles({ ...file, buffer: Buffer.from(text) })
+  await see('confirm-dialog-input-password').fill(password)
+  await page.keyboard.press('Enter')
+}
+
+test('an account file restores the account in all tabs, and a bad one says what is wrong', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', PHONE)
+  const otherTab = new Visitor('Anna', await anna.context.newPage(), anna.context)
+  for (const { page } of [otherTab, anna]) await page.goto('/')
+  await anna.see('import-account-button').waitFor()
+  expect(await accessibilityFaults(anna.page)).toEqual([])
+
+  await importFile(anna, FILE.slice(0, -100), ANNAS_FILE_PASSWORD)
+  await anna.page.getByText('The file cannot be parsed').waitFor()
+  await importFile(anna, FILE, 'a guess')
+  await anna.page.getByText('Wrong password').waitFor()
+  expect(await readTable(anna.page, 'avatars')).toEqual([])
+
+  await importFile(anna, FILE, ANNAS_FILE_PASSWORD)
+  await anna.page.getByText('1 avatar(s) imported, 2 chat(s) restored').waitFor()
+  for (const { page } of [anna, otherTab])
+    for (const title of ['Allotment', 'Seeds'])
+      await page.locator('[data-testid^=chat-row-]').filter({ hasText: title }).waitFor()
+  expect([...anna.complaints, ...otherTab.complaints]).toEqual([])
+})
