@@ -31,7 +31,7 @@ export async function replaceAccount(
   const releaseLock = await ports.holdLock()
   const result = await ports.reset(lockPassword)
   if (result.type !== 'done') {
-    await ports.reacquire().catch(logError('[DeviceReset] The databases did not open again:'))
+    await ports.reacquire()
     ports.announceEnd()
     releaseLock()
     return ports.refused(result)

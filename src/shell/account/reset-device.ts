@@ -4,6 +4,7 @@ import {
   type DeviceResetResult,
 } from '@/account/reset/device-reset'
 import { wipeWindowStorage } from '@/account/reset/wipe-window-storage'
+import { logError } from '@/base/errors'
 import { nodeFacade, nodeVault } from '@/client/node/current-node'
 import { announceResetBegin, announceResetEnd } from '@/platform/device-tabs'
 import { shellGlobal, shellPlugin } from '@/platform/plugins'
@@ -47,8 +48,8 @@ export async function eraseDevice(password: string): Promise<DeviceResetResult> 
 /** Lets the page go on with its data after a reset that was refused. */
 export async function resumeAfterReset(): Promise<void> {
   resumeLocalWrites()
+  await reacquireAllDatabases().catch(logError('[DeviceReset] The databases did not open again:'))
   setErasing(false)
-  await reacquireAllDatabases()
 }
 
 /** Erases the device and starts the page again. Returns the reason if the reset is refused. */
@@ -60,9 +61,8 @@ export async function resetDeviceAndReload(password: string): Promise<DeviceRese
     loadStartPage()
     return result
   }
-  await resumeAfterReset().finally(() => {
-    announceResetEnd()
-    releaseLock()
-  })
+  await resumeAfterReset()
+  announceResetEnd()
+  releaseLock()
   return result
 }
