@@ -1,5 +1,5 @@
 import { abbreviateDid } from '@/protocol/crypto/did'
-import type { ChatRow } from '@/storage/schema'
+import type { ChatRow, SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 
 /** Returns a title for each direct chat: the peer's nickname, or else their name. */
@@ -17,12 +17,12 @@ export async function resolveDirectChatTitles(
   ])
   const own = chats.filter((chat) => chat !== undefined && !isForeignDirectChat(chat, ownDid))
   const peers = new Map(own.map((chat) => [chat!.id, peerDidOf(chat!, ownDid)]))
-  for (const { chatId, avatarDid, avatarName = '', roles, isActive } of seats) {
+  for (const seat of seats) {
+    const { chatId, avatarDid, roles, isActive } = seat
     if (!isActive || avatarDid === ownDid || titles.has(chatId) || !peers.has(chatId)) continue
-    // Invited by their DID alone, the person has no name here yet.
-    if (avatarName === abbreviateDid(avatarDid)) continue
-    if (avatarDid === peers.get(chatId) || roles?.includes('creator'))
-      titles.set(chatId, nicknames.get(avatarDid) || avatarName)
+    const title = nicknames.get(avatarDid) || nameInSeat(seat)
+    if (title && (avatarDid === peers.get(chatId) || roles?.includes('creator')))
+      titles.set(chatId, title)
   }
 
   // A peer who has not joined yet may have a name in another chat.
@@ -32,10 +32,7 @@ export async function resolveDirectChatTitles(
   const elsewhere = await db.chatIntroductions
     .where('avatarDid')
     .anyOf(untitled.map(({ did }) => did))
-    .filter(
-      ({ isActive, avatarName, avatarDid }) =>
-        isActive && Boolean(avatarName) && avatarName !== abbreviateDid(avatarDid),
-    )
+    .filter((seat) => seat.isActive && Boolean(nameInSeat(seat)))
     .toArray()
   const names = new Map(elsewhere.map(({ avatarDid, avatarName }) => [avatarDid, avatarName]))
   for (const { chatId, did } of untitled) {
@@ -44,6 +41,13 @@ export async function resolveDirectChatTitles(
   }
   return titles
 }
+
+/** Returns a member's name, or an empty string for somebody who was invited by their DID alone. */
+export const nameInSeat = ({
+  avatarDid,
+  avatarName = '',
+}: Pick<SeatRow, 'avatarDid' | 'avatarName'>): string =>
+  avatarName === abbreviateDid(avatarDid) ? '' : avatarName
 
 type Founders = Pick<ChatRow, 'targetDid' | 'creatorDid'>
 

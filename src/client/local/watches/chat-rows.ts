@@ -1,5 +1,5 @@
 import { compareStrings, omitNullish } from '@/base/values'
-import { isForeignDirectChat, peerDidOf } from '@/chat/send/direct-chat-titles'
+import { isForeignDirectChat, nameInSeat, peerDidOf } from '@/chat/send/direct-chat-titles'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
@@ -124,7 +124,7 @@ export const findPeers = (
           others.find(({ avatarDid }) => avatarDid === expected) ??
           others.find(({ roles }) => roles?.includes('creator'))
         const did = seat?.avatarDid ?? expected
-        const name = seat?.avatarName || (await nameAnywhere(db, did))
+        const name = (seat && nameInSeat(seat)) || (await nameAnywhere(db, did))
         return [chat.id, { expected, did, name }]
       }),
     ),
@@ -135,7 +135,7 @@ async function nameAnywhere(db: ChatDatabase, avatarDid: string | undefined): Pr
   if (!avatarDid) return ''
   const seat = await db.chatIntroductions
     .where({ avatarDid })
-    .filter(({ isActive, avatarName }) => isActive && Boolean(avatarName))
+    .filter((each) => each.isActive && Boolean(nameInSeat(each)))
     .first()
   return seat?.avatarName ?? ''
 }

@@ -122,6 +122,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     seat('left', ME, { avatarName: 'Me', roles: ['creator'] }),
     seat('left', BORIS, { avatarName: 'Boris' }),
     seat('of others', 'did:vera', { avatarName: 'Vera', roles: ['creator'] }),
+    // Invited by her DID
+    seat('named elsewhere', 'did:vera', { avatarName: 'did:vera' }),
   ])
   await db.chatIntroductions.update(`left ${BORIS}`, { isActive: false })
   const { row, expectSoon } = watch({ returnable: async (id) => id === 'left' })
