@@ -14,7 +14,11 @@ export function useStrayPress(): (press: PointerEvent) => boolean {
   return ({ currentTarget, timeStamp, clientX, clientY }) => {
     if (!last || timeStamp - last.timeStamp > DOUBLE_CLICK_MS) return false
     if (Math.hypot(clientX - last.clientX, clientY - last.clientY) > SAME_PLACE_PX) return false
-    const hitThisButton = last.target instanceof Node && currentTarget instanceof Node
-    return !(hitThisButton && currentTarget.contains(last.target))
+    const { target } = last
+    return !(
+      currentTarget instanceof Node &&
+      target instanceof Node &&
+      currentTarget.contains(target)
+    )
   }
 }
