@@ -113,8 +113,13 @@ async function openAccount(context: ChatContext, avatarId: string): Promise<void
     console.warn('[ChatService] Ящик не поднят:', error)
   })
   const lock = await sealAnchor(context.db)
-  if (lock && !context.keys.keyStore.canOpen(lock)) reopenAfterUnlock(context, avatarId)
+  const isLocked = lock && !context.keys.keyStore.canOpen(lock)
+  if (isLocked || !(await canSign(context, avatarId))) reopenAfterUnlock(context, avatarId)
 }
+
+/** The key-vault extension may be locked or missing. */
+const canSign = async ({ keys }: ChatContext, avatarId: string): Promise<boolean> =>
+  (await keys.hotKeys.status(avatarId).catch(() => 'absent')) === 'present'
 
 /** With locked keys, the vault pool cannot be entered and no sync frame can be signed. */
 function reopenAfterUnlock(context: ChatContext, avatarId: string): void {
