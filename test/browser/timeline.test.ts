@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { orderKeyOf } from '@/storage/messages/order'
 import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
 import { sleep } from '@/base/sleep'
+import { floatingPlayerBox } from '@/media/mini/floating-player-box'
 import { CHAT, openTimelinePage } from './support/timeline-page'
 import { until } from '../support/until'
 import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
@@ -82,6 +83,18 @@ describe('a long history', () => {
     await sleep(1100)
     await chat.arrive(1)
     await until(() => expect(chat.inView()).toContain(1001))
+  })
+
+  it('moves the jump button clear of the floating mini player, and back', async () => {
+    const chat = await openTimelinePage({ messages: 1000 })
+    await chat.open({ openAtMessageId: 'm200' })
+    await expect.element(latest).toBeVisible()
+    const bottom = () => latest.element().getBoundingClientRect().bottom
+    const [usual, player] = [bottom(), latest.element().getBoundingClientRect()]
+    floatingPlayerBox.value = player
+    await until(() => expect(bottom()).toBeLessThan(player.top))
+    floatingPlayerBox.value = undefined
+    await until(() => expect(bottom()).toBe(usual))
   })
 })
 
