@@ -9,7 +9,7 @@ import {
   ANNAS_FILE_PASSWORD,
   useFullKeyDerivation,
 } from '@test/support/account-files'
-import { importAccount } from './import-account'
+import { importAccount, importAvatar } from './import-account'
 import { type OpenedAccountFile, openAccountFile } from './open-account-file'
 
 useFullKeyDerivation()
@@ -33,18 +33,14 @@ beforeEach(async () => {
   await db.ensureLocalUser()
 })
 
-const importHere = (account = whole, tab = db) =>
-  importAccount(
-    {
-      db: tab,
-      keyStore,
-      chatKeys: new ChatKeyManager(tab),
-      avatarKeys: new AvatarKeyCache(),
-      chatOfInvite: (link) => link,
-    },
-    account,
-    'anna',
-  )
+const depsOf = (tab: ChatDatabase) => ({
+  db: tab,
+  keyStore,
+  chatKeys: new ChatKeyManager(tab),
+  avatarKeys: new AvatarKeyCache(),
+  chatOfInvite: (link: string) => link,
+})
+const importHere = (account = whole, tab = db) => importAccount(depsOf(tab), account, 'anna')
 
 /** Returns all rows, by table. */
 async function contentOf({ tables }: ChatDatabase) {
@@ -115,4 +111,12 @@ test('merges an identity without its cold key only if the hot key is held here',
   const stranger = { ...keyless, hotKey: anna!.coldKey }
   const account = { ...whole, avatars: [stranger] }
   await expect(importHere(account)).rejects.toThrow('another identity')
+})
+
+test('imports a file of the first version once', async () => {
+  const importOnce = () =>
+    importAvatar(depsOf(db), accountFileFixture('avatar.kiv'), ANNAS_FILE_PASSWORD, 'anna')
+  expect(await importOnce()).toMatchObject({ name: 'Anna', localUserId: 'anna' })
+  await expect(importOnce()).rejects.toThrow('already exists on this device')
+  expect(await db.avatars.count()).toBe(1)
 })

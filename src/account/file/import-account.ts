@@ -1,7 +1,9 @@
+import { InvalidAccountFileError, unpackAccountFile } from '@/keys/account-file/account-file-format'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
+import type { AvatarRow } from '@/storage/schema'
 import { type CommittedImport, commitAccountPlan } from './commit-import'
-import type { OpenedAccountFile } from './open-account-file'
+import { type OpenedAccountFile, openAccountFile } from './open-account-file'
 import { type AccountPlanDeps, planAccountImport } from './plan-import'
 
 export interface AccountImportDeps extends AccountPlanDeps {
@@ -24,4 +26,19 @@ export async function importAccount(
   )
   for (const { chatId } of file.chats) chatKeys.invalidateChat(chatId)
   return { ...committed, errors: [...plan.errors, ...committed.errors] }
+}
+
+/** Imports a file of the first version. Unlike `importAccount`, it refuses a known identity. */
+export async function importAvatar(
+  deps: AccountImportDeps,
+  text: string,
+  password: string,
+  localUserId: string,
+): Promise<AvatarRow> {
+  const { v } = unpackAccountFile(text)
+  if (v !== 1) throw new InvalidAccountFileError(`Unsupported export version: ${String(v)}`)
+  const file = await openAccountFile(text, password)
+  const { importedAvatars } = await importAccount(deps, file, localUserId)
+  if (importedAvatars[0]) return importedAvatars[0]
+  throw new Error('Avatar with this DID already exists on this device')
 }
