@@ -128,7 +128,9 @@ async function prepareKey(
   { id, did, coldKeyId, currentHotKeyId }: AvatarRow,
   { db, cold, publicKeys, store }: HotKeyRotationDeps,
 ) {
-  if ((await cold.status(id)) !== 'present') throw new ColdKeyUnavailable()
+  // The key-vault extension vouches only for the hot key that it holds itself.
+  if (cold.source !== 'local' || (await cold.status(id)) !== 'present')
+    throw new ColdKeyUnavailable()
   if (!did) throw new Error('DID аватара неизвестен — ротацию ключа доказать нечем')
   const previousHotPublicKey = publicKeys.getHotPublicKey(id)
   const coldPublicKey = publicKeys.getColdPublicKey(id)
