@@ -12,6 +12,8 @@ export interface ColdKeyState {
   holder: ColdKeyHolder
   /** Whether this device has an identity whose key can be held. */
   hasOwner: boolean
+  /** Whether the owner's private key is stored in this browser. */
+  isHere: boolean
   hasPassword: boolean
   /** Present only if the extension holds the key. */
   link?: LockholdLinkState
@@ -29,13 +31,13 @@ export const coldKeyHolder = computed(() => state.value?.holder ?? readHolder())
 export async function refreshColdKeyState(): Promise<void> {
   const holder = readHolder()
   const owner = await findKeyOwner()
+  const localKey = createLocalColdKeySigner()
   state.value = {
     holder,
     hasOwner: owner !== undefined,
+    isHere: owner !== undefined && (await localKey.status(owner.id)) === 'present',
     hasPassword:
-      holder === 'local' &&
-      owner !== undefined &&
-      (await createLocalColdKeySigner().hasUserPassword(owner.id)),
+      holder === 'local' && owner !== undefined && (await localKey.hasUserPassword(owner.id)),
     ...(holder === 'lockhold' && { link: await readLockholdLink() }),
   }
 }
