@@ -6,13 +6,13 @@ export const CONTROLS_HIDE_TOUCH_MS = 20_000
 export interface ControlsAutoHide {
   readonly hidden: Readonly<Ref<boolean>>
   /** Shows the controls, and starts the wait anew. */
-  poke(): void
+  readonly poke: () => void
   /** Keeps the controls visible until it is called with false. */
-  hold(isHeld: boolean): void
+  readonly hold: (isHeld: boolean) => void
   /** Shows hidden controls, and hides visible ones at once. */
-  toggle(): void
+  readonly toggle: () => void
   /** Ends the hiding for good. */
-  stop(): void
+  readonly stop: () => void
 }
 
 /** Hides a player's controls once nothing has happened for `delay` milliseconds. */

@@ -41,9 +41,9 @@ export async function createToast({
 function place(toast: HTMLIonToastElement): void {
   if (document.querySelector('ion-modal.show-modal:not(.overlay-hidden, [data-closing])')) return
   const viewerHeader = document.querySelector<HTMLElement>('.lightbox-header')
-  if (viewerHeader) return void (toast.positionAnchor = viewerHeader)
-  const header = toast.position === 'top' && !toast.positionAnchor && findVisibleHeader()
-  if (header) toast.positionAnchor = header
+  const header = viewerHeader ?? findVisibleHeader()
+  if (header && toast.position === 'top') toast.positionAnchor ??= header
+  if (viewerHeader) return
   const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
   if (!pane) return
   // The pane may still change, as when the chat list appears after joining a first chat.

@@ -14,6 +14,8 @@ export interface ViewerItem {
   kind?: 'video' | 'audio' | 'other'
   /** Set for a picture or PDF whose bytes were borrowed before the viewer opened. */
   url?: string
+  /** That picture, if it is decoded already. */
+  image?: HTMLImageElement
   /** The URL of the thumbnail. */
   poster?: string
   posterFileId?: string

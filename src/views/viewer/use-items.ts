@@ -1,4 +1,5 @@
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import { nextPaint } from '@/platform/next-paint'
 import type { ViewerEvents, ViewerInputs, ViewerItem, ViewerSlide } from './types'
 
 const OFFSETS = [-1, 0, 1] as const
@@ -44,17 +45,26 @@ export function useItems({ inputs, onViewed }: ItemsDeps) {
 
   watch(
     () => inputs.isOpen && [0, 1, -1].map((offset) => pictureIdOf(itemAt(offset))),
-    (wanted) => {
-      for (const fileId of wanted || []) if (fileId) void resolve(fileId)
+    async (wanted, _, onCleanup) => {
+      let isCurrent = true
+      onCleanup(() => (isCurrent = false))
+      const [first, ...neighbours] = wanted || []
+      if (first) void resolve(first)
+      // Fetching the neighbours must not delay the picture.
+      await nextPaint()
+      for (const fileId of neighbours) if (fileId && isCurrent) void resolve(fileId)
     },
     { immediate: true },
   )
 
+  /** Returns nothing for a picture until its bytes have been asked for and answered. */
   function slideAt(offset: ViewerSlide['offset']): ViewerSlide[] {
     const item = itemAt(offset)
     if (!item) return []
-    const borrowed = urls.get(pictureIdOf(item) ?? '')
-    return [{ item, offset, url: item.kind ? (borrowed ?? item.poster) : (item.url ?? borrowed) }]
+    const pictureId = pictureIdOf(item) ?? ''
+    const borrowed = urls.get(pictureId)
+    if (item.kind) return [{ item, offset, url: borrowed ?? item.poster }]
+    return item.url || urls.has(pictureId) ? [{ item, offset, url: item.url ?? borrowed }] : []
   }
 
   /** The current item with its neighbours, however long the list is. */

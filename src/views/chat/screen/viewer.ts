@@ -1,7 +1,9 @@
 import { until } from '@vueuse/core'
 import { shallowReadonly, shallowRef } from 'vue'
+import { omitNullish } from '@/base/values'
 import { isMediaFile, normalizeMime } from '@/files/describe/media-types'
 import { loadImage } from '@/platform/canvas'
+import { nextPaint } from '@/platform/next-paint'
 import { useChatStore } from '@/stores/chat'
 import { chatFileDescriptions } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
@@ -46,7 +48,11 @@ export async function showInViewer(file: FileRecord): Promise<void> {
   if (!first) {
     leases.releaseAll()
     viewerOpeningFile.end(fileId)
-  } else if (first.kind !== 'other') items.value = await listGallery(file, first)
+    return
+  }
+  // Reading thousands of rows must not delay the picture.
+  await nextPaint()
+  if (first.kind !== 'other') items.value = await listGallery(file, first)
 }
 
 async function prepareItem(file: FileRecord, leases: ViewerLeases): Promise<ViewerItem> {
@@ -54,12 +60,17 @@ async function prepareItem(file: FileRecord, leases: ViewerLeases): Promise<View
   if (item.kind && normalizeMime(item.mime) !== 'application/pdf') return item
   const url = await leases.borrow(file.id)
   if (!url) throw new Error(`The bytes of file ${file.id} are not available`)
-  // Decoded before the viewer opens, so that it opens with the picture. It reports a failure itself.
-  if (!item.kind)
-    await loadImage(url)
-      .then((image) => image.decode())
-      .catch(() => {})
-  return { ...item, url }
+  if (item.kind) return { ...item, url }
+  // The viewer itself shows that a picture cannot be decoded.
+  const image = await decode(url).catch(() => undefined)
+  return { ...item, url, ...omitNullish({ image }) }
+}
+
+/** Decodes a picture before the viewer opens, so that it opens with the picture. */
+async function decode(url: string): Promise<HTMLImageElement> {
+  const image = await loadImage(url)
+  await image.decode()
+  return image
 }
 
 /** Lists the media of the file's chat that are on this device, in the order of sending. */
