@@ -90,7 +90,10 @@ export async function importAccountFile(
   await showOnly({ message: translate('profile.backup.importing') })
   const answer = await chatContract().command('account.import', { file, password })
   if (!answer.ok) {
-    if (answer.present) return answer.present
+    if (answer.present) {
+      await shown?.dismiss()
+      return answer.present
+    }
     console.warn('[учётка] The import was refused:', answer.code, answer.message)
     const error = refusalWords(answer, translate, 'profile.backup.import_refused')
     await toast('danger', translate('profile.backup.import_failed', { error }))
