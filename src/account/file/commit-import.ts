@@ -47,7 +47,7 @@ export function commitAccountPlan(
     const errors = await addPools(db, plan)
     await recordSyncChat(db, plan)
     const importedAvatars = await addAvatars(db, plan)
-    const primary = await db.avatars.where({ did: plan.primaryDid }).first()
+    const primary = await db.avatars.where({ did: plan.dids[0]! }).first()
     if (!primary) throw new Error('Avatar not found')
     await addChats(db, plan, primary)
     await addGalleryImages(db, plan.images)
@@ -62,6 +62,9 @@ async function addAvatars(
 ): Promise<AvatarRow[]> {
   const known = new Set((await avatars.toArray()).map(({ did }) => did))
   const hasDefault = known.size > 0
+  // Another tab can create an identity while this one decrypts the file.
+  if (hasDefault && !plan.dids.some((did) => known.has(did)))
+    throw new Error('The device now belongs to another identity')
   const added = plan.avatars.filter(({ avatar: { did } }) => !known.has(did) && known.add(did))
   const rows = added.map(({ avatar }) => (hasDefault ? { ...avatar, isDefault: false } : avatar))
   await coldKeys.bulkAdd(added.map(({ coldKey }) => coldKey))

@@ -95,6 +95,13 @@ test('keeps every table as it was if a write fails', async () => {
   expect(await contentOf(db)).toEqual(before)
 })
 
+test('adds no identity beside that of another person', async () => {
+  await importHere()
+  const avatar = (await db.avatars.toArray())[0]!
+  await db.avatars.update(avatar.id, { did: 'boris' })
+  await expect(importHere()).rejects.toThrow('belongs to another identity')
+})
+
 test('takes a sync chat only from the vault pool, and no pool whose slug is taken', async () => {
   const [garden] = file.pools
   await db.pools.add({ ...garden!, id: 'other', name: 'Weeds' })

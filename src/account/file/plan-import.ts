@@ -29,8 +29,8 @@ export interface PlannedAvatar {
 export interface AccountImportPlan extends Pick<OpenedAccountFile, 'buddies' | 'images' | 'chats'> {
   /** Identities that this device does not have. */
   avatars: readonly PlannedAvatar[]
-  /** The identity that the chats are restored for. */
-  primaryDid: string
+  /** The DIDs of all identities in the file. The chats are restored for the first. */
+  dids: readonly string[]
   pools: readonly PoolConfig[]
   vaultPoolId?: string
   syncChatId?: string
@@ -69,7 +69,7 @@ export async function planAccountImport(
   const syncChatId = syncChatOf(deps, file, errors)
   return {
     avatars,
-    primaryDid: file.avatars[0]!.did,
+    dids: file.avatars.map(({ did }) => did),
     pools: await Promise.all(pools.map((pool) => sealPoolKey(pool, db, keyStore))),
     ...(file.vaultPool && { vaultPoolId: file.vaultPool.id }),
     ...(syncChatId && { syncChatId }),
