@@ -114,3 +114,27 @@ it('refuses an extension with another identity or an older hot key, and writes n
   expect(await db.chats.count()).toBe(0)
   expect((await readVault()).pools).toEqual(annas.pools)
 })
+
+it('follows a hot key that another device has replaced, but never back', async () => {
+  const { db } = deps
+  await syncAccountWithLockhold(deps)
+  const [avatar] = await db.avatars.toArray()
+  const { hot } = await newIdentity()
+  const renewed = { ...annas.identity, hotKey: hot }
+  await changeVault(() => ({ identity: renewed }))
+  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('did not prove')
+  await db.chatIntroductions.add({
+    id: 'seat',
+    chatId: 'garden:allotment',
+    avatarId: avatar!.id,
+    avatarDid: avatar!.did,
+    hotPublicKey: hot.publicKey,
+    hotKeyAt: new Date(),
+    isActive: true,
+    introducedAt: new Date(),
+  })
+  await syncAccountWithLockhold(deps)
+  expect(await db.getCurrentHotKeyForAvatar(avatar!.id)).toMatchObject({ publicKey: hot.publicKey })
+  await changeVault(() => ({ identity: annas.identity }))
+  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('did not prove')
+})

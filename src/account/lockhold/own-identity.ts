@@ -1,7 +1,11 @@
 import { isNonEmptyString } from '@/base/values'
+import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { translate } from '@/locales'
 import { deriveAvatarDid } from '@/protocol/crypto/did'
+import { secureId } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
 import { lockholdLinkText } from './lockhold-link'
 import type { LockholdIdentity, LockholdOperations } from './lockhold-service'
 
@@ -22,7 +26,7 @@ export class ForeignLockholdError extends Error {
  * accepts any.
  */
 export async function requireOwnIdentity(
-  db: Pick<ChatDatabase, 'avatars' | 'hotKeys'>,
+  db: ChatDatabase,
   lockhold: Pick<LockholdOperations, 'status' | 'identity'>,
 ): Promise<LockholdIdentity> {
   const { unlocked, hasProfile } = await lockhold.status()
@@ -35,7 +39,37 @@ export async function requireOwnIdentity(
   if (!(await db.avatars.count())) return identity
 
   const avatar = await db.avatars.where({ did }).first()
-  const hotKey = avatar && (await db.hotKeys.get(avatar.currentHotKeyId))
-  if (hotKey?.publicKey !== hotPublicKey) throw new ForeignLockholdError()
-  return identity
+  const current = avatar && (await db.hotKeys.get(avatar.currentHotKeyId))
+  if (current?.publicKey === hotPublicKey) return identity
+  if (current?.source === 'external' && (await adoptNewerHotKey(db, avatar!, hotPublicKey)))
+    return identity
+  throw new ForeignLockholdError()
+}
+
+/**
+ * Another device may have replaced the hot key, and the extension may have got the new one from a
+ * newer account file. Makes it the current key if the chats know it as such.
+ */
+async function adoptNewerHotKey(
+  db: ChatDatabase,
+  avatar: AvatarRow,
+  publicKey: string,
+): Promise<boolean> {
+  const { id: avatarId } = avatar
+  const known = await db.hotKeys.where({ avatarId }).toArray()
+  if (known.some((row) => row.publicKey === publicKey)) return false
+  const now = new Date()
+  const id = secureId('hot')
+  await db.hotKeys.add({
+    id,
+    avatarId,
+    publicKey,
+    source: 'external',
+    createdAt: now,
+    validFrom: now,
+  })
+  await followSeatHotKey({ db, cold: getColdKeyAccess() }, avatar)
+  if ((await db.avatars.get(avatarId))?.currentHotKeyId === id) return true
+  await db.hotKeys.delete(id)
+  return false
 }

@@ -63,6 +63,7 @@ export async function pullAccount(
   }
   // The account comes without an invite link.
   const imported = await importAccount({ ...deps, chatOfInvite: String }, account, localUserId)
+  await deps.avatarKeys.loadFromDB(db, [imported.primary.id])
   imported.errors.forEach((error) => console.warn('[LockholdSync]', error))
   deps.connectForSync(imported.primary.id).catch(logError('[LockholdSync] Chats not connected:'))
   return {
