@@ -1,5 +1,6 @@
 import { useBackButton } from '@ionic/vue'
 import { useEventListener } from '@vueuse/core'
+import { onScopeDispose } from 'vue'
 import { isDialogOpen } from '@/shell/navigation/overlays'
 
 /** The app itself handles the back button at 99.5, and Ionic's overlays at 100. */
@@ -33,7 +34,8 @@ export function useKeys({ isOpen, close, onAnyKey, actions }: KeyDeps): void {
     act()
   })
 
-  useBackButton(LIGHTBOX_BACK_PRIORITY, (processNextHandler) =>
+  const backButton = useBackButton(LIGHTBOX_BACK_PRIORITY, (processNextHandler) =>
     isOpen() && !isDialogOpen() ? close() : processNextHandler(),
   )
+  onScopeDispose(() => backButton.unregister())
 }
