@@ -1,21 +1,35 @@
+import { sleep } from '@/base/sleep'
 import { once } from '@/client/contract/once'
 import { linkOrigin } from '@/invites/link-origin'
 import { translate as t } from '@/locales'
-import { cardLink } from '@/protocol/contact/cards'
+import { cardLink, type PeerCard } from '@/protocol/contact/cards'
 import { shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { useChatStore } from '@/stores/chat'
 import { showOutcome } from '@/views/settings-kit/show-outcome'
 
+/** A new identity's mailbox is set up in the background, which may take a moment. */
+const CARD_WAIT_MS = 4000
+const CARD_RETRY_MS = 250
+
 /** Offers a link by which anybody can write to the current identity. */
 export async function shareCardLink(): Promise<void> {
-  const profile = await once(useChatStore().facade, 'profile', {}).catch((error: unknown) =>
+  const card = await readCard().catch((error: unknown) =>
     console.error('[AvatarsSection] The contact card could not be read:', error),
   )
-  if (!profile?.card) return showOutcome('danger', t('profile.keys.share_link_unavailable'))
-  await shareOrCopyLink(cardLink(linkOrigin(), profile.card), {
+  if (!card) return showOutcome('danger', t('profile.keys.share_link_unavailable'))
+  await shareOrCopyLink(cardLink(linkOrigin(), card), {
     shareTitle: t('profile.keys.share_link_title'),
     shareText: t('profile.keys.share_link_text'),
     copied: t('profile.keys.share_link_copied'),
     show: t('profile.keys.share_link_show'),
   })
+}
+
+async function readCard(): Promise<PeerCard | undefined> {
+  const deadline = Date.now() + CARD_WAIT_MS
+  for (;;) {
+    const { card } = await once(useChatStore().facade, 'profile', {})
+    if (card || Date.now() > deadline) return card
+    await sleep(CARD_RETRY_MS)
+  }
 }
