@@ -16,6 +16,9 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   const link = await boris.page.evaluate(() => navigator.clipboard.readText())
   await boris.page.goto('/')
 
+  // The whole link differs only in its fragment, so the browser keeps the page.
+  await anna.page.goto('/me#cut-off')
+  await anna.see('error-message').waitFor()
   await anna.openInvite(link)
   await anna.see('write-me-create-profile').click()
   await anna.createIdentity()
