@@ -61,11 +61,13 @@ export async function pullAccount(
     images: [],
     errors: [],
   }
+  const known = new Set(await db.chats.toCollection().primaryKeys())
   // The account comes without an invite link.
   const imported = await importAccount({ ...deps, chatOfInvite: String }, account, localUserId)
   await deps.avatarKeys.loadFromDB(db, [imported.primary.id])
   imported.errors.forEach((error) => console.warn('[LockholdSync]', error))
-  deps.connectForSync(imported.primary.id).catch(logError('[LockholdSync] Chats not connected:'))
+  if (chats.some(({ chatId }) => !known.has(chatId)))
+    deps.connectForSync(imported.primary.id).catch(logError('[LockholdSync] Chats not connected:'))
   return {
     pools: pools.length,
     chats: chats.length,
