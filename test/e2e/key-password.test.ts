@@ -1,0 +1,47 @@
+import { expect } from 'vitest'
+import { accessibilityFaults } from './support/accessibility'
+import { DESKTOP, PHONE, test } from './support/screens'
+
+const PASSWORD = 'only Anna knows'
+
+test('a key password is asked in every tab, and the backup made with it restores the account', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  const otherTab = await anna.context.newPage()
+  await otherTab.goto(anna.page.url())
+  await otherTab.getByTestId('message-input').waitFor()
+
+  await anna.page.goto('/profile/security')
+  await anna.see('coldkey-password-button').waitFor()
+  expect(await accessibilityFaults(anna.page)).toEqual([])
+  await anna.see('coldkey-password-button').click()
+  await anna.see('confirm-dialog-input-next').fill(PASSWORD)
+  await anna.see('confirm-dialog-input-confirm').fill(PASSWORD)
+  const [backup] = await Promise.all([
+    anna.page.waitForEvent('download'),
+    anna.page.keyboard.press('Enter'),
+  ])
+  await anna.page.getByText('The key is here, locked with your password.').waitFor()
+
+  await otherTab.getByTestId('confirm-dialog-input-password').fill(PASSWORD)
+  await otherTab.keyboard.press('Enter')
+  await otherTab.getByTestId('key-unlock-dialog').waitFor({ state: 'hidden' })
+  await otherTab.getByTestId('message-input').fill('Signed again')
+  await otherTab.keyboard.press('Enter')
+
+  const phone = await visitor('Anna phone', PHONE)
+  await phone.page.goto('/')
+  const [picker] = await Promise.all([
+    phone.page.waitForEvent('filechooser'),
+    phone.page.getByText('Import existing account').click(),
+  ])
+  await picker.setFiles(await backup.path())
+  await phone.see('confirm-dialog-input-password').fill(PASSWORD)
+  await phone.page.keyboard.press('Enter')
+  await phone.page.locator('[data-testid^=chat-row-]').filter({ hasText: 'Tea' }).click()
+  await phone.message('Signed again').waitFor()
+})
