@@ -1,0 +1,107 @@
+import { readFileSync } from 'node:fs'
+import { expect } from 'vitest'
+import { until } from '../support/until'
+import { setUpTwoUserChat, test, type Visitor } from './support/screens'
+
+/** The colours of the pictures, each of which is its name as well. */
+const COLOURS = ['red', 'green', 'blue']
+
+/** Sends a picture for each colour, in messages of their own. */
+const sendPictures = (sender: Visitor) =>
+  sender.withEngine(
+    async ({ chat, colours }) => {
+      for (const colour of colours) {
+        const canvas = new OffscreenCanvas(800, 600)
+        const context = canvas.getContext('2d')!
+        context.fillStyle = colour
+        context.fillRect(0, 0, 800, 600)
+        const file = new File([await canvas.convertToBlob()], `${colour}.png`, {
+          type: 'image/png',
+        })
+        const id = await engine.service.fileService!.sendFile(chat, file)
+        await engine.service.sendMessageWithFiles(colour, [id], chat)
+      }
+    },
+    { colours: COLOURS },
+  )
+
+const pictureOf = ({ page }: Visitor, colour: string) =>
+  page.getByRole('button', { name: `${colour}.png` })
+
+const isShowing = (person: Visitor, colour: string) =>
+  person.page.locator(`.lightbox-image[alt="${colour}.png"]`).waitFor()
+
+test('pages, zooms and closes with the keyboard, and returns to the last picture', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const { page } = boris
+  await sendPictures(anna)
+  await pictureOf(boris, 'green').press('Enter')
+  await isShowing(boris, 'green')
+  await boris.see('lightbox-zone-next').waitFor()
+
+  await page.keyboard.press('ArrowLeft')
+  await isShowing(boris, 'red')
+  await page.keyboard.press('ArrowLeft')
+  await isShowing(boris, 'red')
+  await page.keyboard.type('++')
+  await expect.poll(() => boris.see('lightbox-zoom-value').innerText()).toBe('150%')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await isShowing(boris, 'blue')
+  expect(await boris.see('lightbox-zoom-value').innerText()).toBe('100%')
+
+  const saving = page.waitForEvent('download')
+  await boris.see('lightbox-download').press('Enter')
+  const saved = readFileSync(await (await saving).path())
+  expect(saved.subarray(1, 4).toString()).toBe('PNG')
+
+  // What arrives behind the viewer has not been read.
+  await anna.say('Tea is ready')
+  await until(async () => expect(await boris.texts()).toContain('Tea is ready'))
+  await page.keyboard.press('Escape')
+  await boris.see('image-lightbox').waitFor({ state: 'detached' })
+  await pictureOf(boris, 'blue').waitFor()
+  expect(await boris.see('message-input').inputValue()).toBe('')
+  expect(boris.complaints).toEqual([])
+})
+
+test('pages by swipes and zooms by a pinch on a phone', async ({ visitor }) => {
+  const { anna } = await setUpTwoUserChat(visitor)
+  await sendPictures(anna)
+  await pictureOf(anna, 'green').tap()
+  await isShowing(anna, 'green')
+  await anna.see('lightbox-zone-next').waitFor()
+
+  const session = await anna.context.newCDPSession(anna.page)
+  /** Moves fingers from their first to their second x, at the middle of the screen. */
+  const move = async (...fingers: readonly (readonly [from: number, to: number])[]) => {
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', share?: number) =>
+      session.send('Input.dispatchTouchEvent', {
+        type,
+        touchPoints:
+          share === undefined
+            ? []
+            : fingers.map(([from, to], id) => ({ id, x: from + (to - from) * share, y: 400 })),
+      })
+    await touch('touchStart', 0)
+    for (let step = 1; step <= 5; step++) await touch('touchMove', step / 5)
+    await touch('touchEnd')
+  }
+
+  await move([300, 100])
+  await isShowing(anna, 'blue')
+  // Beyond the last picture there is nothing.
+  await move([300, 100])
+  await isShowing(anna, 'blue')
+  await move([180, 100], [210, 290])
+  await expect.poll(() => anna.see('lightbox-zoom-value').innerText()).toBe('500%')
+  // A zoomed picture follows the finger instead.
+  await move([100, 300])
+  await isShowing(anna, 'blue')
+  expect(await anna.page.evaluate(() => visualViewport!.scale)).toBe(1)
+  await anna.page.evaluate(() => document.dispatchEvent(new Event('backbutton')))
+  await anna.see('image-lightbox').waitFor({ state: 'detached' })
+  expect(anna.complaints).toEqual([])
+})
