@@ -4,6 +4,7 @@ import { opaqueId } from '@/protocol/encoding'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { nowMicroseconds } from '@/protocol/time'
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { getDeviceId } from '@/relay/device-id'
 import { getRelayChats } from '@/storage/log/events'
 import type { SyncCoordinator } from '@/sync/coordinator'
@@ -154,6 +155,9 @@ export async function sendEnvelope(
     const { rt } = frame as { rt?: string }
     wsAdapter.sendTransportEnvelopeNoAck({ ...transport, ...(rt && { rt }) })
   } catch (error) {
+    // Normal on a new device, until it has read which of our hot keys the chat expects.
+    if (error instanceof HotKeyPendingError)
+      return console.log(`[ChatService] No sync in ${chatId} yet: ${error.message}`)
     console.error('[ChatService] Failed to send V3 sync envelope:', error)
   }
 }
