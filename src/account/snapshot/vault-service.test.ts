@@ -18,11 +18,20 @@ async function startService(files: Partial<FileMetadataRow>[]) {
   const vaultFile = { chatId: CHAT, name: VAULT_FILE, senderDid: 'did:me', eventId: 'e' }
   const rows = files.map((file) => ({ ...vaultFile, createdAt: new Date(), ...file }))
   await db.fileMetadata.bulkAdd(rows as FileMetadataRow[])
-  const state = { isCaughtUp: false, isOffline: false, downloads: [] as string[] }
+  const state = {
+    isCaughtUp: false,
+    isOffline: false,
+    downloads: [] as string[],
+    isLocked: (_id: string) => false,
+  }
   const service = new VaultService({
     db,
     chatKeys: { importMissingDualKeys: unused },
-    hotKeys: () => ({ publicKey: unused, decryptECIES: async () => SNAPSHOT }),
+    hotKeys: () => ({
+      publicKey: unused,
+      decryptECIES: async (_, text) =>
+        state.isLocked(text) ? expect.fail('another key') : SNAPSHOT,
+    }),
     openPoolKey: unused,
     pools: { initialize: unused, addPool: unused, connectToServer: unused, getPools: unused },
     syncEnabled: () => true,
@@ -36,7 +45,7 @@ async function startService(files: Partial<FileMetadataRow>[]) {
       state.downloads.push(id)
       if (state.isOffline) throw new Error('nobody has it')
       await db.fileMetadata.update(id, { downloadStatus: 'complete' })
-      return new Blob([SNAPSHOT])
+      return new Blob([id])
     },
   })
   onTestFinished(() => {
@@ -72,6 +81,20 @@ it('does not read what this device sent, and reads nothing older than what it ha
   state.isCaughtUp = true
   service.startWatching(CHAT)
   await until(() => expect(state.downloads).toEqual(['unread']))
+})
+
+it('gives up on snapshots from before a change of the hot key', async () => {
+  const { service, state } = await startService([
+    { id: 'new', announcedAtMs: 3 },
+    { id: 'old', announcedAtMs: 2 },
+    { id: 'older', announcedAtMs: 1 },
+  ])
+  state.isCaughtUp = true
+  state.isLocked = (id) => id !== 'new'
+  service.startWatching(CHAT)
+  await until(() => expect(state.downloads).toEqual(['new', 'old']))
+  await service.onVaultFileArrived(CHAT, 'new')
+  expect(state.downloads).toEqual(['new', 'old'])
 })
 
 it('reads a snapshot that nobody could deliver as soon as it has been downloaded', async () => {

@@ -221,16 +221,27 @@ export class VaultService {
   async #readArrived(): Promise<void> {
     if (this.#arrived.size) await sleep(ARRIVAL_PAUSE_MS)
     for (;;) {
-      const [next] = [...this.#arrived.values()].sort((a, b) => sentAt(b) - sentAt(a))
-      if (!next) return
-      const isLatest = (await this.#vaultFiles(next.chatId))[0]?.id === next.id
+      const [newest] = [...this.#arrived.values()].sort((a, b) => sentAt(b) - sentAt(a))
+      if (!newest) return
+      const isLatest = (await this.#vaultFiles(newest.chatId))[0]?.id === newest.id
       // An older snapshot may hold chats that were left since, which the account's records tell.
       if (!isLatest && !this.deps.isCaughtUp()) return
-      this.#arrived.delete(next.id)
-      await this.#read(next).catch((error: unknown) =>
-        console.warn('[VaultService] Пришедший снимок не слит:', error),
-      )
+      this.#arrived.delete(newest.id)
+      await this.#read(newest).catch((error: unknown) => {
+        console.warn('[VaultService] Пришедший снимок не слит:', error)
+        if (this.#reads.has(newest.id)) this.#forgetOlder(newest)
+      })
     }
+  }
+
+  /**
+   * Called for a snapshot that was downloaded but cannot be opened, as after a change of the hot key.
+   * The identity's older snapshots are encrypted to the same key or to an earlier one.
+   */
+  #forgetOlder(unreadable: FileMetadataRow): void {
+    for (const row of this.#arrived.values())
+      if (row.senderDid === unreadable.senderDid && sentAt(row) < sentAt(unreadable))
+        this.#arrived.delete(row.id)
   }
 
   /** Downloads and merges a snapshot, once. A failed download is repeated when a holder appears. */
