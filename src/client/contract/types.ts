@@ -74,6 +74,7 @@ export type RefusalCode =
   | 'knock_rate_limited'
   | 'knock_underpaid'
   | 'identity-present'
+  | 'storage-full'
   | 'timeout'
   | 'internal'
   // The remaining codes are returned only by a local node.

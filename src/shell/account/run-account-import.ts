@@ -39,7 +39,7 @@ export async function runAccountImport(
   origin: 'intent' | 'picker',
   options?: AccountImportOptions,
 ): Promise<void> {
-  if (origin === 'intent' && !isAccountFileText(text))
+  if (!text.trim() || (origin === 'intent' && !isAccountFileText(text)))
     return toast('danger', translate('profile.backup.not_account_file'))
   const password = await askImportPassword()
   if (!password) return
@@ -95,7 +95,9 @@ export async function importAccountFile(
       return answer.present
     }
     console.warn('[учётка] The import was refused:', answer.code, answer.message)
-    const error = refusalWords(answer, translate, 'profile.backup.import_refused')
+    const reason =
+      answer.code === 'storage-full' ? 'downloads.reason_no_space' : 'profile.backup.import_refused'
+    const error = refusalWords(answer, translate, reason)
     await toast('danger', translate('profile.backup.import_failed', { error }))
     return undefined
   }

@@ -16,6 +16,7 @@ import { readLink } from '@/invites/link'
 import { parseInviteLink } from '@/invites/parse-invite'
 import { InvalidAccountFileError } from '@/keys/account-file/account-file-format'
 import { VaultLockedError } from '@/keys/sealed/sealing'
+import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import type { AvatarRow } from '@/storage/schema'
 import type { CommandAnswer, ImportedAccount, Refusal } from '../../contract/types'
 import { refusal, refusalFromError } from '../refusals'
@@ -79,7 +80,8 @@ function refuseOtherOwner({ avatars }: OpenedAccountFile): Refusal | undefined {
 function codeOf(error: unknown) {
   if (error instanceof WrongFilePasswordError) return 'bad-password'
   if (error instanceof InvalidAccountFileError) return 'bad-file'
-  return error instanceof VaultLockedError ? 'password-required' : undefined
+  if (error instanceof VaultLockedError) return 'password-required'
+  return isQuotaError(error) ? STORAGE_FULL_CODE : undefined
 }
 
 // ── The account's other devices ──
