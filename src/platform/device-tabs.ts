@@ -2,6 +2,7 @@
 // erases or replaces the account makes the others let go of them.
 
 import { Listeners } from '@/base/listeners'
+import { randomUuid } from '@/base/uuid'
 import { acquireTabLock, type ReleaseLock } from './tab-locks'
 
 export const DEVICE_TABS_CHANNEL = 'kiv.device'
@@ -14,7 +15,7 @@ export interface DeviceTabsMessage {
   from: string
 }
 
-const tabId = crypto.randomUUID()
+const tabId = randomUuid()
 let listeners = createListeners()
 /** Null if the browser has no broadcast channels. */
 let channel: BroadcastChannel | null | undefined
