@@ -85,6 +85,7 @@ export class Visitor {
   /** Selects a chat in the list, opening the list first on a phone. */
   async choose(title: string): Promise<void> {
     const row = this.page.locator('[data-testid^=chat-row-]').filter({ hasText: title })
+    await row.or(this.see('chat-back')).filter({ visible: true }).first().waitFor()
     if (!(await row.isVisible())) await this.see('chat-back').click()
     await row.click()
     await this.isIn(title)
