@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import { until } from '../support/until'
+import { accessibilityFaults } from './support/accessibility'
 import { setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 /** The colours of the pictures, each of which is its name as well. */
@@ -40,6 +41,7 @@ test('pages, zooms and closes with the keyboard, and returns to the last picture
   await pictureOf(boris, 'green').press('Enter')
   await isShowing(boris, 'green')
   await boris.see('lightbox-zone-next').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
 
   await page.keyboard.press('ArrowLeft')
   await isShowing(boris, 'red')
