@@ -24,11 +24,14 @@ async function haltNetwork(): Promise<void> {
 
 /** Goes on with replacing the account, if the page was reloaded for that. Returns at once. */
 export function resumeReplacement(): void {
-  finishReplacement().catch(logError('[Start] account replacement:'))
+  finishReplacement()
+    .catch(logError('[Start] account replacement:'))
+    // Also after a failure, or the page would stay covered.
+    .finally(() => setImporting(false))
 }
 
 async function finishReplacement(): Promise<void> {
-  if (!(await peekReimportParcel())) return setImporting(false)
+  if (!(await peekReimportParcel())) return
   const { startReimportOnStart } = await import('@/shell/account/start-reimport')
   await startReimportOnStart()
 }

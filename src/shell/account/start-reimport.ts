@@ -4,9 +4,15 @@ import {
   readReimportParcel,
 } from '@/account/reset/reimport-parcel'
 import { startWithParcel } from '@/account/reset/start-with-parcel'
-import { announceResetBegin, announceResetEnd, isDeviceResetLockHeld } from '@/platform/device-tabs'
+import {
+  announceResetBegin,
+  announceResetEnd,
+  holdDeviceResetLock,
+  isDeviceResetLockHeld,
+} from '@/platform/device-tabs'
 import { translate } from '@/locales'
 import { showToast } from '../dialogs/toast'
+import { loadStartPage } from './load-start-page'
 import { askImportPassword, importAccountFile } from './run-account-import'
 import { askOrphan, beginReset, setImporting, waitForResetElsewhere } from './reset-elsewhere'
 
@@ -17,7 +23,7 @@ export async function startReimportOnStart(): Promise<void> {
     read: readReimportParcel,
     discard: discardReimportParcel,
     lockHeldElsewhere: isDeviceResetLockHeld,
-    waitElsewhere: waitForResetElsewhere,
+    waitElsewhere,
     orphan: askOrphan,
     holdLock: beginReset,
     announceBegin: announceResetBegin,
@@ -25,6 +31,15 @@ export async function startReimportOnStart(): Promise<void> {
     importing: setImporting,
     askPassword: askImportPassword,
     importNow,
+  })
+}
+
+function waitElsewhere(): void {
+  waitForResetElsewhere()
+  // A tab that is closed at work announces no end, but the browser releases its lock.
+  void holdDeviceResetLock().then((release) => {
+    release()
+    loadStartPage()
   })
 }
 
