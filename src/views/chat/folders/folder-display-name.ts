@@ -13,8 +13,12 @@ export function folderDisplayName({ name, systemType }: Pick<FolderRow, 'name' |
 }
 
 /**
- * Returns a pool's emoji, or the first letter of its name. An invite can also give the address of a
- * picture, which is not loaded: its server would learn who has joined.
+ * Returns a pool's emoji, if it has one. An invite can also give the address of a picture, which is
+ * not loaded: its server would learn who has joined.
  */
-export const poolIconOrInitial = ({ icon, name }: Pick<PoolEntry, 'icon' | 'name'>): string =>
-  icon && !/^https:/i.test(icon) ? icon : (Array.from(name)[0]?.toUpperCase() ?? '')
+export const poolEmoji = ({ icon = '' }: Pick<PoolEntry, 'icon'>): string =>
+  /^https:/i.test(icon) ? '' : icon
+
+/** Returns a pool's emoji, or the first letter of its name. */
+export const poolIconOrInitial = (pool: Pick<PoolEntry, 'icon' | 'name'>): string =>
+  poolEmoji(pool) || (Array.from(pool.name)[0]?.toUpperCase() ?? '')
