@@ -6,6 +6,7 @@ import { NOTE_SIDE, SquareStage } from './square-stage'
 import { pickVideoNoteMime } from './support'
 import { startTake, type Take } from './take'
 
+/** A longer note is sent in pieces of this length, in seconds. */
 export const PIECE_S = 60
 const MIN_NOTE_S = 1
 const VIDEO_BITS_PER_SECOND = 1_000_000
