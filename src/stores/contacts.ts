@@ -23,7 +23,7 @@ export const useContacts = createGlobalState(() => {
       const query = liveQuery(() => db.contacts.where({ localUserId }).toArray()).subscribe({
         next: (rows) => void (contacts.value = rows),
         error(error) {
-          logError('[ChatStore] The contacts were not read:')(error)
+          logError('[Contacts] The contacts were not read:')(error)
           contacts.value ??= []
         },
       })

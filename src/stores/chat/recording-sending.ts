@@ -43,8 +43,8 @@ async function send(contract: ContractClient, chat: string, file: File, details:
 }
 
 /** Returns a name such as "voice_20250307090542.webm", with the time in UTC. */
-export function recordingName(kind: 'voice' | 'video', mime: string, now = new Date()): string {
-  const stamp = now.toISOString().replace(/\D/g, '').slice(0, 14)
+function recordingName(kind: 'voice' | 'video', mime: string): string {
+  const stamp = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
   const mp4 = kind === 'voice' ? 'm4a' : 'mp4'
   return `${kind}_${stamp}.${mime.includes('mp4') ? mp4 : 'webm'}`
 }
