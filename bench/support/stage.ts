@@ -87,6 +87,7 @@ export class Stage {
   async guest(link: string): Promise<{ page: Page; join: () => Promise<void> }> {
     const page = await this.newProfile('guest')
     await page.addInitScript(countSocketBytes)
+    // The link itself leads to a landing page, which offers the native app first.
     await page.goto(link.replace('/invite/', '/join/'))
     await page.getByTestId('avatar-name-input').fill('Boris')
     const button = page.getByTestId('join-chat-button')
