@@ -4,11 +4,15 @@ import { releaseNodeFacade } from '@/client/node/resolve'
 import { loadStartPage } from '@/shell/account/load-start-page'
 import { setImporting, watchDeviceReset } from '@/shell/account/reset-elsewhere'
 import { releaseAllDatabases } from '@/storage/database'
+import { stopWatchingTables } from '@/storage/db/watch-table'
 
 /** Makes this tab wait while another one erases the device or replaces its account. */
 export function followDeviceReset(): void {
   watchDeviceReset({
-    releaseDatabases: releaseAllDatabases,
+    releaseDatabases() {
+      stopWatchingTables()
+      releaseAllDatabases()
+    },
     haltNetwork: () => void haltNetwork().catch(logError('[DeviceReset] network:')),
     releaseNode: releaseNodeFacade,
     reload: loadStartPage,

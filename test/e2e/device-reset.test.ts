@@ -2,7 +2,7 @@ import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import { ANNAS_FILE_PASSWORD } from '../support/account-files'
 import { accessibilityFaults } from './support/accessibility'
-import { PHONE, setUpTwoUserChat, test } from './support/screens'
+import { PHONE, setUpTwoUserChat, test, Visitor } from './support/screens'
 
 /** Returns everything that the tab's origin stores, as text. */
 async function readStorages(): Promise<string> {
@@ -65,6 +65,7 @@ test('an account replacement whose tab was closed is finished in another one', a
   await boris.createIdentity()
   await boris.page.goto('/profile/account')
   const other = await boris.context.newPage()
+  const { complaints } = new Visitor('Boris', other, boris.context)
   await other.goto('/')
 
   const picker = boris.page.waitForEvent('filechooser')
@@ -76,6 +77,7 @@ test('an account replacement whose tab was closed is finished in another one', a
   await boris.see('import-password-dialog').waitFor()
   await boris.page.close()
 
+  expect(complaints).toEqual([])
   await other.getByTestId('device-reset-elsewhere-reload').click()
   await other.getByTestId('reimport-orphan').waitFor()
   expect(await accessibilityFaults(other)).toEqual([])

@@ -9,6 +9,7 @@ type ChangedKeys = (index: string) => string[] | undefined
 
 const listeners = new KeyedListeners<[ChangedKeys]>('[watchTable] A listener failed:')
 let listening = false
+let stopped = false
 
 /** Calls the listener after each commit to a table of this name, in this tab or another one. `database` limits that to the database of that name. */
 export function watchTable(table: string, listener: TableListener, database?: string): () => void {
@@ -53,6 +54,14 @@ export function cacheUntilTablesChange<Key, Result>(
   }
 }
 
+/**
+ * Stops all notifications until the page reloads. Call it when the databases are closed for good, so
+ * that nobody reads them again when another tab writes.
+ */
+export function stopWatchingTables(): void {
+  stopped = true
+}
+
 function listen(): void {
   if (listening) return
   listening = true
@@ -63,6 +72,7 @@ function listen(): void {
 }
 
 function emitChanges(changes: ObservabilitySet): void {
+  if (stopped) return
   if (changes.all) return emitAllChanged()
   for (const part of Object.keys(changes)) {
     // "idb://DATABASE/TABLE/" is the entry for primary keys; entries for indexes have a name after
@@ -88,7 +98,7 @@ function exactKeysIn(ranges: ObservabilitySet[string] | undefined): string[] | u
 }
 
 function emitAllChanged(): void {
-  listeners.emitToAll(() => undefined)
+  if (!stopped) listeners.emitToAll(() => undefined)
 }
 
 /** Whether this environment can receive change notifications from other tabs. */
