@@ -72,8 +72,13 @@ function clearFlag(): void {
   } catch {}
 }
 
-/** Every start of the page looks for a file, so that must not create the database. */
+/**
+ * Every start of the page looks for a file, which should not create the database. Returns true if the
+ * browser cannot tell.
+ */
 async function hasParcelDatabase(): Promise<boolean> {
+  // Firefox lacked this method for a long time.
+  if (!('databases' in indexedDB)) return true
   const databases = await indexedDB.databases()
   return databases.some(({ name }) => name === REIMPORT_DB)
 }
