@@ -1,4 +1,5 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
+import { recordsIn } from '@/collections/personal/records'
 import type { AccountChatEntry, AccountFileAvatar } from '@/keys/account-file/account-file'
 import {
   chatActivityFromFile,
@@ -176,9 +177,6 @@ export function readVaultPool(value: unknown): OpenedPool {
 
 const isRelayUrl = (value: unknown): value is string =>
   typeof value === 'string' && /^wss?:\/\//i.test(value)
-
-const recordsIn = (value: unknown): Record<string, unknown>[] =>
-  Array.isArray(value) ? value.filter(isRecord) : []
 
 const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined

@@ -12,7 +12,8 @@ import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { ChatDatabase } from '@/storage/database'
-import { type LockholdSyncDeps, syncAccountWithLockhold } from './account-sync'
+import { syncAccountWithLockhold } from './account-sync'
+import type { LockholdPullDeps } from './pull-account'
 
 const { subtle } = globalThis.crypto
 const quickDerivation = Object.getOwnPropertyDescriptor(subtle, 'deriveKey')!
@@ -22,7 +23,7 @@ const annas = await vaultOf(accountFileFixture('account.kiv.json'), ANNAS_FILE_P
 Object.defineProperty(subtle, 'deriveKey', quickDerivation)
 
 let number = 0
-let deps: LockholdSyncDeps
+let deps: LockholdPullDeps
 let dropped: string[]
 beforeEach(async () => {
   const db = new ChatDatabase(`lockhold-${number++}`)

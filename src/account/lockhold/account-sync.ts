@@ -11,10 +11,8 @@ import { type LockholdIdentityAdapter, getLockhold } from './lockhold-service'
 import { type LockholdPullDeps, type LockholdPullResult, pullAccount } from './pull-account'
 import { pushAccount } from './push-account'
 
-export type LockholdSyncDeps = LockholdPullDeps
-
 /** The page's own engine. */
-export const lockholdPorts = definePorts<LockholdSyncDeps>('lockhold', {
+export const lockholdPorts = definePorts<LockholdPullDeps>('lockhold', {
   db: REQUIRED,
   keyStore: REQUIRED,
   chatKeys: REQUIRED,
@@ -38,7 +36,7 @@ export const pullAccountFromLockhold = (deps = lockholdPorts.get()): Promise<Loc
 export const pushAccountToLockhold = (deps = lockholdPorts.get()): Promise<void> =>
   pushAccount(deps, requireLockhold())
 
-const running = new SingleFlight<LockholdSyncDeps['db'], LockholdPullResult>()
+const running = new SingleFlight<LockholdPullDeps['db'], LockholdPullResult>()
 
 /**
  * Takes over what the extension holds, then gives it what this device holds. Throws

@@ -1,6 +1,5 @@
 import { logError } from '@/base/errors'
-import { fieldsOf } from '@/collections/personal/records'
-import { isRecord } from '@/protocol/encoding'
+import { fieldsOf, recordsIn } from '@/collections/personal/records'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import type { AvatarRow } from '@/storage/schema'
@@ -117,9 +116,7 @@ async function mergeSettings(
 ): Promise<boolean> {
   const { settings, themeKey, folders } = fieldsOf(offered)
   if (!settings && !themeKey && !folders) return false
-  const unstamped = Array.isArray(folders)
-    ? folders.filter(isRecord).map((folder) => ({ ...folder, stamp: undefined }))
-    : []
+  const unstamped = recordsIn(folders).map((folder) => ({ ...folder, stamp: undefined }))
   const snapshot = JSON.stringify({ v: 1, settings, themeKey, folders: unstamped })
   await mergeSnapshot(db, readVaultSnapshot(snapshot), avatarId, true)
   return true

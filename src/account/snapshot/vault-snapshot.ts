@@ -4,6 +4,7 @@ import {
   fieldsOf,
   folderRecordKey,
   parseFolderRecord,
+  recordsIn,
 } from '@/collections/personal/records'
 import { encryptWithECDH, importPublicKeyForECDH } from '@/keys/crypto/did-crypto'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
@@ -68,14 +69,14 @@ export function readVaultSnapshot(text: string): VaultSnapshot {
     v,
     avatarDid: String(avatarDid),
     createdAt: String(createdAt),
-    entries: listOf(entries).flatMap(readEntry),
+    entries: recordsIn(entries).flatMap(readEntry),
     ...((avatarImage === null || typeof avatarImage === 'string') && { avatarImage }),
     ...omitNullish({
       avatarImageStamp: asFiniteNumber(fields.avatarImageStamp),
       settings: isRecord(settings) ? settings : undefined,
       settingsStamps: readStamps(fields.settingsStamps),
       themeKey: isNonEmptyString(themeKey) ? themeKey : undefined,
-      folders: listOf(fields.folders).flatMap(readFolder),
+      folders: recordsIn(fields.folders).flatMap(readFolder),
       folderTombstones: readStamps(fields.folderTombstones),
       vaultKeyPair: readKeyPair(fields.vaultKeyPair),
     }),
@@ -90,9 +91,6 @@ function parse(text: string): Record<string, unknown> {
     throw new Error('The vault snapshot is not JSON')
   }
 }
-
-const listOf = (value: unknown): Record<string, unknown>[] =>
-  Array.isArray(value) ? value.filter(isRecord) : []
 
 function readEntry(entry: Record<string, unknown>): VaultChatEntry[] {
   const { chatId, chatName, metaKey, contentKey, chatType, encryptionMode, inviteMode } = entry

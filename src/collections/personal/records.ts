@@ -15,6 +15,9 @@ const filled = <Entry>(list: readonly Entry[] | undefined) => (list?.length ? li
 export const asFiniteNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined
 export const fieldsOf = (state: unknown): Record<string, unknown> => (isRecord(state) ? state : {})
+/** Returns the objects in an array, or nothing if the value is no array. */
+export const recordsIn = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isRecord) : []
 
 // ── Contacts ──
 
