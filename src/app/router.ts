@@ -30,8 +30,9 @@ const loadNetworkView = () => import('@/diagnostics/network/NetworkView.vue')
 const loadLandingView = () => import('@/pages/landing/JoinLandingView.vue')
 
 /** A native shell is the app that the landing page would offer, so it skips that page. */
-const skipLanding = (target: (to: RouteLocation) => RouteLocationRaw) => (to: RouteLocation) =>
-  !platformFacts.isNative || { ...(target(to) as object), replace: true }
+const skipLanding =
+  (target: (to: RouteLocation) => Exclude<RouteLocationRaw, string>) => (to: RouteLocation) =>
+    !platformFacts.isNative || { ...target(to), replace: true }
 
 const routes: RouteRecordRaw[] = [
   { path: '/', name: 'chat', component: ChatView },

@@ -131,7 +131,7 @@ async function planAvatar(
   }
 }
 
-/** Leaves out the chats whose keys are damaged. */
+/** A chat whose keys are damaged is still restored, but without keys. */
 async function planChatKeys(
   { chatKeys: keys }: AccountPlanDeps,
   offered: readonly OpenedChat[],

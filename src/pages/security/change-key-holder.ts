@@ -16,7 +16,7 @@ import { holdsKeysOf } from './prove-lockhold-keys'
 /** Lets this app or the key-vault extension use the keys. The keys themselves do not move. */
 export async function onColdKeyHolderChange(holder: KeySource): Promise<void> {
   if (holder === getColdKeySource()) return
-  if (holder === 'local') return useLocalKeys()
+  if (holder === 'local') return switchToLocalKeys()
 
   const title = t('profile.coldkey.holder_lockhold')
   const lockhold = getLockhold()
@@ -34,7 +34,7 @@ export async function onColdKeyHolderChange(holder: KeySource): Promise<void> {
   await syncAndReport('warning', t('profile.coldkey.account_pull_failed_plain'))
 }
 
-async function useLocalKeys(): Promise<void> {
+async function switchToLocalKeys(): Promise<void> {
   const owner = await findKeyOwner()
   if (owner && (await createLocalColdKeySigner().status(owner.id)) !== 'present')
     return toast('danger', t('profile.coldkey.key_not_here'), 6000)

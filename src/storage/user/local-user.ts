@@ -75,7 +75,8 @@ export interface MergedSettings {
 
 /**
  * Merges settings from the user's other devices by comparing stamps. An undefined value removes the
- * setting but keeps its stamp, which later values are compared against.
+ * setting but keeps its stamp, which later values are compared against. With `allowZero`, a value
+ * without a stamp replaces another one without a stamp.
  */
 export async function mergeLocalUserSettings(
   db: ChatTables,
