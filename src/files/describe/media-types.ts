@@ -37,7 +37,9 @@ const VIDEO_TYPES = byExtension({
 /** Video containers whose sound an audio player can play. */
 const AUDIO_ONLY_TYPES = byExtension({ 'audio/webm': 'webm', 'audio/mp4': 'mp4' })
 
-const extensionOf = (name = ''): string => /\.([a-z\d]+)\s*$/.exec(name.toLowerCase())?.[1] ?? ''
+/** Returns the part after the last dot in lower case, or an empty string. */
+export const extensionOf = (name = ''): string =>
+  /\.([a-z\d]+)\s*$/.exec(name.toLowerCase())?.[1] ?? ''
 
 /** Returns the type in lower case and without parameters. */
 export const normalizeMime = (mime = ''): string => mime.split(';', 1)[0]!.trim().toLowerCase()
