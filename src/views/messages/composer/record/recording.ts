@@ -64,8 +64,9 @@ export class ComposerRecording implements Recording {
    * after telling the user why unless it was cancelled.
    */
   async start(): Promise<boolean> {
-    if (currentRecording.value?.isWaiting()) return false
-    currentRecording.value?.cancel()
+    if (!currentRecording.value?.isWaiting()) currentRecording.value?.cancel()
+    // A recording that waits to be sent must not be lost. The cancelled one may have made room for it.
+    if (currentRecording.value) return false
     currentRecording.value = this
     let refusal: 'denied' | 'failed' | undefined
     try {
