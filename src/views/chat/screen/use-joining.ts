@@ -106,10 +106,11 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
 
   async function completeJoin(botIds: readonly string[]): Promise<void> {
     isJoining.value = true
-    const chatId = flow.state.value.inviteData?.chatId
+    // By the end of the join, the flow may be at another invite.
+    const { inviteData, selectedAvatar } = flow.state.value
     try {
       await flow.completeJoin()
-      if (chatId) void inviteBots(chatId, botIds)
+      if (inviteData?.chatId) void inviteBots(inviteData.chatId, selectedAvatar?.did, botIds)
       // The user opened another invite in the meantime, so `onJoinCompleted` will not run.
       if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
@@ -118,8 +119,11 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     }
   }
 
-  async function inviteBots(chatId: string, botIds: readonly string[]): Promise<void> {
-    const did = flow.state.value.selectedAvatar?.did
+  async function inviteBots(
+    chatId: string,
+    did: string | undefined,
+    botIds: readonly string[],
+  ): Promise<void> {
     // Only members may invite.
     if (!botIds.length || !(await waitUntilSeated(store.facade, chatId, did))) return
     const { useBuddyBotStore } = await import('@/stores/buddy-bots')
