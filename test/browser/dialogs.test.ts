@@ -6,6 +6,7 @@ import { IonApp, IonHeader, IonicVue, IonPage } from '@ionic/vue'
 import { type App, createApp, h } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { sleep } from '@/base/sleep'
 import { copyText } from '@/shell/dialogs/clipboard'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
@@ -72,6 +73,25 @@ it('masks the password field again in the next dialog', async () => {
   await expect.element(field).toHaveValue('')
   await cancel.click()
   expect((await second).role).toBe('cancel')
+})
+
+it('leaves the focus in a field that was chosen while the dialog was opening', async () => {
+  const presented = new Promise((resolve) =>
+    document.addEventListener('ionModalDidPresent', resolve, { once: true }),
+  )
+  const inputs = ['first', 'second'].map((name) => ({ name, type: 'text' as const }))
+  const answer = present({ title: 'Names', inputs, buttons: [{ text: 'Cancel', role: 'cancel' }] })
+  await until(() => {
+    const second = page.getByTestId('confirm-dialog-input-second').element()
+    if (second instanceof HTMLElement) second.focus()
+    expect(document.activeElement).toBe(second)
+  })
+  await presented
+  await sleep(100)
+  await userEvent.keyboard('Anna')
+  await expect.element(page.getByTestId('confirm-dialog-input-second')).toHaveValue('Anna')
+  await cancel.click()
+  await answer
 })
 
 it('activates the focused button on Enter, and otherwise the default button', async () => {
