@@ -46,7 +46,7 @@ describe('adding by cold key', () => {
     expect(writer).toHaveBeenCalledOnce()
   })
 
-  it('refuses a missing key, a text that is none, and a key of another DID', async () => {
+  it('refuses a missing key, an invalid one, and one that belongs to another DID', async () => {
     const { publicKey } = await generateColdKeyPair('cold')
     const add = (coldPublicKey: string) =>
       contacts.addContactByKey(USER, { coldPublicKey, name: 'Vera', expectedDid: BORIS })
@@ -182,6 +182,21 @@ describe("the account's records", () => {
     await contacts.applyRemote(USER, [])
     expect(writer.mock.calls).toEqual([[BORIS, expect.objectContaining({ name: 'Boris' })]])
     expect(await contacts.isContact(USER, BORIS)).toBe(true)
+  })
+
+  it('are sent what they lack after all if it could not be read the first time', async () => {
+    await contacts.addToContacts(USER, boris)
+    writer.mockClear()
+    let reads = 0
+    const failLater = (contact: Contact) => {
+      if (++reads > 1) throw new Error('The disk cannot be read')
+      return contact
+    }
+    db.contacts.hook('reading', failLater)
+    await expect(contacts.applyRemote(USER, [])).rejects.toThrow('cannot be read')
+    db.contacts.hook('reading').unsubscribe(failLater)
+    await contacts.applyRemote(USER, [])
+    expect(writer).toHaveBeenCalledOnce()
   })
 
   it('do not turn the last known name into a nickname', async () => {

@@ -22,8 +22,8 @@ import { withCurrentKey } from './key-history'
 import { contactsPublished, markContactsPublished } from './published-flag'
 import { repairBook } from './repair-book'
 
-export { ContactKeyError, contactRecordOf }
-export type { Contact, ContactDetails, ContactGroup }
+export { ContactKeyError }
+export type { ContactDetails }
 
 /** Writes a contact's record for the account's other devices, or removes it. */
 export type ContactsWriter = (did: string, record: ContactRecord | null) => void
@@ -301,9 +301,9 @@ export class ContactsService {
   /** Publishes, once for each local user, the contacts that the account's records lack. */
   async #publishMissing(localUserId: string, dids: ReadonlySet<string>): Promise<void> {
     if (!this.#writer || contactsPublished(localUserId)) return
-    const missing = (await this.ensureLoaded(localUserId)).filter(
-      ({ avatarDid }) => !dids.has(avatarDid),
-    )
+    // `ensureLoaded` hides a failed read, after which the contacts would never be published.
+    const contacts = await this.db.contacts.where({ localUserId }).toArray()
+    const missing = contacts.filter(({ avatarDid }) => !dids.has(avatarDid))
     for (const contact of missing) this.announce(contact)
     markContactsPublished(localUserId)
     if (missing.length) console.log(`[Contacts] ${missing.length} contacts were published`)
