@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
+import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
 import { accessibilityFaults } from './support/accessibility'
 import { setUpTwoUserChat, test, type Visitor } from './support/screens'
@@ -26,11 +27,12 @@ const sendPictures = (sender: Visitor) =>
     { colours: COLOURS },
   )
 
-const pictureOf = ({ page }: Visitor, colour: string) =>
-  page.getByRole('button', { name: `${colour}.png` })
+const fileOf = ({ page }: Visitor, name: string) => page.getByRole('button', { name })
+const pictureOf = (person: Visitor, colour: string) => fileOf(person, `${colour}.png`)
 
-const isShowing = (person: Visitor, colour: string) =>
-  person.page.locator(`.lightbox-image[alt="${colour}.png"]`).waitFor()
+const isShowing = (person: Visitor, colour: string) => isShowingFile(person, `${colour}.png`)
+const isShowingFile = (person: Visitor, name: string) =>
+  person.page.locator(`.lightbox-image[alt="${name}"]`).waitFor()
 
 test('pages, zooms and closes with the keyboard, and returns to the last picture', async ({
   visitor,
@@ -106,4 +108,67 @@ test('pages by swipes and zooms by a pinch on a phone', async ({ visitor }) => {
   await anna.page.evaluate(() => document.dispatchEvent(new Event('backbutton')))
   await anna.see('image-lightbox').waitFor({ state: 'detached' })
   expect(anna.complaints).toEqual([])
+})
+
+test('plays a video where it was left, and says when it cannot', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const { page } = boris
+  const files = [
+    { name: 'broken.mp4', type: 'video/mp4', bytes: [...Buffer.from('no film')] },
+    { name: 'film.mp4', type: 'video/mp4', bytes: [...mediaFixture('film.mp4')] },
+    { name: 'after.jpg', type: 'image/jpeg', bytes: [...mediaFixture('cover.jpg')] },
+    { name: 'tune.opus', type: 'audio/ogg', bytes: [...mediaFixture('tune.opus')] },
+  ]
+  await anna.withEngine(
+    async ({ chat, sent }) => {
+      for (const { name, type, bytes } of sent) {
+        const file = new File([new Uint8Array(bytes)], name, { type })
+        const id = await engine.service.fileService!.sendFile(chat, file)
+        await engine.service.sendMessageWithFiles(name, [id], chat)
+      }
+    },
+    { sent: files },
+  )
+  const film = boris.see('lightbox-video')
+  const isPlayingFrom = (seconds: number) =>
+    until(async () => {
+      const state = await film.evaluate((video: HTMLVideoElement) => [
+        video.paused,
+        Math.floor(video.currentTime / 10) * 10,
+      ])
+      expect(state).toEqual([false, seconds])
+    })
+
+  await fileOf(boris, 'film.mp4').press('Enter')
+  await isPlayingFrom(0)
+  await film.evaluate((video: HTMLVideoElement) => (video.currentTime = 10))
+  await page.keyboard.press('ArrowRight')
+  await isShowingFile(boris, 'after.jpg')
+  await page.keyboard.press('ArrowLeft')
+  await boris.see('lightbox-play').waitFor()
+  await boris.see('lightbox-play').press('Enter')
+  await isPlayingFrom(10)
+  await boris.see('lightbox-video-gestures').click()
+  await boris.see('lightbox-play').waitFor()
+  await page.keyboard.press('Escape')
+
+  // Each start of a video pauses the song, also the second one.
+  await page.reload()
+  await boris.see('audio-play').click()
+  const song = boris.see('mini-player-toggle')
+  for (let round = 0; round < 2; round++) {
+    await expect.poll(() => song.getAttribute('aria-label')).toBe('Pause')
+    await fileOf(boris, 'film.mp4').press('Enter')
+    await isPlayingFrom(10)
+    expect(await song.getAttribute('aria-label')).toBe('Play')
+    await page.keyboard.press('Escape')
+    await boris.see('image-lightbox').waitFor({ state: 'detached' })
+    await song.click()
+  }
+
+  await fileOf(boris, 'broken.mp4').press('Enter')
+  await page.getByText('This video format cannot be shown here.').waitFor()
+  await boris.see('lightbox-play').waitFor()
+  expect(await film.count()).toBe(0)
+  expect(boris.complaints).toEqual([])
 })

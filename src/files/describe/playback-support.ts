@@ -3,7 +3,7 @@ import { audioMimeOf, videoMimeOf } from './media-types'
 /** Returns whether the page can play a MIME type. */
 export type PlaybackProbe = (mime: string) => boolean
 
-export interface AudioFile {
+export interface PlayableFile {
   mime?: string | undefined
   name?: string | undefined
 }
@@ -21,7 +21,7 @@ export type AudioPlaybackMethod =
 
 /** Decides whether the shell's player or the page plays an audio file. */
 export function audioPlaybackRoad(
-  file: AudioFile,
+  file: PlayableFile,
   environment: PlaybackEnvironment,
 ): AudioPlaybackMethod {
   const { hasShellPlayer, url } = environment
@@ -38,9 +38,15 @@ export function audioPlaybackRoad(
 
 /** A probe that denies even MP3 is not trusted, and the page then tries every file. */
 export const pageCanPlayAudio = (
-  { mime, name }: AudioFile,
+  { mime, name }: PlayableFile,
   { probe }: Pick<PlaybackEnvironment, 'probe'>,
 ): boolean => !probe || !probeKnowsMp3(probe) || canPlayAudioMime(probe, mime, name)
+
+/** Like `pageCanPlayAudio`, with MP4 for MP3. */
+export const pageCanPlayVideo = (
+  { mime, name }: PlayableFile,
+  { probe }: Pick<PlaybackEnvironment, 'probe'>,
+): boolean => !probe || !canPlayMp4(probe) || canPlayVideoMime(probe, mime, name)
 
 export function canPlayAudioMime(probe: PlaybackProbe, declared?: string, name?: string): boolean {
   const type = audioMimeOf(declared, name)

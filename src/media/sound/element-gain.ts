@@ -55,6 +55,11 @@ export function wakeElementGain(element: HTMLMediaElement): void {
   })
 }
 
+/** Frees the context of an element that will not play again. */
+export function closeElementGain(element: HTMLMediaElement): void {
+  void gains.get(element)?.context.close()
+}
+
 /** Sends an element to the output device that the user chose for the player. */
 export async function applyPlayerSink(element: HTMLMediaElement): Promise<void> {
   const stage = gains.get(element)

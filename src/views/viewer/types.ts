@@ -93,6 +93,17 @@ export interface ViewerContext {
   takeDragClick(): boolean
 }
 
+/** One showing of a video on the page. Its element keeps the state up to date. */
+export interface PageVideoShowing {
+  readonly fileId: string
+  readonly url: string
+  /** The seconds at which the video goes on. */
+  readonly startAt: number
+  isPaused: boolean
+  /** In seconds, once the element knows it. */
+  duration: number | undefined
+}
+
 /** The video of the current item, as the rest of the viewer sees it. */
 export interface ViewerVideo {
   /** Undefined while the poster is shown. */
@@ -100,6 +111,9 @@ export interface ViewerVideo {
   readonly isPaused: boolean
   /** A video that nobody pressed is about to start. */
   readonly isAutoStarting: boolean
+  /** The start takes so long that it needs a spinner. */
+  readonly isStartSlow: boolean
+  readonly onPage: PageVideoShowing | undefined
   /** In seconds, once the player knows it. */
   readonly duration: number | undefined
   /** The shell draws the video behind the page, so that the viewer must be transparent. */
