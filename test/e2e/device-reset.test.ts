@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import { expect } from 'vitest'
-import { ANNAS_FILE_PASSWORD } from '../support/account-files'
+import { packAccountFile, unpackAccountFile } from '@/keys/account-file/account-file-text'
+import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
 import { accessibilityFaults } from './support/accessibility'
 import { PHONE, setUpTwoUserChat, test, Visitor } from './support/screens'
 
@@ -57,6 +58,15 @@ async function typePassword(page: Page): Promise<void> {
   await dialog.getByRole('button', { name: 'Import' }).click()
 }
 
+async function importBesideBoris({ page, see }: Visitor, text: string): Promise<void> {
+  const picker = page.waitForEvent('filechooser')
+  await see('avatar-keys-Boris').click()
+  await page.getByRole('button', { name: 'Import Avatar Backup' }).click()
+  const file = { name: 'anna.kiv.json', mimeType: 'application/octet-stream' }
+  await (await picker).setFiles({ ...file, buffer: Buffer.from(text) })
+  await typePassword(page)
+}
+
 test('an account replacement whose tab was closed is finished in another one', async ({
   visitor,
 }) => {
@@ -68,11 +78,12 @@ test('an account replacement whose tab was closed is finished in another one', a
   const { complaints } = new Visitor('Boris', other, boris.context)
   await other.goto('/')
 
-  const picker = boris.page.waitForEvent('filechooser')
-  await boris.see('avatar-keys-Boris').click()
-  await boris.page.getByRole('button', { name: 'Import Avatar Backup' }).click()
-  await (await picker).setFiles('test/fixtures/account-files/account.kiv.json')
-  await typePassword(boris.page)
+  const file = accountFileFixture('account.kiv.json')
+  const damaged = unpackAccountFile(file)
+  damaged.chatKeys = { entries: 'damaged', salt: 'damaged' }
+  await importBesideBoris(boris, packAccountFile(damaged))
+  await boris.page.getByText('The file cannot be parsed').waitFor()
+  await importBesideBoris(boris, file)
   await boris.page.getByRole('button', { name: 'Delete and import' }).click()
   await boris.see('import-password-dialog').waitFor()
   await boris.page.close()

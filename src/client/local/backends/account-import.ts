@@ -43,6 +43,8 @@ export async function importAccountLocally(
     const file = await openAccountFile(text, password)
     await initialize()
     const refused = refuseOtherOwner(file)
+    // The user may erase this device for the file, so it must be whole.
+    if (refused && file.errors.length) throw new InvalidAccountFileError()
     if (refused) return refused
 
     const chatOfInvite = (link: string) => inviteIn(link).chatId
