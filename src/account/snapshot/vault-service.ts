@@ -4,21 +4,14 @@ import { SharedRuns } from '@/base/shared-runs'
 import { sleep } from '@/base/sleep'
 import { waitWithin, WaitExpired } from '@/base/wait-within'
 import { liveQuery } from '@/storage/db/live-query'
-import type { AvatarRow, FileMetadataRow } from '@/storage/schema'
-import { knownSyncChat } from '../sync-chat'
-import { buildVaultSnapshot } from './build-snapshot'
+import type { FileMetadataRow } from '@/storage/schema'
 import type { VaultServiceDeps } from './deps'
 import { importSnapshotChats } from './import-snapshot-chats'
 import { mergeSnapshot } from './merge-snapshot'
 import { restoreVaultPool } from './restore-vault-pool'
-import {
-  readVaultSnapshot,
-  sealVaultSnapshot,
-  VAULT_FILE,
-  type VaultSnapshot,
-} from './vault-snapshot'
+import { SnapshotSender } from './snapshot-sender'
+import { readVaultSnapshot, VAULT_FILE } from './vault-snapshot'
 
-const SAVE_DELAY_MS = 1000
 const RESTORE_WAIT_MS = 10_000
 /** Snapshots arrive together when a device has been away, and the newest should be read first. */
 const ARRIVAL_PAUSE_MS = 300
@@ -28,11 +21,7 @@ const ARRIVAL_PAUSE_MS = 300
  * They hold the keys of all chats, and the settings, folders and picture.
  */
 export class VaultService {
-  #saveTimer: ReturnType<typeof setTimeout> | undefined
-  readonly #saves = new SharedRuns(() => this.#save())
-  /** The last snapshot sent, without its times. */
-  #lastSent = ''
-
+  readonly #sender: SnapshotSender
   readonly #watchedChats = new Set<string>()
   readonly #fileWaiters = new Map<string, Set<() => void>>()
   /** The snapshots that wait to be read. */
@@ -43,68 +32,21 @@ export class VaultService {
   /** Stop functions for the snapshots whose download has stalled. */
   readonly #stalled = new Map<string, () => void>()
 
-  constructor(private readonly deps: VaultServiceDeps) {}
+  constructor(private readonly deps: VaultServiceDeps) {
+    this.#sender = new SnapshotSender(deps)
+  }
 
   /** Ends what would keep running after the engine has stopped. */
   stop(): void {
-    clearTimeout(this.#saveTimer)
+    this.#sender.stop()
     for (const stop of this.#stalled.values()) stop()
     this.#stalled.clear()
   }
 
-  // ── Sending ──
-
   /** Sends a snapshot once no further change has been made for a while. */
-  scheduleVaultUpdate = (delayMs = SAVE_DELAY_MS): void => {
-    clearTimeout(this.#saveTimer)
-    this.#saveTimer = setTimeout(() => {
-      this.saveVaultToAllBuddies().catch(logError('[VaultService] Failed to save vault:'))
-    }, delayMs)
-  }
-
-  /** Sends a snapshot into the account's sync chat, unless nothing has changed since the last one. */
-  saveVaultToAllBuddies = (): Promise<void> => this.#saves.run('')
-
-  async #save(): Promise<void> {
-    const { db } = this.deps
-    if (!this.deps.syncEnabled()) return
-    const chatId = await knownSyncChat(db)
-    if (!chatId)
-      return console.log(
-        '[VaultService] снимок не уехал: служебного чата учётки нет — ни у узла, ни в базе окна',
-      )
-    const chat = await db.chats.get(chatId)
-    const avatar = await this.#avatar(chat?.participantAvatarId || chat?.createdBy)
-    if (!avatar)
-      return console.log('[VaultService] снимок не уехал: в базе окна нет ни одного аватара')
-    const snapshot = await buildVaultSnapshot(this.deps, avatar)
-    if (!snapshot) return console.log('[VaultService] No chat keys to vault, skipping')
-    const content = JSON.stringify(snapshot, withoutTimes)
-    if (content === this.#lastSent) return
-    await this.#send(snapshot, avatar, chatId)
-    this.#lastSent = content
-    console.log(`[VaultService] Saved vault with ${snapshot.entries.length} entries`)
-  }
-
-  async #send(snapshot: VaultSnapshot, { id }: AvatarRow, chatId: string): Promise<void> {
-    const hotPublicKey = await this.deps.hotKeys().publicKey(id)
-    if (!hotPublicKey) throw new Error('Avatar has no hot public key')
-    const sealed = await sealVaultSnapshot(JSON.stringify(snapshot), hotPublicKey)
-    const file = new File([sealed], VAULT_FILE, { type: 'application/octet-stream' })
-    await this.deps.sendFile(chatId, file)
-  }
-
-  /** Returns the identity, or the default one if there is none with this id. */
-  async #avatar(avatarId = ''): Promise<AvatarRow | undefined> {
-    const avatars = await this.deps.db.avatars.toArray()
-    return (
-      avatars.find(({ id }) => id === avatarId) ??
-      avatars.find(({ isDefault }) => isDefault) ??
-      avatars[0]
-    )
-  }
-
-  // ── Receiving ──
+  scheduleVaultUpdate = (delayMs?: number): void => this.#sender.sendSoon(delayMs)
+  /** Sends a snapshot, unless nothing has changed since the last one. */
+  saveVaultToAllBuddies = (): Promise<void> => this.#sender.send()
 
   /** Reads the snapshots that the account's other devices send into the chat. */
   startWatching = (chatId: string): void => {
@@ -293,7 +235,3 @@ const sentAt = ({ announcedAtMs, createdAt }: FileMetadataRow): number =>
   announcedAtMs ?? Number(createdAt)
 
 const isFromElsewhere = ({ eventId }: FileMetadataRow): boolean => eventId !== ''
-
-/** A `JSON.stringify` replacer. A snapshot that differs only in these brings nothing new. */
-const withoutTimes = (key: string, value: unknown): unknown =>
-  key === 'createdAt' || key === 'lastActivity' ? undefined : value
