@@ -1,4 +1,5 @@
 import { exportAccount } from '@/account/file/export-account'
+import { deriveAccountFileKey, newAccountFileSalt } from '@/keys/account-file/account-file-format'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import { getRandomValues, uint8ArrayToBase64, utf8 } from '@/protocol/encoding'
@@ -7,16 +8,7 @@ import { createLargeAccount } from '../support/large-account'
 
 const { db, keyStore } = await createLargeAccount('bench-export')
 
-async function deriveKey(): Promise<CryptoKey> {
-  const material = await crypto.subtle.importKey('raw', utf8('password'), 'PBKDF2', false, [
-    'deriveKey',
-  ])
-  const salt = getRandomValues(new Uint8Array(16))
-  const derivation = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 600_000 }
-  return crypto.subtle.deriveKey(derivation, material, { name: 'AES-GCM', length: 256 }, false, [
-    'encrypt',
-  ])
-}
+const deriveKey = () => deriveAccountFileKey('password', newAccountFileSalt())
 
 export default bench({
   in: 'chromium',
@@ -25,6 +17,7 @@ export default bench({
       name: 'exporting an account with 1,000 chats of five members',
       atMost: 2,
       async bare() {
+        // Each of the file's five sealed parts has its own key, and so have the keys on the device.
         for (let count = 1; count < 6; count++) await deriveKey()
         const key = await deriveKey()
         const rows = await Promise.all([

@@ -73,6 +73,7 @@ export default bench({
       atMost: 2,
       bare: () =>
         timed(async (db) => {
+          // Each of the file's five sealed parts has its own key, and so have the keys on the device.
           for (let count = 1; count < 6; count++) await deriveAccountFileKey(PASSWORD, SALT)
           const key = await deriveAccountFileKey(PASSWORD, SALT)
           decodeUtf8(base64ToUint8Array(file))
