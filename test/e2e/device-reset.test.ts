@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect } from 'vitest'
-import { packAccountFile, unpackAccountFile } from '@/keys/account-file/account-file-text'
+import { unpackAccountFile } from '@/keys/account-file/account-file-text'
 import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
 import { accessibilityFaults } from './support/accessibility'
 import { PHONE, setUpTwoUserChat, test, Visitor } from './support/screens'
@@ -79,9 +79,9 @@ test('an account replacement whose tab was closed is finished in another one', a
   await other.goto('/')
 
   const file = accountFileFixture('account.kiv.json')
-  const damaged = unpackAccountFile(file)
-  damaged.chatKeys = { entries: 'damaged', salt: 'damaged' }
-  await importBesideBoris(boris, packAccountFile(damaged))
+  const chatKeys = { entries: 'damaged', salt: 'damaged' }
+  const damaged = JSON.stringify({ ...unpackAccountFile(file), chatKeys })
+  await importBesideBoris(boris, Buffer.from(damaged).toString('base64'))
   await boris.page.getByText('The file cannot be parsed').waitFor()
   await importBesideBoris(boris, file)
   await boris.page.getByRole('button', { name: 'Delete and import' }).click()
