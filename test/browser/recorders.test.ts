@@ -3,8 +3,8 @@ import { BUILTIN_VIDEO_NOTE_PATHS } from '@/views/messages/notes/shapes'
 import {
   VideoNoteRecorder,
   type VideoNoteResult,
-} from '@/views/messages/composer/record/video-note-recorder'
-import { VoiceRecorder } from '@/views/messages/composer/record/voice-recorder'
+} from '@/views/messages/composer/record/capture/video-note-recorder'
+import { VoiceRecorder } from '@/views/messages/composer/record/capture/voice-recorder'
 import { until } from '../support/until'
 
 const shape = { name: 'circle', path: BUILTIN_VIDEO_NOTE_PATHS.circle }

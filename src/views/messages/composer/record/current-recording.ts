@@ -1,8 +1,8 @@
 import { shallowRef } from 'vue'
 import type { VideoNoteShape } from '../../notes/shapes'
 import type { RecordMode } from './press'
-import type { VideoNoteResult } from './video-note-recorder'
-import type { VoiceResult } from './voice-recorder'
+import type { VideoNoteResult } from './capture/video-note-recorder'
+import type { VoiceResult } from './capture/voice-recorder'
 
 export type RecordingResult = VoiceResult | VideoNoteResult
 

@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { currentRecording, type RecordingTarget } from './current-recording'
 import { ComposerRecording } from './recording'
 
-vi.mock('./devices', () => ({ mayUseMicrophone: async () => true }))
+vi.mock('./capture/devices', () => ({ mayUseMicrophone: async () => true }))
 vi.mock('./send-recording', () => ({ sendRecording: async () => false }))
-vi.mock('./voice-recorder', () => ({
+vi.mock('./capture/voice-recorder', () => ({
   VoiceRecorder: class {
     start = async () => {}
     stop = async () => ({ blob: new Blob(), duration: 1, waveform: [], mimeType: 'audio/mp4' })

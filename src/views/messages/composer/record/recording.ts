@@ -10,16 +10,16 @@ import {
   type RecordingState,
   type RecordingTarget,
 } from './current-recording'
-import { mayUseCamera, mayUseMicrophone } from './devices'
-import { withDuration } from './fix-duration'
+import { mayUseCamera, mayUseMicrophone } from './capture/devices'
+import { withDuration } from './capture/fix-duration'
 import type { RecordMode } from './press'
 import {
   VideoNoteRecorder,
   type VideoNoteRefusal,
   videoNoteRefusalCode,
-} from './video-note-recorder'
+} from './capture/video-note-recorder'
 import { sendRecording } from './send-recording'
-import { VoiceRecorder } from './voice-recorder'
+import { VoiceRecorder } from './capture/voice-recorder'
 
 /** Recordings that could not be sent. They are offered again, one after another. */
 const returned: ComposerRecording[] = []

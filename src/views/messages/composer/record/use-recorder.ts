@@ -14,7 +14,7 @@ import {
   stepPress,
   TAP_MS,
 } from './press'
-import { voiceRecordingSupported } from './support'
+import { voiceRecordingSupported } from './capture/support'
 import { useStrayPress } from './use-stray-press'
 
 interface RecorderDeps {

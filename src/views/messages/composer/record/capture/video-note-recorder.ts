@@ -1,4 +1,4 @@
-import type { VideoNoteShape } from '../../notes/shapes'
+import type { VideoNoteShape } from '../../../notes/shapes'
 import { onTrackLost, stopTracks } from './devices'
 import { type FacingMode, openCameraFacing, openNoteCamera } from './note-camera'
 import { type Recorder, type RecorderEvents, REPORT_PERIOD_MS, roundToTenths } from './recorder'
