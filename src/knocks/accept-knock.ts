@@ -2,6 +2,7 @@ import { logError } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
 import { untilMembership } from '@/chat/membership/membership-changed'
 import type { OwnIdentity } from '@/chat/ports'
+import { isForeignDirectChat } from '@/chat/send/direct-chat-titles'
 import { ensureIntroduced } from '@/chat/send/introduction'
 import { readBootstrap } from '@/invites/bootstrap'
 import { joinChatWithInvite } from '@/invites/join'
@@ -74,6 +75,7 @@ export async function joinOfferedChat(
   const identity = await context.db.avatars.get(avatar.id)
   if (!identity) throw new Error('There is no identity to join with')
   const { chatId, chatName, metaKey, contentKey, inviteToken, encryptionMode } = request.invite
+  await requireOwnDirectChat(context.db, chatId, senderDid)
   const bootstrap = readBootstrap(request.invite.bootstrap)
   await joinChatWithInvite(
     context,
@@ -97,6 +99,22 @@ export async function joinOfferedChat(
   )
   await bindAvatar(context.db, chatId, identity.id)
   return identity
+}
+
+/**
+ * Throws if we know the offered chat as a group, or as a direct chat without the sender. Anybody can
+ * name such a chat, and accepting would bring the identity that they have knocked at into it.
+ */
+async function requireOwnDirectChat(
+  db: ChatDatabase,
+  chatId: string,
+  senderDid: string,
+): Promise<void> {
+  const chat = await db.chats.get(chatId)
+  if (!chat) return
+  const form = chat.type ?? chat.classHint?.form ?? 'direct'
+  if (form !== 'direct' || isForeignDirectChat(chat, senderDid))
+    throw new Error('The request does not offer a direct chat with its sender')
 }
 
 /** Connects to the chat of a direct request, and announces our seat to its creator. */

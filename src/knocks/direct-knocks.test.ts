@@ -9,6 +9,7 @@ import { acceptKnock } from './accept-knock'
 import {
   cardOfMember,
   type DirectKnockParams,
+  knockForDirect,
   knockUntilJoined,
   sealKnockToPeer,
 } from './direct-knocks'
@@ -64,6 +65,15 @@ it('offers a direct chat with a long note, and brings the peer into it', async (
   expect(await joined).toBe(true)
   await boris.say(params.chatId, 'Hello')
   await untilAllRead(params.chatId, [anna, boris], ['Before', 'Hello'])
+})
+
+it('does not let a request pass a group off as a direct chat', async () => {
+  const relay = await testRelay()
+  const { anna, boris, common } = await acquaintances(relay)
+  await knockForDirect(anna.service, { ...(await offer(anna, boris, common)), chatId: common })
+  const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
+  await expect(acceptKnock(boris.service, id)).rejects.toThrow('does not offer a direct chat')
+  expect(await pendingKnocks(boris.db)).toHaveLength(1)
 })
 
 it('stops knocking once the peer has refused', async () => {
