@@ -15,8 +15,11 @@ export async function resolveDirectChatTitles(
     db.chatIntroductions.where('chatId').anyOf(chatIds).toArray(),
     db.chats.bulkGet([...chatIds]),
   ])
-  const own = chats.filter((chat) => chat !== undefined && !isForeignDirectChat(chat, ownDid))
-  const peers = new Map(own.map((chat) => [chat!.id, peerDidOf(chat!, ownDid)]))
+  const peers = new Map(
+    chats.flatMap((chat) =>
+      chat && !isForeignDirectChat(chat, ownDid) ? [[chat.id, peerDidOf(chat, ownDid)]] : [],
+    ),
+  )
   for (const seat of seats) {
     const { chatId, avatarDid, roles, isActive } = seat
     if (!isActive || avatarDid === ownDid || titles.has(chatId) || !peers.has(chatId)) continue
