@@ -11,7 +11,10 @@ const listeners = new KeyedListeners<[ChangedKeys]>('[watchTable] A listener fai
 let listening = false
 let stopped = false
 
-/** Calls the listener after each commit to a table of this name, in this tab or another one. `database` limits that to the database of that name. */
+/**
+ * Calls the listener after each commit to a table of this name, in this tab or another one. `database`
+ * limits that to the database of that name.
+ */
 export function watchTable(table: string, listener: TableListener, database?: string): () => void {
   return watchIndex(table, '', listener, database)
 }
