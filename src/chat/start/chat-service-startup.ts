@@ -1,6 +1,5 @@
 import type { ChatContext } from '../chat-context'
 import { initialize } from './initialize'
-import { startServices } from './services'
 
 /** Starts the chat service and makes concurrent callers share each start-up step. */
 export class ChatServiceStartup {
@@ -35,6 +34,8 @@ export class ChatServiceStartup {
 
   async #start(avatarId: string): Promise<void> {
     await this.initialize()
+    // History sync and files are a large part of the engine, and the chat list does not need them.
+    const { startServices } = await import('./services')
     await startServices(this.context, avatarId)
     this.#markServicesUp()
   }

@@ -17,7 +17,8 @@ import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
-import { initializeSyncCoordinator, syncAllChats } from './sync'
+import { syncAllChats } from './sync'
+import { initializeSyncCoordinator } from './sync-coordinator'
 
 /**
  * Starts the services that depend on the current identity. Runs again whenever the identity

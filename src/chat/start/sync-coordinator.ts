@@ -1,0 +1,173 @@
+import { logError } from '@/base/errors'
+import { syncFrameKind } from '@/protocol/events/envelope'
+import { opaqueId } from '@/protocol/encoding'
+import { nowMicroseconds } from '@/protocol/time'
+import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
+import { getDeviceId } from '@/relay/device-id'
+import type { SyncCoordinator } from '@/sync/coordinator'
+import type { SyncFrame } from '@/sync/wire/frames'
+import { setMissingHistory } from '@/sync/missing-history'
+import { initSyncCoordinator } from '@/sync/init-coordinator'
+import type { ChatContext } from '../chat-context'
+import { isPersonBlockedIn } from '../devices/blocks'
+import { createBlockListAccess } from '../devices/chat-list-sync'
+import { receiveQueueDepth } from '../receive/relay-listeners'
+import { receiveSyncedRecord } from '../receive/apply/receive-synced-record'
+import { getChatIdentity } from '../receive/decrypt'
+import { findSigner } from '../send/sender'
+import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
+import { sealEvent } from '../send/sealing'
+import { ChatHorizons } from './horizons'
+import type { SyncHooks } from './sync-hooks'
+
+/**
+ * Creates the sync coordinator if needed, and sets the DID it uses in chats that name no
+ * participating identity.
+ */
+export async function initializeSyncCoordinator(
+  context: ChatContext,
+  ownDid: string,
+): Promise<void> {
+  if (!context.syncCoordinator) await startCoordinator(context, ownDid)
+  context.syncCoordinator!.setCurrentAvatarDid(ownDid)
+}
+
+async function startCoordinator(context: ChatContext, currentAvatarDid: string): Promise<void> {
+  const { db, wsAdapter, opening } = context
+  const horizons = new ChatHorizons()
+  await horizons.refreshChatHorizons(db)
+  // A concurrent call may have created the coordinator during the await.
+  if (context.syncCoordinator) return
+  horizons.watchChatHorizons(db)
+  const horizonMs = (chatId: string) => horizons.historyHorizonOf(chatId)
+  db.horizonMsOfChat = horizonMs
+
+  const router = wsAdapter.getPoolRouter()
+  const identityOf = async (chatId: string) => getChatIdentity(context, await db.chats.get(chatId))
+  const coordinator = initSyncCoordinator({
+    db,
+    currentAvatarDid,
+    instanceId: getDeviceId(),
+    didOf: async (chatId) => (await identityOf(chatId))?.did ?? '',
+    isOwnDid: async (did) => (await db.avatars.where({ did }).count()) > 0,
+    sendEnvelope: (frame, chatId) => sendEnvelope(context, frame, chatId),
+    onSyncEventsReceived: (chatId, rows) => context.handleSyncedEvents(chatId, rows),
+    async ownEvents(chatId, types) {
+      const did = (await identityOf(chatId))?.did ?? ''
+      return (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row)
+    },
+    isPersonBlocked: async (did, chatId) => isPersonBlocked(context, did, await identityOf(chatId)),
+    horizonMs,
+    onMissingHistory: setMissingHistory,
+    receiveLoad: () => receiveQueueDepth(context),
+    relayBacklog: router.relayBacklog,
+    relayReceiving: router.relayReceiving,
+    wakeWhenQuiet: router.wakeWhenQuiet,
+  })
+  context.syncCoordinator = coordinator
+  context.sync = createSyncHooks(context, coordinator)
+  attachStateSync(context, coordinator)
+  console.log('[ChatService] SyncCoordinator initialized')
+  opening.onSyncCoordinatorReady()
+}
+
+const createSyncHooks = (
+  { opening, chunkManager }: ChatContext,
+  coordinator: SyncCoordinator,
+): SyncHooks => ({
+  sessionOf: (chatId) => ({
+    tag: coordinator.sessionTag(chatId),
+    hasOpenRequest: coordinator.hasOpenRequest(chatId),
+    busyReceiving: coordinator.busyReceiving(),
+  }),
+  initiateSync: (chatId) => coordinator.initiateSync(chatId),
+  requestSync: (chatId) => opening.requestSync(chatId),
+  notifyMembershipChanged(chatId) {
+    coordinator
+      .notifyMembershipChanged(chatId)
+      .catch(logError(`[ChatService] New members of ${chatId} were told nothing:`))
+  },
+  onRawEvent(row) {
+    chunkManager.onRawEvent(row).catch(logError('[ChatService] Event is in no chunk:'))
+  },
+  handleSyncEnvelope: (chatId, event) => coordinator.handleSyncEnvelope(chatId, event),
+  cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
+})
+
+/** Whether `identity` has blocked `did`. Returns false if the block list cannot be read. */
+async function isPersonBlocked(
+  { ports: { account } }: ChatContext,
+  did: string,
+  identity: { id: string; did: string } | undefined,
+): Promise<boolean> {
+  if (!identity || !account?.syncEnabled()) return false
+  try {
+    return await isPersonBlockedIn(createBlockListAccess(account, identity), did)
+  } catch (error) {
+    console.warn('[SyncCoordinator] Чёрный список не прочитан:', error)
+    return false
+  }
+}
+
+/** Connects collections to the coordinator, so that their records sync along with the history. */
+export function attachStateSync(context: ChatContext, coordinator: SyncCoordinator): void {
+  const { collections } = context
+  const open = (envelope: TransportEnvelope) => receiveSyncedRecord(context, envelope)
+  coordinator.setStateSync({
+    announce: (chatId) => collections.announce(chatId),
+    partitions: collections.partitionIds,
+    envelopes: collections.envelopesByIds,
+    wanted: (chatId, ids) => collections.intake.wanted(chatId, ids),
+    receive: (chatId, envelopes) => collections.intake.receiveBatch(chatId, envelopes, open),
+  })
+}
+
+// ── Frames ──
+
+/**
+ * Signs, encrypts and sends a sync frame without waiting for an acknowledgement. Failures are only
+ * logged.
+ */
+export async function sendEnvelope(
+  context: ChatContext,
+  frame: SyncFrame,
+  chatId: string,
+): Promise<void> {
+  const { wsAdapter } = context
+  if (!wsAdapter.isConnected())
+    return console.warn('[ChatService] Cannot send sync envelope - not connected')
+  try {
+    const [sender, mode] = await Promise.all([
+      findSigner(context, frame.S),
+      frameMode(context, chatId),
+    ])
+    if (!sender || !mode)
+      return console.log(`[ChatService] No key yet for a sync envelope in ${chatId}`)
+    const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+    const cl = syncFrameKind(frame.T)
+    const transport = await sealEvent(context, sender, frame, binding, { mode, cl })
+    const { rt } = frame as { rt?: string }
+    wsAdapter.sendTransportEnvelopeNoAck({ ...transport, ...(rt && { rt }) })
+  } catch (error) {
+    // Normal on a new device, until it has read which of our hot keys the chat expects.
+    if (error instanceof HotKeyPendingError)
+      return console.log(`[ChatService] No sync in ${chatId} yet: ${error.message}`)
+    console.error('[ChatService] Failed to send V3 sync envelope:', error)
+  }
+}
+
+/**
+ * Returns the encryption mode for a chat's sync frames, or undefined if the chat is encrypted and
+ * we lack its keys: its frames must never be sent in the clear.
+ */
+async function frameMode(
+  context: ChatContext,
+  chatId: string,
+): Promise<EncryptionMode | undefined> {
+  const mode = await getChatEncryptionMode(context, chatId)
+  if (mode === 'none') return mode
+  if (await holdsChatKeys(context, chatId)) return 'basic'
+  const hint = mode ?? (await context.db.chats.get(chatId))?.classHint?.encryption
+  return hint && hint !== 'none' ? undefined : 'none'
+}
