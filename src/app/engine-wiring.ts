@@ -6,18 +6,14 @@ import { omitNullish } from '@/base/values'
 import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
+import { logError } from '@/base/errors'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
-import { accountCommands, blockedSource } from '@/client/local/backends/account'
-import { accountExport } from '@/client/local/backends/account-export'
-import { chatCommands } from '@/client/local/backends/chats'
-import { collectionCommands } from '@/client/local/backends/collections'
-import { fileCommands } from '@/client/local/backends/files'
-import { membershipCommands } from '@/client/local/backends/membership'
-import { messageCommands } from '@/client/local/backends/messages'
-import { poolBackends } from '@/client/local/backends/pools'
+import { lazyClient } from '@/client/lazy-client'
+import { blockedSource } from '@/client/local/backends/account'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
-import { LocalClient } from '@/client/local/local-client'
+import { localCapabilities } from '@/client/local/capabilities'
+import { LocalViews } from '@/client/local/local-views'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
 import { probeCanInstall, probeCanOpen, probeCanReveal } from '@/files/vault/sinks'
@@ -32,8 +28,6 @@ import {
   setCanRevealFiles,
 } from '@/platform/file-capabilities'
 import { relayPorts } from '@/relay/ports'
-import { messageSearchSource } from '@/search/contract'
-import { messageSearchEngine } from '@/search/engine'
 import { db } from '@/storage/database'
 import { currentPageJournal } from '@/storage/journal/journal'
 import { storagePorts } from '@/storage/ports'
@@ -41,7 +35,6 @@ import { settingOrDefault } from '@/storage/settings/defaults'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { pageAccount } from './account-wiring'
 import { wireIdentities } from './identity-wiring'
-import { buddySource } from './keeper-wiring'
 
 export { keeperEngine } from './keeper-wiring'
 
@@ -93,29 +86,27 @@ export const seats = sharedChatService.seatAnnouncer()
 
 export const pageEngine = createChatEngine(sharedChatService)
 
+const loadCommands = () => import('./command-wiring')
+
+// Without this, the first command would fail if the web server could no longer be reached.
+sharedChatService
+  .whenServicesUp()
+  .then(loadCommands)
+  .catch(logError('[Client] Commands did not load:'))
+
 /** Creates the client that serves the screens from the engine running in this page. */
-export const createPageClient = (): ContractClient =>
-  new LocalClient({
+export function createPageClient(): ContractClient {
+  const sources = {
     ...engineSources(sharedChatService, pageIdentitySource),
     ...omitNullish({ journal: currentPageJournal() }),
-    search: messageSearchSource(messageSearchEngine),
     blocked: blockedSource(sharedChatService, pageAccount),
-    buddy: buddySource,
-    account: {
-      async import(file, password) {
-        const { importAccountLocally } = await import('@/client/local/backends/account-import')
-        const engine = { chats: sharedChatService, account: pageAccount }
-        return importAccountLocally(engine, file, password)
-      },
-    },
-    commands: {
-      ...accountCommands(sharedChatService, pageAccount),
-      ...accountExport(sharedChatService),
-      ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),
-      ...chatCommands(sharedChatService),
-      ...membershipCommands(sharedChatService),
-      ...messageCommands(sharedChatService),
-      ...fileCommands(sharedChatService),
-      ...collectionCommands(sharedChatService),
-    },
-  })
+  }
+  const views = new LocalViews(sources)
+  return {
+    ...lazyClient(
+      async () => (await loadCommands()).createCommandClient(sources),
+      localCapabilities,
+    ),
+    watch: (...asked) => views.watch(...asked),
+  }
+}

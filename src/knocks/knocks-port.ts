@@ -1,5 +1,4 @@
 import type { KnocksPort } from '@/chat/ports'
-import { sealKnockToPeer } from './direct-knocks'
 import type { KnockInbox } from './inbox/knock-inbox'
 import type { KnockContext } from './send-knock'
 
@@ -7,12 +6,14 @@ import type { KnockContext } from './send-knock'
 export const createKnocksPort = (context: KnockContext, inbox: KnockInbox): KnocksPort => ({
   take: (transport) => inbox.accept(transport),
   configure: (rules) => void inbox.configure(rules),
-  seal: ({ id, did }, { mailboxPublicKey, hotPublicKey }, content) =>
-    sealKnockToPeer(context, {
+  async seal({ id, did }, { mailboxPublicKey, hotPublicKey }, content) {
+    const { sealKnockToPeer } = await import('./direct-knocks')
+    return sealKnockToPeer(context, {
       avatarId: id,
       avatarDid: did,
       mailboxPublicKey,
       hotPublicKey,
       content,
-    }),
+    })
+  },
 })

@@ -1,7 +1,7 @@
 import type { ChatContext } from '@/chat/chat-context'
 import type { BuddyBotRecord } from '@/storage/schema'
-import { inviteBuddyToChat, type KeeperInviteOptions } from './invite-keeper'
-import { type KeeperRequestOptions, requestBuddyFromLobby } from './request-keeper'
+import type { KeeperInviteOptions } from './invite-keeper'
+import type { KeeperRequestOptions } from './request-keeper'
 
 /** What the screens ask of the engine about keepers. */
 export interface KeeperEngine {
@@ -10,6 +10,8 @@ export interface KeeperEngine {
 }
 
 export const createKeeperEngine = (context: ChatContext): KeeperEngine => ({
-  requestBuddyFromLobby: (options) => requestBuddyFromLobby(context, options),
-  inviteBuddyToChat: (...invite) => inviteBuddyToChat(context, ...invite),
+  requestBuddyFromLobby: async (options) =>
+    (await import('./request-keeper')).requestBuddyFromLobby(context, options),
+  inviteBuddyToChat: async (...invite) =>
+    (await import('./invite-keeper')).inviteBuddyToChat(context, ...invite),
 })

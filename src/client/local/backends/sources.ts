@@ -10,8 +10,6 @@ import {
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
-import { acceptKnock } from '@/knocks/accept-knock'
-import { knockDirectInWindow } from '@/knocks/direct/knock-direct-in-window'
 import { createKnockFeed } from '@/knocks/feed'
 import { ownCardReader } from '@/knocks/own-card'
 import { Listeners } from '@/base/listeners'
@@ -146,8 +144,11 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     sending: chats.sendingRows,
     knocks: createKnockFeed({
       db,
-      accept: (id) => acceptKnock(chats, id),
-      send: (params) => knockDirectInWindow(chats, params),
+      accept: async (id) => (await import('@/knocks/accept-knock')).acceptKnock(chats, id),
+      async send(params) {
+        const { knockDirectInWindow } = await import('@/knocks/direct/knock-direct-in-window')
+        return knockDirectInWindow(chats, params)
+      },
     }),
   }
 }

@@ -1,0 +1,52 @@
+// Wires the client's commands to the messaging engine. Screens can be read without this module, so it
+// is loaded after them, with `import()`.
+
+import { knownSyncChat } from '@/account/sync-chat'
+import { sharedChatService } from '@/chat/shared-chat-service'
+import type { ContractClient } from '@/client/contract/types'
+import { accountCommands } from '@/client/local/backends/account'
+import { accountExport } from '@/client/local/backends/account-export'
+import { chatCommands } from '@/client/local/backends/chats'
+import { collectionCommands } from '@/client/local/backends/collections'
+import { fileCommands } from '@/client/local/backends/files'
+import { membershipCommands } from '@/client/local/backends/membership'
+import { messageCommands } from '@/client/local/backends/messages'
+import { poolBackends } from '@/client/local/backends/pools'
+import type { LocalClientDeps } from '@/client/local/deps'
+import { LocalClient } from '@/client/local/local-client'
+import { messageSearchSource } from '@/search/contract'
+import { messageSearchEngine } from '@/search/engine'
+import { db } from '@/storage/database'
+import { useBuddyBotStore } from '@/stores/buddy-bots'
+import { pageAccount } from './account-wiring'
+
+/** Creates the client that runs commands in this page. `sources` are those of the views. */
+export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
+  new LocalClient({
+    ...sources,
+    search: messageSearchSource(messageSearchEngine),
+    buddy: {
+      // Goes through the store, so that the screens see the steps of every request.
+      async request() {
+        await useBuddyBotStore().requestBuddyFromLobby()
+        return (await knownSyncChat()) ?? ''
+      },
+    },
+    account: {
+      async import(file, password) {
+        const { importAccountLocally } = await import('@/client/local/backends/account-import')
+        const engine = { chats: sharedChatService, account: pageAccount }
+        return importAccountLocally(engine, file, password)
+      },
+    },
+    commands: {
+      ...accountCommands(sharedChatService, pageAccount),
+      ...accountExport(sharedChatService),
+      ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),
+      ...chatCommands(sharedChatService),
+      ...membershipCommands(sharedChatService),
+      ...messageCommands(sharedChatService),
+      ...fileCommands(sharedChatService),
+      ...collectionCommands(sharedChatService),
+    },
+  })
