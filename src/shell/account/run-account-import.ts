@@ -2,7 +2,8 @@ import type { ToastOptions } from '@ionic/vue'
 import { isAccountFileText } from '@/account/file/account-file-names'
 import type { ImportedAccount, Refusal } from '@/client/contract/types'
 import { translate } from '@/locales'
-import { refusalWords } from '@/locales/refusal-words'
+import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
+import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import { useAvatarStore } from '@/stores/avatar'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { confirmDialog, type DialogInput } from '../dialogs/dialog-queue'
@@ -82,7 +83,13 @@ export async function importAccountFile(
   { stayWhenMerged = false }: AccountImportOptions = {},
 ): Promise<Refusal['present']> {
   const avatars = useAvatarStore()
-  await avatars.initialize()
+  try {
+    await avatars.initialize()
+  } catch (error) {
+    // The database cannot even be opened, as on a full disk. The store has logged why.
+    await showFailure({ code: isQuotaError(error) ? STORAGE_FULL_CODE : 'internal' })
+    return undefined
+  }
   const owner = avatars.currentAvatar
   // New keys are sealed like those that are here already.
   if (owner && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
@@ -95,10 +102,7 @@ export async function importAccountFile(
       return answer.present
     }
     console.warn('[учётка] The import was refused:', answer.code, answer.message)
-    const reason =
-      answer.code === 'storage-full' ? 'downloads.reason_no_space' : 'profile.backup.import_refused'
-    const error = refusalWords(answer, translate, reason)
-    await toast('danger', translate('profile.backup.import_failed', { error }))
+    await showFailure(answer)
     return undefined
   }
 
@@ -107,6 +111,15 @@ export async function importAccountFile(
   const message = translate('profile.backup.import_success', { details: detailsOf(answer.value) })
   await toast(answer.value.errors ? 'warning' : 'success', message)
   return undefined
+}
+
+function showFailure(refusal: RefusalInfo): Promise<void> {
+  const reason =
+    refusal.code === STORAGE_FULL_CODE
+      ? 'downloads.reason_no_space'
+      : 'profile.backup.import_refused'
+  const error = refusalWords(refusal, translate, reason)
+  return toast('danger', translate('profile.backup.import_failed', { error }))
 }
 
 function detailsOf({ avatars = 1, chats, errors }: ImportedAccount): string {
