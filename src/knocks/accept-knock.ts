@@ -1,6 +1,5 @@
 import { logError } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
-import { untilMembership } from '@/chat/membership/membership-changed'
 import type { OwnIdentity } from '@/chat/ports'
 import { isForeignDirectChat } from '@/chat/send/direct-chat-titles'
 import { ensureIntroduced } from '@/chat/send/introduction'
@@ -11,7 +10,7 @@ import { type DirectRequest, isDirectRequestKnock } from '@/protocol/contact/kno
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
-import { peerJoined } from './direct-knocks'
+import { waitForJoin } from './direct-knocks'
 import { answerPendingKnock } from './inbox/knock-rows'
 
 export const OWN_SEAT_WAIT_MS = 15_000
@@ -143,8 +142,7 @@ async function inviteKeepersAfterJoin(
 ): Promise<void> {
   const { keepers } = ports
   if (!keepers) return
-  const isSeated = async () => (await peerJoined(db, chatId, ownDid)) || null
-  if (await untilMembership(isSeated, OWN_SEAT_WAIT_MS, chatId))
+  if (await waitForJoin(db, chatId, ownDid, OWN_SEAT_WAIT_MS))
     await keepers.inviteIntoNewChat(chatId)
   else console.warn('[knocks] No seat of our own yet, so the keepers were not invited')
 }

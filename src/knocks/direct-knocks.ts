@@ -1,7 +1,8 @@
-import type { OwnIdentity } from '@/chat/ports'
-import { getSigningKeys } from '@/chat/send/sender'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
+import { untilMembership } from '@/chat/membership/membership-changed'
+import type { OwnIdentity } from '@/chat/ports'
+import { getSigningKeys } from '@/chat/send/sender'
 import { collectBootstrap } from '@/invites/bootstrap'
 import { cardFromMember, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import {
@@ -43,6 +44,17 @@ export async function cardOfMember(
 /** Whether the peer has joined the chat. A seat that somebody announced for them does not count. */
 export async function peerJoined(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {
   return Boolean((await db.getIntroductionByAvatarId(chatId, did, did))?.didProofSignature)
+}
+
+/** Waits for somebody to join the chat, and returns whether they have. */
+export async function waitForJoin(
+  db: ChatDatabase,
+  chatId: string,
+  did: string,
+  timeoutMs: number,
+): Promise<boolean> {
+  const hasJoined = async () => (await peerJoined(db, chatId, did)) || null
+  return (await untilMembership(hasJoined, timeoutMs, chatId)) ?? false
 }
 
 export interface SealKnockInput {

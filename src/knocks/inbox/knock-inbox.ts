@@ -13,8 +13,6 @@ import type { KnockRecord } from '@/storage/schema'
 import { KNOCK_CONTENT_MAX_BYTES, knockContentBytes } from '../send-knock'
 import { storeKnock, sweepExpiredKnocks } from './knock-rows'
 
-export type { KnockRecord }
-
 /** The largest encrypted knock that we try to open, in characters. */
 export const KNOCK_SEALED_MAX_BYTES = 16_384
 export const KNOCK_SWEEP_INTERVAL_MS = 3_600_000

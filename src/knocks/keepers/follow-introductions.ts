@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
@@ -49,7 +50,9 @@ export function followIntroductions(
       for (const knock of knocks) {
         if (tried.has(knock.id) || !isBuddyIntroduction(knock.content)) continue
         tried.add(knock.id)
-        void turns.run('introductions', () => take(knock))
+        turns
+          .run('introductions', () => take(knock))
+          .catch(logError('[BuddyBot] The introduction was not handled:'))
       }
     },
     error: (error) => console.error('[BuddyBot] The introductions were not read:', error),

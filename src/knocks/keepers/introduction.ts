@@ -1,6 +1,5 @@
 import type { ChatContext } from '@/chat/chat-context'
 import { dropChatMembership } from '@/chat/devices/chat-list-sync'
-import { untilMembership } from '@/chat/membership/membership-changed'
 import { purgeChatData } from '@/chat/membership/upkeep'
 import type { OwnIdentity } from '@/chat/ports'
 import { leaveChat } from '@/chat/send/leaving'
@@ -13,7 +12,7 @@ import {
 } from '@/protocol/contact/keepers'
 import type { KnockRecord, SeatRow } from '@/storage/schema'
 import { enterOfferedChat, joinOfferedChat } from '../accept-knock'
-import { peerJoined } from '../direct-knocks'
+import { waitForJoin } from '../direct-knocks'
 import { grantAccessToBuddy } from './grant-access'
 import { isDirectChatOf } from './invite-keeper'
 
@@ -64,11 +63,7 @@ export async function handleBuddyIntroduction(
   const identity = await joinOfferedChat(context, offer)
   context.wsAdapter.subscribe(chatId)
   await catchUp(context, chatId)
-  await untilMembership(
-    async () => (await peerJoined(db, chatId, keeperDid)) || null,
-    KEEPER_INTRO_SEAT_WAIT_MS,
-    chatId,
-  )
+  await waitForJoin(db, chatId, keeperDid, KEEPER_INTRO_SEAT_WAIT_MS)
 
   const findRefusal = async () => {
     const parties = { keeperDid, ownerDid: avatar.did }
@@ -81,8 +76,7 @@ export async function handleBuddyIntroduction(
   const early = await findRefusal()
   if (early) return early
   await enterOfferedChat(context, identity, offer)
-  const isSeated = async () => (await peerJoined(db, chatId, avatar.did)) || null
-  if (!(await untilMembership(isSeated, KEEPER_INTRO_SEAT_WAIT_MS, chatId))) {
+  if (!(await waitForJoin(db, chatId, avatar.did, KEEPER_INTRO_SEAT_WAIT_MS))) {
     console.error('[BuddyBot] No seat of our own in the management chat')
     return NOT_HANDLED
   }

@@ -9,8 +9,6 @@ import { POW_KNOCK_CONTEXT } from '@/protocol/labels'
 import type { ProofOfWork } from '@/protocol/types'
 import type { KnockPrice } from '@/relay/requests'
 
-export type { KnockPrice }
-
 /**
  * The most zero bits that we try to find. Finding more takes longer than the relay's quote lasts.
  */
