@@ -37,7 +37,8 @@ export interface ViewerInputs {
   startIndex?: number | undefined
   /**
    * Borrows a URL of a file's bytes, until `releaseUrl` or the viewer's end. Mode "address" asks for
-   * one that another program can open too. Each call needs its own release.
+   * one that another program can open too. Each call needs its own release. Throws if the download
+   * fails.
    */
   resolveUrl?: ((fileId: string, mode?: 'address') => Promise<string | undefined>) | undefined
   releaseUrl?: ((fileId: string) => void) | undefined
@@ -65,6 +66,8 @@ export type ViewerEvents = {
   download: [fileId: string]
   share: [fileId: string]
   'cannot-play': [reason: VideoRefusal]
+  /** The video that was to start could not be downloaded. */
+  'fetch-failed': [error: unknown]
 }
 
 /** One of the at most three items that are drawn: the current one and its neighbours. */

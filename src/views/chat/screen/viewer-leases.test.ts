@@ -30,6 +30,9 @@ it('asks again for a file that could not be had', async () => {
   expect(await leases.borrow('lost')).toBeUndefined()
   expect(await leases.borrow('lost')).toBeUndefined()
   expect(acquireForViewer).toHaveBeenCalledTimes(2)
+  acquireForViewer.mockRejectedValueOnce(new Error('Nobody has it'))
+  await expect(leases.borrow('film')).rejects.toThrow('Nobody has it')
+  expect(await leases.borrow('film')).toBe('blob:film')
 })
 
 it('releases what arrives after the viewer has closed, and lends nothing more', async () => {

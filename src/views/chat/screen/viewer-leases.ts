@@ -20,21 +20,25 @@ export class ViewerLeases {
     private readonly cache: Cache = getMediaBlobCache(),
   ) {}
 
-  /** Returns undefined if the bytes cannot be had, or once `releaseAll` has been called. */
+  /**
+   * Returns undefined if the bytes cannot be had, or once `releaseAll` has been called. Throws if
+   * their download fails.
+   */
   readonly borrow = async (fileId: string, mode?: 'address'): Promise<string | undefined> => {
     if (this.#isOver) return undefined
     const shared = this.#leases.get(fileId) ?? { lease: this.#acquire(fileId, mode), holders: 0 }
     this.#leases.set(fileId, shared)
     shared.holders++
+    let url: string | undefined
     try {
-      const lease = await shared.lease
-      if (lease && !this.#isOver) return lease.url
+      url = (await shared.lease)?.url
     } catch (error) {
-      console.warn(`[Viewer] The bytes of file ${fileId} are not available:`, error)
+      if (!this.#isOver) throw error
+    } finally {
+      // A failed request is forgotten, so that the next one tries again.
+      if (!url && this.#leases.get(fileId) === shared) this.#leases.delete(fileId)
     }
-    // A failed request is forgotten, so that the next one tries again.
-    if (this.#leases.get(fileId) === shared) this.#leases.delete(fileId)
-    return undefined
+    return this.#isOver ? undefined : url
   }
 
   /** Each successful call of `borrow` needs one release. */

@@ -42,10 +42,12 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     resolveUrl: NonNullable<typeof inputs.resolveUrl>,
   ): Promise<void> {
     const own = pending.value
-    const logged = logError('[Кино] показ не начался')
+    const reportFailure = (error: unknown): void => {
+      if (pending.value === own) viewer.emit('fetch-failed', error)
+    }
     const [url, startAt = 0] = await Promise.all([
-      resolveUrl(fileId).catch(logged),
-      inputs.loadPosition?.(fileId).catch(logged),
+      resolveUrl(fileId).catch(reportFailure),
+      inputs.loadPosition?.(fileId).catch(logError('[Кино] место не прочитано:')),
     ])
     // The user may have gone on to another item, or closed the viewer.
     if (pending.value !== own) {
