@@ -1,5 +1,7 @@
 import { logError } from '@/base/errors'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { watchWindowVisibility } from '@/platform/window-visibility'
+import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../chat-context'
 import { evaluateAllParticipation } from '../membership/upkeep'
 import { watchOtherTabs } from './other-tabs'
@@ -12,6 +14,11 @@ import { setupEventStore } from './setup-event-store'
 export async function initialize(context: ChatContext): Promise<void> {
   const { db, state, quarantine, outbox } = context
   watchWindowVisibility()
+  // A new user can share a chat's key before the services have started. Until this is set, every
+  // such step asks first.
+  setKeySharingPolicy(() =>
+    settingOrDefault(context.ports.identity.settings(), 'askBeforeKeySharing'),
+  )
   await db.open()
   state.membershipCache.setDatabase(db)
   setupEventStore(context)

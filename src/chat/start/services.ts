@@ -1,5 +1,4 @@
 import { logError } from '@/base/errors'
-import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { sealAnchor } from '@/keys/sealed/sealed-keys'
 import { adoptDeviceId } from '@/relay/device-id'
 import { firstLocalUser } from '@/storage/user/local-user'
@@ -25,7 +24,6 @@ import { initializeSyncCoordinator } from './sync-coordinator'
  * changes.
  */
 export async function startServices(context: ChatContext, askedFor: string): Promise<void> {
-  setKeySharingPolicy(() => setting(context, 'askBeforeKeySharing'))
   // Another identity may have become current while this start was waiting for keys to be unlocked.
   const avatarId = (context.currentAvatarId ||= askedFor)
   const deviceId = adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
