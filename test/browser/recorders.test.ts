@@ -91,7 +91,7 @@ it('cuts a video note into pieces of a minute, and drops a rest of less than a s
   await recorder.start()
   // From here on only `skip` moves the clock, so that the rest stays short on a slow machine.
   const startedAt = performance.now()
-  vi.mocked(performance.now).mockImplementation(() => startedAt + skipped)
+  vi.spyOn(performance, 'now').mockImplementation(() => startedAt + skipped)
   for (const count of [1, 2]) {
     // Let the encoder take some frames before the time is moved on.
     onTime.mockClear()

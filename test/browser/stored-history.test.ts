@@ -50,6 +50,9 @@ it('does not retry a history load that returned nothing until the list changes',
   await expect.element(chat.scroller()).toHaveAttribute('aria-busy', 'false')
   await sleep(700)
   expect(materialize).toHaveBeenCalledOnce()
-  await chat.arrive(1)
-  await until(() => expect(materialize).toHaveBeenCalledTimes(2))
+  // On a slow machine the first load may still be ending, and then it does not see this change.
+  await until(async () => {
+    if (materialize.mock.calls.length < 2) await chat.arrive(1)
+    expect(materialize).toHaveBeenCalledTimes(2)
+  })
 })

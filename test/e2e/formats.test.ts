@@ -53,7 +53,7 @@ test('hostile markup runs nothing and fetches nothing, in the bubble or the read
   expect(escapes).toEqual([])
 })
 
-test('the reader opens links outside, and returns to its place at another width', async ({
+test('the reader returns to its place at another width, and opens links outside', async ({
   visitor,
 }) => {
   const anna = await visitor('Anna', DESKTOP)
@@ -64,15 +64,6 @@ test('the reader opens links outside, and returns to its place at another width'
   )
   await anna.say(`# Tea\n\n[Shop](https://shop.example/)\n\n${paragraphs.join('\n\n')}`)
   await anna.see('msg-open-reader').click()
-
-  await anna.context.route('https://shop.example/', (route) => route.fulfill({ body: 'Shop' }))
-  const opening = anna.context.waitForEvent('page')
-  await frameOf(anna).getByRole('link').click()
-  const shop = await opening
-  await shop.waitForURL('https://shop.example/')
-  await shop.close()
-  // The browser may leave our page in the background, where no frame is ever drawn.
-  await anna.page.bringToFront()
 
   const part = frameOf(anna).getByText('Part 40.')
   const distanceFromTop = async () =>
@@ -91,5 +82,11 @@ test('the reader opens links outside, and returns to its place at another width'
   await anna.page.setViewportSize({ width: 420, height: 800 })
   await anna.see('msg-open-reader').click()
   await until(async () => expect(Math.abs(await distanceFromTop())).toBeLessThan(150))
+
+  // This comes last, because a page behind a new tab may draw no more frames.
+  await anna.context.route('https://shop.example/', (route) => route.fulfill({ body: 'Shop' }))
+  const opening = anna.context.waitForEvent('page')
+  await frameOf(anna).getByRole('link').click()
+  await (await opening).waitForURL('https://shop.example/')
   expect(anna.complaints).toEqual([])
 })

@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { accessibilityFaults } from './support/accessibility'
 import { DESKTOP, PHONE, test } from './support/screens'
 
+const FIRST_PASSWORD = 'the first one'
 const PASSWORD = 'only Anna knows'
 
 test('a key password is asked in every tab, and the backup made with it restores the account', async ({
@@ -18,14 +19,21 @@ test('a key password is asked in every tab, and the backup made with it restores
   await anna.page.goto('/profile/security')
   await anna.see('coldkey-password-button').waitFor()
   expect(await accessibilityFaults(anna.page)).toEqual([])
+  const setPassword = async (password: string) => {
+    await anna.see('confirm-dialog-input-next').fill(password)
+    await anna.see('confirm-dialog-input-confirm').fill(password)
+    const [backup] = await Promise.all([
+      anna.page.waitForEvent('download'),
+      anna.page.keyboard.press('Enter'),
+    ])
+    return backup
+  }
   await anna.see('coldkey-password-button').click()
-  await anna.see('confirm-dialog-input-next').fill(PASSWORD)
-  await anna.see('confirm-dialog-input-confirm').fill(PASSWORD)
-  const [backup] = await Promise.all([
-    anna.page.waitForEvent('download'),
-    anna.page.keyboard.press('Enter'),
-  ])
+  await setPassword(FIRST_PASSWORD)
   await anna.page.getByText('The key is here, locked with your password.').waitFor()
+  await anna.see('coldkey-password-button').click()
+  await anna.see('confirm-dialog-input-current').fill(FIRST_PASSWORD)
+  const backup = await setPassword(PASSWORD)
 
   await otherTab.getByTestId('confirm-dialog-input-password').fill(PASSWORD)
   await otherTab.keyboard.press('Enter')

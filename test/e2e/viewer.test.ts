@@ -1,8 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
+import type { FileMetadataRow } from '@/storage/schema'
 import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
 import { accessibilityFaults } from './support/accessibility'
+import { readTable } from './support/people'
 import { setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 /** The colours of the pictures, each of which is its name as well. */
@@ -34,12 +36,24 @@ const isShowing = (person: Visitor, colour: string) => isShowingFile(person, `${
 const isShowingFile = (person: Visitor, name: string) =>
   person.page.locator(`.lightbox-image[alt="${name}"]`).waitFor()
 
+/** Waits for downloads: the viewer lists only what is on the device when it opens. */
+const holdsFiles = ({ page }: Visitor, names: readonly string[]) =>
+  until(async () => {
+    const files = (await readTable(page, 'fileMetadata')) as FileMetadataRow[]
+    const held = files.filter(({ downloadStatus }) => downloadStatus === 'complete')
+    expect(held.map(({ name }) => name)).toEqual(expect.arrayContaining([...names]))
+  })
+
 test('pages, zooms and closes with the keyboard, and returns to the last picture', async ({
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const { page } = boris
   await sendPictures(anna)
+  await holdsFiles(
+    boris,
+    COLOURS.map((colour) => `${colour}.png`),
+  )
   await pictureOf(boris, 'green').press('Enter')
   await isShowing(boris, 'green')
   await boris.see('lightbox-zone-next').waitFor()
@@ -139,6 +153,7 @@ test('plays a video where it was left, and says when it cannot', async ({ visito
       expect(state).toEqual([false, seconds])
     })
 
+  await holdsFiles(boris, ['after.jpg'])
   await fileOf(boris, 'film.mp4').press('Enter')
   await isPlayingFrom(0)
   await film.evaluate((video: HTMLVideoElement) => (video.currentTime = 10))
