@@ -23,8 +23,6 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await anna.see('write-me-create-profile').click()
   await anna.createIdentity()
   await anna.see('write-me-button').click()
-  await anna.isIn('Boris')
-  await anna.see('messages-scroll-wrapper').getByText('joined the chat').waitFor()
   await anna.say('Tea?')
   await anna.say('Or coffee?')
   await boris.page.getByRole('button', { name: 'Accept', exact: true }).click()

@@ -12,6 +12,18 @@ export function useComposerText(inputs: Pick<MessageInputProps, 'chatId' | 'edit
   // one stays.
   const chat = computed<string>((last) => inputs.chatId || last || '')
 
+  // A composer can be drawn before its chat is known. What was typed there belongs to that chat.
+  watch(
+    chat,
+    (opened) => {
+      const typed = opened && ComposerDrafts.draft('')
+      if (!typed) return
+      if (!ComposerDrafts.draft(opened)) ComposerDrafts.setDraft(opened, typed)
+      ComposerDrafts.setDraft('', '')
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
   const text = computed({
     get: () =>
       inputs.editing
