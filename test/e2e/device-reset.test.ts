@@ -1,8 +1,10 @@
 import type { Page } from 'playwright'
 import { expect } from 'vitest'
+import { until } from '../support/until'
 import { unpackAccountFile } from '@/keys/account-file/account-file-text'
 import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
 import { accessibilityFaults } from './support/accessibility'
+import { readTable } from './support/people'
 import { PHONE, setUpTwoUserChat, test, Visitor } from './support/screens'
 
 /** Returns everything that the tab's origin stores, as text. */
@@ -73,6 +75,8 @@ test('an account replacement whose tab was closed is finished in another one', a
   const boris = await visitor('Boris', PHONE)
   await boris.page.goto('/')
   await boris.createIdentity()
+  // Leaving the page any earlier would cut the creation off.
+  await until(async () => expect(await readTable(boris.page, 'avatars')).toHaveLength(1))
   await boris.page.goto('/profile/account')
   const other = await boris.context.newPage()
   const { complaints } = new Visitor('Boris', other, boris.context)
