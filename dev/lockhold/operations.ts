@@ -21,7 +21,7 @@ type Operations = Omit<
   | 'learnChatKeys'
 >
 
-/** Answers a call of a page. Only sites that the user has admitted reach the keys. */
+/** Runs an operation that a page called. Only sites that the user has allowed can use the keys. */
 export async function answer(
   origin: string,
   operation: string,

@@ -99,7 +99,7 @@ function chooseEvicted(
 export const pendingKnocks = async ({ knocks }: ChatDatabase): Promise<KnockRecord[]> =>
   (await knocks.where({ status: 'pending' }).sortBy('receivedAt')).reverse()
 
-/** Answers a knock, and with it the pending rows of the same offer. */
+/** Marks a knock as accepted or declined, and the pending knocks that offer the same chat too. */
 export const answerPendingKnock = (
   db: ChatDatabase,
   id: string,

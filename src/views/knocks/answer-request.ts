@@ -9,7 +9,7 @@ import { answerKnock, type KnockRequest } from '@/stores/knock-requests'
 
 export type KnockAnswer = 'accept' | 'accept-and-add' | 'decline'
 
-/** Answers a request, and opens the chat of an accepted one. */
+/** Accepts or declines a request, and opens the chat if it was accepted. */
 export async function answerRequest(request: KnockRequest, how: KnockAnswer): Promise<void> {
   const { id, senderDid, senderName, note } = request
   try {

@@ -57,7 +57,7 @@ export function useItems({ inputs, onViewed }: ItemsDeps) {
     { immediate: true },
   )
 
-  /** Returns nothing for a picture until its bytes have been asked for and answered. */
+  /** Returns an empty array for a picture until its bytes have been fetched. */
   function slideAt(offset: ViewerSlide['offset']): ViewerSlide[] {
     const item = itemAt(offset)
     if (!item) return []

@@ -91,7 +91,7 @@ function titleOf(record: ChatRecord, { nicknames, peers, myDid }: ChatFacts): st
   if (record.type !== 'direct') return record.name
   const { did = '', name = '' } = peers.get(record.id) ?? {}
   const peer = peerDidOf(record, myDid)
-  // Whoever starts a direct chat names it after the other person. Only our own name can be trusted.
+  // A direct chat is named by its creator, after the other person. Only a name we gave is trusted.
   const givenName = peer === record.targetDid && record.name
   return nicknames.get(did) || name || givenName || abbreviateDid(peer ?? '') || record.name
 }

@@ -174,7 +174,7 @@ export class ComposerRecording implements Recording {
     Object.assign(this.#state, { result, elapsed: result.duration, phase: 'ready' })
   }
 
-  /** Makes room for the next recording that was returned. */
+  /** Clears this recording, so that the next one that failed to send can be shown. */
   #leave(): void {
     this.#stopActivity?.()
     if (this.#isCurrent()) currentRecording.value = returned.shift()
