@@ -189,8 +189,10 @@ export interface StickerMeta {
   pk: string
   sk: string
   format?: string
-  /** The invite to the sticker's pack. Its fields are not validated. */
+  /** The invite to the sticker's pack, up to 150 KB. Not validated: read it with `readPackInvite`. */
   pi?: Record<string, unknown>
+  /** Set by a local node in place of `pi`: the pack can be joined through the node. */
+  joinable?: true
 }
 
 /** A message as stored in the database and shown in the timeline. */

@@ -15,6 +15,7 @@ import type {
   RecordPointer,
   RecordState,
 } from '@/protocol/events/collection-events'
+import type { StickerPackContent } from '@/protocol/events/sticker-packs'
 import type {
   ChatType,
   ClassFields,
@@ -446,6 +447,16 @@ export interface SuspiciousEventRow {
 }
 
 /** A file known in a chat, and the state of its download. */
+export interface StickerPackRow extends StickerPackContent {
+  packChatId: string
+  /** Empty if unknown. */
+  creatorDid: string
+  installedAt: Date
+  updatedAt: Date
+  /** The manifest that still has to be published. */
+  pendingManifest?: StickerPackContent
+}
+
 export interface FileMetadataRow {
   id: string
   chatId: string
@@ -608,6 +619,52 @@ export interface UserCopySource {
   name: string
 }
 
+export interface ThemeGradient {
+  /** In degrees. */
+  angle: number
+  stops: string[]
+}
+
+export interface ThemePattern {
+  /** As the theme's file gives it. Rebuild it before it is drawn. */
+  svg: string
+  color?: string
+  opacity: number
+  /** The edge of a tile in pixels. */
+  size: number
+}
+
+export interface ThemeBackground {
+  gradient?: ThemeGradient
+  pattern?: ThemePattern
+}
+
+/** An installed theme file, or a theme that the user has made. */
+export interface ThemeRow {
+  /** "file:" and the hash of the file's text, or "mine:" and the theme's id. */
+  key: string
+  origin: 'file' | 'mine'
+  /** The SHA-256 of `source`, in hex. */
+  hash: string
+  id: string
+  name: string
+  base: 'dark' | 'light'
+  version: number
+  author?: string
+  /** Colours by the name of their role. */
+  tokens: Record<string, string>
+  background?: ThemeBackground
+  preview: { brand: string; bg: string; surface: string; text: string }
+  /** The text of the theme's file. */
+  source: string
+  installedAt: Date
+  updatedAt: Date
+  /** The file in the account's storage chat that holds this theme. */
+  syncFileId?: string
+  /** The `hash` that the theme had when that file was sent or found. */
+  pinnedHash?: string
+}
+
 export interface MessageSearchRow {
   id: string
   chatId: string
@@ -644,11 +701,11 @@ export interface TableRows {
   reactionsView: [ReactionRow, string]
   avatarImages: [AvatarImageRow, string]
   readReceiptsView: [ReadReceiptRow, string]
-  stickerPacks: [StoredRow, string]
+  stickerPacks: [StickerPackRow, string]
   chatFolders: [FolderRow, string]
   cachedPeers: [CachedPeerRow, string]
   readCursors: [ReadCursorRow, string]
-  themes: [StoredRow, string]
+  themes: [ThemeRow, string]
   mediaPositions: [MediaPositionRow, string]
   folderSyncLinks: [StoredRow, string]
   folderSyncItems: [StoredRow, number]
