@@ -1,0 +1,185 @@
+import { isRecord } from '@/protocol/encoding'
+
+type Fields = Record<string, unknown>
+
+/** Points of outlines that cost as much as one more shape. */
+const POINTS_PER_SHAPE = 100
+/** Dashes that cost as much as one more shape. */
+const DASHES_PER_SHAPE = 10
+const MAX_DASHES = 2_000
+
+const STYLES = new Set<unknown>(['fl', 'st', 'gf', 'gs'])
+
+/**
+ * Estimates what drawing one frame costs: the number of layers, shapes and star points, where
+ * everything that is copied or drawn repeatedly counts each time. A few hundred bytes of nested
+ * copies would keep the page busy for hours. Returns Infinity if a composition contains itself.
+ *
+ * Also replaces strokes with very many dashes by solid ones.
+ */
+export function weighAnimation(animation: Fields): number {
+  const assets = new Map(listOf(animation['assets']).map((asset) => [asset['id'], asset]))
+  const weights = new Map<Fields, number>()
+
+  /** Runs once for each object. One that is reached again from within itself is endless. */
+  function once(key: Fields, weigh: () => number): number {
+    const known = weights.get(key)
+    if (known !== undefined) return known
+    weights.set(key, Infinity)
+    const weight = weigh()
+    weights.set(key, weight)
+    return weight
+  }
+
+  const weighLayers = (owner: Fields): number =>
+    once(owner, () => {
+      const layers = listOf(owner['layers'])
+      const byIndex = new Map(layers.map((layer) => [layer['ind'], layer]))
+      const depths = new Map<Fields, number>()
+      const depthOf = (layer: Fields | undefined): number => {
+        if (!layer) return 0
+        const known = depths.get(layer)
+        if (known !== undefined) return known
+        depths.set(layer, Infinity)
+        const depth = 1 + depthOf(byIndex.get(layer['parent']))
+        depths.set(layer, depth)
+        return depth
+      }
+      const weighLayer = (layer: Fields, index: number): number =>
+        once(layer, () => {
+          let weight = 1 + depthOf(byIndex.get(layer['parent'])) / POINTS_PER_SHAPE
+          weight += weighShapes(listOf(layer['shapes'])).drawn
+          for (const mask of listOf(layer['masksProperties']))
+            weight += 1 + outlineOf(mask['pt']).cost
+          const composition = assets.get(layer['refId'])
+          if (composition) weight += weighLayers(composition)
+          if (layer['t']) weight += countLetters(layer['t']) * letterWeight()
+          // A layer that cuts out another one is drawn once more for it.
+          const matte = layer['tt'] ? (byIndex.get(layer['tp']) ?? layers[index - 1]) : undefined
+          if (matte) weight += weighLayer(matte, layers.indexOf(matte))
+          return weight
+        })
+      return layers.reduce((sum, layer, index) => sum + weighLayer(layer, index), 0)
+    })
+
+  let heaviestLetter: number | undefined
+  function letterWeight(): number {
+    if (heaviestLetter !== undefined) return heaviestLetter
+    heaviestLetter = Infinity
+    const weights = listOf(animation['chars']).map(({ data }) => {
+      if (!isRecord(data)) return 0
+      const composition = assets.get(data['refId'])
+      return (
+        weighShapes(listOf(data['shapes'])).drawn + (composition ? weighLayers(composition) : 0)
+      )
+    })
+    return (heaviestLetter = weights.reduce((most, weight) => Math.max(most, weight), 1))
+  }
+
+  return weighLayers(animation)
+}
+
+interface Shapes {
+  /** The cost of the outlines, which each fill and stroke draws again. */
+  outlines: number
+  length: number
+  drawn: number
+}
+
+/** Fills, strokes and copies apply to everything before them in their group. */
+function weighShapes(items: readonly Fields[]): Shapes {
+  const sum: Shapes = { outlines: 0, length: 0, drawn: 0 }
+  for (const item of items) {
+    sum.drawn++
+    if (item['ty'] === 'gr') {
+      const inner = weighShapes(listOf(item['it']))
+      sum.outlines += inner.outlines
+      sum.length += inner.length
+      sum.drawn += inner.drawn
+    } else if (STYLES.has(item['ty'])) {
+      // A first fill is the normal case, and costs no more than the shapes themselves.
+      sum.drawn += sum.outlines + dashesOf(item, sum.length) / DASHES_PER_SHAPE
+    } else if (item['ty'] === 'rp') {
+      const copies = Math.max(1, Math.ceil(largest(item['c'])))
+      for (const key of ['outlines', 'length', 'drawn'] as const) sum[key] *= copies
+    } else if (item['ty'] === 'zz') {
+      sum.outlines *= 1 + Math.max(0, largest(item['r'])) / POINTS_PER_SHAPE
+    } else if (item['ty'] === 'tr') {
+      sum.length *= Math.max(1, largest(item['s']) / 100)
+    } else {
+      const { cost, length } = outlineOf(item['ks'])
+      const points = item['ty'] === 'sr' ? Math.max(0, largest(item['pt'])) : 0
+      const size = ['s', 'or', 'ir'].reduce((most, key) => Math.max(most, largest(item[key])), 0)
+      sum.outlines += cost + points
+      sum.length += length + 4 * size * Math.max(1, points)
+    }
+  }
+  return sum
+}
+
+/** Returns the number of dashes along outlines of the given length, and drops too many of them. */
+function dashesOf(stroke: Fields, length: number): number {
+  const parts = listOf(stroke['d']).filter(({ n }) => n !== 'o')
+  if (!parts.length) return 0
+  const pattern = parts.reduce((sum, { v }) => sum + Math.max(0, smallest(v)), 0)
+  const count = (length * parts.length) / pattern
+  if (count <= MAX_DASHES) return count
+  delete stroke['d']
+  return 0
+}
+
+/** Reads a path, which is one outline or a keyframe list of them. */
+function outlineOf(path: unknown): { cost: number; length: number } {
+  const outline = { cost: 0, length: 0 }
+  const read = (value: unknown): void => {
+    if (Array.isArray(value)) return value.forEach(read)
+    if (!isRecord(value)) return
+    if (!Array.isArray(value['v'])) return [value['s'], value['e']].forEach(read)
+    const points = value['v'].map(numbersOf)
+    const length = points.reduce((sum, [x = 0, y = 0], index) => {
+      const [fromX = x, fromY = y] = points.at(index - 1) ?? []
+      return sum + Math.hypot(x - fromX, y - fromY)
+    }, 0)
+    outline.cost = Math.max(outline.cost, points.length / POINTS_PER_SHAPE)
+    outline.length = Math.max(outline.length, 2 * length)
+  }
+  if (isRecord(path)) read(path['k'])
+  return outline
+}
+
+/** Counts the letters of a text layer, over all its keyframes. */
+function countLetters(text: unknown): number {
+  const document = isRecord(text) && isRecord(text['d']) ? listOf(text['d']['k']) : []
+  return document.reduce(
+    (sum, { s }) => sum + (isRecord(s) && typeof s['t'] === 'string' ? s['t'].length : 0),
+    0,
+  )
+}
+
+// ── Animated numbers ──
+
+const largest = (property: unknown): number =>
+  valuesOf(property).reduce((most, value) => Math.max(most, value), 0)
+const smallest = (property: unknown): number =>
+  valuesOf(property).reduce((least, value) => Math.min(least, value), Infinity)
+
+/** Returns all values that a number takes at its keyframes. */
+function valuesOf(property: unknown): number[] {
+  if (!isRecord(property)) return numbersOf(property)
+  const { k } = property
+  const keyframes = listOf(k)
+  if (!keyframes.length) return numbersOf(k)
+  return keyframes.flatMap((keyframe) => {
+    // Curves that swing beyond the keyframes would reach values that nobody has counted.
+    for (const curve of [keyframe['i'], keyframe['o']]) {
+      if (isRecord(curve))
+        curve['y'] = numbersOf(curve['y']).map((y) => Math.min(1, Math.max(0, y)))
+    }
+    return [...numbersOf(keyframe['s']), ...numbersOf(keyframe['e'])]
+  })
+}
+
+const numbersOf = (value: unknown): number[] =>
+  (Array.isArray(value) ? value : [value]).filter((each) => typeof each === 'number')
+
+const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : [])
