@@ -1,0 +1,142 @@
+import type { LinkQuality, LinkTrouble } from '../mesh/types'
+
+export type CallMedia = 'audio' | 'video'
+
+export type CallPhase =
+  | 'idle'
+  | 'ringing_out'
+  | 'ringing_in'
+  | 'answering'
+  | 'active'
+  /** The user takes part from another tab or another device. */
+  | 'elsewhere'
+  /** The connection was lost, and the call is being redialled. */
+  | 'reconnecting'
+
+/** One device of one member in the running call. Replaced by a new object when it changes. */
+export interface CallParticipant {
+  readonly did: string
+  readonly device: string | undefined
+  /** Identifies the device in the call: the DID, "#" and the device id. */
+  readonly spot: string
+  readonly name: string
+  /** All times are in milliseconds. */
+  readonly joinedAt: number
+  readonly state: RTCPeerConnectionState
+  readonly stateSince: number
+  readonly muted: boolean
+  readonly listenOnly: boolean
+  readonly quality?: LinkQuality | undefined
+  readonly trouble?: LinkTrouble | undefined
+}
+
+export interface RemoteStream {
+  /** The spot that sends the stream. */
+  did: string
+  stream: MediaStream
+}
+
+export interface CallActions {
+  canCall: boolean
+  canAnswer: boolean
+  canDecline: boolean
+  canHangUp: boolean
+  canStopReconnecting: boolean
+}
+
+/** Everything that the screens show of one chat's call. */
+export interface CallView {
+  chatId: string
+  phase: CallPhase
+  cid?: string | undefined
+  media: CallMedia
+  startedAt?: number | undefined
+  answering?: { since: number; waitingFor: 'mic' | 'mesh' } | undefined
+  participants: readonly CallParticipant[]
+  remoteStreams: readonly RemoteStream[]
+  muted: boolean
+  /** Whether this device takes part without a microphone. */
+  listenOnly?: boolean | undefined
+  caller?: { did: string; name: string } | undefined
+  /** Whether the call runs without ringing. */
+  joinable?: boolean | undefined
+  /** False until a heartbeat confirms the offer. Until then, nothing rings. */
+  live?: boolean | undefined
+  /** With "elsewhere": whether the call is in another tab of this browser. */
+  elsewhereTab?: boolean | undefined
+  reconnect?: { since: number; until: number } | undefined
+  /**
+   * Why the last attempt to call failed ("no-mic", "no-media"), or why there are no calls at all
+   * ("no-signalling", "no-calls"). A local node has further reasons.
+   */
+  unavailable?: string | undefined
+  actions: CallActions
+}
+
+export interface CallOverview {
+  active: CallView | null
+  /** Calls that others started and that can be answered or joined, the newest first. */
+  incoming: readonly CallView[]
+  reconnecting: CallView | null
+}
+
+/** A call seen in a chat that this page is not in. */
+export interface ObservedCall {
+  readonly chatId: string
+  readonly cid: string
+  readonly from: string
+  readonly fromDevice?: string | undefined
+  readonly fromName: string
+  readonly media: CallMedia
+  readonly at: number
+  /** Rises with each record, so that the newest can be found. */
+  readonly seq: number
+  readonly live?: boolean | undefined
+  readonly ongoing?: boolean | undefined
+  /** Set if the user takes part from another tab or another device. */
+  readonly own?: 'tab' | 'device' | undefined
+}
+
+export interface StartOptions {
+  listenOnly?: boolean | undefined
+}
+
+type Subscribe<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
+
+/**
+ * The page's calls, as the screens use them. Every getter and view is reactive. Devices and volumes
+ * are in `CallAudio`.
+ */
+export interface CallService {
+  readonly version: number
+  readonly selfDid: string
+  readonly selfDevice: string
+  readonly selfSpot: string
+  /** What this page sends. */
+  readonly localStream: MediaStream | null
+
+  viewFor(chatId: string): CallView
+  /** Changes only with this chat's phase, so that a long list of chats can read it. */
+  phaseOf(chatId: string): CallPhase
+  overview(): CallOverview
+  observedCall(chatId: string): ObservedCall | null
+
+  readonly onStateChanged: Subscribe<[]>
+  /** A call has started to ring here. */
+  readonly onIncoming: Subscribe<[ObservedCall]>
+  readonly onDeclined: Subscribe<[chatId: string, reason: string]>
+  readonly onUnanswered: Subscribe<[chatId: string]>
+  readonly onReconnecting: Subscribe<[chatId: string]>
+  readonly onPeerReturned: Subscribe<[chatId: string, did: string]>
+  /** The call had no room left for this device. */
+  readonly onFull: Subscribe<[chatId: string]>
+
+  /** Answers or joins the chat's call, or starts one. */
+  call(chatId: string, media?: CallMedia): Promise<void>
+  startCall(chatId: string, media?: CallMedia, options?: StartOptions): Promise<string>
+  acceptCall(chatId: string, options?: StartOptions): Promise<void>
+  declineCall(chatId: string, reason?: string): void
+  leaveCall(): Promise<void>
+  stopReconnecting(): void
+  setMuted(on: boolean): void
+}
