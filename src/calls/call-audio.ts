@@ -59,11 +59,14 @@ export const CallAudio = {
   },
 
   async refreshDevices(): Promise<void> {
+    const before = effectiveDevices()
     try {
       setDevices((await globalThis.navigator?.mediaDevices?.enumerateDevices?.()) ?? [])
     } catch (error) {
       console.warn('[CallAudio] Список устройств недоступен:', error)
     }
+    // Otherwise a running call would keep a microphone that has been unplugged.
+    if (effectiveDevices() !== before) listeners.emit(state)
   },
 
   /** Keeps the device lists current from now on. */
@@ -76,7 +79,7 @@ export const CallAudio = {
     refresh()
   },
 
-  /** Calls the listener after every change of a setting. */
+  /** Calls the listener after every change of a setting or of a device in use. */
   subscribe: (listener: (state: CallAudioState) => void): (() => void) => listeners.add(listener),
 
   /** Drops the listeners and the device lists, and reads the stored settings again. */
@@ -88,6 +91,13 @@ export const CallAudio = {
     Object.assign(state, loadCallAudioSettings())
   },
 }
+
+const effectiveDevices = (): string =>
+  JSON.stringify([
+    CallAudio.effectiveInput(),
+    CallAudio.effectiveOutput(),
+    CallAudio.effectivePlayerOutput(),
+  ])
 
 function setDevices(devices: readonly MediaDeviceInfo[]): void {
   const ofKind = (wanted: MediaDeviceKind) =>

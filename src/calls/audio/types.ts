@@ -11,8 +11,11 @@ export interface OpenMicrophoneOptions {
   /** Captures from the given input, or from the system's if the id is empty. */
   capture: (deviceId: string) => Promise<MediaStream>
   isMuted: boolean
-  /** Called with the new stream after the user has switched to another microphone. */
-  onStream: (stream: MediaStream) => void
+  /**
+   * Called with the new stream after the user has switched to another microphone. The old one stays
+   * open until this resolves.
+   */
+  onStream: (stream: MediaStream) => void | Promise<void>
 }
 
 /**
