@@ -1,6 +1,8 @@
-import { logError } from '@/base/errors'
+import { errorMessageOf, logError } from '@/base/errors'
+import { translate } from '@/locales'
 import { showPlayRefusal } from '@/media/player/report-failure'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
+import { showToast } from '@/shell/dialogs/toast'
 import type { ViewerContext } from '../types'
 
 /** Plays the current audio file in the app's player, which goes on after the viewer has closed. */
@@ -19,9 +21,26 @@ export function useViewerAudio({ inputs, current }: Pick<ViewerContext, 'inputs'
     if (answer?.road === 'refuse') showPlayRefusal(answer.why)
   }
 
-  const logged = logError('[Просмотрщик] запись не включилась:')
-  return {
-    start: () => void run('startFile').catch(logged),
-    toggle: () => void run('toggleFile').catch(logged),
+  async function playFrom(ms: number): Promise<void> {
+    const fileId = current.value?.fileId ?? ''
+    if (!player.isActiveFile(fileId)) await run('startFile')
+    // The start may have been refused, or something else started meanwhile.
+    if (player.isActiveFile(fileId)) player.playFrom(ms)
   }
+
+  return {
+    start: () => void run('startFile').catch(report),
+    /** Plays from a position in milliseconds, and starts the file first if it is not playing. */
+    playFrom: (ms: number) => void playFrom(ms).catch(report),
+    toggle: () => void run('toggleFile').catch(report),
+  }
+}
+
+function report(error: unknown): void {
+  console.error('[Просмотрщик] запись не включилась:', error)
+  showToast({
+    message: translate('voice.play_failed', { reason: errorMessageOf(error) ?? '' }),
+    duration: 4000,
+    color: 'danger',
+  }).catch(logError('[Просмотрщик] отказ записи не показан человеку:'))
 }

@@ -1,0 +1,39 @@
+import { shallowRef, watch } from 'vue'
+import { logError } from '@/base/errors'
+import { fullFileInfoRef } from '@/protocol/events/file-info'
+import type { InfoBlock } from '@/protocol/types'
+import { fileDescription } from '@/stores/files/file-descriptions'
+import { whenFileService } from '@/stores/files/ports'
+import type { ViewerSlide } from '../types'
+
+/** Returns a file's info: the short list at first, and the full one once its own file is read. */
+export function useFullInfo(slide: () => ViewerSlide) {
+  const info = shallowRef<readonly InfoBlock[]>()
+  let isFull = false
+
+  async function readFull(fileId: string): Promise<void> {
+    const file = await fileDescription(fileId)
+    const full = file && (await (await whenFileService()).fullFileInfo(file.chatId, fileId))
+    if (!full) return
+    info.value = full
+    isFull = true
+  }
+
+  watch(
+    () => slide().item.info,
+    (short) => {
+      if (!isFull) info.value = short
+    },
+    { immediate: true },
+  )
+  watch(
+    () => slide().offset === 0,
+    (isCurrent) => {
+      const { fileId, info: short } = slide().item
+      if (isCurrent && !isFull && fullFileInfoRef(short))
+        readFull(fileId).catch(logError('[Вложение] опись целиком не прочитана, подпись краткая'))
+    },
+    { immediate: true },
+  )
+  return info
+}
