@@ -75,7 +75,7 @@ test.each([
   ['text/html', 'blob:', 'application/octet-stream'],
   ['video/x+xml', 'blob:', 'application/octet-stream'],
   ['', 'blob:', 'application/octet-stream'],
-  ['image/svg+xml; charset=utf-8', 'data:', 'image/svg+xml'],
+  ['image/svg+xml; charset=koi8-r', 'data:', 'image/svg+xml;charset=utf-8'],
 ])('serves a file declared as "%s" at a %s URL as %s', async (type, scheme, served) => {
   const cache = new MediaBlobCache({ load: async () => new Blob(['<script>'], { type }) })
   const { url } = (await cache.acquire('file'))!

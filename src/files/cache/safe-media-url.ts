@@ -1,8 +1,10 @@
 // A file's sender chooses its type. An object URL has the app's origin, so a type that the browser
 // renders as a document would run the sender's script with access to all keys and messages.
 
-import { uint8ArrayToBase64 } from '@/protocol/encoding'
+import { uint8ArrayToBase64, utf8 } from '@/protocol/encoding'
+import { decodeTextBytes } from '@/text/charset'
 import { normalizeMime, UNKNOWN_MIME } from '../describe/media-types'
+import { isHeavySvg } from './is-heavy-svg'
 
 const SVG_MIME = 'image/svg+xml'
 const MAX_SVG_BYTES = 16 * 1024 * 1024
@@ -14,9 +16,21 @@ export function safeMediaType(declared: string): string {
   return PASSIVE_TYPE.test(type) ? type : UNKNOWN_MIME
 }
 
-/** Returns an object URL or, for SVG, a `data:` URL for image elements, which has no origin. */
+/**
+ * Returns an object URL or, for SVG, a `data:` URL for image elements, which has no origin. An SVG
+ * that would freeze the page gets an object URL, which no element draws.
+ */
 export async function safeMediaUrl(blob: Blob): Promise<string> {
-  if (normalizeMime(blob.type) !== SVG_MIME || blob.size > MAX_SVG_BYTES)
-    return URL.createObjectURL(new Blob([blob], { type: safeMediaType(blob.type) }))
-  return `data:${SVG_MIME};base64,${uint8ArrayToBase64(new Uint8Array(await blob.arrayBuffer()))}`
+  return (
+    (await svgUrl(blob)) ??
+    URL.createObjectURL(new Blob([blob], { type: safeMediaType(blob.type) }))
+  )
+}
+
+async function svgUrl(blob: Blob): Promise<string | undefined> {
+  if (normalizeMime(blob.type) !== SVG_MIME || blob.size > MAX_SVG_BYTES) return undefined
+  const source = decodeTextBytes(new Uint8Array(await blob.arrayBuffer()))
+  if (isHeavySvg(source)) return undefined
+  // Encoded anew, so that the browser cannot read another text in it than the one that was checked.
+  return `data:${SVG_MIME};charset=utf-8;base64,${uint8ArrayToBase64(utf8(source))}`
 }

@@ -1,4 +1,5 @@
 import { abortable } from '@/base/abortable'
+import { safeMediaUrl } from '../../cache/safe-media-url'
 
 /** A file that was picked by its path on the device. Only the browser's decoders read its bytes. */
 export interface UrlSource {
@@ -10,12 +11,6 @@ export type MediaSource = File | UrlSource
 
 export const PROBE_LIMIT_MS = 8000
 
-export function objectUrlFor(source: MediaSource): { url: string; release: () => void } {
-  if (!(source instanceof Blob)) return { url: source.url, release() {} }
-  const url = URL.createObjectURL(source)
-  return { url, release: () => URL.revokeObjectURL(url) }
-}
-
 /**
  * Runs `read` with a URL of the source. Returns undefined if it fails or takes too long, because a
  * file is sent all the same. `ended` aborts when the probe is over, however it went.
@@ -24,9 +19,9 @@ export async function probe<Result>(
   source: MediaSource,
   read: (url: string, ended: AbortSignal) => Promise<Result>,
 ): Promise<Result | undefined> {
-  const { url, release } = objectUrlFor(source)
   const end = new AbortController()
   const limit = setTimeout(() => end.abort(), PROBE_LIMIT_MS)
+  const url = source instanceof Blob ? await safeMediaUrl(source) : source.url
   try {
     return await abortable(read(url, end.signal), end.signal)
   } catch {
@@ -34,7 +29,7 @@ export async function probe<Result>(
   } finally {
     clearTimeout(limit)
     end.abort()
-    release()
+    if (source instanceof Blob) URL.revokeObjectURL(url)
   }
 }
 
