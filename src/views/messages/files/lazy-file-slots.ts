@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import type StickerComponent from '../../stickers/StickerMessage.vue'
 import type Slots from './FileSlots.vue'
 
 /**
@@ -6,7 +7,14 @@ import type Slots from './FileSlots.vue'
  * leave its first row empty for a moment even then.
  */
 export const FileSlots = shallowRef<typeof Slots>()
+/** The component for a message's sticker, loaded at the same time. */
+export const StickerMessage = shallowRef<typeof StickerComponent>()
 
 export async function loadFileSlots(): Promise<void> {
-  FileSlots.value ??= (await import('./FileSlots.vue')).default
+  const [slots, sticker] = await Promise.all([
+    import('./FileSlots.vue'),
+    import('../../stickers/StickerMessage.vue'),
+  ])
+  StickerMessage.value ??= sticker.default
+  FileSlots.value ??= slots.default
 }
