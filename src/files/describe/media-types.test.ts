@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { audioOnlyMime, mimeOf, videoMimeOf } from './media-types'
-import { audioPlaybackRoad } from './playback-support'
+import { audioPlaybackRoad, videoPlaybackRoad } from './playback-support'
 
 test.each([
   [mimeOf, 'Audio/MPEG; rate=1', 'a.mkv', 'audio/mpeg'],
@@ -27,5 +27,19 @@ test.each([
   ['a.ape', { hasShellPlayer: false, probe: () => false }, 'page'],
 ])('chooses a player for %s in %o: %s', (name, environment, expected) => {
   const choice = audioPlaybackRoad({ name }, environment)
+  expect(choice.road === 'refuse' ? choice.why : choice.road).toBe(expected)
+})
+
+test.each([
+  ['a.ts', { hasShellPlayer: true }, 'not-video'],
+  ['a.avi', { hasShellPlayer: true }, 'shell'],
+  [
+    'a.avi',
+    { hasShellPlayer: false, probe: (mime: string) => mime === 'video/mp4' },
+    'container-not-supported',
+  ],
+  ['a.avi', { hasShellPlayer: false, probe: onlyMp3 }, 'page'],
+])('chooses a player for the video %s in %o: %s', (name, environment, expected) => {
+  const choice = videoPlaybackRoad({ name, mime: 'video/x-any' }, environment)
   expect(choice.road === 'refuse' ? choice.why : choice.road).toBe(expected)
 })

@@ -15,21 +15,39 @@ export interface PlaybackEnvironment {
   probe?: PlaybackProbe | undefined
 }
 
-export type AudioPlaybackMethod =
+type BytesRefusal = 'container-not-supported' | 'bytes-not-addressable'
+type PlaybackMethod<NotMedia> =
   | { road: 'shell' | 'page' }
-  | { road: 'refuse'; why: 'not-audio' | 'container-not-supported' | 'bytes-not-addressable' }
+  | { road: 'refuse'; why: NotMedia | BytesRefusal }
+
+export type AudioPlaybackMethod = PlaybackMethod<'not-audio'>
+export type VideoRoad = PlaybackMethod<'not-video'>
 
 /** Decides whether the shell's player or the page plays an audio file. */
-export function audioPlaybackRoad(
+export const audioPlaybackRoad = (
   file: PlayableFile,
   environment: PlaybackEnvironment,
-): AudioPlaybackMethod {
-  const { hasShellPlayer, url } = environment
-  if (!audioMimeOf(file.mime, file.name).startsWith('audio/'))
-    return { road: 'refuse', why: 'not-audio' }
+): AudioPlaybackMethod =>
+  audioMimeOf(file.mime, file.name).startsWith('audio/')
+    ? playbackRoad(environment, pageCanPlayAudio(file, environment))
+    : { road: 'refuse', why: 'not-audio' }
+
+/** Decides whether the shell's player or the page plays a video. */
+export const videoPlaybackRoad = (
+  file: PlayableFile,
+  environment: PlaybackEnvironment,
+): VideoRoad =>
+  videoMimeOf(file.mime, file.name).startsWith('video/')
+    ? playbackRoad(environment, pageCanPlayVideo(file, environment))
+    : { road: 'refuse', why: 'not-video' }
+
+function playbackRoad(
+  { hasShellPlayer, url }: PlaybackEnvironment,
+  canPagePlay: boolean,
+): PlaybackMethod<never> {
   if (hasShellPlayer && url === null) return { road: 'refuse', why: 'bytes-not-addressable' }
   if (hasShellPlayer && (url === undefined || isHttpUrl(url ?? ''))) return { road: 'shell' }
-  if (pageCanPlayAudio(file, environment)) return { road: 'page' }
+  if (canPagePlay) return { road: 'page' }
   return {
     road: 'refuse',
     why: hasShellPlayer ? 'bytes-not-addressable' : 'container-not-supported',

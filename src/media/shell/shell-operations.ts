@@ -1,8 +1,9 @@
 // The shell player's operations. None of them throws: a failure is logged and answered with false.
 
 import { maxMediaVolume } from '../sound/media-volume'
-import { shellPlayer } from './shell-player'
-import type { ShellPlayer, ShellTracks } from './types'
+import { desktopPlayer, isPhoneShellPlayer, shellPlayer } from './shell-player'
+import { shellSurfaceRect } from './surface'
+import type { MediaTrackKind, ShellPlayer, ShellTracks, ShellZoom } from './types'
 
 /** Returns whether the operation succeeded. */
 export async function runOnShellPlayer(
@@ -37,6 +38,18 @@ export async function playAudioInShell(url: string, start: ShellStart = {}): Pro
   return isShown
 }
 
+/** Returns whether the shell shows the video. */
+export async function showInShellPlayer(
+  url: string,
+  { title, startMs }: { title: string; startMs: number },
+): Promise<boolean> {
+  let isShown = false
+  await runOnShellPlayer(async (player) => {
+    isShown = (await player.play({ url, title, startMs })).shown === true
+  }, '[Кино] проигрыватель площадки не открыл файл')
+  return isShown
+}
+
 export const stopShellPlayer = () =>
   runOnShellPlayer((player) => player.stop(), '[Кино] проигрыватель площадки не закрылся')
 
@@ -63,7 +76,45 @@ export function setShellVolume(percent: number): Promise<boolean> {
   )
 }
 
-export async function shellTracks(): Promise<ShellTracks | undefined> {
+export const pickShellAudioTrack = (id: number) =>
+  runOnShellPlayer(
+    (player) => player.audioTrack({ id }),
+    '[Кино] звуковая дорожка площадки не переключилась',
+  )
+
+/** Null turns the subtitles off. */
+export const pickShellSubtitleTrack = (id: number | null) =>
+  runOnShellPlayer(
+    (player) => player.subtitleTrack({ id }),
+    '[Кино] субтитры площадки не переключились',
+  )
+
+/** Adds a file's sound or subtitles to the video. */
+export const attachShellTrack = (kind: MediaTrackKind, url: string, select: boolean) =>
+  runOnShellPlayer(
+    (player) => player.addSlave({ kind, url, select }),
+    `[Кино] площадка не взяла приложенную дорожку (${kind})`,
+  )
+
+/** Zooms the picture of the phone's player. */
+export async function zoomShellPicture(zoom: ShellZoom): Promise<boolean> {
+  if (!isPhoneShellPlayer() || !shellPlayer()?.view) return false
+  return runOnShellPlayer(
+    async (player) => player.view?.(zoom),
+    '[Кино] площадка не взяла увеличение кадра',
+  )
+}
+
+/** Moves the picture that the desktop shell draws to where the media viewer wants it. */
+export async function placeShellSurface(): Promise<void> {
+  try {
+    await desktopPlayer()?.place?.(shellSurfaceRect())
+  } catch (error) {
+    console.warn('[Кино] поверхность не переставилась', error)
+  }
+}
+
+export async function listShellTracks(): Promise<ShellTracks | undefined> {
   let tracks: ShellTracks | undefined
   await runOnShellPlayer(async (player) => {
     const { audio, subtitle } = await player.tracks()

@@ -1,5 +1,6 @@
 import { isPhoneShell } from '@/files/shell/phone'
 import { shellGlobal, shellPlugin } from '@/platform/plugins'
+import type { YuvFrame } from '../video/frames/i420'
 import { desktopPlayerAdapter } from './desktop-player-adapter'
 import type { DesktopPlayer, ShellPlayer } from './types'
 
@@ -29,3 +30,26 @@ function findPlayer(): Choice {
 export const shellPlayer = (): ShellPlayer | null => choose().player
 export const hasShellPlayer = (): boolean => shellPlayer() !== null
 export const isDesktopShellPlayer = (): boolean => choose().desktop !== null
+export const isPhoneShellPlayer = (): boolean => hasShellPlayer() && !isDesktopShellPlayer()
+
+/** Returns the desktop shell's global, for what the phone's player does not have. */
+export const desktopPlayer = (): DesktopPlayer | null => choose().desktop
+
+/** Whether the shell's player can also show videos. */
+export function shellPlaysVideo(): boolean {
+  const { player, desktop } = choose()
+  return desktop ? desktop.video === true : typeof player?.play === 'function'
+}
+
+/** Whether the shell hands the pictures of a video to the page. */
+export const shellSendsFrames = (): boolean => choose().desktop?.frames === true
+
+const nothing = (): void => {}
+
+/** Returns a function that removes the listener. */
+export const onShellFrame = (listener: (frame: YuvFrame) => void): (() => void) =>
+  choose().desktop?.onFrame?.(listener) ?? nothing
+
+/** Calls back after each picture that the shell has drawn on the page's canvas itself. */
+export const onShellTexture = (listener: () => void): (() => void) =>
+  choose().desktop?.onTexture?.(listener) ?? nothing

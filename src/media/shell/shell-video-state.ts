@@ -95,3 +95,17 @@ export function noPictureReason(state: ShellVideoState): NoPictureReason | undef
   if (state.videoTracks === 0) return 'no-video-track'
   return state.videoSelected === false ? 'track-not-taken' : 'no-frame-yet'
 }
+
+/**
+ * Returns where a video starts. A position that has not arrived yet is not worth waiting for.
+ * `loaded` is the share of the file that has arrived, or undefined if it is complete.
+ */
+export function shellVideoStartMs(
+  rememberedMs: number,
+  durationMs: number,
+  loaded?: number,
+): number {
+  const start = Math.max(0, Math.round(rememberedMs))
+  const isComplete = loaded === undefined || loaded >= 1 || durationMs <= 0
+  return isComplete || start <= durationMs * Math.max(0, loaded) ? start : 0
+}

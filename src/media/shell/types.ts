@@ -1,3 +1,5 @@
+import type { YuvFrame } from '../video/frames/i420'
+
 /** In window pixels. */
 export interface ShellRect {
   x: number
@@ -5,6 +7,19 @@ export interface ShellRect {
   width: number
   height: number
 }
+
+/** How the phone's player shows its picture, in window pixels. */
+export interface ShellZoom {
+  scale: number
+  /** How far the picture is moved. */
+  x: number
+  y: number
+  /** The point about which it is zoomed. */
+  pivotX: number
+  pivotY: number
+}
+
+export type MediaTrackKind = 'audio' | 'subtitle'
 
 /** A sound or subtitle track, as the shell reports it. */
 export interface ShellTrack {
@@ -72,10 +87,12 @@ export interface ShellPlayer {
   volume(args: { percent: number }): Promise<unknown>
   audioTrack(args: { id: number }): Promise<unknown>
   subtitleTrack(args: { id: number | null }): Promise<unknown>
-  addSlave(args: { kind: 'audio' | 'subtitle'; url: string; select: boolean }): Promise<unknown>
+  addSlave(args: { kind: MediaTrackKind; url: string; select: boolean }): Promise<unknown>
   tracks(): Promise<Partial<ShellTracks>>
   /** Plays on the device of that name, or on the system's default. */
   output?(args: { name: string | null }): Promise<unknown>
+  /** Zooms the picture. Only the phone's player has it. */
+  view?(zoom: ShellZoom): Promise<unknown>
   session(info: NowPlayingInfo): Promise<unknown>
   sessionArtwork(artwork: Artwork | object): Promise<unknown>
   sessionClear(): Promise<unknown>
@@ -88,6 +105,15 @@ export interface ShellPlayer {
 /** The desktop shell's global `kivVideo`. Most operations answer true if the shell took them. */
 export interface DesktopPlayer {
   readonly available: boolean
+  /** Whether it can also show videos. */
+  readonly video?: boolean
+  /** Whether it hands the pictures of a video to the page, rather than drawing them itself. */
+  readonly frames?: boolean
+  onFrame?(listener: (frame: YuvFrame) => void): () => void
+  /** Instead of handing over a picture, the player drew it on the page's canvas. */
+  onTexture?(listener: () => void): () => void
+  /** Moves the picture that the player draws itself. */
+  place?(rect: ShellRect): Promise<unknown>
   play(url: string, rect: ShellRect): Promise<boolean>
   playAudio(url: string): Promise<boolean>
   stop(): Promise<unknown>
@@ -98,7 +124,7 @@ export interface DesktopPlayer {
   volume(percent: number): Promise<boolean>
   audioTrack(id: number): Promise<boolean>
   subtitleTrack(id: number | null): Promise<boolean>
-  addSlave(kind: 'audio' | 'subtitle', url: string, select: boolean): Promise<boolean>
+  addSlave(kind: MediaTrackKind, url: string, select: boolean): Promise<boolean>
   tracks(): Promise<Partial<ShellTracks>>
   output?(name: string | null): Promise<boolean>
   nowPlaying(info: NowPlayingInfo): Promise<boolean>

@@ -1,13 +1,8 @@
 // The parts that were attached to a video in the shell's player. The player does not say which of its
 // tracks a part has become, so new tracks are assigned to the parts in order.
 
-import type { ShellTracks } from '../shell/types'
-import {
-  listMediaTracks,
-  type MediaTrackKind,
-  type PartTrack,
-  type TrackOption,
-} from './track-options'
+import type { MediaTrackKind, ShellTracks } from '../shell/types'
+import { listMediaTracks, type PartTrack, type TrackOption } from './track-options'
 
 export interface AttachedTrack {
   kind: MediaTrackKind

@@ -7,7 +7,7 @@ export interface TrackLabels {
 const TAG = /^[a-z]{2,3}(?:[-_][a-z\d]{2,8})*$/i
 /** The languages in which a track's name is expected to be written, besides its own. */
 const NAMING_LANGUAGES = ['ru', 'en', 'es', 'de', 'fr', 'it', 'pt']
-const LETTERS = [...'abcdefghijklmnopqrstuvwxyz']
+const LETTERS = Array.from({ length: 26 }, (_, at) => String.fromCodePoint(97 + at))
 
 /** Returns undefined if the platform rejects the tag. */
 function canonicalTag(tag: string): string | undefined {
@@ -27,19 +27,6 @@ export function normalizeLangTag(tag: string | undefined): string | undefined {
 
 export const primaryLanguage = (tag: string): string => tag.split('-', 1)[0]!
 
-/** Returns a language's name, or undefined if the platform does not know the tag. */
-function nameOfLanguage(tag: string, shownIn: string): string | undefined {
-  try {
-    return new Intl.DisplayNames([shownIn], { type: 'language', fallback: 'none' }).of(tag)
-  } catch {
-    return undefined
-  }
-}
-
-/** Names a language for the user. A tag that nobody knows is shown as it was written. */
-export const languageLabel = (tag: string, shownIn: string): string =>
-  nameOfLanguage(tag, shownIn) ?? tag
-
 /**
  * Reads a word as a language tag, and returns its two-letter code. Unless `isLenient`, it has to be
  * in capitals, because words like "de" and "it" are common in titles.
@@ -49,8 +36,11 @@ export function languageCodeOf(text: string, isLenient: boolean): string | undef
   if (!TAG.test(word) || (!isLenient && word !== word.toUpperCase())) return undefined
   const tag = canonicalTag(word.replaceAll('_', '-'))
   const code = tag && primaryLanguage(tag).toLowerCase()
-  return code?.length === 2 && nameOfLanguage(code, 'en') ? code : undefined
+  return code?.length === 2 && englishNames()?.of(code) ? code : undefined
 }
+
+let english: Intl.DisplayNames | undefined
+const englishNames = () => (english ??= displayNames('en'))
 
 let index: { name: string; code: string }[] | undefined
 
@@ -58,10 +48,9 @@ let index: { name: string; code: string }[] | undefined
 const languageNames = () => (index ??= buildIndex())
 
 function buildIndex(): { name: string; code: string }[] {
-  const english = displayNames('en')
   const naming = NAMING_LANGUAGES.map((language) => ({ language, names: displayNames(language) }))
   return LETTERS.flatMap((first) => LETTERS.map((second) => first + second))
-    .filter((code) => english?.of(code))
+    .filter((code) => englishNames()?.of(code))
     .flatMap((code) =>
       [...naming, { language: code, names: displayNames(code) }].flatMap(({ language, names }) => {
         const name = names?.of(code)

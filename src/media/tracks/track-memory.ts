@@ -2,9 +2,9 @@
 
 import { type Ref, shallowRef, watch } from 'vue'
 import { readLocalStorage, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
-import type { ShellTrack } from '../shell/types'
+import type { MediaTrackKind, ShellTrack } from '../shell/types'
 import { matchTrackByLanguage } from './languages'
-import type { MediaTrackKind, PartTrack, TrackChoice } from './track-options'
+import type { PartTrack, TrackChoice } from './track-options'
 
 export type TrackMemoryValue =
   | 'off'

@@ -1,8 +1,6 @@
 import type { ShellTrack } from '../shell/types'
 import { matchTrackByLanguage, type TrackLabels } from './languages'
 
-export type MediaTrackKind = 'audio' | 'subtitle'
-
 /** A file that belongs to a video: subtitles, or another sound. */
 export interface PartTrack {
   /** The id of that file. */

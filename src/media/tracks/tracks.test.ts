@@ -6,7 +6,7 @@ import {
   tracksForMenu,
   withAttachedTrack,
 } from './attached-tracks'
-import { languageFromText, languageLabel, matchTrackByLanguage } from './languages'
+import { languageFromText, matchTrackByLanguage } from './languages'
 import {
   recalledTrackChoice,
   rememberedTrackChoice,
@@ -36,10 +36,6 @@ it.each([
 ])('for %s, picks from the tags %s', (wanted, tags, expected) => {
   const tracks = tags.map((lang) => ({ lang }))
   expect(matchTrackByLanguage(tracks, wanted)?.lang).toBe(expected)
-})
-
-it('shows a tag that is none as it was written', () => {
-  expect([languageLabel('ru', 'en'), languageLabel('<b>?', 'en')]).toEqual(['Russian', '<b>?'])
 })
 
 const track = (id: number, selected = false, name?: string) => ({

@@ -1,5 +1,6 @@
 import type { Ref } from 'vue'
 import type { PlaybackLease } from '@/files/cache/media-streams'
+import type { MediaTrackKind } from '@/media/shell/types'
 import type { InfoBlock } from '@/protocol/types'
 import type { ViewerZoom } from './zoom/use-zoom'
 
@@ -105,6 +106,8 @@ export interface PageVideoShowing {
   isPaused: boolean
   /** In seconds, once the element knows it. */
   duration: number | undefined
+  /** The ids of the subtitle and the sound file that play with it. */
+  readonly parts: Partial<Record<MediaTrackKind, string | undefined>>
 }
 
 /** The video of the current item, as the rest of the viewer sees it. */

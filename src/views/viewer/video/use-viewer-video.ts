@@ -56,7 +56,9 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     }
     if (!url) return stop()
     endStart()
-    onPage.value = shallowReactive({ fileId, url, startAt, isPaused: false, duration: undefined })
+    const parts = shallowReactive<PageVideoShowing['parts']>({})
+    const state = { isPaused: false, duration: undefined }
+    onPage.value = shallowReactive({ fileId, url, startAt, parts, ...state })
   }
 
   function endStart(): void {
