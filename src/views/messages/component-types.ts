@@ -5,6 +5,7 @@ import type { PickedFile } from '@/files/describe/picked-file'
 import type { MessageFormat } from '@/protocol/types'
 import type { DefaultedSettings } from '@/storage/settings/defaults'
 import type { EditTarget } from '@/stores/drafts'
+import type { CallWidget } from './calls/fold-calls'
 
 // Props and events of the timeline's components and the composer. Components re-emit their
 // children's events unchanged, and the main screen handles them.
@@ -33,6 +34,8 @@ export interface TimelineProps {
   highlightQuery?: string | undefined
   /** Set if the chat was created without reactions. */
   reactionsOff?: boolean | undefined
+  /** Whether the user can call in this chat. */
+  canCall?: boolean | undefined
 }
 
 /** Props of `MessageList`, the timeline of one chat. */
@@ -78,7 +81,11 @@ export type MessageActionEvents = {
 
 export type EmitMessageAction = EmitFn<MessageActionEvents>
 
-export type MessageListEvents = MessageActionEvents & { 'click-username': [avatarId: string] }
+export type MessageListEvents = MessageActionEvents & {
+  'click-username': [avatarId: string]
+  /** The user wants to return a missed call. */
+  'call-back': []
+}
 
 /** Methods that `MessageList` exposes to its parent. */
 export interface MessageListHandle {
@@ -106,6 +113,8 @@ export interface MessageItemProps extends TimelineProps {
   spacingClass: SpacingClass
   /** The consecutive joins that this row shows together. */
   joinGroup?: readonly JoinedPerson[] | undefined
+  /** The call that a row of type "call" shows. */
+  callWidget?: CallWidget | undefined
 }
 
 export type SpacingClass = 'msg-grouped-tight' | 'msg-grouped-medium' | ''
@@ -117,7 +126,7 @@ export interface JoinedPerson {
 
 export type MessageItemEvents = Pick<
   MessageListEvents,
-  'click-username' | 'toggle-reaction' | 'file-request'
+  'click-username' | 'toggle-reaction' | 'file-request' | 'call-back'
 > & {
   'scroll-to-message': [messageId: string]
 }
@@ -172,4 +181,7 @@ export type MessageInputEvents = {
   /** A recording is about to be sent to the chat in which it began. */
   'recording-send': [chatId: string]
   'record-mode-change': [mode: DefaultedSettings['recordMode']]
+  'sticker-select': [packChatId: string, stickerId: string]
+  'create-pack': []
+  'import-pack': []
 }

@@ -1,8 +1,9 @@
 import { useMutationObserver } from '@vueuse/core'
 import { onScopeDispose, type Ref, watch } from 'vue'
 
-/** Ionic's own dialogs, menus and toasts lie above the viewer. */
-const isAbove = ({ tagName }: Element): boolean => /^ION-(?!APP)/.test(tagName)
+/** Ionic's own dialogs, menus and toasts lie above the viewer, and so does an incoming call. */
+const isAbove = (element: Element): boolean =>
+  /^ION-(?!APP)/.test(element.tagName) || element.hasAttribute('data-above-viewer')
 
 /**
  * Moves the focus into an element that covers the page, and keeps it from what lies below. The focus

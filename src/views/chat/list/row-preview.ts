@@ -1,3 +1,4 @@
+import type { CallPhase } from '@/calls/service/types'
 import type { ChatRow } from '@/client/contract/types'
 import { chatRowPreview, type Translate } from '@/text/previews'
 
@@ -10,6 +11,7 @@ export interface RowPreview {
   isState?: boolean
   isForwarded?: boolean
   isDownloading?: boolean
+  isCall?: boolean
 }
 
 type RowFacts = Pick<
@@ -19,17 +21,30 @@ type RowFacts = Pick<
 
 const FORWARDED = '↩ '
 
+/** The text keys of the phases in which a call takes the place of the preview. */
+const CALL_TEXTS: Partial<Record<CallPhase, string>> = {
+  ringing_in: 'call.incoming',
+  active: 'call.in_call',
+  ringing_out: 'call.in_call',
+  reconnecting: 'call.in_call',
+  answering: 'call.in_call',
+}
+
 /**
  * Builds a chat's preview. `busy` holds the names of members who are typing, recording or sending
- * right now, and `downloads` counts the chat's running and queued automatic downloads.
+ * right now, `downloads` counts the chat's running and queued automatic downloads, and `callPhase`
+ * is that of its call.
  */
 export function rowPreview(
   chat: RowFacts,
   busy: readonly string[],
   t: Translate,
   downloads = 0,
+  callPhase: CallPhase = 'idle',
 ): RowPreview {
   if (chat.assemblyMissing) return { text: t('chat.sidebar.assembling'), isState: true }
+  const callText = CALL_TEXTS[callPhase]
+  if (callText) return { text: t(callText), isState: true, isCall: true }
   if (busy.length) return { text: `${busyText(busy, t)}…`, isState: true }
   if (downloads) {
     const text = t('chat.sidebar.downloading', { count: downloads })

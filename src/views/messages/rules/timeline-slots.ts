@@ -1,4 +1,5 @@
 import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
+import type { CallWidget } from '../calls/fold-calls'
 import type { JoinedPerson, SpacingClass } from '../component-types'
 import { dayKey } from './days'
 import { isGroupable } from './message-kinds'
@@ -66,6 +67,7 @@ export interface TimelineSlot {
   senderName: string
   senderImage: string | undefined
   joinGroup: readonly JoinedPerson[] | undefined
+  callWidget: CallWidget | undefined
 }
 
 export interface SlotOptions {
@@ -73,6 +75,7 @@ export interface SlotOptions {
   list: readonly MessageRow[]
   getUserName: (id: string, fallback?: string) => string
   getUserImage: (id: string) => string | undefined
+  callWidgets?: ReadonlyMap<string, CallWidget>
   /** The indices of the rows to build slots for. By default, all. */
   drawn?: readonly number[]
   /** The previous result. Unchanged slots are reused so that their rows don't re-render. */
@@ -83,7 +86,8 @@ export function timelineSlots(
   rows: readonly MessageRow[],
   options: SlotOptions,
 ): readonly TimelineSlot[] {
-  const { list, getUserName, getUserImage, drawn = [...rows.keys()], before = [] } = options
+  const { list, getUserName, getUserImage, callWidgets } = options
+  const { drawn = [...rows.keys()], before = [] } = options
   const known = new Map(before.map((slot) => [slot.message.id, slot]))
   const slots = drawn.map((at) => {
     const [previous, message, next] = [rows[at - 1], rows[at]!, rows[at + 1]]
@@ -92,6 +96,7 @@ export function timelineSlots(
     const senderName = getUserName(senderAvatarId, message.senderName)
     const senderImage = getUserImage(senderAvatarId)
     const joinGroup = isJoin(message) ? joinGroupAt(list, message, getUserName) : undefined
+    const callWidget = callWidgets?.get(id)
     const old = known.get(id)
     if (
       old?.message === message &&
@@ -99,6 +104,7 @@ export function timelineSlots(
       old.isFollowed === isFollowed &&
       old.senderName === senderName &&
       old.senderImage === senderImage &&
+      old.callWidget === callWidget &&
       isDeepEqual(old.joinGroup, joinGroup)
     )
       return old
@@ -112,6 +118,7 @@ export function timelineSlots(
       senderName,
       senderImage,
       joinGroup,
+      callWidget,
     }
   })
   const isUnchanged =

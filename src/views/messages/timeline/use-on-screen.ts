@@ -7,7 +7,7 @@ import type { Timeline } from './use-timeline'
  * Returns a ref that is true while the timeline is visible: not on a hidden page, nor under an open
  * side menu.
  */
-export function useOnScreen({ scroller }: Timeline) {
+export function useOnScreen({ scroller }: Pick<Timeline, 'scroller'>) {
   const isOnScreen = shallowRef(false)
   const observed = shallowRef<HTMLElement[]>([])
   const page = () => scroller.value?.closest<HTMLElement>('.ion-page')

@@ -30,7 +30,7 @@ export function useSeenRows(
   jumps: ReturnType<typeof useTimelineJumps>,
   { isOnScreen }: ReturnType<typeof useMarkRead>,
 ) {
-  const { chatId, store, scroller, content, rows, indexOf, ownIds, placementDone } = timeline
+  const { chatId, store, scroller, content, rows, calls, indexOf, ownIds, placementDone } = timeline
   const { chatViewLanes, historyBatches, readCursors } = chatState()
   /** The highlight state of rows that were unread when the chat was opened. */
   const unread = shallowRef<ReadonlyMap<string, 'new' | 'fading'>>(new Map())
@@ -56,6 +56,9 @@ export function useSeenRows(
   const wantsReceipt = (row: MessageRow): boolean =>
     !reported.has(row.id) && takesReceipt(row, ownIds.value)
   const isNew = (id: string): boolean => unread.value.get(id) === 'new'
+  /** The messages that a row stands for. A call's card stands for all of the call's events. */
+  const shownBy = (row: MessageRow): readonly MessageRow[] =>
+    calls.value.foldedRows.get(row.id) ?? [row]
 
   function later(work: () => void, ms: number): void {
     const timer = setTimeout(() => {
@@ -95,6 +98,14 @@ export function useSeenRows(
     later(() => restartObserver(), UNREAD_ARM_MS)
   }
 
+  /** Returns the order key up to which the chat is read once this row has been seen. */
+  function readMarkOf(row: MessageRow): number {
+    const next = rows.value[indexOf(row.id) + 1]
+    const limit = next ? orderKeyOf(next) : Infinity
+    const keys = shownBy(row).map(orderKeyOf)
+    return Math.max(orderKeyOf(row), ...keys.filter((key) => key < limit))
+  }
+
   function fade(ids: readonly string[]): void {
     unread.value = new Map([...unread.value, ...ids.map((id) => [id, 'fading'] as const)])
     later(() => {
@@ -110,14 +121,15 @@ export function useSeenRows(
     if (!inView.size) return
     const seen = rows.value.filter(({ id }) => inView.has(id))
     // While history is applied, rows only fly past. Those that stay are reported when it ends.
-    for (const row of historyBatches.isRunning(chatId) ? [] : seen.filter(wantsReceipt)) {
+    const unreported = seen.flatMap(shownBy).filter(wantsReceipt)
+    for (const row of historyBatches.isRunning(chatId) ? [] : unreported) {
       reported.add(row.id)
       store.markMessageSeen(row.id, chatId)
     }
     const now = Date.now()
     const read = seen.filter(({ id }) => isNew(id) && armedAt.get(id)! <= now)
     if (!read.length) return
-    store.markReadUpTo(chatId, Math.max(...read.map(orderKeyOf)), 'строка в кадре')
+    store.markReadUpTo(chatId, Math.max(...read.map(readMarkOf)), 'строка в кадре')
     fade(read.map(({ id }) => id))
   }
 
@@ -127,7 +139,8 @@ export function useSeenRows(
     const wanted = new Set<Element>()
     for (const slot of content.value.children) {
       const row = rows.value[indexOf(slotMessageId(slot))]
-      if (row && (wantsReceipt(row) || isNew(row.id))) wanted.add(slot.lastElementChild!)
+      if (row && (shownBy(row).some(wantsReceipt) || isNew(row.id)))
+        wanted.add(slot.lastElementChild!)
     }
     for (const element of observed) if (!wanted.has(element)) observer.unobserve(element)
     for (const element of wanted) if (!observed.has(element)) observer.observe(element)

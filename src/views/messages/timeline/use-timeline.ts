@@ -10,6 +10,7 @@ import {
 import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useChatStore } from '@/stores/chat'
+import { type FoldedCalls, foldCallRows } from '../calls/fold-calls'
 import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
@@ -32,6 +33,8 @@ export interface Timeline {
   /** All loaded messages. `rows` is the subset that the timeline shows. */
   list: ComputedRef<readonly MessageRow[]>
   rows: ComputedRef<readonly MessageRow[]>
+  /** The calls, each of which is one of the `rows`. */
+  calls: ComputedRef<Omit<FoldedCalls, 'rows'>>
   /** Returns the index of a message in `rows`, or -1. */
   indexOf: (messageId: string | undefined) => number
   ownIds: ComputedRef<OwnIds>
@@ -72,7 +75,10 @@ export function useTimeline(
   const store = useChatStore()
   const deletedFileIds = useDeletedFiles(chatId, list)
   const waitUntil = useWaits()
-  const rows = computed(() => displayRows(list.value, inputs.showDeleted, deletedFileIds.value))
+  const calls = computed<FoldedCalls>((before) =>
+    foldCallRows(displayRows(list.value, inputs.showDeleted, deletedFileIds.value), before),
+  )
+  const rows = computed(() => calls.value.rows)
   const indices = computed(() => new Map(rows.value.map(({ id }, index) => [id, index])))
   const ownIds = computed(() => new Set([inputs.currentUserId, inputs.currentUserDid]))
   return {
@@ -82,6 +88,7 @@ export function useTimeline(
     ...elements,
     list,
     rows,
+    calls,
     indexOf: (messageId = '') => indices.value.get(messageId) ?? -1,
     ownIds,
     hasOlder: computed(() => shown.value.bounds?.olderBeyond ?? false),

@@ -1,0 +1,32 @@
+import { translate } from '@/locales'
+import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { callCommands, callOverview, switchCall } from '@/stores/calls'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
+
+/**
+ * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
+ * one. Returns false if the user would rather stay there.
+ */
+export async function acceptOrSwitchCall(
+  chatId: string,
+  titleOf: (chatId: string) => string | undefined,
+): Promise<boolean> {
+  const running = callOverview().active
+  if (!running || running.chatId === chatId) {
+    await callCommands.accept(chatId)
+    return true
+  }
+  const label = (id: string) =>
+    escapeMarkup(shortLabel(titleOf(id) || translate('call.switch.unnamed'), NAME_MAX_CHARS))
+  const isSure = await useConfirmDialog().confirmDestructive(
+    translate('call.switch.title'),
+    translate('call.switch.message', { from: label(running.chatId), to: label(chatId) }),
+    translate('call.switch.confirm'),
+  )
+  if (!isSure) return false
+  // The running call may have ended while the question was open.
+  const { active } = callOverview()
+  if (active && active.chatId !== chatId) await switchCall(active.chatId, chatId)
+  else await callCommands.accept(chatId)
+  return true
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import type { CallView } from '@/calls/service/types'
+import { callDuration } from './call-duration'
+import { callNoSoundNotice } from './no-sound-notice'
+import { commonTrouble } from './participant-state'
+import { ringingChatOf } from './ringing'
+import { columnsFor } from './stage-grid'
+
+test.each([
+  [undefined, ''],
+  [1000, '00:00'],
+  [-74_600, '01:15'],
+  [-4_500_000, '75:00'],
+])('formats the time since %s ms as "%s"', (startedAt, text) => {
+  expect(callDuration(startedAt, 1)).toBe(text)
+})
+
+test('rings for the first call that is announced, confirmed and not muted', () => {
+  const call = (chatId: string, facts: Partial<CallView> = {}) =>
+    ({ chatId, phase: 'ringing_in', ...facts }) as CallView
+  const calls = [
+    call('running', { joinable: true }),
+    call('unconfirmed', { live: false }),
+    call('muted'),
+    call('tea'),
+  ]
+  expect(ringingChatOf(calls, (chatId) => chatId === 'muted')).toBe('tea')
+  expect(ringingChatOf(calls.slice(0, 3), (chatId) => chatId === 'muted')).toBeUndefined()
+})
+
+test.each([
+  [undefined, true, false],
+  ['no-calls', false, true],
+  ['no-mic', true, false],
+  ['crashed', true, true],
+  ['constructor', true, true],
+])('with calls unavailable as "%s", shows the button: %s, and blocks it: %s', (code, ...facts) => {
+  const { shown, blocks } = callNoSoundNotice(code)
+  expect([shown, blocks]).toEqual(facts)
+})
+
+test('names a trouble for everybody only if it is the same with everybody', () => {
+  const busy = { state: 'failed', trouble: 'relay_busy' } as const
+  expect(commonTrouble([busy, busy])).toBe('relay_busy')
+  expect(commonTrouble([{ state: 'failed' }])).toBe('no_route')
+  expect(commonTrouble([busy, { state: 'failed' }])).toBeUndefined()
+  expect(commonTrouble([busy, { state: 'connected' }])).toBeUndefined()
+  expect(commonTrouble([])).toBeUndefined()
+})
+
+test.each([
+  [2, 390, 600, 1],
+  [2, 1280, 600, 2],
+  [5, 1280, 600, 3],
+  [10, 390, 600, 3],
+])(
+  'lays %d tiles out in an area of %d × %d pixels in %d columns',
+  (tiles, width, height, columns) => {
+    expect(columnsFor(tiles, width, height)).toBe(columns)
+  },
+)

@@ -1,0 +1,14 @@
+import { errorMessageOf } from '@/base/errors'
+import { translate } from '@/locales'
+import { showToast } from '@/shell/dialogs/toast'
+
+/** Tells the user that a call was not started or answered. */
+export function reportCallFailure(error: unknown): void {
+  console.error('[Calls] A call did not start:', error)
+  const isRefused = error instanceof DOMException && error.name === 'NotAllowedError'
+  const reason = errorMessageOf(error) ?? String(error)
+  const message = isRefused
+    ? translate('call.no_sound.no_mic')
+    : translate('call.failed', { reason })
+  void showToast({ message, duration: 3000, color: 'danger' })
+}

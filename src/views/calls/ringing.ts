@@ -1,0 +1,43 @@
+import { onWatcherCleanup, watch } from 'vue'
+import { callSounds } from '@/calls/call-sounds'
+import type { CallView } from '@/calls/service/types'
+import { callOverview } from '@/stores/calls'
+import { useChatStore } from '@/stores/chat'
+import { isMutedNow } from '@/stores/mute-clock'
+
+/** How often a tab that could not ring, such as one that was never touched, tries again. */
+const RETRY_MS = 2000
+
+/** Whether a call is being announced, rather than already running. */
+export const isAnnounced = ({ phase, joinable }: CallView): boolean =>
+  phase === 'ringing_in' && !joinable
+
+/**
+ * Returns the chat whose call rings. A call is silent in a muted chat, and until its caller's first
+ * heartbeat.
+ */
+export const ringingChatOf = (
+  incoming: readonly CallView[],
+  isMuted: (chatId: string) => boolean,
+): string | undefined =>
+  incoming.find((call) => isAnnounced(call) && call.live !== false && !isMuted(call.chatId))?.chatId
+
+/** Plays the ringtone while a call rings, until the returned function is called. */
+export function watchRinging(): () => void {
+  const store = useChatStore()
+  const isMuted = (chatId: string) => isMutedNow(store.rowOf(chatId)?.mutedUntil)
+  const stop = watch(
+    () => ringingChatOf(callOverview().incoming, isMuted) !== undefined,
+    (rings) => {
+      if (!rings) return
+      callSounds.startRinging()
+      const retry = setInterval(callSounds.startRinging, RETRY_MS)
+      onWatcherCleanup(() => {
+        clearInterval(retry)
+        callSounds.stopRinging()
+      })
+    },
+    { immediate: true },
+  )
+  return () => stop()
+}

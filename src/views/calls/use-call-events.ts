@@ -1,0 +1,64 @@
+import { watchEffect } from 'vue'
+import { localUser } from '@/account/current-user'
+import { callSounds } from '@/calls/call-sounds'
+import type { ObservedCall } from '@/calls/service/types'
+import { translate } from '@/locales'
+import {
+  noticeSoundAllowed,
+  personAllowsNotices,
+  shouldNotify,
+  showMessageNotification,
+} from '@/platform/notifications'
+import { showToast } from '@/shell/dialogs/toast'
+import { pageCallService } from '@/stores/calls'
+import { useChatStore } from '@/stores/chat'
+import { isMutedNow } from '@/stores/mute-clock'
+
+/** Answers what happens to the page's calls with a sound, a notification or a toast. */
+export function useCallEvents(titleOf: (chatId: string) => string | undefined): void {
+  const store = useChatStore()
+
+  function notify({ chatId, cid, from, fromName }: ObservedCall): void {
+    const settings = localUser()?.settings
+    if (!shouldNotify() || !personAllowsNotices(settings)) return
+    const isMuted = isMutedNow(store.rowOf(chatId)?.mutedUntil)
+    void showMessageNotification({
+      chatId,
+      chatName: titleOf(chatId) || translate('call.incoming'),
+      senderName: fromName || from.slice(-8),
+      preview: translate('call.incoming'),
+      messageId: cid,
+      withSound: !isMuted && noticeSoundAllowed(settings),
+    })
+  }
+
+  watchEffect((onCleanup) => {
+    const calls = pageCallService()
+    if (!calls) return
+    const stops = [
+      calls.onIncoming(notify),
+      calls.onDeclined((_, reason) => {
+        if (reason === 'declined' || reason === 'busy') callSounds.playDeclinedTone()
+      }),
+      calls.onUnanswered(() => {
+        callSounds.stopRingback()
+        callSounds.playCallEndTone()
+      }),
+      calls.onReconnecting(callSounds.playReconnectKnock),
+      calls.onPeerReturned(callSounds.playPeerReturnedTone),
+      calls.onFull(
+        () => void showToast({ message: translate('call.full'), duration: 3000, color: 'warning' }),
+      ),
+    ]
+    onCleanup(() => {
+      for (const stop of stops) stop()
+    })
+  })
+
+  // The overlay loads with the first call, which has rung by then.
+  const calls = pageCallService()
+  for (const { chatId, joinable } of calls?.overview().incoming ?? []) {
+    const call = joinable ? null : calls?.observedCall(chatId)
+    if (call) notify(call)
+  }
+}

@@ -1,0 +1,37 @@
+import { computed, type ComputedRef, shallowReactive, watch } from 'vue'
+import { logError } from '@/base/errors'
+import type { CallView } from '@/calls/service/types'
+import { pageCallService } from '@/stores/calls'
+import { useChatStore } from '@/stores/chat'
+import { waitForMember } from '@/stores/member-waits'
+import { shortDid, useDisplayName } from '../people/display-name'
+
+/** Returns the name of who calls. If it is not known yet, the chat's members are read. */
+export function useCallerName(call: () => CallView | undefined): ComputedRef<string> {
+  const { displayName } = useDisplayName()
+  const store = useChatStore()
+  /** Names that were read, by DID. */
+  const learned = shallowReactive(new Map<string, string>())
+
+  const knownName = ({ chatId, caller }: CallView): string | undefined =>
+    displayName(caller?.did, chatId, '') || learned.get(caller?.did ?? '')
+
+  watch(
+    call,
+    (shown) => {
+      const did = shown?.caller?.did
+      if (!did || knownName(shown)) return
+      waitForMember(store.facade, shown.chatId, (all) => all.find((member) => member.did === did))
+        .then((member) => member?.name && learned.set(did, member.name))
+        .catch(logError('[CallOverlay]'))
+    },
+    { immediate: true },
+  )
+
+  return computed(() => {
+    const shown = call()
+    if (!shown) return ''
+    const fromOffer = pageCallService()?.observedCall(shown.chatId)?.fromName
+    return knownName(shown) || fromOffer || shortDid(shown.caller?.did ?? '')
+  })
+}

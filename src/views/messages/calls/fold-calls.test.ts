@@ -1,0 +1,119 @@
+import { describe, expect, test } from 'vitest'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { CallRecord } from '@/protocol/events/calls'
+import { foldCallRows } from './fold-calls'
+
+const START = Date.UTC(2026, 0, 5, 12)
+
+interface Event {
+  id: string
+  by: string
+  /** Seconds after the call began. */
+  at: number
+  call?: Partial<CallRecord>
+  type?: string
+}
+
+function row({ id, by, at, call, type = 'call' }: Event): MessageRow {
+  const startedAt = START + at * 1000
+  return {
+    id,
+    chatId: 'tea',
+    senderAvatarId: by,
+    senderName: by,
+    type,
+    content: '',
+    createdAt: new Date(startedAt),
+    ts: startedAt,
+    status: 'sent',
+    ...(call && {
+      call: {
+        cid: 'c',
+        chatId: 'tea',
+        initiator: '',
+        startedAt,
+        media: 'audio',
+        participants: [],
+        ...call,
+      },
+    }),
+  }
+}
+
+const offer = (at = 0) => row({ id: 'offer', by: 'anna', at, call: { initiator: 'anna' } })
+const enter = (spot: string, at: number) => {
+  const by = spot.split('#')[0]!
+  const call = { participants: [by], spots: [spot] }
+  return row({ id: `in ${spot} ${at}`, by, at, type: 'call_participation', call })
+}
+const exit = (spot: string, at: number) => {
+  const entry = enter(spot, at)
+  const call = { ...entry.call!, leftSpots: [spot], leftDeliberately: [entry.senderAvatarId] }
+  return { ...entry, id: `out ${spot} ${at}`, call }
+}
+const end = (by: string, at: number, participants: string[]) => {
+  const times = { startedAt: START, durationSec: at, endedTs: START + at * 1000 }
+  return row({ id: 'end', by, at, call: { ...times, participants } })
+}
+const text = (at: number) => row({ id: `text ${at}`, by: 'anna', at, type: 'text' })
+
+const idsOf = (rows: readonly MessageRow[]) => rows.map(({ id }) => id)
+const movesOf = (rows: MessageRow[]) =>
+  [...foldCallRows(rows).widgets.values()].flatMap(({ moves }) =>
+    moves.map(({ did, kind, at }) => `${did} ${kind} ${(at - START) / 1000}`),
+  )
+
+const finished = [
+  text(-1),
+  offer(),
+  enter('anna#phone', 1),
+  enter('boris#phone', 3),
+  text(10),
+  enter('boris#laptop', 20),
+  exit('boris#phone', 30),
+  exit('boris#laptop', 40),
+  exit('anna#phone', 41),
+  end('anna', 41, ['anna', 'boris']),
+  text(50),
+]
+
+test('shows a finished call once, where it ended, and a running one where it began', () => {
+  const { rows, widgets, foldedRows } = foldCallRows(finished)
+  expect(idsOf(rows)).toEqual(['text -1', 'text 10', 'end', 'text 50'])
+  const { record } = widgets.get('end')!
+  expect(record).toMatchObject({ initiator: 'anna', startedAt: START, durationSec: 41 })
+  expect(record.participants).toEqual(['anna', 'boris'])
+  expect(foldedRows.get('end')).toHaveLength(8)
+  expect(idsOf(foldCallRows(finished.slice(0, 5)).rows)).toEqual(['text -1', 'offer', 'text 10'])
+})
+
+describe('lists as moves', () => {
+  test.each<[string, MessageRow[], string[]]>([
+    [
+      'a person with two devices once, and not how the call began',
+      finished,
+      ['boris entered 3', 'boris left 40', 'anna left 41'],
+    ],
+    [
+      'the return of the initiator',
+      [offer(), enter('anna#phone', 1), exit('anna#phone', 2), enter('anna#laptop', 9)],
+      ['anna left 2', 'anna entered 9'],
+    ],
+    [
+      'a refusal',
+      [offer(), row({ id: 'no', by: 'boris', at: 4, call: { rejectedBy: ['boris'] } })],
+      ['boris declined 4'],
+    ],
+    ['an exit whose entry is not loaded', [exit('boris#phone', 30)], ['boris left 30']],
+  ])('%s', (_, rows, moves) => expect(movesOf(rows)).toEqual(moves))
+})
+
+test('keeps rows and widgets that did not change, and rows that are no calls', () => {
+  const before = foldCallRows(finished)
+  const after = foldCallRows([...finished, text(60)], before)
+  expect(after.rows.slice(0, -1).every((each, at) => each === before.rows[at])).toBe(true)
+  expect(after.widgets.get('end')).toBe(before.widgets.get('end'))
+
+  const plain = [text(1), row({ id: 'odd', by: 'anna', at: 2 })]
+  expect(foldCallRows(plain).rows).toBe(plain)
+})

@@ -1,0 +1,148 @@
+import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
+import {
+  applyEnd,
+  applyEnter,
+  applyExit,
+  applyOffer,
+  applyReject,
+  type CallRecord,
+  type CallRecordStep,
+  didOfSpot,
+} from '@/protocol/events/calls'
+
+/** Somebody joining, leaving or declining a call. */
+export interface CallMove {
+  did: string
+  kind: 'entered' | 'left' | 'declined'
+  /** In milliseconds. */
+  at: number
+}
+
+/** What the timeline's card shows of one call. */
+export interface CallWidget {
+  cid: string
+  record: CallRecord
+  moves: readonly CallMove[]
+}
+
+export interface FoldedCalls {
+  /** The rows to show, with one row for each call. */
+  rows: readonly MessageRow[]
+  /** The calls' cards, by row id. */
+  widgets: ReadonlyMap<string, CallWidget>
+  /** All rows of each call, by the id of the row that is shown. */
+  foldedRows: ReadonlyMap<string, readonly MessageRow[]>
+}
+
+type CallRow = MessageRow & { call: CallRecord }
+
+const isCallRow = (row: MessageRow): row is CallRow =>
+  (row.type === 'call' || row.type === 'call_participation') && Boolean(row.call?.cid)
+
+const NOTHING: FoldedCalls = { rows: [], widgets: new Map(), foldedRows: new Map() }
+
+/**
+ * Reduces the rows of each call to one. It stands where the call ended or, until then, where it
+ * began. Rows and widgets that did not change are taken from `before`, so that they don't re-render.
+ */
+export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): FoldedCalls {
+  const groups = new Map<string, CallRow[]>()
+  for (const row of rows.filter(isCallRow))
+    groups.set(row.call.cid, [...(groups.get(row.call.cid) ?? []), row])
+  if (!groups.size) return { ...NOTHING, rows }
+
+  const known = new Map(before.rows.filter(isCallRow).map((row) => [row.id, row]))
+  const shown = new Map<string, MessageRow>()
+  const widgets = new Map<string, CallWidget>()
+  const foldedRows = new Map<string, readonly MessageRow[]>()
+  for (const [cid, group] of groups) {
+    const record = foldCallRecord(group)
+    if (!record) continue
+    const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
+    const next: MessageRow = { ...row, type: 'call', call: record }
+    const widget = { cid, record, moves: callMoves(group, record.initiator) }
+    shown.set(row.id, reuse(known.get(row.id), next))
+    widgets.set(row.id, reuse(before.widgets.get(row.id), widget))
+    foldedRows.set(row.id, group)
+  }
+  return {
+    rows: rows.flatMap((row) => (isCallRow(row) ? (shown.get(row.id) ?? []) : row)),
+    widgets,
+    foldedRows,
+  }
+}
+
+const reuse = <Value>(before: Value | undefined, next: Value): Value =>
+  before !== undefined && isDeepEqual(before, next) ? before : next
+
+/** Combines the rows of one call into its record. */
+export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefined {
+  let record: CallRecord | undefined
+  for (const row of rows.filter(isCallRow))
+    for (const apply of stepsOf(row)) {
+      const step = apply(record)
+      if (step.kind === 'write') record = step.record
+    }
+  return record
+}
+
+function stepsOf(row: CallRow): ((record: CallRecord | undefined) => CallRecordStep)[] {
+  const { call } = row
+  const { cid, chatId, initiator, media, startedAt, durationSec, participants } = call
+  if (row.type === 'call_participation') {
+    const { isLeave, spots } = participationOf(row)
+    const apply = isLeave ? applyExit : applyEnter
+    const ts = row.createdAt.getTime()
+    return spots.map((spot) => (record) => {
+      const event = { cid, chatId, did: didOfSpot(spot), device: deviceOfSpot(spot), ts }
+      return apply(record, event)
+    })
+  }
+  const event = { cid, chatId, ts: startedAt }
+  const [did] = call.rejectedBy ?? []
+  if (did) return [(record) => applyReject(record, { ...event, did })]
+  if (durationSec === undefined)
+    return [(record) => applyOffer(record, { ...event, initiator, media })]
+  const ts = call.endedTs ?? startedAt
+  return [(record) => applyEnd(record, { cid, chatId, startedAt, durationSec, participants, ts })]
+}
+
+const deviceOfSpot = (spot: string): string | undefined =>
+  spot.includes('#') ? spot.slice(spot.indexOf('#') + 1) : undefined
+
+function participationOf({ senderAvatarId, call }: CallRow) {
+  const { spots, leftSpots, leftDeliberately, participants } = call
+  const did = senderAvatarId || participants[0] || ''
+  const isLeave = Boolean(leftSpots?.length || leftDeliberately?.includes(did))
+  return { did, isLeave, spots: (isLeave ? leftSpots : undefined) ?? spots ?? [did] }
+}
+
+/**
+ * Lists who joined, left or declined, oldest first. A person counts as one, however many devices
+ * they use. The initiator's first entry is left out, because the call's start already shows it.
+ */
+export function callMoves(rows: readonly MessageRow[], initiator: string): CallMove[] {
+  const moves: CallMove[] = []
+  const present = new Map<string, Set<string>>()
+  let hasStarted = false
+  for (const row of rows.filter(isCallRow)) {
+    const at = row.createdAt.getTime()
+    if (row.type === 'call') {
+      const [did] = row.call.rejectedBy ?? []
+      if (did) moves.push({ did, kind: 'declined', at })
+      continue
+    }
+    const { did, isLeave, spots } = participationOf(row)
+    const devices = present.get(did) ?? new Set()
+    present.set(did, devices)
+    const wasPresent = devices.size > 0
+    for (const spot of spots) devices[isLeave ? 'delete' : 'add'](spot)
+    if (isLeave) {
+      if (!devices.size) moves.push({ did, kind: 'left', at })
+    } else if (!wasPresent && devices.size) {
+      if (did === initiator && !hasStarted) hasStarted = true
+      else moves.push({ did, kind: 'entered', at })
+    }
+  }
+  return moves.toSorted((a, b) => a.at - b.at)
+}
