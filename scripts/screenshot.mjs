@@ -8,8 +8,8 @@ import { chromiumOptions } from './setup.mjs'
 
 const PICTURE = 'docs/screenshot.webp'
 const BUILD = 'node_modules/.cache/screenshot'
-const DESKTOP = { viewport: { width: 1040, height: 760 }, colorScheme: 'light' }
-const PHONE = { viewport: { width: 360, height: 760 }, colorScheme: 'dark', hasTouch: true }
+const DESKTOP = { viewport: { width: 1040, height: 760 } }
+const PHONE = { viewport: { width: 360, height: 760 }, hasTouch: true }
 const GROUP = 'Saturday hike'
 /** The colours that each person may have, so that the three are easy to tell apart. */
 const COLOURS = {
@@ -81,6 +81,7 @@ async function holdConversation() {
 /** Creates identities until one has a wanted colour, which is derived from its random DID. */
 async function signUp(name, device) {
   const page = await browser.newPage({ ...device, locale: 'en', deviceScaleFactor: 1.5 })
+  if (device === DESKTOP) await page.addInitScript(chooseLightTheme)
   await page.goto(server.url)
   await page.getByTestId('avatar-name-input').fill(name)
   await page.getByTestId('join-chat-button').click()
@@ -88,6 +89,11 @@ async function signUp(name, device) {
   if (COLOURS[name].includes(colorForName(await page.evaluate(readOwnDid)))) return page
   await page.close()
   return signUp(name, device)
+}
+
+/** Runs in the browser. */
+function chooseLightTheme() {
+  localStorage.setItem('kiv.theme', '{ "id": "light", "base": "light" }')
 }
 
 /** Runs in the browser. */

@@ -9,6 +9,7 @@ import { IonicVue } from '@ionic/vue'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { initialize as readIdentities } from '@/account/identities'
+import { logError } from '@/base/errors'
 import { sleep } from '@/base/sleep'
 import { resolveNodeFacade } from '@/client/node/resolve'
 import { i18n } from '@/locales'
@@ -33,6 +34,7 @@ void runSteps('[Start]', {
   'device reset': followDeviceReset,
   // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
+  theme: () => void showTheme().catch(logError('[theme] Not applied:')),
   stores: () => app.use(createPinia()),
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),
@@ -49,6 +51,12 @@ void runSteps('[Start]', {
   'player output': () => getShellBridge() && followShellOutput(),
   warming: warmScreens,
 })
+
+/** `public/theme-prepaint.js` has set its colours already, so the page need not wait for this. */
+async function showTheme(): Promise<void> {
+  const { themeService } = await import('@/themes/theme-service')
+  await themeService.init()
+}
 
 async function followShellOutput(): Promise<void> {
   const { followPlayerOutput } = await import('@/media/sound/follow-player-output')

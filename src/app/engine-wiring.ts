@@ -28,6 +28,7 @@ import {
   setCanRevealFiles,
 } from '@/platform/file-capabilities'
 import { relayPorts } from '@/relay/ports'
+import { initStickerPackService } from '@/stickers/current-service'
 import { db } from '@/storage/database'
 import { currentPageJournal } from '@/storage/journal/journal'
 import { storagePorts } from '@/storage/ports'
@@ -66,6 +67,8 @@ sharedChatService.fileServiceReady.onReady((files) =>
   files.onBlobsDeleted((fileId) => getMediaBlobCache().invalidate(fileId)),
 )
 
+sharedChatService.stickersReady.onReady(initStickerPackService)
+
 relayPorts.fill({
   presence: sharedChatService.state.presence,
   presenceMode: () => settingOrDefault(chatPorts.get().identity.settings(), 'presenceMode'),
@@ -93,6 +96,12 @@ sharedChatService
   .whenServicesUp()
   .then(loadCommands)
   .catch(logError('[Client] Commands did not load:'))
+
+sharedChatService
+  .whenServicesUp()
+  .then(() => import('./theme-wiring'))
+  .then(({ startThemeSync }) => startThemeSync())
+  .catch(logError('[ThemeSync] Not started:'))
 
 /** Creates the client that serves the screens from the engine running in this page. */
 export function createPageClient(): ContractClient {

@@ -87,6 +87,7 @@ function fillStoragePorts(): void {
         )
         return true
       },
+      theme: async (key) => (await import('@/themes/chosen-theme')).applyChosenTheme(String(key)),
     },
   })
 }

@@ -77,7 +77,9 @@ export const isThemeFile = ({ name, mime }: { name?: string; mime?: string }): b
 export function validateTheme(value: unknown): ThemeValidation {
   if (!isRecord(value)) return { ok: false, errors: ['тема — не объект'] }
   const errors: string[] = []
-  const require = (isValid: boolean, error: string) => void (isValid || errors.push(error))
+  const require = (isValid: boolean, error: string) => {
+    if (!isValid) errors.push(error)
+  }
   const { schema, id, name, version, base, author, tokens } = value
 
   require(schema === THEME_SCHEMA_VERSION, 'schema: ожидается 1')

@@ -29,6 +29,7 @@ async function storeLocalSettings(patch: Settings, apply: boolean): Promise<void
   const settings = await db.updateLocalUserSettings(user.id, patch)
   account.adoptSettings(settings)
   if (apply) await applySettings(patch, settings)
+  else for (const key of Object.keys(patch)) pendingSettingNeeds.delete(key)
   const published = pick(patch, isAccountSetting)
   if (!isEmpty(published)) settingsSync?.publishSettingsChange(published)
   settingsSync?.saveVaultSoon?.().catch(() => {})

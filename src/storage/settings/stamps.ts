@@ -63,6 +63,7 @@ export const SETTING_SCOPES = {
   spaceBudgetPostponedUsage: 'device',
   multiAvatar: 'device',
   joinProofMigratedChats: 'device',
+  knownThemeFiles: 'device',
 } as const satisfies Record<string, SettingScope>
 
 export type SettingKey = keyof typeof SETTING_SCOPES

@@ -9,6 +9,7 @@ import type {
 } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { pickedBytes, type PickedFile } from '@/files/describe/picked-file'
+import { RefusedError } from '@/locales/refusal-words'
 import { PARTS_INFO_SOURCE, partLinksOf, withPartLink } from '@/protocol/events/file-info'
 import { fileDescription } from '../files/file-descriptions'
 import { type PreparedFiles, requireNodeFiles, type SendFilesOptions } from '../files/ports'
@@ -69,6 +70,24 @@ export function fileSendOutcome(
     })
   })
   return outcome.finally(() => stop?.())
+}
+
+/**
+ * Runs `send` and resolves with the ids of its files once all of them have reached the chat. Rejects
+ * if the command is refused or a file fails.
+ */
+export async function sendFilesAwaitingOutcome(
+  contract: Pick<ContractClient, 'watch'>,
+  chat: string,
+  send: () => Promise<SendAnswer>,
+): Promise<string[]> {
+  const answer = await send()
+  if (!answer.ok) throw new RefusedError(answer)
+  const { fileIds } = answer.value
+  if (!fileIds.length) throw new Error('отправка вернулась без вложений')
+  const { errors } = await fileSendOutcome(contract, chat, fileIds)
+  if (errors.length) throw new Error(errors[0] || `вложение ${fileIds[0]} не ушло`)
+  return fileIds
 }
 
 async function send(

@@ -1,4 +1,4 @@
-import { useMutationObserver, usePreferredDark } from '@vueuse/core'
+import { useMutationObserver } from '@vueuse/core'
 import { computed, shallowRef, watch } from 'vue'
 import type { MessageFormat } from '@/protocol/types'
 import type { DocumentHtml } from '@/text/document/convert-document'
@@ -44,9 +44,9 @@ export function useFrameDocument(
   )
 
   const theme = shallowRef(readFrameTheme())
-  const readTheme = (): void => void (theme.value = readFrameTheme())
-  watch(usePreferredDark(), readTheme)
-  useMutationObserver(document.documentElement, readTheme, { attributes: true })
+  useMutationObserver(document.documentElement, () => (theme.value = readFrameTheme()), {
+    attributes: true,
+  })
 
   const frame = computed(() => {
     if (!rendered.value) return undefined
