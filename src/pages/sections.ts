@@ -2,6 +2,7 @@ import {
   colorPaletteOutline,
   constructOutline,
   globeOutline,
+  happyOutline,
   keyOutline,
   languageOutline,
   personCircleOutline,
@@ -47,6 +48,12 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: colorPaletteOutline,
     group: 'interface',
     load: () => import('./look/LookPage.vue'),
+  },
+  {
+    id: 'stickers',
+    icon: happyOutline,
+    group: 'interface',
+    load: () => import('./stickers/StickersPage.vue'),
   },
   {
     id: 'language',

@@ -365,7 +365,14 @@ function renewed(before: MessageRow | undefined, row: MessageRow): MessageRow {
 }
 
 const looksSame = (a: MessageRow | undefined, b: MessageRow | undefined): boolean =>
-  a && b ? isDeepEqual({ ...a, ...STORAGE_ONLY_FIELDS }, { ...b, ...STORAGE_ONLY_FIELDS }) : a === b
+  a && b ? isDeepEqual(comparable(a), comparable(b)) : a === b
+
+/** A sticker's data never changes, and holds its whole pack, so only its id is compared. */
+const comparable = (row: MessageRow) => ({
+  ...row,
+  ...STORAGE_ONLY_FIELDS,
+  stickerMeta: row.stickerMeta?.sk,
+})
 
 /** Deep equality for plain objects, arrays and dates. */
 export function isDeepEqual(a: unknown, b: unknown): boolean {

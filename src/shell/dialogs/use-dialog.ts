@@ -8,6 +8,8 @@ export interface Dialog<Subject = void> {
   readonly wasOpened: boolean
   /** What the dialog was opened for, such as a chat. Kept while the dialog fades out. */
   readonly subject: Subject | undefined
+  /** While true, nothing closes the dialog, because its work must not be interrupted. */
+  isHeld: boolean
   open: (subject: Subject) => void
   close: () => void
 }
@@ -21,8 +23,9 @@ export function useDialog<Subject = void>(name: string): Dialog<Subject> {
     isOpen: false,
     wasOpened: false,
     subject: undefined,
+    isHeld: false,
     open: (subject) => void Object.assign(dialog, { subject, wasOpened: true, isOpen: true }),
-    close: () => void Object.assign(dialog, { isOpen: false }),
+    close: () => void Object.assign(dialog, { isOpen: dialog.isOpen && dialog.isHeld }),
   })
   closeOnNavigation(() => dialog.isOpen, dialog.close)
   suspendReadMarksWhile(name, () => dialog.isOpen)

@@ -1,8 +1,9 @@
 import { useChatDialog } from '@/shell/dialogs/use-chat-dialog'
+import { useDialog } from '@/shell/dialogs/use-dialog'
 
 export type ChatDialogs = ReturnType<typeof useChatDialogs>
 
-/** The state of the dialogs about a whole chat. `ChatDialogsHost` draws them. */
+/** The state of the dialogs that a chat opens. `ChatDialogsHost` draws them. */
 export const useChatDialogs = () => ({
   info: useChatDialog('chat-info'),
   encryption: useChatDialog('encryption'),
@@ -10,4 +11,5 @@ export const useChatDialogs = () => ({
   inviteBuddy: useChatDialog('invite-buddy'),
   media: useChatDialog('media-drawer'),
   folderPicker: useChatDialog('folder-picker'),
+  createPack: useDialog('create-sticker-pack'),
 })

@@ -28,7 +28,7 @@ type Handlers<Events extends Record<string, unknown[]>> = {
 export interface Composer {
   /** Props for `v-bind` on the composer. `events` holds its listeners, for `v-on`. */
   inputs: ComputedRef<MessageInputProps>
-  events: Handlers<Omit<MessageInputEvents, 'avatar-click'>>
+  events: Handlers<Omit<MessageInputEvents, 'avatar-click' | 'import-pack'>>
   /** Returns the listeners for `v-on` on the given chat's timeline. */
   listEvents: (
     chatId: string,
@@ -96,6 +96,15 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     void showToast({ message: sendFailedText(answer, t), duration: 4000, color: 'danger' })
     const { ok, code, message } = answer
     return { ok, code, message }
+  }
+
+  async function sendSticker(packChatId: string, stickerId: string): Promise<void> {
+    onSending()
+    const outcome = await store.sendSticker(packChatId, stickerId, targetChat())
+    if (outcome.ok) return
+    const reason = t(`stickers.refused.${outcome.code ?? 'unknown'}`)
+    const message = t('stickers.send_failed', { reason })
+    void showToast({ message, duration: 3000, color: 'danger' })
   }
 
   function editLast(): void {
@@ -176,6 +185,8 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
         if (chatId === composerChat.value) onSending()
       },
       'record-mode-change': (mode) => saveSettings({ recordMode: mode }),
+      'sticker-select': sendSticker,
+      'create-pack': () => screen.chatDialogs.createPack.open(),
     },
     listEvents: (chat) => ({
       'request-edit': (messageId, text) => edit(chat, messageId, text),

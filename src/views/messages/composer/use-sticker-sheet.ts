@@ -1,0 +1,38 @@
+import { type Ref, shallowReactive, watch } from 'vue'
+import { chatState } from '@/chat/chat-state'
+import { closeOnNavigation } from '@/shell/navigation/overlays'
+import { packViewRequested } from '../../stickers/pack-view'
+
+export interface StickerSheetOptions {
+  chat: Readonly<Ref<string>>
+  stopIfHeld: () => boolean
+  onSelect: (packChatId: string, stickerId: string) => void
+}
+
+/** Holds the state of the composer's sticker picker, and tells the chat that the user is choosing. */
+export function useStickerSheet({ chat, stopIfHeld, onSelect }: StickerSheetOptions) {
+  const { activityService } = chatState()
+  const sheet = shallowReactive({
+    isOpen: false,
+    wasOpened: false,
+    open: () => void Object.assign(sheet, { isOpen: true, wasOpened: true }),
+    close: () => void (sheet.isOpen = false),
+
+    select(packChatId: string, stickerId: string, fileId: string): void {
+      sheet.close()
+      if (stopIfHeld()) return
+      onSelect(packChatId, stickerId)
+      import('@/stickers/scores/hit-writer').then(
+        ({ stickerHitWriter }) => stickerHitWriter().note(packChatId, fileId),
+        (error: unknown) => console.warn('[MessageInput] вес наклейки не учтён:', error),
+      )
+    },
+  })
+
+  watch(packViewRequested, (packChatId) => packChatId && sheet.open())
+  watch([() => sheet.isOpen, chat], ([isOpen, chatId], _, onCleanup) => {
+    if (isOpen && chatId) onCleanup(activityService.sustain(chatId, 'sticker'))
+  })
+  closeOnNavigation(() => sheet.isOpen, sheet.close)
+  return sheet
+}
