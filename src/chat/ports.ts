@@ -3,6 +3,7 @@ import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { PoolConfig } from '@/storage/schema'
+import type { Arrival } from './receive/outcomes'
 
 /** One of the user's identities, reduced to what the chat service needs. */
 export interface OwnIdentity {
@@ -23,19 +24,21 @@ export interface StickersPort {
   retryPendingManifests(): Promise<void>
 }
 
-/** Handles call events. Their sender has been verified; their other fields have not. */
+/** How a call event reached this device. */
+export interface CallEventArrival {
+  arrival: Arrival
+  /** The time that the sender gave the event, in milliseconds. */
+  sentAt?: number | undefined
+}
+
 export interface CallsPort {
-  /** Called when a member starts a call. `startedAt` is in milliseconds. */
-  handleOffer(chatId: string, event: ProtocolEvent, startedAt: number | undefined): void
-  handleExit(chatId: string, event: ProtocolEvent): void
-  handleEnd(chatId: string, event: ProtocolEvent): void
-  handleJoin(chatId: string, event: ProtocolEvent): void
-  handleQuery(chatId: string, event: ProtocolEvent): void
-  handleLeave(chatId: string, event: ProtocolEvent): void
-  handleDecline(chatId: string, event: ProtocolEvent): void
-  handleSignal(chatId: string, event: ProtocolEvent): Promise<void>
+  /**
+   * Handles a call event. Its sender has been verified; its other fields have not. From history sync
+   * come only exits and ends.
+   */
+  handleEvent(chatId: string, event: ProtocolEvent, arrival: CallEventArrival): void
   /** Asks the members whether a call is running. */
-  queryCall(chatId: string): Promise<void> | void
+  queryCall(chatId: string): void
 }
 
 /** The keys and checks that decide whether a knock on our mailbox is accepted. */

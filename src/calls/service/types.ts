@@ -22,6 +22,8 @@ export interface CallParticipant {
   readonly name: string
   /** All times are in milliseconds. */
   readonly joinedAt: number
+  /** The time of the last heartbeat. Changes in place, without a notice. */
+  lastSeen: number
   readonly state: RTCPeerConnectionState
   readonly stateSince: number
   readonly muted: boolean
@@ -88,7 +90,10 @@ export interface ObservedCall {
   readonly fromDevice?: string | undefined
   readonly fromName: string
   readonly media: CallMedia
+  /** When the call began, as far as known. */
   readonly at: number
+  /** The time of the last sign of it. Changes in place, without a notice. */
+  lastSeen: number
   /** Rises with each record, so that the newest can be found. */
   readonly seq: number
   readonly live?: boolean | undefined
@@ -97,7 +102,7 @@ export interface ObservedCall {
   readonly own?: 'tab' | 'device' | undefined
 }
 
-export interface StartOptions {
+export interface JoinOptions {
   listenOnly?: boolean | undefined
 }
 
@@ -133,8 +138,12 @@ export interface CallService {
 
   /** Answers or joins the chat's call, or starts one. */
   call(chatId: string, media?: CallMedia): Promise<void>
-  startCall(chatId: string, media?: CallMedia, options?: StartOptions): Promise<string>
-  acceptCall(chatId: string, options?: StartOptions): Promise<void>
+  /**
+   * Resolves to the id of the new call. It is undefined if the call was given up meanwhile, or if
+   * another member's call in the chat was joined in its place.
+   */
+  startCall(chatId: string, media?: CallMedia, options?: JoinOptions): Promise<string | undefined>
+  acceptCall(chatId: string, options?: JoinOptions): Promise<void>
   declineCall(chatId: string, reason?: string): void
   leaveCall(): Promise<void>
   stopReconnecting(): void

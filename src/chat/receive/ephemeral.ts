@@ -8,7 +8,6 @@ import { clientPlatform } from '@/platform/client-platform'
 import { APP_VERSION } from '@/storage/journal/version'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../chat-context'
-import type { CallsPort } from '../ports'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { getChatIdentity } from './decrypt'
 
@@ -30,8 +29,6 @@ const toSync: Handler = async ({ sync }, event, chatId) => {
   else console.warn('[ChatService] Received sync event but SyncCoordinator not initialized')
 }
 
-type CallHandler = Exclude<keyof CallsPort, 'handleOffer' | 'handleExit' | 'handleEnd'>
-
 const toFiles: Handler = ({ fileService }, event, chatId) =>
   fileService?.handleBlobFrame(event, chatId)
 
@@ -42,10 +39,8 @@ const toFilesAndSync: Handler = (context, event, chatId) => {
   return toSync(context, event, chatId)
 }
 
-const toCalls =
-  (handler: CallHandler, ...needed: string[]): Handler =>
-  ({ ports }, event, chatId) =>
-    needed.every((field) => event[field]) ? ports.calls?.[handler](chatId, event) : undefined
+const toCalls: Handler = ({ ports }, event, chatId) =>
+  ports.calls?.handleEvent(chatId, event, { arrival: 'live' })
 
 const HANDLERS: ReadonlyMap<string, Handler> = new Map([
   ['CSA', toFilesAndSync],
@@ -58,11 +53,11 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map([
   ['BRC', toFiles],
   ['BSC', toFiles],
   ['TY', showActivity],
-  ['CJ', toCalls('handleJoin', 'cid')],
-  ['CQ', toCalls('handleQuery')],
-  ['CL', toCalls('handleLeave', 'cid')],
-  ['CD', toCalls('handleDecline', 'cid')],
-  ['CS', toCalls('handleSignal', 'cid', 'pd')],
+  ['CJ', toCalls],
+  ['CQ', toCalls],
+  ['CL', toCalls],
+  ['CD', toCalls],
+  ['CS', toCalls],
   ['PR', answerPresenceQuery],
 ])
 

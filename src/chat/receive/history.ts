@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
+import { mergeEnvelope } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
@@ -244,6 +245,11 @@ async function verifyAndPrepare(
     if (why) return { row, why, isUnverified }
     const outcome = await prepareSyncEvent(context, event, side)
     if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)
+    // A hang-up may reach us only this way, while a call that was cut off is still redialled.
+    if (outcome === 'applied' && (metadata.T === 'CX' || metadata.T === 'CE'))
+      context.ports.calls?.handleEvent(row.chatId, mergeEnvelope(metadata, event.content), {
+        arrival: 'history',
+      })
     return outcome === 'waiting' ? { row } : undefined
   } catch (error) {
     console.error('[ChatService] Failed to process synced event:', row.id, error)

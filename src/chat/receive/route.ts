@@ -39,10 +39,7 @@ const ARRIVAL_LABELS: Record<Arrival, string> = {
   quarantine: 'перепроверкой карантина',
 }
 
-/**
- * Forwards call offer, exit and end events to the call service. An offer rings only if it arrived
- * live.
- */
+/** Forwards logged call events to the call service. An offer rings only if it arrived live. */
 function notifyCalls(
   { ports: { calls } }: ChatContext,
   { c: chatId, ts }: TransportEnvelope,
@@ -50,15 +47,12 @@ function notifyCalls(
   arrival: Arrival,
 ): void {
   const { T: type, cid } = event
-  if (!calls || !isNonEmptyString(cid)) return
-  if (type === 'CX') calls.handleExit(chatId, event)
-  else if (type === 'CE') calls.handleEnd(chatId, event)
-  else if (type === 'CO' && arrival === 'live')
-    calls.handleOffer(chatId, event, ts ? Math.round(ts / 1000) : undefined)
-  else if (type === 'CO')
+  if (!calls || !['CO', 'CN', 'CX', 'CE'].includes(type) || !isNonEmptyString(cid)) return
+  if (type === 'CO' && arrival !== 'live')
     console.log(
       `[ChatService] Объявление звонка ${cid.slice(-6)} приехало ${ARRIVAL_LABELS[arrival]} — карточка не поднимается, запись в ленте остаётся`,
     )
+  else calls.handleEvent(chatId, event, { arrival, sentAt: ts ? Math.round(ts / 1000) : undefined })
 }
 
 export async function routeUnlogged(

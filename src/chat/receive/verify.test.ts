@@ -218,8 +218,8 @@ describe('ephemeral events and calls', () => {
   })
 
   it('handles typing events and call offers only when they arrive live', async () => {
-    const calls = { handleOffer: vi.fn(), handleEnd: vi.fn() }
-    Object.assign(context, { ports: chatPorts.create({ calls: calls as never }) })
+    const calls = { handleEvent: vi.fn(), queryCall: vi.fn() }
+    Object.assign(context, { ports: chatPorts.create({ calls }) })
     const typing = build.buildTypingIndicatorEnvelope(anna.did, 'typing', true)
     const offer = build.buildCallOfferEnvelope(anna.did, 'call', 'video', 'phone', 5)
     for (const arrival of ['history', 'quarantine', 'live'] as const) {
@@ -227,10 +227,10 @@ describe('ephemeral events and calls', () => {
       expect(await take(await anna.write(chatId, 3, offer), arrival)).toBe('intake')
     }
     expect(neighbours.handleEphemeralEvent).toHaveBeenCalledOnce()
-    expect(calls.handleOffer).toHaveBeenCalledExactlyOnceWith(
+    expect(calls.handleEvent).toHaveBeenCalledExactlyOnceWith(
       chatId,
       expect.objectContaining({ cid: 'call', md: 'video' }),
-      expect.any(Number),
+      { arrival: 'live', sentAt: expect.any(Number) },
     )
   })
 })

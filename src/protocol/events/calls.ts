@@ -1,4 +1,6 @@
-import type { CallFacts } from '../types'
+import { isNonEmptyString } from '@/base/values'
+import type { CallFacts, ProtocolEvent } from '../types'
+import { type MeshSignal, readMeshSignal } from './mesh-signal'
 
 /** The accumulated state of one call, built from its events. */
 export type CallRecord = CallFacts
@@ -12,6 +14,9 @@ export const CALL_ABANDONED_AFTER_MS = 86_400_000
 export const spotOf = (did: string, device?: string): string => (device ? `${did}#${device}` : did)
 
 export const didOfSpot = (spot: string): string => spot.split('#', 1)[0]!
+
+export const deviceOfSpot = (spot: string): string | undefined =>
+  spot.slice(didOfSpot(spot).length + 1) || undefined
 
 /** The result of applying an event to a call record: no change, or a new record to write. */
 export type CallRecordStep = { kind: 'skip' } | { kind: 'write'; record: CallRecord }
@@ -130,4 +135,75 @@ export function callState(call: CallRecord, now: number): CallState {
 export function callWasConnected({ initiator, participants, spots }: CallRecord): boolean {
   if (new Set(spots).size > 1) return true
   return initiator ? participants.some((did) => did !== initiator) : new Set(participants).size > 1
+}
+
+// ── Reading call events from other members ──
+
+interface CallEventBase {
+  from: string
+  device: string | undefined
+  cid: string
+}
+
+/** A validated call event. Times are in milliseconds. */
+export type IncomingCallEvent =
+  | (CallEventBase & { kind: 'offer'; media: CallRecord['media'] })
+  | (CallEventBase & { kind: 'enter' })
+  | (CallEventBase & { kind: 'leave' })
+  | (CallEventBase & { kind: 'exit' })
+  | (CallEventBase & { kind: 'end' })
+  | (CallEventBase & {
+      kind: 'heartbeat'
+      startedAt: number | undefined
+      muted: boolean
+      listenOnly: boolean
+    })
+  | (CallEventBase & { kind: 'decline'; reason: string })
+  /** Addressed to one device of one member. */
+  | (CallEventBase & {
+      kind: 'signal'
+      to: string
+      toDevice: string | undefined
+      signal: MeshSignal
+    })
+  | { kind: 'query'; from: string; device: string | undefined }
+
+const CALL_ID = /^[\da-f]{32}$/
+
+/** Returns undefined if the event is not a call event, or a field is malformed. */
+export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefined {
+  const { T: type, S: from, D, cid } = event
+  const device = isNonEmptyString(D) ? D : undefined
+  if (type === 'CQ') return { kind: 'query', from, device }
+  if (typeof cid !== 'string' || !CALL_ID.test(cid)) return undefined
+  const base = { from, device, cid }
+  switch (type) {
+    case 'CO':
+      return { ...base, kind: 'offer', media: event.md === 'video' ? 'video' : 'audio' }
+    case 'CN':
+      return { ...base, kind: 'enter' }
+    case 'CL':
+      return { ...base, kind: 'leave' }
+    case 'CX':
+      return { ...base, kind: 'exit' }
+    case 'CE':
+      return { ...base, kind: 'end' }
+    case 'CD':
+      return {
+        ...base,
+        kind: 'decline',
+        reason: isNonEmptyString(event.dr) ? event.dr : 'declined',
+      }
+    case 'CJ': {
+      const startedAt = Number.isFinite(event.st) ? Number(event.st) : undefined
+      const [muted, listenOnly] = [event.mute === true, event.recv === true]
+      return { ...base, kind: 'heartbeat', startedAt, muted, listenOnly }
+    }
+    case 'CS': {
+      const signal = readMeshSignal(event.sd)
+      if (!signal || !isNonEmptyString(event.pd)) return undefined
+      const toDevice = isNonEmptyString(event.pv) ? event.pv : undefined
+      return { ...base, kind: 'signal', to: event.pd, toDevice, signal }
+    }
+  }
 }

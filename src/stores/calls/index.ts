@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { unavailableCallView } from '@/calls/service/idle-view'
 import { pageCallService } from '@/calls/service/page-service'
-import type { CallOverview, CallPhase, CallService, CallView } from '@/calls/service/types'
+import type { CallOverview, CallPhase, CallService, CallView, JoinOptions } from '@/calls/service/types'
 import { nodeFacade } from '@/client/node/current-node'
 
 // The calls of this device, wherever they run: in this page, or in a local node.
@@ -35,10 +35,6 @@ export const callOverview = (): CallOverview =>
 /** Reads the node's calls of exactly these chats from now on. Does nothing without a node. */
 export const watchNodeCalls = (chatIds: readonly string[]): void =>
   nodeCalls.value?.watchOnly(chatIds)
-
-export interface JoinOptions {
-  listenOnly?: boolean | undefined
-}
 
 /** What the user can do with calls. Each command rejects with an error that says what failed. */
 export const callCommands = {

@@ -118,6 +118,7 @@ function callViewFromNode(chatId: string, value: CallValue): CallView {
       spot: person.self ? '' : person.did,
       name: '',
       joinedAt: 0,
+      lastSeen: 0,
       state: isPeerState(person.state) ? person.state : 'new',
       stateSince: 0,
       muted: person.muted === true,

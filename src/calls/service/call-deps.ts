@@ -1,0 +1,31 @@
+import type { ProtocolEvent } from '@/protocol/types'
+import type { OpenMicrophone } from '../audio/types'
+import type { CreateMesh } from '../mesh/types'
+import type { CallTabs } from './call-tabs'
+import type { CallMedia } from './types'
+
+export interface CallDeps {
+  /** Returns an empty string while there is no identity. */
+  getCurrentDid(): string
+  getDeviceId(): string
+  /** Returns whether the member has a seat now, or undefined if the chat's roster is not loaded. */
+  isSeated(chatId: string, did: string): boolean | undefined
+  /** Returns the DIDs of the other members. */
+  getChatPeers(chatId: string): readonly string[]
+  /** Returns an empty string for an unknown member. */
+  getParticipantName(chatId: string, did: string): string
+
+  /**
+   * Sends an event that is not logged, for one member if `to` is given. Events leave in the order of
+   * the calls. A failure is logged.
+   */
+  sendEnvelope(event: ProtocolEvent, chatId: string, to?: string): void
+  /** Publishes a logged event. Rejects if it could not be published. */
+  sendCallEvent(event: ProtocolEvent, chatId: string): Promise<void>
+  getIceServers(chatId: string): Promise<RTCIceServer[]>
+
+  getUserMedia(media: CallMedia, deviceId: string): Promise<MediaStream>
+  openMicrophone: OpenMicrophone
+  loadMesh(): Promise<CreateMesh>
+  tabs: CallTabs
+}

@@ -1,0 +1,151 @@
+import { unref } from 'vue'
+import { logError } from '@/base/errors'
+import type { CallEventArrival } from '@/chat/ports'
+import { buildCallQueryEnvelope } from '@/protocol/events/builders'
+import { readCallEvent, spotOf } from '@/protocol/events/calls'
+import type { ProtocolEvent } from '@/protocol/types'
+import type { CallDeps } from './call-deps'
+import { CALL_TICK_MS, QUERY_THROTTLE_MS } from './call-timing'
+import { callOverviewOf, callViewOf } from './call-view'
+import { acceptCall, startCall } from './entering'
+import { handleCallEvent, handleTabMessage } from './incoming'
+import { finishInterrupted } from './interrupted'
+import { decline, dropAnswer, hangUp } from './leaving'
+import { sendHeartbeat } from './participants'
+import { CallState } from './state'
+import type { CallMedia, CallService, JoinOptions } from './types'
+import { callTick } from './upkeep'
+
+/** Runs the calls of this device in the page. */
+export class PageCallService implements CallService {
+  readonly #state: CallState
+  readonly #stops: (() => void)[]
+
+  constructor(private readonly deps: CallDeps) {
+    const state = new CallState(deps)
+    this.#state = state
+    const tick = setInterval(() => callTick(state), CALL_TICK_MS)
+    this.#stops = [
+      () => clearInterval(tick),
+      deps.tabs.subscribe((message) => handleTabMessage(state, message)),
+    ]
+  }
+
+  /** Ends everything at once. The service cannot be used afterwards. */
+  reset(): void {
+    for (const stop of this.#stops) stop()
+    dropAnswer(this.#state)
+    this.#state.interrupted = undefined
+    this.#state.observed.clear()
+    this.#state.notify()
+  }
+
+  // ── What the screens read ──
+
+  get version(): number {
+    return this.#state.version.value
+  }
+
+  get selfDid(): string {
+    return this.deps.getCurrentDid()
+  }
+
+  get selfDevice(): string {
+    return this.deps.getDeviceId()
+  }
+
+  get selfSpot(): string {
+    return spotOf(this.selfDid, this.selfDevice)
+  }
+
+  get localStream(): MediaStream | null {
+    return this.#tracked.session?.microphone?.stream ?? null
+  }
+
+  readonly viewFor = (chatId: string) => callViewOf(this.#tracked, chatId)
+  readonly overview = () => callOverviewOf(this.#tracked)
+  readonly phaseOf = (chatId: string) => this.#state.phases.get(chatId) ?? 'idle'
+  readonly observedCall = (chatId: string) => this.#tracked.observed.get(chatId) ?? null
+
+  /** Reading the state through this makes the reader run again after every change. */
+  get #tracked(): CallState {
+    unref(this.#state.version)
+    return this.#state
+  }
+
+  // ── What the user does ──
+
+  async call(chatId: string, media: CallMedia = 'audio'): Promise<void> {
+    const state = this.#state
+    // A second press while the microphone is being opened.
+    if (state.attempt?.chatId === chatId) return
+    const { phase, actions } = callViewOf(state, chatId)
+    if (phase === 'reconnecting') state.interrupted!.lastAttemptAt = 0
+    else if (!state.session && state.observed.has(chatId)) await acceptCall(state, chatId)
+    else if (actions.canCall) await startCall(state, chatId, media)
+  }
+
+  readonly startCall = (chatId: string, media: CallMedia = 'audio', options?: JoinOptions) =>
+    startCall(this.#state, chatId, media, options)
+
+  readonly acceptCall = (chatId: string, options?: JoinOptions) =>
+    acceptCall(this.#state, chatId, options)
+
+  readonly declineCall = (chatId: string, reason = 'declined') =>
+    decline(this.#state, chatId, reason)
+
+  readonly leaveCall = () => hangUp(this.#state)
+
+  stopReconnecting(): void {
+    if (!this.#state.interrupted) return
+    finishInterrupted(this.#state)
+    this.#state.notify()
+  }
+
+  setMuted(on: boolean): void {
+    const { session } = this.#state
+    if (!session || session.listenOnly || session.isMuted === on) return
+    session.isMuted = on
+    session.microphone?.setMuted(on)
+    session.update(session.spot, { muted: on })
+    sendHeartbeat(this.#state, session)
+    this.#state.notify()
+  }
+
+  /** Ends all calls, before the user goes on under another identity. */
+  leaveEverything(): void {
+    this.stopReconnecting()
+    hangUp(this.#state).catch(logError('[CallService] Leaving at a change of identity:'))
+  }
+
+  // ── What other members do ──
+
+  /** Handles a call event whose sender has been verified. */
+  handleEvent(chatId: string, event: ProtocolEvent, arrival: CallEventArrival): void {
+    const read = readCallEvent(event)
+    if (read) handleCallEvent(this.#state, chatId, read, arrival)
+    else console.warn('[CallService] Malformed call event:', event.T)
+  }
+
+  /** Asks a chat's members whether a call is running. */
+  queryCall(chatId: string): void {
+    const { session, queriedAt } = this.#state
+    const now = Date.now()
+    if (session || now - (queriedAt.get(chatId) ?? -Infinity) < QUERY_THROTTLE_MS) return
+    queriedAt.set(chatId, now)
+    this.deps.sendEnvelope(buildCallQueryEnvelope(this.selfDid, this.selfDevice), chatId)
+  }
+
+  // ── Events ──
+
+  readonly onStateChanged: CallService['onStateChanged'] = (it) =>
+    this.#state.on.stateChanged.add(it)
+  readonly onIncoming: CallService['onIncoming'] = (it) => this.#state.on.incoming.add(it)
+  readonly onDeclined: CallService['onDeclined'] = (it) => this.#state.on.declined.add(it)
+  readonly onUnanswered: CallService['onUnanswered'] = (it) => this.#state.on.unanswered.add(it)
+  readonly onReconnecting: CallService['onReconnecting'] = (it) =>
+    this.#state.on.reconnecting.add(it)
+  readonly onPeerReturned: CallService['onPeerReturned'] = (it) =>
+    this.#state.on.peerReturned.add(it)
+  readonly onFull: CallService['onFull'] = (it) => this.#state.on.full.add(it)
+}

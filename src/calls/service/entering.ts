@@ -1,0 +1,233 @@
+import { logError } from '@/base/errors'
+import { randomUuid } from '@/base/uuid'
+import { buildCallEnterEnvelope, buildCallOfferEnvelope } from '@/protocol/events/builders'
+import type { CallMicrophone } from '../audio/types'
+import { cancelAttempt, close, leave } from './leaving'
+import { addParticipant, openMesh, reconcile, startHeartbeat } from './participants'
+import { CallSession, type InterruptedCall, type KeptChoices } from './session'
+import type { CallAttempt, CallState } from './state'
+import type { CallMedia, JoinOptions, ObservedCall } from './types'
+
+/**
+ * Starts a call. If another member's call appears in the chat while the microphone is being opened,
+ * that one is joined instead. Resolves to the id of the new call, if there is one.
+ */
+export async function startCall(
+  state: CallState,
+  chatId: string,
+  media: CallMedia,
+  { listenOnly = false, continuing }: JoinOptions & { continuing?: InterruptedCall } = {},
+): Promise<string | undefined> {
+  const isBusy = state.session || state.attempt?.call || state.attempt?.chatId === chatId
+  if (isBusy) throw new Error('Already in a call')
+  cancelAttempt(state)
+  state.unavailable.delete(chatId)
+  const kept = continuing?.kept ?? { listenOnly, isMuted: false, hasCamera: media === 'video' }
+  const attempt: CallAttempt = { chatId, since: Date.now() }
+  state.attempt = attempt
+  const iceServers = requestIceServers(state, chatId)
+  let microphone: CallMicrophone | undefined
+  try {
+    microphone = await openMicrophone(state, kept)
+  } catch (error) {
+    if (state.attempt !== attempt) return undefined
+    state.attempt = undefined
+    throw error
+  }
+  if (state.attempt !== attempt) {
+    microphone?.stop()
+    return undefined
+  }
+  state.attempt = undefined
+  const rival = state.observed.get(chatId)
+  if (rival?.live && !rival.own) {
+    await enterCall(state, rival, kept, microphone, iceServers)
+    return undefined
+  }
+  const session = openSession(state, {
+    chatId,
+    cid: randomUuid().replaceAll('-', ''),
+    media,
+    startedAt: Date.now(),
+    entered: undefined,
+    kept,
+    microphone,
+  })
+  return offerCall(state, session, iceServers)
+}
+
+async function offerCall(
+  state: CallState,
+  session: CallSession,
+  iceServers: Promise<RTCIceServer[]>,
+): Promise<string | undefined> {
+  const { chatId, cid, media, did, device } = session
+  try {
+    await openMesh(state, session, iceServers)
+    if (session.isClosed) return undefined
+    const offer = buildCallOfferEnvelope(did, cid, media, device)
+    session.offering = state.deps.sendCallEvent(offer, chatId)
+    await session.offering
+  } catch (error) {
+    if (session.isClosed) return undefined
+    close(state, session)
+    throw error
+  }
+  if (session.isClosed) return undefined
+  announceEntry(state, session)
+  return cid
+}
+
+/** Answers or joins the chat's call. */
+export async function acceptCall(
+  state: CallState,
+  chatId: string,
+  { listenOnly = false }: JoinOptions = {},
+): Promise<void> {
+  const busyChat = state.session?.chatId ?? (state.attempt?.call && state.attempt.chatId)
+  if (busyChat === chatId) return
+  if (busyChat !== undefined) throw new Error(`Already in a call in the chat ${busyChat}`)
+  const call = state.observed.get(chatId)
+  if (!call) throw new Error('No incoming call in this chat')
+  cancelAttempt(state)
+  // Joining the very call that was cut off restores it, so it has not ended.
+  if (state.interrupted?.cid === call.cid) state.interrupted = undefined
+  const hasCamera = call.media === 'video' && !listenOnly
+  await answerCall(state, call, { listenOnly, isMuted: false, hasCamera })
+}
+
+/** Enters an observed call. `microphone` is one that is still open from another call. */
+export async function answerCall(
+  state: CallState,
+  call: ObservedCall,
+  kept: KeptChoices,
+  microphone?: CallMicrophone,
+): Promise<void> {
+  const { chatId, cid, at: startedAt } = call
+  const attempt: CallAttempt = { chatId, since: Date.now(), call }
+  state.attempt = attempt
+  state.forget(chatId, 'answered')
+  state.unavailable.delete(chatId)
+  // The other tabs stop ringing now, not only once the user has allowed the microphone.
+  if (!call.own) state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
+  state.notify()
+  const iceServers = requestIceServers(state, chatId)
+  try {
+    microphone ??= await openMicrophone(state, kept)
+  } catch (error) {
+    if (state.attempt !== attempt) return
+    state.unavailable.set(chatId, 'no-mic')
+    cancelAttempt(state)
+    throw error
+  }
+  if (state.attempt !== attempt) return microphone?.stop()
+  state.attempt = undefined
+  await enterCall(state, call, kept, microphone, iceServers)
+}
+
+async function enterCall(
+  state: CallState,
+  call: ObservedCall,
+  kept: KeptChoices,
+  microphone: CallMicrophone | undefined,
+  iceServers: Promise<RTCIceServer[]>,
+): Promise<void> {
+  const { chatId, cid, media, at: startedAt, from, fromDevice, own } = call
+  state.forget(chatId, 'entered')
+  const session = openSession(state, {
+    chatId,
+    cid,
+    media,
+    startedAt,
+    entered: call,
+    kept,
+    microphone,
+  })
+  if (own === 'tab')
+    state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, takeover: true })
+  try {
+    await openMesh(state, session, iceServers)
+  } catch (error) {
+    if (session.isClosed) return
+    state.unavailable.set(chatId, 'no-media')
+    close(state, session)
+    throw error
+  }
+  if (session.isClosed) return
+  if (!own) addParticipant(state, session, { did: from, device: fromDevice })
+  announceEntry(state, session)
+  reconcile(session)
+}
+
+/**
+ * Moves to another call of the same chat, because two members called at once. The user's choices stay
+ * as they are, and so does the open microphone.
+ */
+export function switchTo(state: CallState, call: ObservedCall): void {
+  const { session } = state
+  if (!session) return
+  const { choices } = session
+  const microphone = session.takeMicrophone()
+  leave(state, 'switched').catch(logError('[CallService] Leaving for another call:'))
+  answerCall(state, call, choices, microphone).catch(
+    logError('[CallService] Встречный звонок не принят:'),
+  )
+}
+
+interface NewSession {
+  chatId: string
+  cid: string
+  media: CallMedia
+  startedAt: number
+  entered: ObservedCall | undefined
+  kept: KeptChoices
+  microphone: CallMicrophone | undefined
+}
+
+function openSession(state: CallState, { kept, ...call }: NewSession): CallSession {
+  const { deps, interrupted } = state
+  const { listenOnly, isMuted } = kept
+  const [did, device] = [deps.getCurrentDid(), deps.getDeviceId()]
+  const redialOf = interrupted?.chatId === call.chatId ? interrupted : undefined
+  const session = new CallSession({ ...call, did, device, listenOnly, isMuted, redialOf })
+  state.session = session
+  addParticipant(state, session, { did, device }, { muted: isMuted, listenOnly })
+  state.notify()
+  return session
+}
+
+function announceEntry(state: CallState, session: CallSession): void {
+  const { chatId, cid, did, device } = session
+  session.isEntering = false
+  startHeartbeat(state, session)
+  state.deps
+    .sendCallEvent(buildCallEnterEnvelope(did, cid, device), chatId)
+    .catch(logError('[CallService] Entry not sent:'))
+  state.notify()
+}
+
+/** Starts while the microphone is being opened. A failure counts only once the servers are needed. */
+function requestIceServers({ deps }: CallState, chatId: string): Promise<RTCIceServer[]> {
+  const servers = deps.getIceServers(chatId)
+  servers.catch(() => {})
+  return servers
+}
+
+async function openMicrophone(
+  state: CallState,
+  { listenOnly, isMuted, hasCamera }: KeptChoices,
+): Promise<CallMicrophone | undefined> {
+  if (listenOnly) return undefined
+  const { deps } = state
+  const microphone = await deps.openMicrophone({
+    capture: (deviceId) => deps.getUserMedia(hasCamera ? 'video' : 'audio', deviceId),
+    isMuted,
+    async onStream(stream) {
+      const { session } = state
+      if (session?.microphone !== microphone) return
+      await session?.mesh?.replaceLocalStream(stream)
+      state.notify()
+    },
+  })
+  return microphone
+}

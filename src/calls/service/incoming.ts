@@ -1,0 +1,321 @@
+import { logError } from '@/base/errors'
+import type { CallEventArrival } from '@/chat/ports'
+import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
+import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS, RING_EXPIRY_MS } from './call-timing'
+import type { CallTabMessage } from './call-tabs'
+import { answerCall, switchTo } from './entering'
+import { isReturningPeer } from './interrupted'
+import { answeredCall, close, dropAnswer, leave } from './leaving'
+import { admit, reconcile, sendHeartbeat } from './participants'
+import type { CallSession } from './session'
+import type { CallState } from './state'
+import type { CallMedia, ObservedCall } from './types'
+
+type EventOf<Kind> = Extract<IncomingCallEvent, { kind: Kind }>
+
+export function handleCallEvent(
+  state: CallState,
+  chatId: string,
+  event: IncomingCallEvent,
+  { arrival, sentAt }: CallEventArrival,
+): void {
+  const { deps } = state
+  const { from, device } = event
+  const me = deps.getCurrentDid()
+  // An event can be dated back to a time at which its sender was still a member.
+  if (deps.isSeated(chatId, from) === false || deps.isSeated(chatId, me) === false) return
+  if (from === me && device === deps.getDeviceId()) return
+  if (arrival !== 'live') {
+    if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
+    return
+  }
+  switch (event.kind) {
+    case 'offer':
+      return onOffer(state, chatId, event, sentAt)
+    case 'heartbeat':
+      return onHeartbeat(state, chatId, event)
+    case 'enter':
+      return onEnter(state, chatId, event)
+    case 'leave':
+      return onLeave(state, chatId, event)
+    case 'exit':
+      endReconnecting(state, chatId, event)
+      return onLeave(state, chatId, event)
+    case 'end':
+      return onEnd(state, chatId, event)
+    case 'decline':
+      return onDecline(state, chatId, event)
+    case 'signal':
+      return onSignal(state, chatId, event)
+    case 'query':
+      return onQuery(state, chatId)
+  }
+}
+
+/** Returns our call if the event belongs to it. Knowing a call's id is not enough: the chat counts. */
+function ownSession(
+  { session }: CallState,
+  chatId: string,
+  { cid }: { cid: string },
+): CallSession | undefined {
+  return session?.chatId === chatId && session.cid === cid ? session : undefined
+}
+
+const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {
+  const call = answeredCall(state)
+  return call?.chatId === chatId && call.cid === cid
+}
+
+// ── Calls that begin, and calls that run ──
+
+function onOffer(
+  state: CallState,
+  chatId: string,
+  event: EventOf<'offer'>,
+  sentAt: number | undefined,
+): void {
+  const { cid, from, media } = event
+  if (sentAt !== undefined && Date.now() - sentAt >= RING_EXPIRY_MS)
+    return console.log(`[CallService] Объявление звонка ${cid.slice(-6)} — история, не вызов`)
+  if (isKnownHere(state, chatId, cid)) return
+  if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, Date.now())
+  const known = state.observed.get(chatId)
+  if (known?.cid === cid) {
+    if (known.from !== from || known.media === media || known.own) return
+    state.observed.set(chatId, { ...known, media })
+    return state.notify()
+  }
+  // A relay gives every event a time, so an offer alone does not ring: a heartbeat has to confirm it.
+  const call = notice(state, chatId, event, { at: Date.now(), media, live: sentAt === undefined })
+  if (call?.live) confirm(state, call)
+}
+
+function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat'>): void {
+  const { cid, from } = event
+  const own = ownSession(state, chatId, event)
+  if (own && !own.isEntering) return void admit(state, own, event, event)
+  if (isKnownHere(state, chatId, cid)) return
+  // Nobody can start a call in the future, where it would ring for ever.
+  const at = Math.min(event.startedAt ?? Infinity, Date.now())
+  if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, at)
+
+  const known = state.observed.get(chatId)
+  if (known?.cid === cid) {
+    // Only our own tab or device can tell that we are still in the call there.
+    if (known.own) return
+    known.lastSeen = Date.now()
+    if (known.live) return
+    const call = { ...known, live: true }
+    state.observed.set(chatId, call)
+    state.notify()
+    return confirm(state, call)
+  }
+  if (state.session && state.session.chatId !== chatId) return
+  const call = notice(state, chatId, event, { at, media: 'audio', live: true })
+  if (call) confirm(state, call)
+}
+
+const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>
+  state.declinedHere.has(cid) ||
+  Boolean(ownSession(state, chatId, { cid })) ||
+  isAnswered(state, chatId, cid)
+
+/** In a chat of our own, such as between two devices, we can call ourselves. */
+const isOwnOtherDevice = ({ deps }: CallState, chatId: string, did: string): boolean =>
+  did === deps.getCurrentDid() && deps.getChatPeers(chatId).length > 0
+
+/**
+ * Takes note of a call that is not known yet. If this page is in another call of the same chat, two
+ * members have called at once, and everybody goes to the call with the smaller id. Returns the call
+ * if it is to be shown.
+ */
+function notice(
+  state: CallState,
+  chatId: string,
+  { cid, from, device }: { cid: string; from: string; device: string | undefined },
+  { at, media, live }: { at: number; media: CallMedia; live: boolean },
+): ObservedCall | undefined {
+  const fromName = state.deps.getParticipantName(chatId, from)
+  const ongoing = Date.now() - at >= RING_EXPIRY_MS
+  const call = { chatId, cid, from, fromDevice: device, fromName, media, at, live, ongoing }
+  if (state.session?.chatId === chatId) {
+    if (cid < state.session.cid) switchTo(state, state.observe(call))
+    return undefined
+  }
+  const rival = state.observed.get(chatId)
+  const isRivalAlive =
+    rival !== undefined &&
+    rival.live !== false &&
+    Date.now() - rival.lastSeen <= PARTICIPANT_EXPIRY_MS
+  if (isRivalAlive && (rival.own || !live || rival.cid < cid)) return undefined
+  const shown = state.observe(call)
+  state.notify()
+  return shown
+}
+
+/** Rings, or answers by itself if the call continues the one that was cut off. */
+function confirm(state: CallState, call: ObservedCall): void {
+  const { interrupted, session, attempt } = state
+  if (interrupted && !session && !attempt && isReturningPeer(state, call.chatId, call.from))
+    answerCall(state, call, interrupted.kept).catch(
+      logError('[CallService] Возвращённый звонок не принят:'),
+    )
+  else if (!call.ongoing) state.on.incoming.emit(call)
+}
+
+/** Shows that the user takes part in the call from another of their devices. */
+function markElsewhere(
+  state: CallState,
+  chatId: string,
+  { cid, from, device }: { cid: string; from: string; device: string | undefined },
+  at: number,
+): void {
+  if (state.session?.chatId === chatId) return
+  const known = state.observed.get(chatId)
+  if (known?.cid === cid && known.own === 'device') {
+    known.lastSeen = Date.now()
+    return
+  }
+  const fromName = state.deps.getParticipantName(chatId, from)
+  state.observe({
+    chatId,
+    cid,
+    from,
+    fromDevice: device,
+    fromName,
+    media: 'audio',
+    at,
+    ongoing: true,
+    own: 'device',
+  })
+  state.notify()
+}
+
+function onQuery(state: CallState, chatId: string): void {
+  const { session } = state
+  if (session?.chatId === chatId)
+    session.after(Math.random() * QUERY_ANSWER_JITTER_MS, () => sendHeartbeat(state, session))
+}
+
+// ── Participants of our call ──
+
+/** A device that entered longer ago than this has come back, if it enters again. */
+const ENTRY_DELAY_MS = 5000
+
+function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): void {
+  const session = ownSession(state, chatId, event)
+  if (!session || session.isEntering) return
+  const spot = spotOf(event.from, event.device)
+  const known = session.participants.get(spot)
+  if (!admit(state, session, event)) return
+  if (!known || Date.now() - known.joinedAt < ENTRY_DELAY_MS) return
+  // The page was reloaded, or the call continues in another tab. The old connection is dead, but it
+  // would take long to notice.
+  if (session.update(spot, { listenOnly: false })) state.notify()
+  session.mesh?.renewPeer(spot).catch(logError('[CallService] Connection not renewed:'))
+  sendHeartbeat(state, session)
+}
+
+function onSignal(state: CallState, chatId: string, event: EventOf<'signal'>): void {
+  const session = ownSession(state, chatId, event)
+  const { from, device, to, toDevice, signal } = event
+  if (!session || to !== session.did || (toDevice && toDevice !== session.device)) return
+  if (!session.mesh) return console.warn('[CallService] A signal came before the mesh')
+  const spot = spotOf(from, device)
+  // Nobody may listen who is not shown as a participant.
+  if (!session.participants.has(spot) && (signal.k !== 'offer' || !admit(state, session, event)))
+    return
+  session.mesh.handleSignal(spot, signal).catch(logError('[CallService] Signal not applied:'))
+}
+
+function onLeave(state: CallState, chatId: string, event: EventOf<'leave' | 'exit' | 'end'>): void {
+  const session = ownSession(state, chatId, event)
+  if (!session?.remove(spotOf(event.from, event.device))) return
+  reconcile(session)
+  state.notify()
+  leaveIfDeserted(state, session)
+}
+
+function leaveIfDeserted(state: CallState, session: CallSession): void {
+  const hadCompany = session.hadCompany || !session.isInitiator
+  if (hadCompany && !session.others.length)
+    leave(state, 'deserted').catch(logError('[CallService] Leaving an empty call:'))
+}
+
+function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
+  if (isAnswered(state, chatId, event.cid)) return dropAnswer(state)
+  endWithHistory(state, chatId, event)
+  onLeave(state, chatId, event)
+  const session = ownSession(state, chatId, event)
+  if (session) leaveIfDeserted(state, session)
+}
+
+/** Handles an exit or an end that may be old: it can only concern calls that we are not in. */
+function endWithHistory(state: CallState, chatId: string, event: EventOf<'exit' | 'end'>): void {
+  endReconnecting(state, chatId, event)
+  if (event.kind === 'end' && state.forget(chatId, 'звонок кончился', event.cid)) state.notify()
+}
+
+/** A peer who hung up does not want the call back. */
+function endReconnecting(state: CallState, chatId: string, event: EventOf<'exit' | 'end'>): void {
+  const { interrupted, session } = state
+  if (interrupted?.chatId !== chatId || interrupted.cid !== event.cid) return
+  if (!interrupted.peers.includes(event.from)) return
+  state.interrupted = undefined
+  state.notify()
+  if (session?.redialOf === interrupted && session.isInitiator)
+    leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
+}
+
+function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>): void {
+  const { cid, from, reason } = event
+  const session = ownSession(state, chatId, event)
+  if (reason === 'full') {
+    if (session && !session.isInitiator && !session.wasConnected) session.fullSince ??= Date.now()
+    return
+  }
+  const isGivenUp = state.observed.get(chatId)?.from === from
+  if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
+  if (!session || from === session.did) return
+  const decliners = state.declinedBy.get(cid) ?? new Set<string>()
+  state.declinedBy.set(cid, decliners.add(from))
+  state.on.declined.emit(chatId, reason)
+  leaveIfAllDeclined(state, session, decliners)
+}
+
+function leaveIfAllDeclined(
+  state: CallState,
+  { chatId, others }: CallSession,
+  decliners: ReadonlySet<string>,
+): void {
+  const peers = state.deps.getChatPeers(chatId)
+  if (!peers.length || others.some(({ listenOnly }) => !listenOnly)) return
+  const silent = new Set([...decliners, ...others.map(({ did }) => did)])
+  if (peers.every((did) => silent.has(did)))
+    leave(state, 'declined').catch(logError('[CallService] Ending a declined call:'))
+}
+
+// ── The other tabs of this browser ──
+
+export function handleTabMessage(state: CallState, message: CallTabMessage): void {
+  const { chatId, cid } = message
+  if (message.kind === 'declined') state.declinedHere.add(cid)
+  if (message.kind !== 'taken') {
+    if (state.forget(chatId, 'разговор кончился в соседней вкладке', cid)) state.notify()
+    return
+  }
+  const session = ownSession(state, chatId, message)
+  if (session && !message.takeover) return
+  if (session) close(state, session, { isSilent: true })
+  if (isAnswered(state, chatId, cid)) return
+  const known = state.observed.get(chatId)
+  if (known?.cid === cid && known.own === 'tab') {
+    known.lastSeen = Date.now()
+    return
+  }
+  const from = state.deps.getCurrentDid()
+  const fromName = state.deps.getParticipantName(chatId, from)
+  const call = { chatId, cid, from, fromName, media: 'audio' as const, at: message.startedAt }
+  state.observe({ ...call, ongoing: true, own: 'tab' })
+  state.notify()
+}

@@ -1,0 +1,27 @@
+import { logError } from '@/base/errors'
+import { buildCallEndEnvelope } from '@/protocol/events/builders'
+import { RECONNECT_WINDOW_MS } from './call-timing'
+import type { CallState } from './state'
+
+/** Ends the attempts to restore a call that was cut off, and logs the call's summary. */
+export function finishInterrupted(state: CallState): void {
+  const { interrupted, deps } = state
+  if (!interrupted) return
+  state.interrupted = undefined
+  const { chatId, cid, did, startedAt, at, roster } = interrupted
+  deps
+    .sendCallEvent(
+      buildCallEndEnvelope(did, cid, startedAt, secondsBetween(startedAt, at), roster),
+      chatId,
+    )
+    .catch(logError('[CallService] Не удалось записать итог оборванного звонка:'))
+}
+
+export const secondsBetween = (from: number, to: number): number =>
+  Math.max(0, Math.round((to - from) / 1000))
+
+/** Whether a call by this member continues the one that was cut off. */
+export function isReturningPeer({ interrupted }: CallState, chatId: string, did: string): boolean {
+  if (interrupted?.chatId !== chatId || !interrupted.peers.includes(did)) return false
+  return Date.now() - interrupted.at <= RECONNECT_WINDOW_MS
+}

@@ -1,0 +1,158 @@
+import { logError } from '@/base/errors'
+import {
+  buildCallDeclineEnvelope,
+  buildCallEndEnvelope,
+  buildCallExitEnvelope,
+  buildCallLeaveEnvelope,
+  buildCallRejectEnvelope,
+} from '@/protocol/events/builders'
+import type { ProtocolEvent } from '@/protocol/types'
+import { finishInterrupted, isReturningPeer, secondsBetween } from './interrupted'
+import type { CallSession } from './session'
+import type { CallState } from './state'
+import type { ObservedCall } from './types'
+
+export type LeaveReason =
+  | 'hung-up'
+  /** Nobody answered in time. */
+  | 'unanswered'
+  | 'declined'
+  /** Everybody else has left. */
+  | 'deserted'
+  /** The connection to everybody else was lost. */
+  | 'interrupted'
+  /** The call had no room for us. */
+  | 'full'
+  /** We go on in another call of the same chat. */
+  | 'switched'
+
+/** Hangs up, or gives up a start or an answer that is under way. */
+export async function hangUp(state: CallState): Promise<void> {
+  if (cancelAnswering(state)) return
+  if (state.attempt) cancelAttempt(state)
+  else await leave(state, 'hung-up')
+}
+
+/** Leaves the running call. Resolves once the call's summary is logged, if that falls to us. */
+export async function leave(state: CallState, reason: LeaveReason): Promise<void> {
+  const { session, on } = state
+  if (!session) return
+  const { chatId, startedAt, redialOf } = session
+  const now = Date.now()
+  console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
+  if (reason === 'unanswered' && redialOf) redialOf.lastAttemptAt = now
+  else if (reason === 'interrupted') rememberInterrupted(state, session, now)
+  else if (reason !== 'switched') finishInterrupted(state)
+
+  const isLastOut = !session.others.length
+  close(state, session)
+  if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
+  if (reason === 'full') on.full.emit(chatId)
+  if (reason !== 'interrupted') await announceExit(state, session, { now, reason, isLastOut })
+}
+
+async function announceExit(
+  { deps }: CallState,
+  { chatId, cid, did, device, startedAt, everyone, isEntering, offering }: CallSession,
+  { now, reason, isLastOut }: { now: number; reason: LeaveReason; isLastOut: boolean },
+): Promise<void> {
+  // Nobody knows of a call before it is offered. Its end must not overtake the offer.
+  if (isEntering && !offering) return
+  if (isEntering) await offering?.catch(() => {})
+  const publish = (event: ProtocolEvent) =>
+    deps.sendCallEvent(event, chatId).catch(logError('[CallService] Call event not sent:'))
+
+  deps.sendEnvelope(buildCallLeaveEnvelope(did, cid, device), chatId)
+  const exit = reason === 'deserted' || publish(buildCallExitEnvelope(did, cid, device))
+  if (!isLastOut || reason === 'full') return
+  // The last one out writes the summary.
+  await exit
+  const duration = secondsBetween(startedAt, now)
+  await publish(buildCallEndEnvelope(did, cid, startedAt, duration, [...everyone]))
+}
+
+function rememberInterrupted(state: CallState, session: CallSession, now: number): void {
+  finishInterrupted(state)
+  const { chatId, cid, media, did, startedAt, everyone, choices, others } = session
+  for (const { spot } of others) state.departed.set(spot, now)
+  const roster = [...everyone]
+  state.interrupted = {
+    chatId,
+    cid,
+    media,
+    did,
+    peers: roster.filter((each) => each !== did),
+    roster,
+    startedAt,
+    at: now,
+    lastAttemptAt: 0,
+    kept: choices,
+  }
+}
+
+/** Turns everything off that belongs to the call, without telling the other participants. */
+export function close(state: CallState, session: CallSession, { isSilent = false } = {}): void {
+  session.close()
+  if (state.session !== session) return
+  state.session = undefined
+  const { chatId, cid } = session
+  // Another tab that goes on with the call has told the others already.
+  if (!isSilent) state.deps.tabs.announce({ kind: 'idle', chatId, cid })
+  state.notify()
+}
+
+/** Gives up a start or an answer that waits for the microphone, which is closed once it opens. */
+export function cancelAttempt(state: CallState): void {
+  const { attempt } = state
+  if (!attempt) return
+  state.attempt = undefined
+  const { chatId, call } = attempt
+  if (!call) return
+  state.deps.tabs.announce({ kind: 'idle', chatId, cid: call.cid })
+  state.notify()
+}
+
+/** The call that is being answered, as long as our entry has not been announced. */
+export const answeredCall = ({ attempt, session }: CallState): ObservedCall | undefined =>
+  attempt?.call ?? (session?.isEntering ? session.entered : undefined)
+
+/**
+ * Gives up the answer that is under way. Returns false if there is none, or if it has been announced.
+ */
+export function cancelAnswering(state: CallState, reason = 'declined'): boolean {
+  const call = answeredCall(state)
+  if (!call) return false
+  dropAnswer(state)
+  // The user goes on with their own call in another tab or on another device.
+  if (!call.own) declineCall(state, call, reason)
+  return true
+}
+
+/** Gives up the answer that is under way without declining the call. */
+export function dropAnswer(state: CallState): void {
+  if (state.attempt) cancelAttempt(state)
+  else if (state.session) close(state, state.session)
+}
+
+/** Declines the chat's call. */
+export function decline(state: CallState, chatId: string, reason: string): void {
+  if (answeredCall(state)?.chatId === chatId && cancelAnswering(state, reason)) return
+  const call = state.observed.get(chatId)
+  if (!call || call.own) return
+  state.forget(chatId, reason)
+  declineCall(state, call, reason)
+  state.notify()
+}
+
+function declineCall(state: CallState, { chatId, cid, from }: ObservedCall, reason: string): void {
+  const { deps, declinedHere } = state
+  const [did, device] = [deps.getCurrentDid(), deps.getDeviceId()]
+  declinedHere.add(cid)
+  // Whoever declines a redial does not want the call back.
+  if (isReturningPeer(state, chatId, from)) finishInterrupted(state)
+  deps.tabs.announce({ kind: 'declined', chatId, cid })
+  deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, reason, device), chatId)
+  deps
+    .sendCallEvent(buildCallRejectEnvelope(did, cid, reason, device), chatId)
+    .catch(logError('[CallService] Decline not sent:'))
+}

@@ -1,0 +1,184 @@
+import { logError } from '@/base/errors'
+import {
+  buildCallDeclineEnvelope,
+  buildCallJoinEnvelope,
+  buildCallSignalEnvelope,
+} from '@/protocol/events/builders'
+import { deviceOfSpot, didOfSpot, spotOf } from '@/protocol/events/calls'
+import {
+  HEARTBEAT_MS,
+  MESH_LIMITS,
+  PARTICIPANT_EXPIRY_MS,
+  PEER_FAILED_GRACE_MS,
+  PEER_RECOVERY_MS,
+  RECONNECT_WINDOW_MS,
+} from './call-timing'
+import { finishInterrupted } from './interrupted'
+import type { CallSession } from './session'
+import type { CallState } from './state'
+import type { CallParticipant } from './types'
+
+/** Connects a call to its participants, now and as they come and go. */
+export async function openMesh(
+  state: CallState,
+  session: CallSession,
+  iceServers: Promise<RTCIceServer[]>,
+): Promise<void> {
+  const [createMesh, servers] = await Promise.all([state.deps.loadMesh(), iceServers])
+  if (session.isClosed) return
+  const { chatId, cid, did, device } = session
+  const update = (spot: string, patch: Partial<CallParticipant>) => {
+    if (!session.isClosed && session.update(spot, patch)) state.notify()
+  }
+  session.mesh = createMesh({
+    selfSpot: session.spot,
+    iceServers: servers,
+    receiveOnly: session.listenOnly,
+    sendSignal(spot, signal) {
+      if (session.isClosed) return
+      const [to, toDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
+      const event = buildCallSignalEnvelope(did, cid, to, signal, device, toDevice)
+      state.deps.sendEnvelope(event, chatId, to)
+    },
+    onRemoteStream(spot, stream) {
+      // Only those who are shown may be heard.
+      const sender = session.participants.get(spot)
+      if (session.isClosed || !sender || sender.listenOnly) return
+      session.streams.set(spot, stream)
+      state.notify()
+    },
+    onPeerClosed(spot) {
+      if (!session.isClosed && session.streams.delete(spot)) state.notify()
+    },
+    onPeerReplaced: (spot) => update(spot, { listenOnly: false }),
+    onLinkSample: (spot, { state: quality }) => update(spot, { quality }),
+    onPeerState(spot, link, trouble) {
+      const known = session.participants.get(spot)
+      if (!known) return
+      if (link === 'connected') {
+        session.wasConnected = true
+        welcomeCompany(state, session)
+      }
+      const stateSince = known.state === link ? known.stateSince : Date.now()
+      update(spot, { state: link, stateSince, trouble: link === 'failed' ? trouble : undefined })
+    },
+  })
+  if (session.microphone) session.mesh.setLocalStream(session.microphone.stream)
+  reconcile(session)
+}
+
+/** Opens and closes connections so that they match the participants. */
+export function reconcile({ mesh, participants }: CallSession): void {
+  mesh?.reconcile(participants.keys()).catch(logError('[CallService] Сведение меша не прошло:'))
+}
+
+// ── Heartbeats ──
+
+export function startHeartbeat(state: CallState, session: CallSession): void {
+  sendHeartbeat(state, session)
+  session.after(HEARTBEAT_MS, () => startHeartbeat(state, session))
+}
+
+/** Announces us to the other participants, and to the other tabs of this browser. */
+export function sendHeartbeat({ deps }: CallState, session: CallSession): void {
+  if (session.isClosed || session.isEntering) return
+  const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
+  deps.sendEnvelope(buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv }), chatId)
+  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
+}
+
+// ── Who takes part ──
+
+export interface ParticipantFlags {
+  muted: boolean
+  listenOnly: boolean
+}
+
+/** Adds a participant of whom there is no sign yet, such as ourselves or the caller. */
+export function addParticipant(
+  state: CallState,
+  session: CallSession,
+  { did, device }: { did: string; device: string | undefined },
+  flags: ParticipantFlags = { muted: false, listenOnly: false },
+): void {
+  const spot = spotOf(did, device)
+  const now = Date.now()
+  session.everyone.add(did)
+  session.participants.set(spot, {
+    did,
+    device,
+    spot,
+    name: state.nameOf(session.chatId, did),
+    joinedAt: now,
+    lastSeen: now,
+    state: spot === session.spot ? 'connected' : (session.mesh?.peerState(spot) ?? 'new'),
+    stateSince: now,
+    ...flags,
+  })
+}
+
+/**
+ * Takes in a sign of life from a device in our call. A new participant is added, unless the call is
+ * full. Returns whether the device takes part.
+ */
+export function admit(
+  state: CallState,
+  session: CallSession,
+  person: { from: string; device: string | undefined },
+  flags?: ParticipantFlags,
+): boolean {
+  const spot = spotOf(person.from, person.device)
+  const known = session.participants.get(spot)
+  if (known) {
+    known.lastSeen = Date.now()
+    // Once somebody only listens, that holds until the connection is replaced.
+    const patch = flags && { muted: flags.muted, listenOnly: known.listenOnly || flags.listenOnly }
+    const isChanged = patch !== undefined && session.update(spot, patch)
+    if (patch?.listenOnly) session.streams.delete(spot)
+    if (isChanged) state.notify()
+    welcomeCompany(state, session)
+    return true
+  }
+  if (session.participants.size >= MESH_LIMITS[session.media]) {
+    refuseNewcomer(state, session)
+    return false
+  }
+  addParticipant(state, session, { did: person.from, device: person.device }, flags)
+  welcomeCompany(state, session)
+  noteReturn(state, session.chatId, spot)
+  reconcile(session)
+  // The newcomer should not have to wait for our next heartbeat to learn of us.
+  sendHeartbeat(state, session)
+  state.notify()
+  return true
+}
+
+function refuseNewcomer({ deps }: CallState, session: CallSession): void {
+  // Somebody who is only entering cannot tell who else came too late.
+  if (!session.isInitiator && !session.wasConnected) return
+  const { chatId, cid, did, device } = session
+  deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, 'full', device), chatId)
+}
+
+/** Called at every sign of another participant. It completes a redial. */
+function welcomeCompany(state: CallState, session: CallSession): void {
+  if (session.hadCompany) return
+  session.hadCompany = true
+  const { redialOf } = session
+  session.redialOf = undefined
+  if (redialOf && state.interrupted === redialOf) finishInterrupted(state)
+}
+
+function noteReturn({ departed, on }: CallState, chatId: string, spot: string): void {
+  const leftAt = departed.get(spot)
+  departed.delete(spot)
+  if (leftAt !== undefined && Date.now() - leftAt <= RECONNECT_WINDOW_MS)
+    on.peerReturned.emit(chatId, didOfSpot(spot))
+}
+
+/** Whether a participant is lost: without a heartbeat, or without a connection for too long. */
+export function isExpired({ state, lastSeen, stateSince }: CallParticipant, now: number): boolean {
+  if (state === 'connected') return false
+  if (state === 'new' || state === 'connecting') return now - lastSeen > PARTICIPANT_EXPIRY_MS
+  return now - stateSince > (state === 'disconnected' ? PEER_RECOVERY_MS : PEER_FAILED_GRACE_MS)
+}

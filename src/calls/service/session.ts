@@ -1,0 +1,150 @@
+import { spotOf } from '@/protocol/events/calls'
+import type { CallMicrophone } from '../audio/types'
+import type { Mesh } from '../mesh/types'
+import type { CallMedia, CallParticipant, ObservedCall } from './types'
+
+/** A call that was cut off while others took part in it. */
+export interface InterruptedCall {
+  readonly chatId: string
+  readonly cid: string
+  readonly media: CallMedia
+  /** Our DID in the call. */
+  readonly did: string
+  readonly peers: readonly string[]
+  /** Everybody who took part. */
+  readonly roster: readonly string[]
+  readonly startedAt: number
+  /** When it was cut off. */
+  readonly at: number
+  lastAttemptAt: number
+  /** How the user took part, which a redial must keep. */
+  readonly kept: KeptChoices
+}
+
+/** What carries over when one call takes the place of another. */
+export interface KeptChoices {
+  readonly listenOnly: boolean
+  readonly isMuted: boolean
+  readonly hasCamera: boolean
+}
+
+export interface SessionOptions {
+  chatId: string
+  cid: string
+  media: CallMedia
+  /** Our DID for the whole call. */
+  did: string
+  device: string
+  startedAt: number
+  /** The call that is entered, unless this device starts it. */
+  entered: ObservedCall | undefined
+  listenOnly: boolean
+  isMuted: boolean
+  microphone: CallMicrophone | undefined
+  /** The call that this one continues. */
+  redialOf: InterruptedCall | undefined
+}
+
+/** The call that this page is in, with everything that has to be released after it. */
+export class CallSession {
+  readonly chatId: string
+  readonly cid: string
+  readonly media: CallMedia
+  readonly did: string
+  readonly device: string
+  readonly spot: string
+  readonly startedAt: number
+  readonly enteredAt = Date.now()
+  readonly entered: ObservedCall | undefined
+  readonly isInitiator: boolean
+  readonly listenOnly: boolean
+  readonly everyone: Set<string>
+  readonly participants = new Map<string, CallParticipant>()
+  readonly streams = new Map<string, MediaStream>()
+
+  isMuted: boolean
+  redialOf: InterruptedCall | undefined
+  mesh: Mesh | undefined
+  /** True until our entry has been announced. */
+  isEntering = true
+  /** Resolves once the call has been offered to the chat. */
+  offering: Promise<void> | undefined
+  /** Whether anybody else has shown up. */
+  hadCompany = false
+  /** Whether a connection to anybody has worked. */
+  wasConnected = false
+  /** When a member told us that there is no room. */
+  fullSince: number | undefined
+  isClosed = false
+
+  #microphone: CallMicrophone | undefined
+  readonly #timers = new Set<ReturnType<typeof setTimeout>>()
+
+  constructor(options: SessionOptions) {
+    this.chatId = options.chatId
+    this.cid = options.cid
+    this.media = options.media
+    this.did = options.did
+    this.device = options.device
+    this.spot = spotOf(options.did, options.device)
+    this.startedAt = options.startedAt
+    this.entered = options.entered
+    this.isInitiator = !options.entered
+    this.listenOnly = options.listenOnly
+    this.everyone = new Set([options.did])
+    this.isMuted = options.isMuted
+    this.redialOf = options.redialOf
+    this.#microphone = options.microphone
+  }
+
+  get microphone(): CallMicrophone | undefined {
+    return this.#microphone
+  }
+
+  get others(): CallParticipant[] {
+    return [...this.participants.values()].filter(({ spot }) => spot !== this.spot)
+  }
+
+  get choices(): KeptChoices {
+    const hasCamera = Boolean(this.#microphone?.stream.getVideoTracks().length)
+    return { listenOnly: this.listenOnly, isMuted: this.isMuted, hasCamera }
+  }
+
+  /** Changes a participant. Returns whether anything is different now. */
+  update(spot: string, patch: Partial<CallParticipant>): boolean {
+    const known = this.participants.get(spot)
+    if (!known) return false
+    const fields = Object.keys(patch) as (keyof CallParticipant)[]
+    if (fields.every((field) => known[field] === patch[field])) return false
+    this.participants.set(spot, { ...known, ...patch })
+    return true
+  }
+
+  /** Returns whether the spot was a participant. */
+  remove(spot: string): boolean {
+    this.streams.delete(spot)
+    return this.participants.delete(spot)
+  }
+
+  /** Hands the open microphone over to the call that takes this one's place. */
+  takeMicrophone(): CallMicrophone | undefined {
+    const microphone = this.#microphone
+    this.#microphone = undefined
+    return microphone
+  }
+
+  after(ms: number, task: () => void): void {
+    const timer = setTimeout(() => {
+      this.#timers.delete(timer)
+      task()
+    }, ms)
+    this.#timers.add(timer)
+  }
+
+  close(): void {
+    this.isClosed = true
+    for (const timer of this.#timers) clearTimeout(timer)
+    this.mesh?.close()
+    this.#microphone?.stop()
+  }
+}

@@ -1,0 +1,100 @@
+import { logError } from '@/base/errors'
+import {
+  FULL_GRACE_MS,
+  PARTICIPANT_EXPIRY_MS,
+  RECONNECT_ATTEMPT_MS,
+  RECONNECT_TAKEOVER_MS,
+  RECONNECT_WINDOW_MS,
+  RING_EXPIRY_MS,
+} from './call-timing'
+import { startCall } from './entering'
+import { finishInterrupted, secondsBetween } from './interrupted'
+import { cancelAttempt, close, leave } from './leaving'
+import { isExpired, reconcile } from './participants'
+import type { CallSession } from './session'
+import type { CallState } from './state'
+
+/** Runs every two seconds. Drops what has gone silent, and redials a call that was cut off. */
+export function callTick(state: CallState): void {
+  const now = Date.now()
+  leaveLostChats(state)
+  if (state.session) checkSession(state, state.session, now)
+  if (checkObservedCalls(state, now)) state.notify()
+  redial(state, now)
+}
+
+/** Ends what runs in a chat where the user has lost their seat. Nobody there may hear them any more. */
+function leaveLostChats(state: CallState): void {
+  const { deps, session, attempt, interrupted } = state
+  const isLost = (chatId: string, did = deps.getCurrentDid()) =>
+    deps.isSeated(chatId, did) === false
+  if (session && isLost(session.chatId, session.did)) close(state, session)
+  if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
+  if (interrupted && isLost(interrupted.chatId, interrupted.did)) {
+    state.interrupted = undefined
+    state.notify()
+  }
+}
+
+function checkSession(state: CallState, session: CallSession, now: number): void {
+  const leaveAs = (reason: Parameters<typeof leave>[1]) =>
+    void leave(state, reason).catch(logError('[CallService] Leaving a call:'))
+
+  const gone = session.others.filter((person) => {
+    const isRemoved = state.deps.isSeated(session.chatId, person.did) === false
+    return isRemoved || isExpired(person, now)
+  })
+  for (const { spot } of gone) {
+    session.remove(spot)
+    state.departed.set(spot, now)
+  }
+  if (gone.length) state.notify()
+
+  if (session.fullSince && !session.wasConnected && now - session.fullSince > FULL_GRACE_MS)
+    return leaveAs('full')
+  if (session.hadCompany && gone.length && !session.others.length) return leaveAs('interrupted')
+  if (!session.hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
+    return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
+  // Repeats offers that got no answer.
+  reconcile(session)
+}
+
+/** Returns whether anything changed. */
+function checkObservedCalls(state: CallState, now: number): boolean {
+  let isChanged = false
+  for (const [chatId, call] of state.observed) {
+    const silence = now - call.lastSeen
+    if (call.ongoing && silence > PARTICIPANT_EXPIRY_MS) {
+      const seconds = secondsBetween(call.lastSeen, now)
+      isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
+    } else if (!call.ongoing && now - call.at > RING_EXPIRY_MS) {
+      state.observed.set(chatId, { ...call, ongoing: true })
+      isChanged = true
+    }
+  }
+  return isChanged
+}
+
+function redial(state: CallState, now: number): void {
+  const { interrupted, session, attempt, observed, deps } = state
+  if (!interrupted) return
+  const { chatId, did, at, peers, media } = interrupted
+  const waited = now - at
+  if (waited > RECONNECT_WINDOW_MS && !session) {
+    finishInterrupted(state)
+    return state.notify()
+  }
+  if (session || attempt || observed.size) return
+  if (now - interrupted.lastAttemptAt < RECONNECT_ATTEMPT_MS) return
+  const isOurTurn = peers.every((peer) => did < peer)
+  if (!isOurTurn && waited <= RECONNECT_TAKEOVER_MS) return
+  if (deps.getCurrentDid() !== did) return
+  console.log(
+    `[CallService] Дозвон в ${chatId.slice(-6)}: наш ход ${isOurTurn}, ждём ${secondsBetween(at, now)} с`,
+  )
+  interrupted.lastAttemptAt = now
+  state.on.reconnecting.emit(chatId)
+  startCall(state, chatId, media, { continuing: interrupted }).catch((error: unknown) =>
+    console.warn('[CallService] Дозвон не удался, попробуем ещё:', error),
+  )
+}
