@@ -1,3 +1,4 @@
+import type { PoolRouter } from '@/relay/router'
 import { liveQuery } from '@/storage/db/live-query'
 
 /** Seconds between attempts. The last value repeats. */
@@ -31,6 +32,14 @@ export class KnockNotPossible extends Error {
 }
 
 type Subscribe<Value> = (deliver: (value: Value) => void) => () => void
+
+/** Subscribes to the relay's refusals of knocks at one mailbox. */
+export const relayRefusals =
+  (router: Pick<PoolRouter, 'onKnockRefused'>, mailboxChatId: string): Subscribe<KnockRefused> =>
+  (deliver) =>
+    router.onKnockRefused(({ code, mailbox }) => {
+      if (!mailbox || mailbox === mailboxChatId) deliver(new KnockRefused(code))
+    })
 
 export interface KnockBeaconOptions<Answer> {
   /** Makes one attempt. The signal aborts when the beacon ends, whatever ended it. */

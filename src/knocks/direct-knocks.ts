@@ -12,7 +12,6 @@ import {
 } from '@/protocol/contact/knock-messages'
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
-import type { RelayKnockRefusal } from '@/relay/router-state'
 import type { ChatDatabase } from '@/storage/database'
 import {
   answerFromDb,
@@ -20,6 +19,7 @@ import {
   KnockNotPossible,
   KnockRefused,
   knockUntilAnswered,
+  relayRefusals,
 } from './beacon'
 import {
   buildKnock,
@@ -154,9 +154,7 @@ export async function knockUntilJoined(
       answers: answerFromDb(async () => (await peerJoined(context.db, chatId, card.did)) || null),
       whenReady: (signal) => router.whenChatRoutable(mailboxChatId, signal),
       refused(deliver) {
-        const stopRelay = router.onKnockRefused(({ code, mailbox }: RelayKnockRefusal) => {
-          if (!mailbox || mailbox === mailboxChatId) deliver(new KnockRefused(code))
-        })
+        const stopRelay = relayRefusals(router, mailboxChatId)(deliver)
         const stopPeer = onPeerRefused(context.db, card.did, deliver)
         return () => {
           stopRelay()

@@ -9,7 +9,13 @@ import { type BuddyRequest, buildBuddyRequest } from '@/protocol/contact/knock-m
 import { getBuddyLobby } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
 import type { BuddyBotRecord, PoolConfig } from '@/storage/schema'
-import { answerFromDb, KnockBeaconTimeout, KnockRefused, knockUntilAnswered } from '../beacon'
+import {
+  answerFromDb,
+  KnockBeaconTimeout,
+  KnockRefused,
+  knockUntilAnswered,
+  relayRefusals,
+} from '../beacon'
 import { buildKnock } from '../send-knock'
 import { followIntroductions } from './follow-introductions'
 import { saveKeeper } from './keeper-records'
@@ -152,10 +158,7 @@ async function knockAtLobby(
       },
       answers: answerFromDb(() => keeperSeenInSyncChat(context.db, storageChat, known)),
       whenReady: (signal) => router.whenChatRoutable(mailboxChatId, signal),
-      refused: (deliver) =>
-        router.onKnockRefused(({ code, mailbox }) => {
-          if (!mailbox || mailbox === mailboxChatId) deliver(new KnockRefused(code))
-        }),
+      refused: relayRefusals(router, mailboxChatId),
       onRetry: (n) => onStatus(text('buddy.status_knocking_again', { n })),
       capMs,
     })
