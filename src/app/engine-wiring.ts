@@ -103,6 +103,12 @@ sharedChatService
   .then(({ startThemeSync }) => startThemeSync())
   .catch(logError('[ThemeSync] Not started:'))
 
+sharedChatService
+  .whenServicesUp()
+  .then(() => import('./ringtone-wiring'))
+  .then(({ startRingtones }) => startRingtones())
+  .catch(logError('[Ringtones] Not started:'))
+
 /** Creates the client that serves the screens from the engine running in this page. */
 export function createPageClient(): ContractClient {
   const sources = {

@@ -665,6 +665,16 @@ export interface ThemeRow {
   pinnedHash?: string
 }
 
+/** The user's own ringtone file. The table holds at most one. */
+export interface RingtoneFileRow {
+  fileId: string
+  name: string
+  mime: string
+  data: Blob
+  /** Milliseconds. */
+  storedAt: number
+}
+
 export interface MessageSearchRow {
   id: string
   chatId: string
@@ -718,6 +728,6 @@ export interface TableRows {
   collectionDeclarations: [CollectionDeclarationRow, string]
   collectionPending: [CollectionPendingRow, string]
   poolAudit: [StoredRow, number]
-  ringtoneCache: [StoredRow, string]
+  ringtoneCache: [RingtoneFileRow, string]
   forgottenPools: [{ id: string; slug: string; at: Date }, string]
 }

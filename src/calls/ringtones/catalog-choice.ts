@@ -34,7 +34,7 @@ export const validOutgoingId = (value: unknown): OutgoingId =>
   isOutgoingId(value) ? value : DEFAULT_OUTGOING
 
 /** The built-in melodies in use. Only the ringtone library changes them. */
-export const catalogChoice = shallowReactive({
+export const catalogChoice = shallowReactive<{ incoming: IncomingId; outgoing: OutgoingId }>({
   incoming: DEFAULT_INCOMING,
   outgoing: DEFAULT_OUTGOING,
 })

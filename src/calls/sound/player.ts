@@ -1,5 +1,6 @@
 import { type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
 import { catalogChoice } from '../ringtones/catalog-choice'
+import { ringtoneState } from '../ringtones/ringtone-state'
 import { incomingById, outgoingById } from './catalog'
 import type { Melody } from './melody'
 import {
@@ -19,14 +20,8 @@ const RING_RETRY_MS = 1000
 let ringing: { sound?: SoundHandle; release?: ReleaseLock; retry?: Timer } | undefined
 let ringback: SoundHandle | undefined
 let preview: { sound?: SoundHandle | undefined; onDone: () => void } | undefined
-let ownSound: AudioBuffer | undefined
 
 type Timer = ReturnType<typeof setTimeout>
-
-/** Sets what rings instead of the built-in melody. */
-export function setRingtoneFile(sound: AudioBuffer | undefined): void {
-  ownSound = sound
-}
 
 /**
  * Rings until `stopRinging`, in one tab of the browser. The other tabs keep trying, because the one
@@ -55,8 +50,8 @@ async function tryToRing(): Promise<void> {
   const isAudible = release !== undefined && (await canPlay())
   if (ringing === attempt && isAudible) {
     stopPreview()
-    const sound = ownSound
-      ? playSound(ownSound, 'endless')
+    const sound = ringtoneState.sound
+      ? playSound(ringtoneState.sound, 'endless')
       : play(incomingById(catalogChoice.incoming), 'endless')
     if (sound) return void Object.assign(attempt, { sound, release })
   }
