@@ -157,7 +157,7 @@ it('applies settings from other devices without publishing them again', async ()
 })
 
 it('registers every setting with its scope and effect', () => {
-  expect(Object.keys(SETTINGS_REGISTRY)).toHaveLength(49)
+  expect(Object.keys(SETTINGS_REGISTRY)).toHaveLength(50)
   expect(SETTINGS_REGISTRY.themeKey).toMatchObject({ scope: 'account', needs: 'theme-file' })
   expect(SETTINGS_REGISTRY.sidebarWidth).toEqual({ scope: 'device' })
 })

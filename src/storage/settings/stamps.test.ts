@@ -29,7 +29,7 @@ test('syncs only account settings, never device settings', () => {
     'device',
     'account',
   ])
-  expect(DEVICE_LOCAL_SETTINGS).toHaveLength(15)
+  expect(DEVICE_LOCAL_SETTINGS).toHaveLength(16)
 })
 
 test.each([

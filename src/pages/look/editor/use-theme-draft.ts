@@ -1,0 +1,124 @@
+import { useDebounceFn } from '@vueuse/core'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { translate } from '@/locales'
+import { useThemeStore } from '@/stores/theme'
+import { allTokens, BUILT_IN_THEMES } from '@/themes/built-in-themes'
+import { drawableBackground } from '@/themes/patterns'
+import { draftOf, type ThemeDraft, themeOfDraft } from '@/themes/theme-draft'
+import { validateTheme } from '@/themes/theme-file'
+import { themeService } from '@/themes/theme-service'
+import { type ThemeVariables, themeCssVariables } from '@/themes/theme-variables'
+import { showOutcome } from '@/views/settings-kit/show-outcome'
+
+const SAVE_DELAY_MS = 300
+
+/**
+ * Holds the theme that is edited, and stores each valid state of it soon after a change. Once
+ * `themeKey` becomes undefined, the last state is stored and shared with the account's devices.
+ */
+export function useThemeDraft(themeKey: () => string | undefined, onMissing: () => void) {
+  const themes = useThemeStore()
+  const draft = shallowRef<ThemeDraft>(draftOf(BUILT_IN_THEMES.dark))
+  /** The key of the theme that `draft` holds. */
+  const loadedKey = shallowRef<string>()
+  const isSaving = shallowRef(false)
+  let savedState = ''
+
+  const theme = computed(() => themeOfDraft(draft.value))
+  // A name may be missing while the theme is edited, but not in a theme's file.
+  const checked = computed(() =>
+    validateTheme({ ...theme.value, name: theme.value.name || 'draft' }),
+  )
+
+  async function load(key: string): Promise<void> {
+    const stored = await themeService.getTheme(key).catch(() => undefined)
+    if (key !== themeKey()) return
+    if (!stored) {
+      console.error('[ThemeEditor] Нет темы', key)
+      onMissing()
+      return
+    }
+    savedState = JSON.stringify(stored)
+    draft.value = draftOf(stored)
+    loadedKey.value = key
+  }
+
+  async function save(): Promise<void> {
+    const state = JSON.stringify(theme.value)
+    const key = loadedKey.value
+    if (!key || !checked.value.ok || state === savedState) return
+    isSaving.value = true
+    try {
+      const saved = await themes.saveTheme(key, theme.value)
+      if (saved.ok) savedState = state
+      else console.warn('[ThemeEditor] Автосохранение отклонено:', saved.errors)
+    } catch (error) {
+      console.error('[ThemeEditor]', error)
+      showOutcome('danger', translate('settings.save_failed'))
+    } finally {
+      isSaving.value = false
+    }
+  }
+
+  async function saveAndPin(): Promise<void> {
+    const key = loadedKey.value
+    if (!key) return
+    await save()
+    try {
+      await themes.pinTheme(key)
+    } catch (error) {
+      console.error('[ThemeEditor] Не удалось закрепить тему в Sync:', error)
+      showOutcome('danger', translate('theme.editor.pin_failed'))
+    }
+  }
+
+  async function apply(): Promise<void> {
+    const key = loadedKey.value
+    if (!key || !checked.value.ok) return
+    await save()
+    await themes.setTheme(key)
+    await saveAndPin()
+  }
+
+  watch(theme, useDebounceFn(save, SAVE_DELAY_MS))
+  watch(
+    themeKey,
+    (key) => {
+      if (loadedKey.value) void saveAndPin()
+      loadedKey.value = undefined
+      if (key) void load(key)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => void saveAndPin())
+
+  return {
+    draft,
+    loadedKey,
+    isSaving,
+    error: computed(() => (checked.value.ok ? undefined : checked.value.errors[0])),
+    preview: usePreviewVariables(checked),
+    apply,
+  }
+}
+
+type Checked = ReturnType<typeof validateTheme>
+
+/** Returns the variables of the draft, which change at most once a frame. */
+function usePreviewVariables(checked: { readonly value: Checked }) {
+  const variables = shallowRef<ThemeVariables>({})
+  let frame = 0
+
+  async function draw(): Promise<void> {
+    frame = 0
+    const drawn = checked.value
+    const theme = drawn.ok ? drawn.theme : undefined
+    const background = await drawableBackground(theme?.background)
+    if (drawn === checked.value)
+      variables.value = theme ? themeCssVariables(allTokens(theme), background) : {}
+  }
+
+  watch(checked, () => (frame ||= requestAnimationFrame(() => void draw())), { immediate: true })
+  onScopeDispose(() => cancelAnimationFrame(frame))
+  return variables
+}

@@ -1,0 +1,23 @@
+import { translate } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
+import { showOutcome } from '../../settings-kit/show-outcome'
+
+/**
+ * Saves a theme that is already applied to the account, and shows how that went unless the user has
+ * left the screen. Never rejects.
+ */
+export async function saveAppliedTheme(
+  name: string,
+  pin: () => Promise<void>,
+  isShown: () => boolean = () => true,
+): Promise<void> {
+  try {
+    await pin()
+    if (isShown()) showOutcome('success', translate('theme.message.applied_toast', { name }))
+  } catch (error) {
+    console.error('[theme] Не удалось закрепить тему в Sync:', error)
+    const reason = caughtWords(error, translate)
+    if (isShown())
+      showOutcome('warning', translate('theme.message.applied_not_saved_toast', { name, reason }))
+  }
+}
