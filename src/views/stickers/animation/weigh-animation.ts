@@ -9,6 +9,7 @@ const DASHES_PER_SHAPE = 10
 const MAX_DASHES = 2_000
 
 const STYLES = new Set<unknown>(['fl', 'st', 'gf', 'gs'])
+const OUTLINES = new Set<unknown>(['sh', 'rc', 'el', 'sr'])
 
 /**
  * Estimates what drawing one frame costs: the number of layers, shapes and star points, where
@@ -35,6 +36,8 @@ export function weighAnimation(animation: Fields): number {
     once(owner, () => {
       const layers = listOf(owner['layers'])
       const byIndex = new Map(layers.map((layer) => [layer['ind'], layer]))
+      // Layers need no index if no other layer refers to them.
+      byIndex.delete(undefined)
       const depths = new Map<Fields, number>()
       const depthOf = (layer: Fields | undefined): number => {
         if (!layer) return 0
@@ -89,6 +92,7 @@ interface Shapes {
 /** Fills, strokes and copies apply to everything before them in their group. */
 function weighShapes(items: readonly Fields[]): Shapes {
   const sum: Shapes = { outlines: 0, length: 0, drawn: 0 }
+  let isStyled = false
   for (const item of items) {
     sum.drawn++
     if (item['ty'] === 'gr') {
@@ -97,20 +101,25 @@ function weighShapes(items: readonly Fields[]): Shapes {
       sum.length += inner.length
       sum.drawn += inner.drawn
     } else if (STYLES.has(item['ty'])) {
-      // A first fill is the normal case, and costs no more than the shapes themselves.
-      sum.drawn += sum.outlines + dashesOf(item, sum.length) / DASHES_PER_SHAPE
+      // The shapes themselves count as one drawing, so only further ones cost more.
+      if (isStyled) sum.drawn += sum.outlines
+      isStyled = true
+      sum.drawn += dashesOf(item, sum.length) / DASHES_PER_SHAPE
     } else if (item['ty'] === 'rp') {
       const copies = Math.max(1, Math.ceil(largest(item['c'])))
       for (const key of ['outlines', 'length', 'drawn'] as const) sum[key] *= copies
     } else if (item['ty'] === 'zz') {
-      sum.outlines *= 1 + Math.max(0, largest(item['r'])) / POINTS_PER_SHAPE
+      const added = (sum.outlines * Math.max(0, largest(item['r']))) / POINTS_PER_SHAPE
+      sum.outlines += added
+      sum.drawn += added
     } else if (item['ty'] === 'tr') {
       sum.length *= Math.max(1, largest(item['s']) / 100)
-    } else {
+    } else if (OUTLINES.has(item['ty'])) {
       const { cost, length } = outlineOf(item['ks'])
       const points = item['ty'] === 'sr' ? Math.max(0, largest(item['pt'])) : 0
       const size = ['s', 'or', 'ir'].reduce((most, key) => Math.max(most, largest(item[key])), 0)
-      sum.outlines += cost + points
+      sum.outlines += 1 + cost + points
+      sum.drawn += cost + points
       sum.length += length + 4 * size * Math.max(1, points)
     }
   }
