@@ -1,5 +1,6 @@
 import type { BrowserContext } from 'playwright'
 import type { PlatformPosterFrame } from '@/files/shell/types'
+import { followWithPictures } from './pictures'
 import type { Shell } from './types'
 
 type Group = 'globals' | 'plugins'
@@ -60,6 +61,7 @@ export async function installShell(
     pickedPaths,
     methods: { globals: methodsOf('globals'), plugins: methodsOf('plugins') },
   })
+  if (shell.pictures) await context.addInitScript(followWithPictures, { way: shell.pictures })
 }
 
 /** Lets a browser context reach the shell's server under its own origin. */

@@ -2,15 +2,15 @@ import { readFile, stat } from 'node:fs/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { BlobChunksPlugin, DeviceFilesPlugin } from '@/files/shell/phone'
 import { ShellDisk } from './disk'
-import { serve } from './serve'
+import { startStream } from './stream'
 import type { HandOver, Shell } from './types'
 
 const MAX_WRITE_BYTES = 1024 * 1024
 
-/** Starts a stand-in for the Android shell. */
-export async function startPhoneShell() {
+/** Starts a stand-in for the Android shell. Its player needs `hasStreams` to play files. */
+export async function startPhoneShell({ hasStreams = false } = {}) {
   const disk = await ShellDisk.create()
-  const server = await serve(async (path, _, response) =>
+  const server = await startStream(disk, async (path, response) =>
     response.end(await readFile(disk.checked(path))),
   )
   const handOvers: HandOver[] = []
@@ -53,7 +53,7 @@ export async function startPhoneShell() {
   return {
     platform: 'android',
     disk,
-    globals: {},
+    globals: hasStreams ? { stream: server.bridge } : {},
     plugins: { BlobChunks, DeviceFiles },
     url: server.url,
     handOvers,

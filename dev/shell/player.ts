@@ -2,10 +2,14 @@ import type { Browser, Page } from 'playwright'
 import type {
   Artwork,
   DesktopPlayer,
+  MediaTrackKind,
   NowPlayingInfo,
   ShellEventKind,
   ShellPlayer,
   ShellPlayerEvents,
+  ShellRect,
+  ShellTracks,
+  ShellZoom,
 } from '@/media/shell/types'
 import { routeShellFiles } from './install'
 import type { Shell } from './types'
@@ -27,14 +31,34 @@ export interface PlayerFaults {
   staleReports?: number
   /** The system has no media controls. */
   hasNoWidget?: boolean
+  /** At this second, the address of the file stops working for good. */
+  expiresAt?: number | undefined
+  /** It finds no picture in videos. */
+  hasNoVideoTrack?: boolean
+  /** It refuses other tracks and other speeds. */
+  refusesChanges?: boolean
 }
 
-/** The desktop's operations, apart from the events, which the page hands out to its listeners. */
-type DesktopFace = Omit<DesktopPlayer, 'available' | 'onEvent'>
+/**
+ * How the pictures of a video reach the screen: as raw frames, on the page's own canvas, or drawn by
+ * the shell behind the page.
+ */
+export type PictureWay = 'frames' | 'texture' | 'surface'
+
+/**
+ * The desktop's operations, apart from the events and pictures, which the page hands out to its
+ * listeners.
+ */
+type DesktopFace = Omit<
+  DesktopPlayer,
+  'available' | 'video' | 'frames' | 'onEvent' | 'onFrame' | 'onTexture'
+>
 type PhoneFace = Omit<ShellPlayer, 'addListener'>
 interface EventSource {
   /** Sends every event of the player to the page. */
   listen(listener: (event: PlayerEvent) => unknown): Promise<void>
+  /** The app's page has shown the first picture. */
+  notePicture(): Promise<void>
 }
 
 /** What the player was told last. */
@@ -46,10 +70,23 @@ export interface PlayerRecord {
   volume?: number
   output?: string | null
   rate?: number
+  rect?: ShellRect
+  zoom?: ShellZoom
   queue?: { chat?: string | undefined; file?: string | undefined }
 }
 
+/** Plays the file, in a page of its own. */
+interface Decoder {
+  change(change: ElementChange): void
+  /** Returns whether the player has the track. */
+  pick(kind: MediaTrackKind, id: number | null): boolean
+  attach(kind: MediaTrackKind, url: string, isSelected: boolean): Promise<boolean>
+  tracks(): ShellTracks
+  state(): { seconds: number; isPlaying: boolean; playbackRate: number }
+}
+
 declare global {
+  var decoder: Decoder
   var emitPlayerEvent: (event: PlayerEvent) => Promise<void>
 }
 
@@ -57,6 +94,9 @@ declare global {
  * Starts a stand-in for a shell's native player. It plays in a browser context of its own, so it has
  * to fetch and decode a file itself, and cannot open the page's object URLs. Put `desktop` or `phone`
  * into the shell with `withPlayer`.
+ *
+ * The app's page shows the pictures itself: raw frames are too heavy for the connection between the
+ * two. To list the tracks of a video, the browser needs `--enable-blink-features=AudioVideoTracks`.
  */
 export async function startShellPlayer(
   browser: Browser,
@@ -71,6 +111,7 @@ export async function startShellPlayer(
   const listeners = new Set<(event: PlayerEvent) => unknown>()
   let stale: { timeMs: number; left: number } | undefined
   let timeMs = 0
+  const expired = new Set<string | undefined>()
 
   async function emit(event: PlayerEvent): Promise<void> {
     // A page that has been closed or reloaded no longer listens.
@@ -78,9 +119,17 @@ export async function startShellPlayer(
   }
 
   async function handleElementEvent(event: PlayerEvent): Promise<void> {
+    if (event.kind === 'playing' && faults.hasNoVideoTrack && 'videoTracks' in event)
+      return emit({ ...event, videoTracks: 0, videoSelected: false })
     if (event.kind !== 'position') return emit(event)
     timeMs = Number(event.timeMs)
-    const { failsAt } = faults
+    const { failsAt, expiresAt } = faults
+    if (expiresAt !== undefined && timeMs >= expiresAt * 1000) expired.add(record.url)
+    if (expired.has(record.url)) {
+      faults.expiresAt = undefined
+      await setElement(page, { paused: true })
+      return emit({ kind: 'error' })
+    }
     if (failsAt && timeMs >= failsAt.second * 1000) {
       await setElement(page, { paused: true })
       return emit({ kind: 'error', ...(failsAt.bytes !== undefined && { bytes: failsAt.bytes }) })
@@ -102,19 +151,34 @@ export async function startShellPlayer(
     await setElement(page, { timeMs: target })
   }
 
-  const unsupported = async (): Promise<never> => {
-    throw new Error('The stand-in plays only sound')
+  const pick = async (kind: MediaTrackKind, id: number | null): Promise<boolean> =>
+    !faults.refusesChanges &&
+    page.evaluate((wanted) => decoder.pick(wanted.kind, wanted.id), { kind, id })
+
+  const attach = async (kind: MediaTrackKind, url: string, isSelected: boolean): Promise<boolean> =>
+    !faults.refusesChanges &&
+    page.evaluate((track) => decoder.attach(track.kind, track.url, track.isSelected), {
+      kind,
+      url,
+      isSelected,
+    })
+
+  /** The phone's operations reject instead of answering false. */
+  async function orReject(answer: Promise<boolean>): Promise<void> {
+    if (!(await answer)) throw new Error('The player has refused')
   }
 
   const common = {
     stop: () => setElement(page, { src: '' }),
     pause: () => setElement(page, { paused: true }),
     resume: () => setElement(page, { paused: false }),
-    tracks: async () => ({ audio: [], subtitle: [] }),
+    tracks: () => page.evaluate(() => decoder.tracks()),
+    notePicture: () => emit({ kind: 'frame' }),
     listen: async (listener: (event: PlayerEvent) => unknown) => void listeners.add(listener),
   }
 
   async function setRate(rate: number): Promise<void> {
+    if (faults.refusesChanges) throw new Error('The player has refused')
     record.rate = rate
     await setElement(page, { rate })
   }
@@ -130,14 +194,18 @@ export async function startShellPlayer(
 
   const desktop: DesktopFace & EventSource = {
     ...common,
-    play: unsupported,
+    play: (url, rect) => {
+      record.rect = rect
+      return load(url)
+    },
+    place: (rect) => note({ rect }),
     playAudio: (url) => load(url),
     seek,
     rate: setRate,
     volume: (volume) => note({ volume }),
-    audioTrack: unsupported,
-    subtitleTrack: unsupported,
-    addSlave: unsupported,
+    audioTrack: (id) => pick('audio', id),
+    subtitleTrack: (id) => pick('subtitle', id),
+    addSlave: attach,
     ...(hasOutput && { output: (output: string | null) => note({ output }) }),
     nowPlaying: (widget) => showWidget({ widget }),
     nowPlayingArtwork: (picture, icon) => showWidget({ artwork: { picture, icon } }),
@@ -146,7 +214,8 @@ export async function startShellPlayer(
 
   const phone: PhoneFace & EventSource = {
     ...common,
-    play: unsupported,
+    play: async ({ url, startMs }) => ({ shown: await load(url, startMs) }),
+    view: (zoom) => note({ zoom }),
     async playAudio({ url, startMs, queueChat, queueFile }) {
       record.queue = { chat: queueChat, file: queueFile }
       return { shown: await load(url, startMs) }
@@ -154,9 +223,9 @@ export async function startShellPlayer(
     seek: ({ timeMs: target }) => seek(target),
     rate: ({ rate }) => setRate(rate),
     volume: ({ percent }) => note({ volume: percent }),
-    audioTrack: unsupported,
-    subtitleTrack: unsupported,
-    addSlave: unsupported,
+    audioTrack: ({ id }) => orReject(pick('audio', id)),
+    subtitleTrack: ({ id }) => orReject(pick('subtitle', id)),
+    addSlave: ({ kind, url, select }) => orReject(attach(kind, url, select)),
     ...(hasOutput && { output: ({ name }: { name: string | null }) => note({ output: name }) }),
     session: (widget) => showWidget({ widget }),
     sessionArtwork: (artwork) => showWidget({ artwork }),
@@ -164,7 +233,7 @@ export async function startShellPlayer(
   }
 
   await page.exposeFunction('emitPlayerEvent', handleElementEvent)
-  await page.evaluate(createElement)
+  await page.evaluate(createDecoder)
 
   return {
     desktop,
@@ -176,23 +245,27 @@ export async function startShellPlayer(
       emit({ kind: 'command', command, ...(seekMs !== undefined && { seekMs }) }),
     /** Reports that the local node's queue went on to another file. */
     advance: (event: ShellPlayerEvents['advanced']) => emit({ kind: 'advanced', ...event }),
-    /** Returns where the element is, and whether it sounds. */
-    state: () =>
-      page.evaluate(() => {
-        const { currentTime, paused, playbackRate } = document.querySelector('audio')!
-        return { seconds: currentTime, isPlaying: !paused, playbackRate }
-      }),
+    /** Returns where the file is, and whether it sounds. */
+    state: () => page.evaluate(() => decoder.state()),
+    tracks: common.tracks,
     close: () => context.close(),
   }
 }
 
 export type ShellPlayerStandIn = Awaited<ReturnType<typeof startShellPlayer>>
 
-/** Gives a shell a player, for `installShell`. */
-export const withPlayer = (shell: Shell, player: ShellPlayerStandIn): Shell =>
-  shell.platform === 'desktop'
-    ? { ...shell, globals: { ...shell.globals, kivVideo: player.desktop } }
-    : { ...shell, plugins: { ...shell.plugins, KivVideo: player.phone } }
+/** Gives a shell a player, for `installShell`. Without `pictures`, it plays only sound. */
+export const withPlayer = (
+  shell: Shell,
+  player: ShellPlayerStandIn,
+  pictures?: PictureWay,
+): Shell => ({
+  ...shell,
+  ...(pictures && { pictures }),
+  ...(shell.platform === 'desktop'
+    ? { globals: { ...shell.globals, kivVideo: player.desktop } }
+    : { plugins: { ...shell.plugins, KivVideo: player.phone } }),
+})
 
 const ignoreFailure = (sending: Promise<unknown>): Promise<unknown> => sending.catch(() => {})
 
@@ -205,28 +278,115 @@ interface ElementChange {
 }
 
 const setElement = (page: Page, change: ElementChange): Promise<void> =>
-  page.evaluate(({ src, timeMs, paused, rate }) => {
-    const element = document.querySelector('audio')!
-    if (src) element.src = src
-    if (src === '') {
-      element.removeAttribute('src')
-      element.load()
-    }
-    if (rate) Object.assign(element, { defaultPlaybackRate: rate, playbackRate: rate })
-    if (timeMs !== undefined) element.currentTime = timeMs / 1000
-    if (paused) element.pause()
-    // A file that cannot be played is reported by the element's "error" event.
-    if (paused === false) element.play().catch(() => {})
-  }, change)
+  page.evaluate((wanted) => decoder.change(wanted), change)
 
 /** Runs in the player's page, so it can use nothing else from this module. */
-function createElement(): void {
-  const element = document.body.appendChild(document.createElement('audio'))
+function createDecoder(): void {
+  interface OwnTrack {
+    language: string
+    label: string
+    enabled: boolean
+  }
+  interface Attached {
+    id: number
+    kind: MediaTrackKind
+    selected: boolean
+    sound?: HTMLAudioElement
+  }
+  const element = document.body.appendChild(document.createElement('video'))
+  let attached: Attached[] = []
+
+  // TypeScript does not know the tracks, which only some browsers have.
+  const ownTracks = (): OwnTrack[] => [
+    ...((Reflect.get(element, 'audioTracks') ?? []) as OwnTrack[]),
+  ]
+  const emit = (event: PlayerEvent) => void emitPlayerEvent(event)
+
+  /** Lets an attached sound follow the video. */
+  function followVideo({ sound, selected }: Attached): void {
+    if (!sound) return
+    sound.muted = !selected
+    sound.playbackRate = element.playbackRate
+    if (Math.abs(sound.currentTime - element.currentTime) > 0.2)
+      sound.currentTime = element.currentTime
+    if (element.paused) sound.pause()
+    else sound.play().catch(() => {})
+  }
+
+  function unload(): void {
+    element.removeAttribute('src')
+    element.load()
+    for (const { sound } of attached) sound?.pause()
+    attached = []
+  }
+
+  globalThis.decoder = {
+    change({ src, timeMs, paused, rate }) {
+      if (src !== undefined) unload()
+      if (src) element.src = src
+      if (rate) Object.assign(element, { defaultPlaybackRate: rate, playbackRate: rate })
+      if (timeMs !== undefined) element.currentTime = timeMs / 1000
+      if (paused) element.pause()
+      // A file that cannot be played is reported by the element's "error" event.
+      if (paused === false) element.play().catch(() => {})
+    },
+    pick(kind, id) {
+      const own = kind === 'audio' ? ownTracks() : []
+      const ofKind = attached.filter((track) => track.kind === kind)
+      if (id !== null && !own[id - 1] && !ofKind.some((track) => track.id === id)) return false
+      for (const [index, track] of own.entries()) track.enabled = index + 1 === id
+      for (const track of ofKind) {
+        track.selected = track.id === id
+        followVideo(track)
+      }
+      return true
+    },
+    async attach(kind, url, isSelected) {
+      const response = await fetch(url)
+      if (!response.ok) return false
+      const id = ownTracks().length + attached.length + 1
+      const sound =
+        kind === 'audio' ? new Audio(URL.createObjectURL(await response.blob())) : undefined
+      attached.push({ id, kind, selected: false, ...(sound && { sound }) })
+      if (isSelected) decoder.pick(kind, id)
+      // The page learns only later which track the file has become.
+      setTimeout(() => emit({ kind: 'tracks' }), 200)
+      return true
+    },
+    tracks: () => ({
+      audio: [
+        ...ownTracks().map(({ language, label, enabled }, index) => ({
+          id: index + 1,
+          selected: enabled,
+          ...(language && { language }),
+          ...(label && { name: label }),
+        })),
+        ...attached
+          .filter(({ kind }) => kind === 'audio')
+          .map(({ id, selected }) => ({ id, selected })),
+      ],
+      subtitle: attached
+        .filter(({ kind }) => kind === 'subtitle')
+        .map(({ id, selected }) => ({ id, selected })),
+    }),
+    state: () => ({
+      seconds: element.currentTime,
+      isPlaying: !element.paused,
+      playbackRate: element.playbackRate,
+    }),
+  }
+
   const on = (name: string, toEvent: () => PlayerEvent) =>
     element.addEventListener(name, () => {
-      if (element.hasAttribute('src')) void emitPlayerEvent(toEvent())
+      attached.forEach(followVideo)
+      if (element.hasAttribute('src')) emit(toEvent())
     })
-  on('playing', () => ({ kind: 'playing', playing: true }))
+  on('loadedmetadata', () => ({ kind: 'tracks' }))
+  on('playing', () => ({
+    kind: 'playing',
+    playing: true,
+    ...(element.videoWidth && { videoTracks: 1, videoSelected: true }),
+  }))
   on('pause', () => ({ kind: 'playing', playing: false }))
   on('ended', () => ({ kind: 'ended' }))
   on('error', () => ({ kind: 'error', bytes: element.error?.code !== 2 }))

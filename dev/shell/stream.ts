@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import type { StreamBridge } from '@/files/shell/desktop'
 import type { StreamPlan } from '@/files/shell/types'
@@ -5,9 +6,19 @@ import { readPlainChunk } from './decrypt'
 import type { ShellDisk } from './disk'
 import { serve } from './serve'
 
-/** Starts the desktop's `stream`: it serves plaintext ranges, and asks for the chunks it lacks. */
-export async function startStream(disk: ShellDisk) {
-  const plans = new Map<string, StreamPlan>()
+/**
+ * Starts a shell's `stream`: it serves plaintext ranges, and asks for the chunks it lacks. Each opening
+ * has an address of its own. `respondOtherwise` answers all other requests.
+ */
+export async function startStream(
+  disk: ShellDisk,
+  respondOtherwise: (path: string, response: ServerResponse) => Promise<unknown> = async (
+    _,
+    response,
+  ) => response.writeHead(404).end(),
+) {
+  const plans = new Map<string, { fileId: string; plan: StreamPlan }>()
+  let opened = 0
   let need: Parameters<StreamBridge['onNeed']>[0] | undefined
 
   async function* readRange(fileId: string, plan: StreamPlan, start: number, end: number) {
@@ -20,9 +31,10 @@ export async function startStream(disk: ShellDisk) {
     }
   }
 
-  const server = await serve(async (fileId, request, response) => {
-    const plan = plans.get(fileId)
-    if (!plan) return response.writeHead(404).end()
+  const server = await serve(async (path, request, response) => {
+    const stream = plans.get(path)
+    if (!stream) return respondOtherwise(path, response)
+    const { fileId, plan } = stream
     const [range, from = 0, to] = /^bytes=(\d+)-(\d+)?$/.exec(request.headers.range ?? '') ?? []
     const start = Number(from)
     const end = Math.min(Number(to ?? Infinity) + 1, plan.size)
@@ -38,10 +50,13 @@ export async function startStream(disk: ShellDisk) {
 
   const bridge: StreamBridge = {
     async open(fileId, plan) {
-      plans.set(fileId, plan)
-      return server.url + encodeURIComponent(fileId)
+      const path = `${fileId}~${++opened}`
+      plans.set(path, { fileId, plan })
+      return server.url + encodeURIComponent(path)
     },
-    close: async (fileId) => void plans.delete(fileId),
+    async close(fileId) {
+      for (const [path, stream] of plans) if (stream.fileId === fileId) plans.delete(path)
+    },
     onNeed: (handler) => void (need = handler),
   }
   return { bridge, ...server }

@@ -1,4 +1,5 @@
 import type { ShellDisk } from './disk'
+import type { PictureWay } from './player'
 
 /** A file that a shell has passed to the operating system. */
 export interface HandOver {
@@ -13,6 +14,8 @@ export interface Shell {
   readonly disk: ShellDisk
   readonly globals: Readonly<Record<string, object>>
   readonly plugins: Readonly<Record<string, object>>
+  /** How the pictures of a video reach the screen, if there is a player that shows them. */
+  readonly pictures?: PictureWay
   /** The root of the shell's own HTTP server, which serves the phone's files or the desktop's streams. */
   readonly url: string
   /** What a real shell would have opened, revealed or shared so far. */

@@ -1,7 +1,10 @@
 import type { Ref } from 'vue'
 import type { PlaybackLease } from '@/files/cache/media-streams'
+import type { ShellVideoState } from '@/media/shell/shell-video-state'
 import type { MediaTrackKind } from '@/media/shell/types'
+import type { FramePipeline } from '@/media/video/frames/frame-pipeline'
 import type { InfoBlock } from '@/protocol/types'
+import type { TrackSelection } from './tracks/types'
 import type { ViewerZoom } from './zoom/use-zoom'
 
 export interface ViewerItem {
@@ -110,6 +113,24 @@ export interface PageVideoShowing {
   readonly parts: Partial<Record<MediaTrackKind, string | undefined>>
 }
 
+/** One showing of a video in the shell's native player. */
+export interface ShellVideoShowing {
+  readonly fileId: string
+  readonly state: Readonly<Ref<ShellVideoState>>
+  readonly speed: Readonly<Ref<number>>
+  readonly tracks: TrackSelection
+  /** Draws the pictures, if the shell hands them to the page. */
+  readonly frames: FramePipeline | undefined
+  /** Whether the shell draws behind the page. The phone's picture comes only with the first frame. */
+  readonly isBehindPage: Readonly<Ref<boolean>>
+  /** The share of the file that has arrived, or undefined if it is complete. */
+  readonly loaded: number | undefined
+  toggle(): void
+  /** The target shows at once, although the shell takes a while to get there. */
+  seek(ms: number): void
+  setSpeed(rate: number): Promise<void>
+}
+
 /** The video of the current item, as the rest of the viewer sees it. */
 export interface ViewerVideo {
   /** Undefined while the poster is shown. */
@@ -120,6 +141,7 @@ export interface ViewerVideo {
   /** The start takes so long that it needs a spinner. */
   readonly isStartSlow: boolean
   readonly onPage: PageVideoShowing | undefined
+  readonly inShell: ShellVideoShowing | undefined
   /** In seconds, once the player knows it. */
   readonly duration: number | undefined
   /** The shell draws the video behind the page, so that the viewer must be transparent. */

@@ -14,6 +14,8 @@ export interface PickRequest {
   items: readonly PickItem[]
 }
 
+type Pressed = Pick<Event, 'currentTarget' | 'target'>
+
 /** The pressed element, in window pixels. */
 export interface AnchorRect {
   x: number
@@ -61,7 +63,7 @@ export function usePickMenu(viewportWidth = () => innerWidth) {
 
   return {
     state,
-    async present(event: Event, request: PickRequest): Promise<void> {
+    async present(event: Pressed, request: PickRequest): Promise<void> {
       const anchor = anchorOf(event)
       if (!request.items.length) return
       if (anchor && viewportWidth() >= PICK_MENU_MIN_WIDTH) state.value = { anchor, request }
@@ -79,7 +81,7 @@ export function usePickMenu(viewportWidth = () => innerWidth) {
 export type PickMenu = ReturnType<typeof usePickMenu>
 
 /** Returns undefined for an element without a size. */
-function anchorOf({ currentTarget, target }: Event): AnchorRect | undefined {
+function anchorOf({ currentTarget, target }: Pressed): AnchorRect | undefined {
   const element = currentTarget ?? target
   if (!(element instanceof Element)) return undefined
   const { x, y, width, height } = element.getBoundingClientRect()

@@ -1,8 +1,13 @@
 import { useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, shallowReactive, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
-import { videoMimeOf } from '@/files/describe/media-types'
-import { pageCanPlayVideo, videoProbe } from '@/files/describe/playback-support'
+import {
+  canPlayMp4,
+  type PlaybackEnvironment,
+  videoPlaybackRoad,
+  videoProbe,
+} from '@/files/describe/playback-support'
+import { shellPlaysVideo } from '@/media/shell/shell-player'
 import { releaseShellPlayer, takeShellPlayer } from '@/media/shell/shell-player-owner'
 import type {
   PageVideoShowing,
@@ -11,15 +16,23 @@ import type {
   ViewerItem,
   ViewerVideo,
 } from '../types'
+import type { ShellVideo } from './shell/shell-video'
 
 const PLAY_SPINNER_DELAY_MS = 2000
 
-/** Plays the current video in an element of the page. */
+interface Start {
+  isAutoplay: boolean
+  /** Set while the shell opens the video. */
+  inShell?: ShellVideo
+}
+
+/** Plays the current video in the shell's player, or else in an element of the page. */
 export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
   const { inputs, current } = viewer
   /** The start that waits for the video's bytes. */
-  const pending = shallowRef<{ isAutoplay: boolean }>()
+  const pending = shallowRef<Start>()
   const onPage = shallowRef<PageVideoShowing>()
+  const inShell = shallowRef<ShellVideo>()
   const isStartSlow = shallowRef(false)
   const spinnerDelay = useTimeoutFn(() => (isStartSlow.value = true), PLAY_SPINNER_DELAY_MS, {
     immediate: false,
@@ -27,21 +40,27 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
 
   function start(isAutoplay = false): void {
     const item = current.value
-    if (!item || !inputs.resolveUrl || pending.value || onPage.value) return
-    const refusal = refusalOf(item)
-    if (refusal) return viewer.emit('cannot-play', refusal)
+    const isBusy = pending.value || onPage.value || inShell.value
+    if (!item || !inputs.resolveUrl || isBusy) return
+    const road = roadOf(item, { hasShellPlayer: shellPlaysVideo() })
+    if (road.road === 'refuse') return viewer.emit('cannot-play', road.why)
     // This pauses the audio player.
     takeShellPlayer('video')
-    pending.value = { isAutoplay }
+    const own: Start = { isAutoplay }
+    pending.value = own
     spinnerDelay.start()
-    void show(item.fileId, inputs.resolveUrl)
+    show(item, own, inputs.resolveUrl).catch((error: unknown) => {
+      console.warn('[Кино] показ не начался', error)
+      if (pending.value === own) stop()
+    })
   }
 
   async function show(
-    fileId: string,
+    item: ViewerItem,
+    own: Start,
     resolveUrl: NonNullable<typeof inputs.resolveUrl>,
   ): Promise<void> {
-    const own = pending.value
+    const { fileId } = item
     const reportFailure = (error: unknown): void => {
       if (pending.value === own) viewer.emit('fetch-failed', error)
     }
@@ -55,10 +74,44 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
       return
     }
     if (!url) return stop()
+    const road = roadOf(item, { hasShellPlayer: shellPlaysVideo(), url })
+    if (road.road === 'refuse') return refuse(fileId, road.why)
+    if (road.road === 'shell') {
+      if (await showInShell(item, own, url, startAt)) return
+      if (pending.value !== own) return
+      const { road: other } = roadOf(item, { hasShellPlayer: false, url })
+      if (other !== 'page' || !canPlayMp4(videoProbe())) return refuse(fileId, 'shell-refused')
+      console.warn('[Кино] площадка не показала, показывает страница', item.fileName)
+    }
     endStart()
     const parts = shallowReactive<PageVideoShowing['parts']>({})
     const state = { isPaused: false, duration: undefined }
     onPage.value = shallowReactive({ fileId, url, startAt, parts, ...state })
+  }
+
+  /** If the user leaves meanwhile, the URL is released. */
+  async function showInShell(
+    item: ViewerItem,
+    own: Start,
+    url: string,
+    startAt: number,
+  ): Promise<boolean> {
+    const { ShellVideo } = await import('./shell/shell-video')
+    if (pending.value !== own) {
+      inputs.releaseUrl?.(item.fileId)
+      return false
+    }
+    own.inShell = new ShellVideo({ viewer, item, leave: stop })
+    if (!(await own.inShell.start(url, startAt))) return false
+    endStart()
+    inShell.value = own.inShell
+    return true
+  }
+
+  function refuse(fileId: string, why: VideoRefusal): void {
+    inputs.releaseUrl?.(fileId)
+    stop()
+    viewer.emit('cannot-play', why)
   }
 
   function endStart(): void {
@@ -68,7 +121,10 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
   }
 
   function stop(): void {
+    const shell = pending.value?.inShell ?? inShell.value
     endStart()
+    shell?.stop()
+    inShell.value = undefined
     if (onPage.value) inputs.releaseUrl?.(onPage.value.fileId)
     onPage.value = undefined
     releaseShellPlayer('video')
@@ -80,10 +136,11 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
 
   return {
     get shownIn() {
+      if (inShell.value) return 'shell'
       return onPage.value && 'page'
     },
     get isPaused() {
-      return onPage.value?.isPaused ?? false
+      return inShell.value ? !inShell.value.state.value.playing : (onPage.value?.isPaused ?? false)
     },
     get isAutoStarting() {
       return pending.value?.isAutoplay ?? false
@@ -92,19 +149,24 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
       return isStartSlow.value
     },
     get duration() {
-      return onPage.value?.duration
+      const shellMs = inShell.value?.state.value.durationMs
+      return shellMs ? shellMs / 1000 : onPage.value?.duration
     },
     get onPage() {
       return onPage.value
     },
-    isBehindPage: false,
+    get inShell() {
+      return inShell.value
+    },
+    get isBehindPage() {
+      return inShell.value?.isBehindPage.value ?? false
+    },
     start,
     stop,
   }
 }
 
-function refusalOf({ mime, fileName: name }: ViewerItem): VideoRefusal | undefined {
-  if (!videoMimeOf(mime, name).startsWith('video/')) return 'not-video'
-  const canPlay = pageCanPlayVideo({ mime, name }, { probe: videoProbe() })
-  return canPlay ? undefined : 'container-not-supported'
-}
+const roadOf = (
+  { mime, fileName: name }: ViewerItem,
+  environment: Omit<PlaybackEnvironment, 'probe'>,
+) => videoPlaybackRoad({ mime, name }, { ...environment, probe: videoProbe() })
