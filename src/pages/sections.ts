@@ -8,6 +8,7 @@ import {
   personCircleOutline,
   pieChartOutline,
   shieldCheckmarkOutline,
+  volumeHighOutline,
 } from 'ionicons/icons'
 import type { Component } from 'vue'
 import type { SettingsSection } from '@/shell/navigation/rules'
@@ -54,6 +55,12 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: happyOutline,
     group: 'interface',
     load: () => import('./stickers/StickersPage.vue'),
+  },
+  {
+    id: 'sound',
+    icon: volumeHighOutline,
+    group: 'interface',
+    load: () => import('./sound/SoundPage.vue'),
   },
   {
     id: 'language',

@@ -13,51 +13,53 @@ import { canPlay, play, playSound, PREVIEW_CYCLES, type SoundHandle } from './sy
 
 const RING_LOCK = 'kiv.call.ringtone'
 const TONE_LOCK = 'kiv.call.sound'
-/** While a call rings, a silent tab asks this often whether it should ring. */
-const RING_RETRY_MS = 1000
 
-/** The attempt to ring that is under way. Replaced for every call, so that an old one is noticed. */
-let ringing: { sound?: SoundHandle; release?: ReleaseLock; retry?: Timer } | undefined
+/** The ring of this tab. Replaced for every call, so that a late start notices that it is over. */
+let ringing: { sound?: SoundHandle; release?: ReleaseLock } | undefined
 let ringback: SoundHandle | undefined
 let preview: { sound?: SoundHandle | undefined; onDone: () => void } | undefined
 
-type Timer = ReturnType<typeof setTimeout>
-
 /**
- * Rings until `stopRinging`, in one tab of the browser. The other tabs keep trying, because the one
- * that rings may be closed, and because the browser keeps an untouched tab silent.
+ * Rings until `stopRinging`, in one tab of the browser. Repeat the call while the phone should ring:
+ * the tab that rings may be closed, and the browser keeps an untouched tab silent.
  */
 export function startRinging(): void {
   if (ringing) return
-  ringing = {}
-  void tryToRing()
+  const ring = (ringing = {})
+  void ringInOneTab(ring).then((isStarted) => {
+    if (!isStarted && ringing === ring) ringing = undefined
+  })
 }
 
 export function stopRinging(): void {
-  if (!ringing) return
-  clearTimeout(ringing.retry)
-  ringing.sound?.stop()
-  ringing.release?.()
+  ringing?.sound?.stop()
+  ringing?.release?.()
   ringing = undefined
 }
 
 export const isRinging = (): boolean => ringing?.sound !== undefined
 
-async function tryToRing(): Promise<void> {
-  const attempt = ringing
-  if (!attempt) return
-  const release = await tryTabLock(RING_LOCK).catch(() => () => {})
-  const isAudible = release !== undefined && (await canPlay())
-  if (ringing === attempt && isAudible) {
-    stopPreview()
-    const sound = ringtoneState.sound
-      ? playSound(ringtoneState.sound, 'endless')
-      : play(incomingById(catalogChoice.incoming), 'endless')
-    if (sound) return void Object.assign(attempt, { sound, release })
+/** Returns whether the ring sounds now. */
+async function ringInOneTab(ring: NonNullable<typeof ringing>): Promise<boolean> {
+  // Asked first, because a silent tab must not even briefly hold the lock that another one needs.
+  if (!(await canPlay())) return false
+  const release = await takeLock(RING_LOCK)
+  if (!release || ringing !== ring) {
+    release?.()
+    return false
   }
-  release?.()
-  if (ringing === attempt) attempt.retry = setTimeout(() => void tryToRing(), RING_RETRY_MS)
+  stopPreview()
+  const sound = ringtoneState.sound
+    ? playSound(ringtoneState.sound, 'endless')
+    : play(incomingById(catalogChoice.incoming), 'endless')
+  if (sound) Object.assign(ring, { sound, release })
+  else release()
+  return sound !== undefined
 }
+
+/** If locks do not work, every tab plays. */
+const takeLock = (name: string): Promise<ReleaseLock | undefined> =>
+  tryTabLock(name).catch(() => () => {})
 
 export function startRingback(): void {
   ringback ??= play(outgoingById(catalogChoice.outgoing), 'endless')
@@ -74,8 +76,9 @@ export const playReconnectKnock = () => playInOneTab(RECONNECT_KNOCK_RINGTONE)
 export const playPeerReturnedTone = () => playInOneTab(PEER_RETURNED_RINGTONE)
 
 async function playInOneTab(tone: Melody): Promise<void> {
-  const release = await tryTabLock(TONE_LOCK).catch(() => () => {})
-  if (release && !((await canPlay()) && play(tone, 1, release))) release()
+  if (!(await canPlay())) return
+  const release = await takeLock(TONE_LOCK)
+  if (release && !play(tone, 1, release)) release()
 }
 
 /** Plays a melody of the catalog. `onDone` is called exactly once, however the preview ends. */
