@@ -2,17 +2,19 @@
 // is loaded after them, with `import()`.
 
 import { knownSyncChat } from '@/account/sync-chat'
+import { pageCallService } from '@/calls/service/page-service'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import type { ContractClient } from '@/client/contract/types'
 import { accountCommands } from '@/client/local/backends/account'
 import { accountExport } from '@/client/local/backends/account-export'
+import { callCommands } from '@/client/local/backends/calls'
 import { chatCommands } from '@/client/local/backends/chats'
 import { collectionCommands } from '@/client/local/backends/collections'
 import { fileCommands } from '@/client/local/backends/files'
 import { membershipCommands } from '@/client/local/backends/membership'
 import { messageCommands } from '@/client/local/backends/messages'
 import { poolBackends } from '@/client/local/backends/pools'
-import type { LocalClientDeps } from '@/client/local/deps'
+import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
 import { LocalClient } from '@/client/local/local-client'
 import { messageSearchSource } from '@/search/contract'
 import { messageSearchEngine } from '@/search/engine'
@@ -48,5 +50,6 @@ export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
       ...messageCommands(sharedChatService),
       ...fileCommands(sharedChatService),
       ...collectionCommands(sharedChatService),
-    },
+      ...callCommands(pageCallService),
+    } satisfies CommandBackends,
   })

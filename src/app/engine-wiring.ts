@@ -4,13 +4,16 @@
 import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { omitNullish } from '@/base/values'
 import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
-import { chatPorts } from '@/chat/ports'
+import { type CallsPort, chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { logError } from '@/base/errors'
+import { createCallsPort } from '@/calls/service/calls-port'
+import { pageCallService } from '@/calls/service/page-service'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { lazyClient } from '@/client/lazy-client'
 import { blockedSource } from '@/client/local/backends/account'
+import { callsSource } from '@/client/local/backends/calls'
 import { engineSources, pageIdentitySource } from '@/client/local/backends/sources'
 import { localCapabilities } from '@/client/local/capabilities'
 import { LocalViews } from '@/client/local/local-views'
@@ -39,7 +42,16 @@ import { wireIdentities } from './identity-wiring'
 
 export { keeperEngine } from './keeper-wiring'
 
-chatPorts.fill({ knocks: createKnocksPort(sharedChatService, knockInbox) })
+async function loadCalls(): Promise<CallsPort> {
+  await sharedChatService.whenServicesUp()
+  return (await import('./call-wiring')).startCalls()
+}
+
+chatPorts.fill({
+  knocks: createKnocksPort(sharedChatService, knockInbox),
+  // A local node runs the calls itself.
+  calls: nodeFacade() ? null : createCallsPort(loadCalls),
+})
 
 keyPorts.fill({
   keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
@@ -115,6 +127,7 @@ export function createPageClient(): ContractClient {
     ...engineSources(sharedChatService, pageIdentitySource),
     ...omitNullish({ journal: currentPageJournal() }),
     blocked: blockedSource(sharedChatService, pageAccount),
+    calls: callsSource(pageCallService),
   }
   const views = new LocalViews(sources)
   return {

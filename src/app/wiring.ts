@@ -9,11 +9,13 @@ import { publishSettingsChange } from '@/collections/personal/change-queues'
 import { keyPorts } from '@/keys/ports'
 import { detectLocale, i18n, loadLocale, translate } from '@/locales'
 import { syncAnimationSettings } from '@/media/pictures/animation-settings'
+import { mediaPorts } from '@/media/ports'
 import { relayPorts } from '@/relay/ports'
 import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { storagePorts } from '@/storage/ports'
+import { callOverview } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
@@ -46,6 +48,7 @@ export function fillPorts(): void {
     loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),
   })
   profilePorts.fill({ loadAnnouncer: async () => (await import('./engine-wiring')).seats })
+  mediaPorts.fill({ isCallBusy })
   setSearchFacade(chatContract)
   setKeySharingAsker(async (purpose) => {
     const { role } = await confirmDialog.present({
@@ -60,6 +63,11 @@ export function fillPorts(): void {
     })
     return role === 'confirm'
   })
+}
+
+function isCallBusy(): boolean {
+  const { active, incoming } = callOverview()
+  return active !== null || incoming.length > 0
 }
 
 const loadMailbox = () => import('@/account/mailbox-pool')

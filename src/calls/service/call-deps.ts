@@ -10,8 +10,9 @@ export interface CallDeps {
   getDeviceId(): string
   /** Returns whether the member has a seat now, or undefined if the chat's roster is not loaded. */
   isSeated(chatId: string, did: string): boolean | undefined
-  /** Returns the DIDs of the other members. */
-  getChatPeers(chatId: string): readonly string[]
+  hasPeers(chatId: string): boolean
+  /** Returns the DIDs of the other people in the chat. */
+  getChatPeers(chatId: string): Promise<readonly string[]>
   /** Returns an empty string for an unknown member. */
   getParticipantName(chatId: string, did: string): string
 

@@ -6,11 +6,11 @@ import { readCallEvent, spotOf } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { CallDeps } from './call-deps'
 import { CALL_TICK_MS, QUERY_THROTTLE_MS } from './call-timing'
-import { callOverviewOf, callViewOf } from './call-view'
+import { buildCallOverview, buildCallView } from './call-view'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
 import { finishInterrupted } from './interrupted'
-import { decline, dropAnswer, hangUp } from './leaving'
+import { answeredCall, decline, dropAnswer, hangUp, leave } from './leaving'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
@@ -62,8 +62,8 @@ export class PageCallService implements CallService {
     return this.#tracked.session?.microphone?.stream ?? null
   }
 
-  readonly viewFor = (chatId: string) => callViewOf(this.#tracked, chatId)
-  readonly overview = () => callOverviewOf(this.#tracked)
+  readonly viewFor = (chatId: string) => buildCallView(this.#tracked, chatId)
+  readonly overview = () => buildCallOverview(this.#tracked)
   readonly phaseOf = (chatId: string) => this.#state.phases.get(chatId) ?? 'idle'
   readonly observedCall = (chatId: string) => this.#tracked.observed.get(chatId) ?? null
 
@@ -79,7 +79,7 @@ export class PageCallService implements CallService {
     const state = this.#state
     // A second press while the microphone is being opened.
     if (state.attempt?.chatId === chatId) return
-    const { phase, actions } = callViewOf(state, chatId)
+    const { phase, actions } = buildCallView(state, chatId)
     if (phase === 'reconnecting') state.interrupted!.lastAttemptAt = 0
     else if (!state.session && state.observed.has(chatId)) await acceptCall(state, chatId)
     else if (actions.canCall) await startCall(state, chatId, media)
@@ -112,10 +112,13 @@ export class PageCallService implements CallService {
     this.#state.notify()
   }
 
-  /** Ends all calls, before the user goes on under another identity. */
+  /** Ends all calls, under the identity that was in them. */
   leaveEverything(): void {
+    const state = this.#state
     this.stopReconnecting()
-    hangUp(this.#state).catch(logError('[CallService] Leaving at a change of identity:'))
+    // Declining now would be signed by the new identity.
+    if (state.attempt || answeredCall(state)) dropAnswer(state)
+    leave(state, 'hung-up').catch(logError('[CallService] Leaving at a change of identity:'))
   }
 
   // ── What other members do ──

@@ -5,7 +5,7 @@ import type { CallState } from './state'
 import type { CallOverview, CallView } from './types'
 
 /** Builds what the screens show of a chat's call. */
-export function callViewOf(state: CallState, chatId: string): CallView {
+export function buildCallView(state: CallState, chatId: string): CallView {
   const phase = state.phaseOf(chatId)
   const base = {
     chatId,
@@ -107,15 +107,15 @@ function observedFields({ observed, nameOf }: CallState, chatId: string) {
   }
 }
 
-export function callOverviewOf(state: CallState): CallOverview {
+export function buildCallOverview(state: CallState): CallOverview {
   const { session, attempt, interrupted, observed } = state
   const active = session?.chatId ?? (attempt?.call && attempt.chatId)
   return {
-    active: active === undefined ? null : callViewOf(state, active),
+    active: active === undefined ? null : buildCallView(state, active),
     incoming: [...observed.values()]
       .sort((a, b) => b.seq - a.seq)
-      .map(({ chatId }) => callViewOf(state, chatId))
+      .map(({ chatId }) => buildCallView(state, chatId))
       .filter(({ phase }) => phase === 'ringing_in'),
-    reconnecting: interrupted ? callViewOf(state, interrupted.chatId) : null,
+    reconnecting: interrupted ? buildCallView(state, interrupted.chatId) : null,
   }
 }

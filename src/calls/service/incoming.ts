@@ -122,7 +122,7 @@ const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>
 
 /** In a chat of our own, such as between two devices, we can call ourselves. */
 const isOwnOtherDevice = ({ deps }: CallState, chatId: string, did: string): boolean =>
-  did === deps.getCurrentDid() && deps.getChatPeers(chatId).length > 0
+  did === deps.getCurrentDid() && deps.hasPeers(chatId)
 
 /**
  * Takes note of a call that is not known yet. If this page is in another call of the same chat, two
@@ -280,19 +280,21 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
   const decliners = state.declinedBy.get(cid) ?? new Set<string>()
   state.declinedBy.set(cid, decliners.add(from))
   state.on.declined.emit(chatId, reason)
-  leaveIfAllDeclined(state, session, decliners)
+  leaveIfAllDeclined(state, session, decliners).catch(
+    logError('[CallService] Ending a declined call:'),
+  )
 }
 
-function leaveIfAllDeclined(
+async function leaveIfAllDeclined(
   state: CallState,
-  { chatId, others }: CallSession,
+  session: CallSession,
   decliners: ReadonlySet<string>,
-): void {
-  const peers = state.deps.getChatPeers(chatId)
-  if (!peers.length || others.some(({ listenOnly }) => !listenOnly)) return
+): Promise<void> {
+  const peers = await state.deps.getChatPeers(session.chatId)
+  const { others } = session
+  if (session.isClosed || !peers.length || others.some(({ listenOnly }) => !listenOnly)) return
   const silent = new Set([...decliners, ...others.map(({ did }) => did)])
-  if (peers.every((did) => silent.has(did)))
-    leave(state, 'declined').catch(logError('[CallService] Ending a declined call:'))
+  if (peers.every((did) => silent.has(did))) await leave(state, 'declined')
 }
 
 // ── The other tabs of this browser ──

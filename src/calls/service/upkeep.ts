@@ -30,10 +30,11 @@ function leaveLostChats(state: CallState): void {
     deps.isSeated(chatId, did) === false
   if (session && isLost(session.chatId, session.did)) close(state, session)
   if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
-  if (interrupted && isLost(interrupted.chatId, interrupted.did)) {
-    state.interrupted = undefined
-    state.notify()
-  }
+  const isRedialLost = interrupted && isLost(interrupted.chatId, interrupted.did)
+  if (isRedialLost) state.interrupted = undefined
+  const gone = [...state.observed.keys()].filter((chatId) => isLost(chatId))
+  for (const chatId of gone) state.forget(chatId, 'no seat')
+  if (isRedialLost || gone.length) state.notify()
 }
 
 function checkSession(state: CallState, session: CallSession, now: number): void {

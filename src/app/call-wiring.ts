@@ -1,0 +1,44 @@
+// Starts the calls of this page. Loaded with `import()` once the chat service has started, or when the
+// first call event arrives.
+
+import { watch } from 'vue'
+import { currentIdentity } from '@/account/current-user'
+import { KeyedQueue } from '@/base/keyed-queue'
+import { logError } from '@/base/errors'
+import { CallAudio } from '@/calls/call-audio'
+import { PageCallService } from '@/calls/service/call-service'
+import { createCallDeps } from '@/calls/service/page-deps'
+import { setPageCallService } from '@/calls/service/page-service'
+import { readOwnStanding } from '@/chat/membership/read-own-standing'
+import type { CallsPort } from '@/chat/ports'
+import { sharedChatService } from '@/chat/shared-chat-service'
+
+export function startCalls(): CallsPort {
+  const service = new PageCallService(createCallDeps(sharedChatService))
+  CallAudio.watchDevices()
+  setPageCallService(service)
+  // Going on under the new DID would tell the others that both belong to one person.
+  watch(
+    () => currentIdentity()?.did,
+    () => service.leaveEverything(),
+    { flush: 'sync' },
+  )
+
+  const receiving = new KeyedQueue()
+  return {
+    handleEvent(chatId, event, arrival) {
+      const isNew = ['CO', 'CJ'].includes(event.T) && service.phaseOf(chatId) === 'idle'
+      receiving
+        .run(chatId, async () => {
+          // Nobody is called into a channel where they may not speak.
+          if (isNew && !(await mayPost(chatId))) return
+          service.handleEvent(chatId, event, arrival)
+        })
+        .catch(logError('[CallService] Call event not handled:'))
+    },
+    queryCall: (chatId) => service.queryCall(chatId),
+  }
+}
+
+const mayPost = async (chatId: string): Promise<boolean> =>
+  (await readOwnStanding(sharedChatService, chatId, currentIdentity()?.did)).mayPost

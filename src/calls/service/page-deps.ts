@@ -1,0 +1,81 @@
+import { KeyedQueue } from '@/base/keyed-queue'
+import { errorMessageOf } from '@/base/errors'
+import { omitNullish } from '@/base/values'
+import type { ChatService } from '@/chat/chat-service'
+import { getDeviceId } from '@/relay/device-id'
+import { openMicrophone } from '../audio/microphone'
+import type { CallDeps } from './call-deps'
+import { createCallTabs } from './call-tabs'
+import type { CallMedia } from './types'
+
+/** Connects the call service to the chat service and to the browser. */
+export function createCallDeps(chats: ChatService): CallDeps {
+  const { membershipCache } = chats.state
+  const sending = new KeyedQueue()
+  const getCurrentDid = () => chats.ports.identity.current()?.did ?? ''
+
+  return {
+    getCurrentDid,
+    getDeviceId,
+    isSeated: (chatId, did) =>
+      membershipCache.isLoaded(chatId) ? membershipCache.get(chatId)?.isActive(did) : undefined,
+    hasPeers: (chatId) =>
+      membershipCache
+        .get(chatId)
+        ?.getActiveDids()
+        .some((did) => did !== getCurrentDid()) ?? false,
+    getChatPeers: (chatId) => readPeers(chats, chatId, getCurrentDid()),
+    getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',
+
+    sendEnvelope(event, chatId, to) {
+      // Sealing takes a varying time, and an offer must not be overtaken by its candidates.
+      sending
+        .run(chatId, () =>
+          chats.sendEphemeralEnvelope(event, chatId, to === undefined ? {} : { recipients: [to] }),
+        )
+        .catch((error: unknown) => console.warn('[CallService] Not sent:', event.T, error))
+    },
+    sendCallEvent: chats.sendCallStreamEvent,
+    async getIceServers(chatId) {
+      const { servers } = await chats.wsAdapter.requestIceServers(chatId)
+      return servers.map(({ urls, ...login }) => ({ urls, ...omitNullish(login) }))
+    },
+
+    getUserMedia: captureMedia,
+    openMicrophone,
+    loadMesh: async () => (await import('../mesh/mesh-session')).createMesh,
+    tabs: createCallTabs(),
+  }
+}
+
+/** Returns the other people in a chat. The history bots that have a seat there never answer a call. */
+async function readPeers({ db, state }: ChatService, chatId: string, me: string) {
+  const [chat, bots] = await Promise.all([db.chats.get(chatId), db.buddyBots.toArray()])
+  const keepers = new Set(bots.map(({ buddyDid }) => buddyDid))
+  const active = state.membershipCache.get(chatId)?.getActiveDids() ?? []
+  const people = active.filter((did) => did !== me && !keepers.has(did))
+  const { creatorDid, targetDid } = chat ?? {}
+  // In a direct chat, the peer's bots are known only by not being one of the two people.
+  const parties =
+    chat?.type === 'direct' ? people.filter((did) => did === creatorDid || did === targetDid) : []
+  return parties.length ? parties : people
+}
+
+/** Captures from the given input, or from the system's if the id is empty or its device fails. */
+async function captureMedia(media: CallMedia, deviceId: string): Promise<MediaStream> {
+  const capture = (audio: MediaTrackConstraints | true) => {
+    const devices = globalThis.navigator?.mediaDevices
+    if (!devices) throw new Error('This page cannot use the microphone')
+    return devices.getUserMedia({ audio, video: media === 'video' })
+  }
+  if (!deviceId) return capture(true)
+  try {
+    return await capture({ deviceId: { exact: deviceId } })
+  } catch (error) {
+    console.warn(
+      '[ChatService] Выбранный микрофон недоступен, берём системный:',
+      errorMessageOf(error),
+    )
+    return capture(true)
+  }
+}
