@@ -18,6 +18,7 @@ import type {
 } from '@/protocol/types'
 import type { SignatureVerifier } from '@/protocol/trust/verifier'
 import type { WebSocketAdapter } from '@/relay/adapter'
+import type { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import type { ChatDatabase } from '@/storage/database'
 import type { Outbox } from '@/storage/outbox'
 import type { RawEventRow } from '@/storage/schema'
@@ -125,6 +126,9 @@ export interface ChatContext extends ChatOperations {
   readonly fileServiceReady: ValueLatch<FileService>
   readonly mediaPreloaderReady: ValueLatch<MediaPreloader>
   readonly sendingRows: SendingRows
+  /** Null until the services have started. Until then, packs' manifests wait in the log. */
+  readonly stickers: StickerPackService | null
+  readonly stickersReady: ValueLatch<StickerPackService>
   readonly space: ChatSpace
 
   // ── Blocked users ──

@@ -6,6 +6,7 @@ import { SendingRows } from '@/files/service/send/sending-rows'
 import type { EncryptionMode } from '@/protocol/types'
 import type { WebSocketAdapter } from '@/relay/adapter'
 import type { ChatDatabase } from '@/storage/database'
+import type { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import { type Outbox, outbox as pageOutbox } from '@/storage/outbox'
 import { ChunkManager } from '@/sync/chunks/chunk-manager'
 import type { ChatContext, ClientKeys, PoolChats } from './chat-context'
@@ -52,6 +53,7 @@ import { reissueJoinProof } from './send/reissue-join-proof'
 import { repeatRefusedJoin } from './send/repeat-refused-join'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
+import { sendStickerMessage } from './send/sticker'
 import { seatAnnouncer } from './send/seat-announcer'
 import { resolveDirectChatTitles } from './send/direct-chat-titles'
 import { ReactionService } from './signals/reactions'
@@ -106,6 +108,7 @@ export class ChatService implements ChatContext {
   sync: SyncHooks | null = null
   readonly fileServiceReady = new ValueLatch<FileService>()
   readonly mediaPreloaderReady = new ValueLatch<MediaPreloader>()
+  readonly stickersReady = new ValueLatch<StickerPackService>()
   readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
   readonly lifetime: ChatServiceStartup = new ChatServiceStartup(this)
@@ -197,6 +200,10 @@ export class ChatService implements ChatContext {
     return this.mediaPreloaderReady.current
   }
 
+  get stickers(): StickerPackService | null {
+    return this.stickersReady.current
+  }
+
   get permissions() {
     return permissionCheckerFor(this.db)
   }
@@ -269,6 +276,7 @@ export class ChatService implements ChatContext {
   readonly editMessage = this.#method(edits.editMessage)
   readonly deleteMessage = this.#method(edits.deleteMessage)
   readonly sendForwardedMessage = this.#method(forward.sendForwardedMessage)
+  readonly sendStickerMessage = this.#method(sendStickerMessage)
   readonly sendCallStreamEvent = this.#method(calls.sendCallStreamEvent)
   readonly publishOwnEvent = this.#method(own.publishOwnEvent)
   readonly publishOwnEnvelope = this.#method(own.publishOwnEnvelope)

@@ -19,11 +19,6 @@ export interface IdentityPort {
   settings(): Record<string, unknown> | null
 }
 
-export interface StickersPort {
-  handleStickerPackManifest(event: ProtocolEvent, chatId: string): Promise<void>
-  retryPendingManifests(): Promise<void>
-}
-
 /** How a call event reached this device. */
 export interface CallEventArrival {
   arrival: Arrival
@@ -156,8 +151,7 @@ export interface ChatPorts {
   identity: IdentityPort
   screens: ScreensPort
 
-  // While one of these two is null, its logged events stay unapplied and its signals are ignored.
-  stickers: StickersPort | null
+  /** While this is null, its signals are ignored. */
   calls: CallsPort | null
 
   /** If null, no mailbox is opened and our join events carry no mailbox key. */
@@ -183,7 +177,6 @@ export interface ChatPorts {
 export const chatPorts = definePorts<ChatPorts>('chat', {
   identity: REQUIRED,
   screens: REQUIRED,
-  stickers: null,
   calls: null,
   mailbox: null,
   knocks: null,

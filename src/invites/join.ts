@@ -1,6 +1,8 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
+import { readPackChat } from '@/chat/membership/pack-chat'
+import { purgeChatData } from '@/chat/membership/upkeep'
 import type { OwnIdentity } from '@/chat/ports'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolRouter } from '@/relay/router'
@@ -28,6 +30,10 @@ export async function joinChatWithInvite(
   if (!identity.id || !identity.did)
     throw new Error('joinChatWithInvite: avatar with id and did is required')
   await ensurePoolExists(context.wsAdapter.getPoolRouter(), invite)
+
+  // A sticker may have called this chat a pack, and brought keys of its sender's own making.
+  if ((await readPackChat(context, chatId)).kind === 'unproven')
+    await purgeChatData(context, chatId)
 
   const seated = await seatedIdentities(context, chatId)
   const isPublic = !inviteCarriesChatKeys(invite)

@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 
-const TITLE_PREFIX = 'SP: '
+/** How the titles of pack chats begin. */
+export const PACK_TITLE_PREFIX = 'SP: '
 
 /**
  * The ids of sticker pack chats. The set is replaced on each change, so that dependent components
@@ -11,7 +12,7 @@ const packChats = shallowRef<ReadonlySet<string>>(new Set())
 /** Whether the chat stores a sticker pack rather than a conversation. */
 export const isPackChat = (chatId: string): boolean => packChats.value.has(chatId)
 
-export const isPackChatTitle = (title: string): boolean => title.startsWith(TITLE_PREFIX)
+export const isPackChatTitle = (title: string): boolean => title.startsWith(PACK_TITLE_PREFIX)
 
 export function setPackChats(chatIds: Iterable<string>): void {
   packChats.value = new Set(chatIds)

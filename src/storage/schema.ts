@@ -453,8 +453,10 @@ export interface StickerPackRow extends StickerPackContent {
   creatorDid: string
   installedAt: Date
   updatedAt: Date
-  /** The manifest that still has to be published. */
-  pendingManifest?: StickerPackContent
+  /** The time (µs) of the creator's manifest that this row shows. None came yet if it is missing. */
+  manifestAt?: number
+  /** Set on an own pack that still has to be published. */
+  pendingManifest?: StickerPackContent | undefined
 }
 
 export interface FileMetadataRow {

@@ -1,6 +1,6 @@
 import { isValidChatType } from '@/protocol/codes'
 import { verifyJoinDidBinding } from '@/protocol/crypto/did'
-import { safeJsonParse } from '@/protocol/encoding'
+import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { readTransport } from '@/protocol/events/envelope'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { nowMicroseconds } from '@/protocol/time'
@@ -14,6 +14,7 @@ import { type GenesisFacts, invalidateChatFacts } from './processor'
 import type { ChatFeature } from './chat-promises'
 import { membershipSources } from './membership-sources'
 import { storedEventOf } from './membership-storage'
+import { readPackChat } from './pack-chat'
 
 const shortName = (chatId: string): string => chatId.slice(-12)
 
@@ -28,7 +29,10 @@ export async function ensureChatAssembled(context: ChatContext, chatId: string):
   const chat = await db.chats.get(chatId)
   if (!chat || chatIsLeft(chat)) return
   const facts = await membership.getGenesisFacts(chatId)
-  if (facts) await updateClassFromGenesis(context, chat, facts)
+  if (facts) {
+    await updateClassFromGenesis(context, chat, facts)
+    await dropFalsePack(context, chat)
+  }
 
   const assemblyMissing = await missingPartOf(context, chatId, facts)
   if (assemblyMissing !== chat.assemblyMissing)
@@ -48,6 +52,15 @@ export async function resumeAssembly(context: ChatContext): Promise<void> {
   const isIncomplete = ({ assemblyMissing }: ChatRow) => Boolean(assemblyMissing)
   for (const id of await context.db.chats.filter(isIncomplete).primaryKeys())
     await ensureChatAssembled(context, id)
+}
+
+/** A sticker's invite can call any chat a pack, until the chat's genesis says otherwise. */
+async function dropFalsePack(context: ChatContext, { id, metadata }: ChatRow): Promise<void> {
+  if (!isRecord(metadata) || !metadata.isStickerPack) return
+  if ((await readPackChat(context, id)).kind !== 'other') return
+  console.warn(`[ChatService] ${shortName(id)} is no sticker pack`)
+  await context.stickers?.uninstallPack(id)
+  await context.db.chats.update(id, { metadata: { ...metadata, isStickerPack: undefined } })
 }
 
 async function missingPartOf(

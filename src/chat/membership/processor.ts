@@ -3,8 +3,8 @@ import { type HotKeyPending, hotKeyPending } from '@/keys/identity/hot-key-pendi
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { JoinRight } from '@/protocol/contact/invites'
-import { isEncryptionMode } from '@/protocol/trust/rules'
-import type { EncryptionMode, MessageView, ProtocolEvent } from '@/protocol/types'
+import { isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
+import type { EncryptionMode, InviteMode, MessageView, ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
@@ -27,6 +27,8 @@ export interface GenesisFacts {
   targetDid?: string
   encryptionMode?: EncryptionMode
   chatForm?: string
+  inviteMode?: InviteMode
+  chatName?: string
   creatorHotPublicKey?: string
   /** Whether the chat's class (form, encryption and invite mode) is complete and valid. */
   classKnown: boolean
@@ -68,7 +70,7 @@ export class MembershipProcessor {
   async getGenesisFacts(chatId: string, extra?: ClaimedKeys): Promise<GenesisFacts | undefined> {
     const genesis = await this.#engine.effectiveGenesis(chatId, extra)
     if (!genesis) return undefined
-    const { S: creatorDid, td, em, ct, pk, bv } = genesis.facts
+    const { S: creatorDid, td, em, im, ct, cn, pk, bv } = genesis.facts
     const text = (value: unknown) => (isNonEmptyString(value) ? value : undefined)
     return {
       creatorDid,
@@ -78,6 +80,8 @@ export class MembershipProcessor {
         targetDid: text(td),
         encryptionMode: isEncryptionMode(em) ? em : undefined,
         chatForm: text(ct),
+        inviteMode: isInviteMode(im) ? im : undefined,
+        chatName: text(cn),
         creatorHotPublicKey: text(pk),
         bindingVersion: typeof bv === 'number' ? bv : undefined,
       }),

@@ -18,6 +18,7 @@ type ConnectionContext = Pick<
   | 'ports'
   | 'servicesUp'
   | 'state'
+  | 'stickers'
   | 'wsAdapter'
 >
 
@@ -102,8 +103,8 @@ export function setupConnectionHandler(context: ConnectionContext): () => void {
   return () => stops.forEach((stop) => stop())
 }
 
-function retryStickers({ ports }: Pick<ChatContext, 'ports'>): void {
-  ports.stickers
+function retryStickers({ stickers }: Pick<ChatContext, 'stickers'>): void {
+  stickers
     ?.retryPendingManifests()
     .catch(logError('[ChatService] Failed to retry sticker manifests:'))
 }

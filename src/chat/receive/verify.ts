@@ -24,6 +24,7 @@ import { countWork } from '@/base/counters'
 import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 import { type JoinVerdict, validateJoinEvent } from '../membership/join-validation'
+import { isPackTransfer } from '../membership/pack-chat'
 import { logUnappliedEnvelope } from './event-log'
 import { getChatIdentity, isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
@@ -52,7 +53,9 @@ export async function verifyAndRouteEnvelope(
   arrival: Arrival,
   needsDecryption?: boolean,
 ): Promise<RouteOutcome> {
-  const wasEncrypted = needsDecryption ?? (await isEncryptedEnvelope(context, transport))
+  const isEncrypted = needsDecryption ?? (await isEncryptedEnvelope(context, transport))
+  // A sticker pack serves its files to readers without a seat, as a public channel does.
+  const wasEncrypted = isEncrypted && !(await isPackTransfer(context, transport.c, metadata))
   const incoming = { transport, metadata, content, arrival, wasEncrypted }
   // The sync checks our participation once for all the records of a response.
   const isSyncedRecord = arrival === 'history' && isStateType(metadata.T)

@@ -4,7 +4,8 @@ import { errorMessageOf, logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { membershipSources } from '../membership/membership-sources'
-import { type RejoinRefusal, returnCheck } from '../membership/upkeep'
+import { readPackChat } from '../membership/pack-chat'
+import { purgeChatData, type RejoinRefusal, returnCheck } from '../membership/upkeep'
 import { ensureIntroduced } from './introduction'
 import { findSender, seatIdentityOf } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
@@ -26,6 +27,11 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   if (chatIsLeft(chat)) return
   const { id, did } = await ownAvatar(context, chat.participantAvatarId)
   const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  if ((await readPackChat(context, chatId)).kind !== 'other') {
+    await context.stickers?.uninstallPack(chatId)
+    // Without a seat there is nothing to come back to, and installing the pack again fetches it all.
+    if (!seat) return purgeChatData(context, chatId)
+  }
   const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
   if (seat ? seat.isActive : !isPublic) return sendLeaveEvent(context, chatId, id)
   const since = Date.now()

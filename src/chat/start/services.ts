@@ -16,6 +16,7 @@ import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
+import { startStickers } from './stickers'
 import { syncAllChats } from './sync'
 import { initializeSyncCoordinator } from './sync-coordinator'
 
@@ -41,6 +42,7 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
   )
   await initializeSyncCoordinator(context, ownDid)
   startFiles(context, deviceId)
+  startStickers(context)
   startSignals(context, ownDid)
   context.state.readCursors.init(context.db, ownDid, avatarId)
   context.state.readCursors

@@ -2,7 +2,7 @@ import type { Listeners } from '@/base/listeners'
 import type { EventContent } from '@/protocol/events/envelope'
 import { readFileAdded, readFileDeleted, readFileInfoChanged } from '@/protocol/events/file-events'
 import { isFilePartRole } from '@/protocol/events/file-info'
-import type { ProtocolEvent } from '@/protocol/types'
+import type { FileDescriptor, ProtocolEvent } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
 import { applyFileDeletion, type DeleteDeps } from './delete-file'
 import type { EventStamp, FileDatabase, FileServiceDeps } from './deps'
@@ -40,10 +40,11 @@ export async function handleFileAdded(
     await db.fileMetadata.update(row.id, { pendingDelete: undefined })
     return undefined
   }
-  if (!row || row.pendingDelete) {
+  if (!row || row.pendingDelete || isUnannounced(row)) {
     const announcedAtMs = Math.floor(ts / 1000)
     row = await putWithCoverLinks(db, {
       ...rowFromDescriptor(file, chatId, senderDid),
+      ...(row && downloadOf(row, file)),
       eventId,
       ...(announcedAtMs > 0 && { announcedAtMs }),
     })
@@ -53,6 +54,16 @@ export async function handleFileAdded(
   if (!isFilePartRole(row.role)) deps.fileAdded.emit(chatId, row.id, row.name)
   return row.id
 }
+
+/** Whether a row was written from a sticker pack's invite, which can name any file of anybody. */
+const isUnannounced = ({ senderDid, eventId }: FileMetadataRow): boolean => !senderDid && !eventId
+
+/** The state of a download that began before the file was announced. */
+const downloadOf = (
+  { chunks, downloadStatus, downloadedChunks }: FileMetadataRow,
+  file: FileDescriptor,
+): Partial<FileMetadataRow> =>
+  chunks.join() === file.chunks.join() ? { downloadStatus, downloadedChunks } : {}
 
 const deletionHolds = async (
   { isChatCreator }: FileEventDeps,

@@ -1,6 +1,7 @@
 import { reportChatClass, reportChatRetention } from '../space/eviction'
 import { BlobTransfer } from '../transfer/blob-transfer'
 import type { FileServiceDeps } from './deps'
+import { findRowInChat } from './file-rows'
 
 type Deps = Pick<
   FileServiceDeps,
@@ -10,6 +11,7 @@ type Deps = Pick<
   | 'sendEnvelope'
   | 'waitForRoom'
   | 'getMembership'
+  | 'servesStrangers'
   | 'getChatRetention'
 >
 
@@ -47,6 +49,7 @@ export class ChatTransfers {
       chatId,
       blobStore: db.fileChunks,
       lockScope: db.name,
+      servable: (fileId, hashes) => this.#servable(chatId, fileId, hashes),
       sendFn: (event) => sendEnvelope(event, chatId),
       waitForRoom: () => waitForRoom(chatId),
     })
@@ -58,5 +61,17 @@ export class ChatTransfers {
       () => {},
     )
     return transfer
+  }
+
+  /** Strangers get no chunk of another chat's files, whose hashes they may know. */
+  async #servable(
+    chatId: string,
+    fileId: string,
+    hashes: readonly string[],
+  ): Promise<readonly string[]> {
+    const { db, servesStrangers } = this.deps
+    if (!(await servesStrangers(chatId))) return hashes
+    const chunks = new Set((await findRowInChat(db, fileId, chatId))?.chunks)
+    return hashes.filter((hash) => chunks.has(hash))
   }
 }

@@ -46,7 +46,8 @@ export class ChunkServer {
     if (deps.isDownloading(fileId)) return log(frame, 'молчу — сам качаю этот файл')
     this.#sweepIdleSessions()
 
-    const held = new Set(await deps.blobStore.filterAvailable([...need]))
+    const servable = (await deps.servable?.(fileId, need)) ?? need
+    const held = new Set(await deps.blobStore.filterAvailable([...servable]))
     if (!held.size) {
       log(frame, `не держу ни одного из ${need.length}${isRequest ? ' — BRN' : ''}`)
       if (isRequest) postFrame(deps, fileId, { kind: 'not-held', hashes: need })

@@ -7,6 +7,8 @@ export interface BlobTransferDeps {
   instanceId?: string | undefined
   chatId: string
   blobStore: Pick<ChunkStore, 'filterAvailable' | 'get' | 'put'>
+  /** Returns those of a file's chunks that may be served in this chat. By default all are. */
+  servable?(fileId: string, hashes: readonly string[]): Promise<readonly string[]>
   /** Sends a frame into the chat, once. Rejects if a chunk could not be sent. */
   sendFn(event: ProtocolEvent): Promise<void>
   /** Resolves when the relay's socket can take another chunk. Rejects if it is closed. */

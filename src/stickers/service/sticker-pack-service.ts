@@ -1,62 +1,64 @@
-import type { PackInvite, StickerDefinition } from '@/protocol/events/sticker-packs'
-import type { StickerMeta } from '@/protocol/types'
 import type { StickerPackRow } from '@/storage/schema'
-import type { StickerLookupRefusal } from '../errors'
+import type { StickerPackDeps } from './deps'
+import { createPack, updatePack } from './edit-pack'
+import { handleStickerPackManifest, installPackFromInvite, uninstallPack } from './install-pack'
+import { findSticker, getInstalledPacks, getPack, searchStickers } from './list-packs'
+import { publishOwnPackRecords, retryPendingManifests } from './publish-pack'
+import { buildPackInvite, buildStickerMeta } from './share-pack'
+import { fetchStickers, knowStickerFiles } from './sticker-files'
 
-export const MAX_PACK_STICKERS = 50
+export { MAX_PACK_STICKERS } from './edit-pack'
+export type * from './types'
 
-/** A pack as the screens receive it. */
-export interface InstalledPack extends StickerPackRow {
-  /** How many of the pack's stickers are left out, because their files are not known here yet. */
-  awaitingStickers?: number
-}
+/** Creates, edits, installs, shares and lists sticker packs. A thin facade. */
+export class StickerPackService {
+  constructor(private readonly deps: StickerPackDeps) {}
 
-/** A picture that was turned into a sticker. */
-export interface SqueezedSticker {
-  webpBlob: Blob
-  thumbBase64: string
-  width: number
-  height: number
-}
-
-export type PackPhase = 'processing' | 'uploading' | 'publishing'
-export type PackProgress = (phase: PackPhase, done: number, total: number) => void
-
-export interface NewPack {
-  name: string
-  stickers: readonly SqueezedSticker[]
-  poolSlug: string
-  creatorAvatarId: string
-  onProgress?: PackProgress
-}
-
-export interface PackEdit {
-  packChatId: string
-  name: string
-  keepStickerIds: readonly string[]
-  newStickers: readonly SqueezedSticker[]
-  onProgress?: PackProgress
-}
-
-export type StickerLookup =
-  | { ok: true; def: StickerDefinition }
-  | ({ ok: false } & StickerLookupRefusal)
-
-/** Creates, edits, installs and lists sticker packs. */
-export interface StickerPackService {
-  createPack(pack: NewPack): Promise<{ packChatId: string; pack: InstalledPack }>
-  updatePack(edit: PackEdit): Promise<InstalledPack>
-  buildPackInvite(packChatId: string): Promise<PackInvite | undefined>
-  buildStickerMeta(packChatId: string, stickerId: string, invite?: PackInvite): Promise<StickerMeta>
+  readonly createPack = this.#method(createPack)
+  readonly updatePack = this.#method(updatePack)
   /** Throws a `PackInstallRefusal` if the invite cannot be used. */
-  installPackFromInvite(invite: PackInvite): Promise<void>
-  getInstalledPacks(): Promise<InstalledPack[]>
-  getPack(packChatId: string): Promise<InstalledPack | undefined>
-  /** Whether the pack is installed. Reads its key only: packs can be large. */
-  hasPack(packChatId: string): Promise<boolean>
-  findSticker(packChatId: string, stickerId: string): Promise<StickerLookup>
-  searchStickers(text: string): Promise<(StickerDefinition & { packChatId: string })[]>
-  uninstallPack(packChatId: string): Promise<void>
+  readonly installPackFromInvite = this.#method(installPackFromInvite)
+  readonly uninstallPack = this.#method(uninstallPack)
+  readonly buildPackInvite = this.#method(buildPackInvite)
+  readonly buildStickerMeta = this.#method(buildStickerMeta)
+
+  readonly getInstalledPacks = this.#method(getInstalledPacks)
+  readonly getPack = this.#method(getPack)
+  readonly findSticker = this.#method(findSticker)
+  readonly searchStickers = this.#method(searchStickers)
+
+  readonly handleStickerPackManifest = this.#method(handleStickerPackManifest)
+  readonly retryPendingManifests = this.#method(retryPendingManifests)
+
+  /** Whether the pack is installed. Reads only its key, since packs can be large. */
+  async hasPack(packChatId: string): Promise<boolean> {
+    return (await this.deps.db.stickerPacks.where({ packChatId }).count()) > 0
+  }
+
   /** Whether the current identity created the pack, and so may edit it. */
-  isPackCreator(pack: Pick<StickerPackRow, 'creatorDid'>): boolean
+  isPackCreator({ creatorDid }: Pick<StickerPackRow, 'creatorDid'>): boolean {
+    return Boolean(creatorDid) && creatorDid === this.deps.getCurrentDid()
+  }
+
+  /** Completes what an earlier session could not, and downloads what is missing. */
+  async repairInstalledPacks(): Promise<void> {
+    const { deps } = this
+    const rows: StickerPackRow[] = []
+    for (const row of await deps.db.stickerPacks.toArray()) {
+      const { kind } = await deps.packChatFacts(row.packChatId)
+      if (kind === 'other') await uninstallPack(deps, row.packChatId)
+      else rows.push(row)
+    }
+    await knowStickerFiles(deps, rows)
+    for (const row of rows) await publishOwnPackRecords(deps, row)
+    fetchStickers(deps, rows).catch((error: unknown) =>
+      console.warn('[StickerPackService] Prefetch failed:', error),
+    )
+  }
+
+  #method<Args extends unknown[], Result>(
+    work: (deps: StickerPackDeps, ...args: Args) => Result,
+  ): (...args: Args) => Result {
+    return (...args) => work(this.deps, ...args)
+  }
 }

@@ -106,6 +106,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       await state.membershipCache.ensureLoaded(chatId, db)
     },
     follow: (chatIds) => chats.subscribeAndSyncChats(chatIds),
+    sendSticker: (pack, sticker, chatId) => chats.sendStickerMessage(pack, sticker, chatId),
     introduce: (avatar, chatId, invite) => chats.ensureIntroduced(avatar, chatId, invite),
 
     async announceProfile(avatarId, chatId) {

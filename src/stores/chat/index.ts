@@ -196,7 +196,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
       receipts.add(chatId, messageId)
     },
 
-    ...setUpSending({ contract, lists, openChatId }),
+    ...setUpSending({ contract, engine, lists, openChatId }),
     ...setUpFiles({ contract, openChatId }),
   }
 }

@@ -1,24 +1,27 @@
+import { errorMessageOf } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
 import type { MessageFormat } from '@/protocol/types'
+import { StickerSendRefusal } from '@/stickers/errors'
 import { throwRefusal } from './chat-actions'
 import { logRefusal } from './log-refusal'
-import type { SendingActions } from './types'
+import type { ChatEngine, SendingActions } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
 export const SEND_RETRY_PAUSE_MS = 700
 
 export interface SendingDeps {
   contract: ContractClient
+  engine: () => Promise<Pick<ChatEngine, 'sendSticker'>>
   lists: ChatState['messageListRegistry']
   openChatId: () => string | undefined
 }
 
 /** Implements sending, editing and deleting messages. */
-export function setUpSending({ contract, lists, openChatId }: SendingDeps): SendingActions {
+export function setUpSending({ contract, engine, lists, openChatId }: SendingDeps): SendingActions {
   /** Keeps each chat's messages in the order in which they were written. */
   const sends = new KeyedQueue()
 
@@ -64,6 +67,19 @@ export function setUpSending({ contract, lists, openChatId }: SendingDeps): Send
     sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {
       const answered = replyTo ? { replyTo, quote } : {}
       return sends.run(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))
+    },
+
+    async sendSticker(packId, stickerId, chat = openChatId()) {
+      if (!chat) return { ok: false, reason: 'no open chat', code: 'no-chat' }
+      try {
+        await (await engine()).sendSticker(packId, stickerId, chat)
+        return { ok: true }
+      } catch (error) {
+        console.error('[ChatStore] The sticker was not sent:', error)
+        const reason = errorMessageOf(error) ?? String(error)
+        const code = error instanceof StickerSendRefusal && { code: error.code }
+        return { ok: false, reason, ...code }
+      }
     },
 
     async editMessage(message: string, text: string, format?: MessageFormat) {

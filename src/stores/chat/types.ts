@@ -61,6 +61,8 @@ export interface ChatEngine {
   /** Subscribes to these chats on their relays and syncs their history. */
   follow(chatIds: readonly string[]): void
   introduce(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void>
+  /** Rejects with a `StickerSendRefusal` if the sticker is not in an installed pack. */
+  sendSticker(packId: string, stickerId: string, chatId: string): Promise<string>
   /** Sends the identity's stored name, picture and language to a chat in which it has a seat. */
   announceProfile(avatarId: string, chatId: string): Promise<void>
   /**
@@ -329,10 +331,17 @@ export interface SendingActions {
     message: Pick<MessageRow, 'id' | 'chatId'>,
     toChat: string,
   ) => Promise<CommandAnswer<{ messageId: string }>>
+  /** Sends a sticker of an installed pack, by default to the open chat. Never rejects. */
+  sendSticker: (packId: string, stickerId: string, chat?: string) => Promise<StickerSendOutcome>
   /** Resolves with undefined if the message's chat is unknown, as does `removeReaction`. */
   addReaction: (messageId: string, emoji: string) => Promise<CommandAnswer | undefined>
   removeReaction: (messageId: string, emoji: string) => Promise<CommandAnswer | undefined>
 }
+
+/** The text "stickers.refused." plus the code tells the user why a sticker was not sent. */
+export type StickerSendOutcome =
+  | { ok: true }
+  | { ok: false; reason: string; code?: 'no-chat' | 'pack-missing' | 'sticker-missing' }
 
 export interface FileSendOutcome {
   sentCount: number

@@ -20,6 +20,7 @@ export const fakeEngine = (): ChatEngine => ({
   loadMembers: async () => {},
   follow() {},
   introduce: async () => {},
+  sendSticker: async () => '',
   announceProfile: async () => {},
   runHousekeeping: async () => {},
 })

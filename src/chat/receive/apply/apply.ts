@@ -8,7 +8,6 @@ import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { ACCEPTED, refuse } from '../../membership/membership-context'
-import type { ChatPorts, StickersPort } from '../../ports'
 import { applyChatKeyRotation } from '../../rotation/epochs'
 import type { ChatFeature } from '../../membership/chat-promises'
 import type { IncomingReceipt } from '../../signals/receipts'
@@ -133,7 +132,7 @@ const APPLIERS: ReadonlyMap<string, Applier> = new Map<string, Applier>([
   ['FA', applyFileEvent],
   ['FI', applyFileEvent],
   ['FD', applyFileEvent],
-  ['SP', viaService('stickers', applyStickerPack)],
+  ['SP', applyStickerPack],
   ['SC', applyDeclaration],
 ])
 
@@ -226,24 +225,16 @@ async function checkFeatureAllowed(
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** Builds the applier for events that an optional service handles. Without it they stay unapplied. */
-function viaService<Name extends 'stickers'>(
-  name: Name,
-  handle: (service: NonNullable<ChatPorts[Name]>, event: VerifiedEvent) => Promise<void>,
-): Applier {
-  return async (context, event) => {
-    const service = context.ports[name]
-    if (!service) return 'unserved'
-    await handle(service, event)
-    return settleEvent(context, event.transport.id, ACCEPTED)
-  }
-}
-
-function applyStickerPack(
-  stickers: StickersPort,
+async function applyStickerPack(
+  context: ChatContext,
   { transport, metadata, content }: VerifiedEvent,
-): Promise<void> {
-  return stickers.handleStickerPackManifest(mergeEnvelope(metadata, content), transport.c)
+): Promise<ApplyOutcome> {
+  const { id, c: chatId, ts } = transport
+  if (!context.stickers) return 'unserved'
+  const event = mergeEnvelope(metadata, content)
+  const at = relayTimeOf(metadata, ts)
+  const outcome = await context.stickers.handleStickerPackManifest(event, chatId, at)
+  return outcome ?? settleEvent(context, id, ACCEPTED)
 }
 
 async function applyDeclaration(

@@ -89,15 +89,20 @@ async function announceCopy(
   const isHeld = source.downloadStatus === 'complete'
   const descriptor = { name, mime, size, ...bodyOf(source), ...media, ...fields }
   await announceHeld(deps, chatId, descriptor, isHeld ? completeState(source) : {})
-  // The target chat can get the file only from us, so download it if we lack it. Finishing the
-  // source's download also marks the copy as complete.
-  if (!isHeld)
-    deps.downloads
-      .ensureFile(source.id, source.chatId, undefined, { background: true })
-      .catch((error: unknown) =>
-        console.warn('[FileService] пересылка: байты вложения пока не доехали', source.id, error),
-      )
+  if (!isHeld) fetchForCopy(deps, source.id, source.chatId)
   return fields.id
+}
+
+/**
+ * Downloads a file that we announced elsewhere before we had it, since that chat can get it only from
+ * us. Finishing the download also marks the copy as complete.
+ */
+function fetchForCopy({ downloads }: Deps, sourceId: string, sourceChatId: string): void {
+  downloads
+    .ensureFile(sourceId, sourceChatId, undefined, { background: true })
+    .catch((error: unknown) =>
+      console.warn('[FileService] пересылка: байты вложения пока не доехали', sourceId, error),
+    )
 }
 
 // ── Stickers ──
@@ -113,17 +118,19 @@ const STICKER_TYPES: ReadonlyMap<string, string> = new Map([
   ['lottie', 'application/json'],
 ])
 
-/** Announces a sticker's file in a chat, and returns its id there. */
+/**
+ * Announces the file of an installed pack's sticker in a chat, and returns its id there. Chunks that
+ * are missing here are fetched from the pack's chat.
+ */
 export async function sendStickerAsFile(
-  deps: AnnounceDeps,
+  deps: Deps,
   chatId: string,
   sticker: StickerFile,
+  packChatId: string,
 ): Promise<string> {
-  const { format, size, chunks, chunkSize, ek, iv, hash, thumb, w, h } = sticker
+  const { id: source, format, size, chunks, chunkSize, ek, iv, hash, thumb, w, h } = sticker
   if (!ek || !iv || !hash || !chunkSize || !chunks?.length)
-    throw new Error(
-      `Наклейка ${sticker.id}: внутренностей файла у страницы нет — байты держит узел`,
-    )
+    throw new Error(`Наклейка ${source}: внутренностей файла у страницы нет — байты держит узел`)
   const descriptor: FileDescriptor = {
     id: await newFileId(deps, chatId),
     name: `sticker.${format}`,
@@ -136,6 +143,9 @@ export async function sendStickerAsFile(
     hash,
     ...omitNullish({ thumb, w, h }),
   }
-  await announceHeld(deps, chatId, descriptor, completeState(descriptor))
+  const held = await deps.db.fileChunks.filterAvailable(chunks)
+  const isHeld = held.length === chunks.length
+  await announceHeld(deps, chatId, descriptor, isHeld ? completeState(descriptor) : {})
+  if (!isHeld) fetchForCopy(deps, source, packChatId)
   return descriptor.id
 }

@@ -1,0 +1,35 @@
+import { StickerSendRefusal } from '@/stickers/errors'
+import type { ChatContext } from '../chat-context'
+import { requireChatEncryptionMode } from './encryption-mode'
+import { requireFileService } from './files'
+import { newOutgoingMessage, sendOwnMessage } from './messages'
+
+/** Sends a sticker of an installed pack, and returns the message's id. */
+export async function sendStickerMessage(
+  context: ChatContext,
+  packId: string,
+  stickerId: string,
+  chatId = context.currentChatId,
+): Promise<string> {
+  if (!chatId)
+    throw new Error('No chatId specified and currentChatId is not set — open a chat first')
+  const files = requireFileService(context)
+  const { stickers } = context
+  if (!stickers) throw new Error('StickerPackService not initialized')
+  // Check first: if sending failed later, the announced file would be left behind in the chat.
+  await requireChatEncryptionMode(context, chatId)
+  const found = await stickers.findSticker(packId, stickerId)
+  if (!found.ok) throw new StickerSendRefusal(found, packId, stickerId)
+
+  const { fileId: source, ...sticker } = found.def
+  const stickerMeta = await stickers.buildStickerMeta(packId, found.def)
+  const file = { ...sticker, id: source }
+  const message = newOutgoingMessage(context, chatId, {
+    type: 'sticker',
+    content: '',
+    fileRefs: [await files.sendStickerAsFile(chatId, file, packId)],
+    stickerMeta,
+  })
+  await sendOwnMessage(context, message)
+  return message.id
+}

@@ -1,0 +1,74 @@
+import { randomBytes } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { chatOf, filesOf, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
+import { until } from '@test/support/until'
+import { readPackInvite } from '@/protocol/events/sticker-packs'
+import type { StickerMeta } from '@/protocol/types'
+
+const picture = () => ({
+  webpBlob: new Blob([randomBytes(2000)], { type: 'image/webp' }),
+  thumbBase64: randomBytes(30).toString('base64'),
+  width: 512,
+  height: 256,
+})
+
+const packsOf = (client: ChatClient) => client.service.stickers!
+
+const createPack = (client: ChatClient, name: string, count: number) =>
+  packsOf(client).createPack({
+    name,
+    stickers: Array.from({ length: count }, picture),
+    poolSlug: 'dev',
+    creatorAvatarId: client.avatar.id,
+  })
+
+/** Waits for the newest sticker message of a chat. */
+const untilSticker = (client: ChatClient, chatId: string) =>
+  until(async () => {
+    const message = (await client.db.messagesView.where({ chatId }).toArray()).findLast(
+      ({ type }) => type === 'sticker',
+    )
+    expect(message?.stickerMeta).toBeDefined()
+    return message as typeof message & { stickerMeta: StickerMeta; fileRefs: string[] }
+  })
+
+const install = async (client: ChatClient, meta: StickerMeta) =>
+  packsOf(client).installPackFromInvite(readPackInvite(meta)!)
+
+const untilPack = (client: ChatClient, chatId: string, name: string, count: number) =>
+  until(async () => {
+    const pack = await packsOf(client).getPack(chatId)
+    expect({ name: pack?.name, count: pack?.stickers.length }).toEqual({ name, count })
+    const hashes = pack!.stickers.flatMap(({ chunks }) => chunks)
+    expect(await client.db.fileChunks.filterAvailable(hashes)).toHaveLength(count)
+    return pack!
+  })
+
+test('a pack travels with its stickers, also from somebody who has only installed it', async () => {
+  const { relay, anna, boris, chat } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 3)
+  await anna.service.sendStickerMessage(packChatId, pack.stickers[1]!.id, chat)
+  const { stickerMeta, fileRefs } = await untilSticker(boris, chat)
+  expect(await sha256(await filesOf(boris).downloadFile(fileRefs[0]!, chat))).toBeDefined()
+  await untilRow(boris, fileRefs[0]!, { downloadStatus: 'complete' })
+
+  await install(boris, stickerMeta)
+  await untilPack(boris, packChatId, 'Cats', 3)
+
+  await packsOf(anna).updatePack({
+    packChatId,
+    name: 'Wild cats',
+    keepStickerIds: pack.stickers.slice(1).map(({ id }) => id),
+    newStickers: [picture(), picture()],
+  })
+  await untilPack(boris, packChatId, 'Wild cats', 4)
+
+  relay.client('anna').pause()
+  const clara = await ChatClient.named('clara', relay)
+  const other = await chatOf([boris, clara], { encryptionMode: 'basic', inviteMode: 'open' })
+  const known = await packsOf(boris).getPack(packChatId)
+  await boris.service.sendStickerMessage(packChatId, known!.stickers[3]!.id, other)
+  await install(clara, (await untilSticker(clara, other)).stickerMeta)
+  await untilPack(clara, packChatId, 'Wild cats', 4)
+}, 60000)
