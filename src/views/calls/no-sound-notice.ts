@@ -1,3 +1,5 @@
+import { hasCallButton } from './has-calls'
+
 const REASONS = new Map([
   ['no-binary', 'no_binary'],
   ['version', 'version'],
@@ -22,8 +24,7 @@ export interface CallNotice {
 /** Says what the call button of a chat does, given why calls are unavailable there, if they are. */
 export function callNoSoundNotice(unavailable: string | undefined): CallNotice {
   if (!unavailable) return { shown: true, blocks: false }
-  if (unavailable === 'no-signalling' || unavailable === 'no-calls')
-    return { shown: false, blocks: true }
+  if (!hasCallButton(unavailable)) return { shown: false, blocks: true }
   const reason = `call.no_sound.${REASONS.get(unavailable) ?? 'unknown'}`
   return { shown: true, reason, blocks: !PASSING.has(unavailable) }
 }

@@ -7,8 +7,8 @@ import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
 import { cutText } from '@/text/cut-text'
-import { callNoSoundNotice } from '../../calls/no-sound-notice'
-import { startCall } from '../../calls/start-call'
+import { hasCalls } from '../../calls/has-calls'
+import { requestCall } from '../../calls/request-call'
 import type { MainScreenContext } from './main-screen-context'
 import { presenceSummary } from './presence-summary'
 import { useChatActions } from './use-chat-actions'
@@ -35,15 +35,6 @@ export function useChatHeader(screen: MainScreenContext) {
     rowOf(isOpeningOrFailed.value ? routeChat.value : store.currentChat?.id),
   )
   const standing = useOwnStanding(() => ready.value?.id)
-
-  const call = computed(() => {
-    const { unavailable, actions } = callViewFor(ready.value?.id ?? '')
-    return {
-      isShown:
-        ready.value !== null && standing.value.mayPost && callNoSoundNotice(unavailable).shown,
-      isRunning: actions.canHangUp,
-    }
-  })
 
   const title = computed(() =>
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
@@ -74,8 +65,8 @@ export function useChatHeader(screen: MainScreenContext) {
       chatAvatarForm: chatPictureMime(row.value),
       subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
       isSubtitleOnline: presence.value?.isOnline ?? false,
-      showCallButton: call.value.isShown,
-      isInCall: call.value.isRunning,
+      showCallButton: ready.value !== null && standing.value.mayPost && hasCalls(ready.value.id),
+      isInCall: ready.value !== null && callViewFor(ready.value.id).actions.canHangUp,
       showInviteButton:
         ready.value !== null && ready.value.type !== 'direct' && standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,
@@ -90,7 +81,7 @@ export function useChatHeader(screen: MainScreenContext) {
       'invite-buddy': onReadyChat(chatDialogs.inviteBuddy.open),
       'add-to-folder': onReadyChat(pickFolder),
       'leave-chat': onReadyChat(actions.leave),
-      'start-call': onReadyChat(startCall),
+      'start-call': onReadyChat(requestCall),
     },
   }
 }

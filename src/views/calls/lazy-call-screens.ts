@@ -1,0 +1,16 @@
+import { computed, defineAsyncComponent } from 'vue'
+import { nodeFacade } from '@/client/node/current-node'
+import { callOverview } from '@/stores/calls'
+
+const load = () => import('./call-screens')
+
+export const CallOverlay = defineAsyncComponent(async () => (await load()).CallOverlay)
+export const CallPanelHost = defineAsyncComponent(async () => (await load()).CallPanelHost)
+export const CallStage = defineAsyncComponent(async () => (await load()).CallStage)
+
+/** Whether there has been a call since the page loaded. A node's calls are found by the screens. */
+export const hasHadCalls = computed<boolean>((before) => {
+  if (before || nodeFacade()) return true
+  const { active, incoming, reconnecting } = callOverview()
+  return Boolean(active ?? incoming[0] ?? reconnecting)
+})
