@@ -2,6 +2,10 @@ import { Dexie, type Table } from 'dexie'
 import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
 import { buildReactionId, ChatDatabase } from '@/storage/database'
+import { setRootVariables } from '@/themes/applied-theme'
+import { allTokens, BUILT_IN_THEMES } from '@/themes/built-in-themes'
+import { themeService } from '@/themes/theme-service'
+import { themeCssVariables } from '@/themes/theme-variables'
 import { messageIdAt } from '@/views/messages/timeline/row-elements'
 import { makeIdentity } from '@test/support/identity'
 import { openTimelines } from '@test/support/chat/timelines'
@@ -204,6 +208,12 @@ async function holdArrowUp(): Promise<number[]> {
   return times
 }
 
+/** Shows 500 rows, and returns the base that the page does not have. */
+async function showRowsForTheme(): Promise<'dark' | 'light'> {
+  await showRows(ROWS)
+  return themeService.currentId() === 'dark' ? 'light' : 'dark'
+}
+
 let written = BIG.count
 let mixedWritten = MIXED.count
 let reactors = 0
@@ -280,6 +290,24 @@ export default bench({
         )
         await db.persistMessages([{ message: own }])
         return figure
+      },
+    },
+    {
+      name: 'switching the theme over 500 rows, until painted',
+      atMost: 1.3,
+      async bare() {
+        const base = await showRowsForTheme()
+        const variables = themeCssVariables(allTokens(BUILT_IN_THEMES[base]))
+        const figure = await untilDrawn(() => setRootVariables(variables))
+        await themeService.applyById(themeService.currentId())
+        return figure
+      },
+      async ours() {
+        const base = await showRowsForTheme()
+        return untilDrawn(
+          () => themeService.applyById(base),
+          () => themeService.currentId() === base,
+        )
       },
     },
     {

@@ -101,9 +101,10 @@ export class ThemeService {
     const key = HEX_HASH.test(id) ? `file:${id}` : id
     const row = await this.getRecord(key)
     if (row || !key.startsWith('file:')) return row
-    const own = await this.db.themes.where({ origin: 'mine' }).toArray()
-    return own.find(({ pinnedHash }) => key === `file:${pinnedHash}`)
+    return (await this.#ownThemes()).find(({ pinnedHash }) => key === `file:${pinnedHash}`)
   }
+
+  #ownThemes = (): Promise<ThemeRow[]> => this.db.themes.where({ origin: 'mine' }).toArray()
 
   reset(): void {
     this.#shown = ++this.#requests
@@ -212,7 +213,7 @@ export class ThemeService {
 
   // ── Theme files ──
 
-  /** Installs a theme file and shows its theme. */
+  /** Installs a theme file and shows its theme. The file of an own theme stands for that theme. */
   applyFromFile = (text: string): Promise<ThemeInstallation> => this.#fromFile(text, true)
   installFromFile = (text: string): Promise<ThemeInstallation> => this.#fromFile(text, false)
 
@@ -225,7 +226,13 @@ export class ThemeService {
     const checked = validateTheme(parsed)
     if (!checked.ok) return checked
 
-    const key = `file:${sha256Hex(text)}`
+    const hash = sha256Hex(text)
+    const key = `file:${hash}`
+    const own = (await this.#ownThemes()).find((row) => row.hash === hash)
+    if (own) {
+      if (isShown) await this.apply(themeOfRow(own), own.key, request)
+      return { ok: true, info: infoOfRow(own) }
+    }
     const before = await this.getRecord(key)
     const now = new Date()
     const { theme } = checked

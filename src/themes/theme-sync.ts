@@ -4,7 +4,6 @@ import { once } from '@/client/contract/once'
 import type { ContractClient, FileEntry, StopWatch } from '@/client/contract/types'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { sha256Hex } from '@/protocol/encoding'
-import { db } from '@/storage/database'
 import { retryPending } from '@/storage/settings/actions'
 import { missingThemeKey } from './chosen-theme'
 import { knownThemeFiles, rememberThemeFile } from './known-theme-files'
@@ -105,8 +104,8 @@ export class ThemeSync {
     if (!text) return false
     const hash = sha256Hex(text)
     if (onlyKey && onlyKey !== `file:${hash}`) return false
-    const own = await db.themes.where({ origin: 'mine' }).toArray()
-    const isOwn = own.some((theme) => theme.hash === hash || theme.pinnedHash === hash)
+    // An earlier version of an own theme would be a second theme here.
+    const isOwn = (await themeService.findRecord(`file:${hash}`))?.origin === 'mine'
     if (!isOwn) {
       const installed = await themeService.installFromFile(text)
       if (!installed.ok) {

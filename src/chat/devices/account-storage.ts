@@ -93,6 +93,8 @@ export class AccountStorage implements AccountPort {
 
   async takeServiceFile(chatId: string, fileId: string, name: string): Promise<void> {
     if (name === VAULT_FILE) return this.vault.onVaultFileArrived(chatId, fileId)
+    // Themes are sent into other chats too.
+    if (chatId !== this.#syncChatId) return
     if (await accountPorts.get().themes?.pullFromSyncChat()) await applyPendingTheme(this.chats.db)
   }
 
