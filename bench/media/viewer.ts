@@ -11,6 +11,7 @@ import { ChatPanes, visibleChats } from '@/stores/panes'
 import { shownViewer } from '@/views/chat/screen/shown-viewer'
 import { showInViewer } from '@/views/chat/screen/viewer'
 import ViewerHost from '@/views/chat/screen/ViewerHost.vue'
+import filmUrl from '@test/fixtures/media/film.mp4?url'
 import { openTimelines } from '@test/support/chat/timelines'
 import { fileRow } from '@test/support/files/file-row'
 import { makeIdentity } from '@test/support/identity'
@@ -22,6 +23,8 @@ const COUNT = 5000
 const CHAT = 'dev:photos:2NEpo7TZRRrL'
 const START = Date.now() - 60_000_000
 const MOVES = 120
+const FILM = 'film'
+const FILM_BYTES = 100 * 1024 * 1024
 const LIST_LIMIT_MS = 60_000
 
 const me = await makeIdentity(db, 'Anna')
@@ -42,6 +45,17 @@ await db.fileMetadata.bulkPut(
     }),
   ),
 )
+await db.fileMetadata.put(
+  fileRow({
+    id: FILM,
+    chatId: CHAT,
+    senderDid: 'did:boris',
+    name: 'film.mp4',
+    mime: 'video/mp4',
+    announcedAtMs: START + COUNT,
+    downloadStatus: 'complete',
+  }),
+)
 
 const { service } = offlineService(db, me)
 await service.keys.avatarKeys.loadFromDB(db, [me.id])
@@ -49,7 +63,15 @@ await service.ensureReady(me.id)
 const { whenFileService, whenMediaPreloader } = service
 fileStorePorts.fill({ whenFileService, whenMediaPreloader })
 const photo = await drawPhoto()
-filePorts.fill({ nodeMedia: () => ({ load: async () => photo.slice(0, photo.size, photo.type) }) })
+const film = await padFilm()
+filePorts.fill({
+  nodeMedia: () => ({
+    async load(fileId) {
+      const held = fileId === FILM ? film : photo
+      return held.slice(0, held.size, held.type)
+    },
+  }),
+})
 
 const timelines = await openTimelines({ db, me, width: 800, height: 700 })
 await timelines.open(CHAT)
@@ -83,6 +105,25 @@ export default bench({
       async ours() {
         await closeAll()
         return untilShown(() => openPhoto((next += 3)), '.lightbox-image')
+      },
+    },
+    {
+      name: 'press on a held MP4 of 100 MiB until its first frame, in the same chat',
+      atMost: 1.3,
+      async bare() {
+        await closeAll()
+        getMediaBlobCache().invalidate(FILM)
+        return untilPlaying(async () => {
+          const src = (await getMediaBlobCache().acquire(FILM))!.url
+          const video = Object.assign(document.createElement('video'), { src })
+          showBare(video)
+          await video.play()
+        })
+      },
+      async ours() {
+        await closeAll()
+        getMediaBlobCache().invalidate(FILM)
+        return untilPlaying(async () => showInViewer((await db.fileMetadata.get(FILM))!))
       },
     },
     {
@@ -139,6 +180,18 @@ async function drawPhoto(): Promise<Blob> {
   return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
 }
 
+/** Returns a film that is followed by as much data as a player can skip. */
+async function padFilm(): Promise<Blob> {
+  const bytes = await (await fetch(filmUrl)).arrayBuffer()
+  const padding = new Uint8Array(FILM_BYTES - bytes.byteLength)
+  new DataView(padding.buffer).setUint32(0, padding.length)
+  padding.set(new TextEncoder().encode('free'), 4)
+  return new Blob([bytes, padding], { type: 'video/mp4' })
+}
+
+const untilPlaying = (work: () => unknown) =>
+  untilDrawn(work, () => (document.querySelector('video')?.readyState ?? 0) >= 2)
+
 const openPhoto = async (at: number) => showInViewer((await db.fileMetadata.get(idOf(at)))!)
 
 /** Opens a photo and waits until its neighbours are there. */
@@ -174,7 +227,7 @@ async function decodeBare(at: number): Promise<HTMLImageElement> {
 }
 
 /** Replaces whatever is on the screen with one picture. */
-function showBare(image: HTMLImageElement): void {
+function showBare(image: HTMLElement): void {
   shownViewer.clear()
   document.querySelector('.bare')?.remove()
   const room = document.body.appendChild(document.createElement('aside'))
