@@ -28,7 +28,7 @@ type Handlers<Events extends Record<string, unknown[]>> = {
 export interface Composer {
   /** Props for `v-bind` on the composer. `events` holds its listeners, for `v-on`. */
   inputs: ComputedRef<MessageInputProps>
-  events: Handlers<Omit<MessageInputEvents, 'avatar-click' | 'import-pack'>>
+  events: Handlers<Omit<MessageInputEvents, 'avatar-click'>>
   /** Returns the listeners for `v-on` on the given chat's timeline. */
   listEvents: (
     chatId: string,
@@ -176,6 +176,10 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       recordMode: recordMode.value,
     })),
     events: {
+      async 'import-pack'() {
+        const { openStickerService } = await import('../../stickers/open-sticker-service')
+        await openStickerService(screen.chooseChat)
+      },
       'cancel-reply': () => drafts.setReplyTo(targetChat(), null),
       'edit-last': editLast,
       'edit-submit': submitEdit,

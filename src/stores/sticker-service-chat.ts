@@ -1,0 +1,90 @@
+import { errorMessageOf } from '@/base/errors'
+import { SingleFlight } from '@/base/single-flight'
+import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { once } from '@/client/contract/once'
+import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
+import { isPeerCard, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
+import { getStickerService } from '@/relay/runtime-config'
+import { chatContract } from './chat/chat-contract'
+
+/** The name of the chat with a service whose card has none. */
+export const STICKER_SERVICE_CHAT_NAME = 'Стикеры'
+
+/** Holds the id of the chat that the service has not been invited to yet. */
+const OWED_KNOCK = 'kiv:sticker-service-knock'
+
+export interface ServiceChatOrder {
+  avatarId: string
+  /** The slug of the pool in which a new chat is created. */
+  poolSlug: string
+  avatarName?: string
+}
+
+/** Whether this deployment has a bot that turns other services' packs into packs of this one. */
+export const hasStickerService = (): boolean => getStickerService() !== null
+
+const openings = new SingleFlight<object, { chatId: string; existed: boolean }>()
+
+/**
+ * Returns the direct chat with the sticker service. A new chat is offered to the service with a
+ * knock; one that was refused or declined is sent again at the next call.
+ */
+export const openStickerServiceChat = (order: ServiceChatOrder) =>
+  openings.share(openings, 'open', async () => {
+    const card = await readServiceCard()
+    const found = await findServiceChat(card.did)
+    const isOwed = found !== undefined && readLocalStorage(OWED_KNOCK) === found
+    if (found && !isOwed) return { chatId: found, existed: true }
+
+    const chatId = found ?? (await createServiceChat(card, order))
+    writeLocalStorage(OWED_KNOCK, chatId)
+    await knock(card, chatId, order.avatarName)
+    writeLocalStorage(OWED_KNOCK, undefined)
+    return { chatId, existed: false }
+  })
+
+async function readServiceCard(): Promise<PeerCard> {
+  const card = getStickerService()
+  if (!card) throw new Error('Служба стикеров в этой развёртке не настроена')
+  const check = await verifyParticipantCard(card)
+  if (check.ok && isPeerCard(card)) return card
+  const reason = check.ok ? 'malformed' : check.reason
+  throw new Error(`Визитка службы стикеров не проверена: ${reason}`)
+}
+
+async function findServiceChat(did: string): Promise<string | undefined> {
+  try {
+    const chats = await once(chatContract(), 'chats', {})
+    return chats.find(({ peer }) => peer === did)?.id
+  } catch (error) {
+    console.warn('[StickerService] Не удалось поискать прежний чат:', errorMessageOf(error))
+    return undefined
+  }
+}
+
+async function createServiceChat(
+  { did: targetDid, name }: PeerCard,
+  { avatarId: creatorAvatarId, poolSlug }: ServiceChatOrder,
+): Promise<string> {
+  const answer = await chatContract().command('chat.create', {
+    name: name || STICKER_SERVICE_CHAT_NAME,
+    type: 'direct',
+    poolSlug,
+    encryptionMode: 'enhanced',
+    creatorAvatarId,
+    targetDid,
+  })
+  if (answer.ok) return answer.value.chatId
+  throw new Error(`чат со службой не заведён: ${answer.code} ${answer.message}`)
+}
+
+async function knock({ did: to }: PeerCard, chat: string, name?: string): Promise<void> {
+  const purpose = 'sticker-pack'
+  if (!(await keySharingConfirmed(purpose, chat))) throw new KeySharingNotConfirmedError(purpose)
+  const order = { to, chat, ...(name && { name }), confirmed: true }
+  const answer = await chatContract().command('knock.send', order)
+  // After a timeout the knock is still being repeated.
+  if (answer.ok || answer.code === 'timeout') return
+  throw new Error(`стук службе не ушёл: ${answer.code} ${answer.message}`)
+}

@@ -1,0 +1,30 @@
+import { errorMessageOf } from '@/base/errors'
+import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { translate as t } from '@/locales'
+import { showToast } from '@/shell/dialogs/toast'
+import { useChatStore } from '@/stores/chat'
+
+/**
+ * Opens the chat with the sticker service, where the user sends links to packs. `openChat` shows a
+ * chat on the main screen.
+ */
+export async function openStickerService(openChat: (chatId: string) => unknown): Promise<void> {
+  const store = useChatStore()
+  const tell = (message: string, color?: 'danger') =>
+    void showToast({ message, duration: 3000, ...(color && { color }) })
+  const identity = store.currentUser
+  const pool = store.poolsSnapshot.pools.find(({ kind }) => kind !== 'vault')
+  if (!identity) return tell(t('chat.dm.no_avatar'), 'danger')
+  if (!pool) return tell(t('chat.dm.no_pools'), 'danger')
+  try {
+    const { openStickerServiceChat } = await import('@/stores/sticker-service-chat')
+    const order = { avatarId: identity.id, poolSlug: pool.slug, avatarName: identity.name }
+    const { chatId, existed } = await openStickerServiceChat(order)
+    await openChat(chatId)
+    if (!existed) tell(t('stickers.service_knocked'))
+  } catch (error) {
+    if (error instanceof KeySharingNotConfirmedError) return
+    console.error('[StickerService] The service chat was not opened:', error)
+    tell(`${t('stickers.service_failed')}: ${errorMessageOf(error) ?? ''}`, 'danger')
+  }
+}
