@@ -61,6 +61,7 @@ export type FileAction =
   | 'file-delete'
   | 'file-info'
   | 'file-attach-part'
+  | 'file-set-ringtone'
   | 'preview-image'
 
 /** What the user wants done with one file, or with all files of a message. */

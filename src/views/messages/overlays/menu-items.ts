@@ -11,6 +11,7 @@ import {
   downloadOutline,
   informationCircleOutline,
   linkOutline,
+  musicalNotesOutline,
   pinOutline,
   pricetagOutline,
   shapesOutline,
@@ -65,6 +66,7 @@ const LOOKS = {
   'file-share': [shareOutline, 'files.share'],
   'file-info': [pricetagOutline, 'file_menu.edit_info'],
   'file-attach-part': [attachOutline, 'file_menu.attach_part'],
+  'file-set-ringtone': [musicalNotesOutline, 'file_menu.set_ringtone'],
   'file-take-shape': [shapesOutline, 'video_note.take_shape.menu'],
   'file-copy-name': [copyOutline, 'file_menu.copy_name'],
 } as const
@@ -102,6 +104,7 @@ export function morePageItems(offer: MessageMenuFacts) {
     item('file-share', file?.isAvailable && canEdit),
     item('file-info', file?.canEditInfo),
     item('file-attach-part', file?.canAttachPart),
+    item('file-set-ringtone', file?.mime.startsWith('audio/')),
     item('file-take-shape', file?.takeableShape),
     item('file-copy-name', file),
     item('details', true),

@@ -10,6 +10,7 @@ import { reportFailure } from './file-toasts'
 import { install } from './install-offers'
 import { download, open, openInApp, preview, reveal } from './open-file'
 import { saveAll, saveWithToast } from './save-file'
+import { setRingtone } from './set-ringtone'
 import { share } from './share-file'
 
 type Handler = [run: (file: FileRecord) => Promise<unknown>, failureKey: string, toastMs?: number]
@@ -27,6 +28,7 @@ const HANDLERS: Record<FileAction, Handler> = {
   'file-delete': [deleteFile, 'chat_view.delete_file_failed'],
   'file-info': [editInfo, 'chat_view.save_failed'],
   'file-attach-part': [attachPart, 'chat_view.save_failed', 3000],
+  'file-set-ringtone': [setRingtone, 'call.ringtone.error_failed', 3000],
 }
 
 const DOUBLE_PRESS_MS = 500
