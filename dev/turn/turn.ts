@@ -1,0 +1,72 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createSocket } from 'node:dgram'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { IceServer } from '@/relay/frames'
+
+const HOST = '127.0.0.1'
+const USER = { username: 'dev', credential: 'dev-password' }
+const START_LIMIT_MS = 10_000
+
+export interface TurnOptions {
+  /** How many connections it relays at once. Beyond, it answers with the error 486. */
+  quota?: number
+}
+
+/** Starts a TURN server, which relays calls that find no direct path. */
+export async function startTurnServer({ quota = 0 }: TurnOptions = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'kiv-turn-'))
+  const port = await freeUdpPort()
+  const options = [
+    `-n -L ${HOST} -E ${HOST} -p ${port} -a -u ${USER.username}:${USER.credential} -r dev`,
+    '--allow-loopback-peers --no-cli --no-tls --no-dtls --log-file stdout',
+    `--pidfile ${join(folder, 'pid')} -b ${join(folder, 'users')} --total-quota ${quota}`,
+  ]
+  const server = spawn('turnserver', options.join(' ').split(' '), { stdio: 'ignore' })
+  const ended = once(server, 'exit')
+  await Promise.race([
+    whenAnswering(port),
+    ended.then(() => {
+      throw new Error('The TURN server ended at once. Is coturn installed?')
+    }),
+  ])
+  const iceServer: IceServer = { urls: [`turn:${HOST}:${port}?transport=udp`], ...USER }
+  return {
+    /** For the relay's `iceServers`. */
+    iceServer,
+    /** Cuts all calls that it relays. */
+    async stop(): Promise<void> {
+      server.kill('SIGKILL')
+      await ended
+      await rm(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+async function freeUdpPort(): Promise<number> {
+  const socket = createSocket('udp4').bind(0, HOST)
+  await once(socket, 'listening')
+  const { port } = socket.address()
+  socket.close()
+  return port
+}
+
+/** Sends STUN requests until one is answered. */
+async function whenAnswering(port: number): Promise<void> {
+  const socket = createSocket('udp4')
+  const answered = once(socket, 'message')
+  const request = Buffer.from('000100002112a442000102030405060708090a0b', 'hex')
+  const deadline = Date.now() + START_LIMIT_MS
+  try {
+    for (;;) {
+      if (Date.now() > deadline) throw new Error('The TURN server does not answer')
+      socket.send(request, port, HOST)
+      if (await Promise.race([answered, sleep(100, false)])) return
+    }
+  } finally {
+    socket.close()
+  }
+}
