@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, onMounted, type Ref, watch } from 'vue'
 import { CallAudio } from '@/calls/call-audio'
+import { releaseShellPlayer, takeShellPlayer } from '@/media/shell/shell-player-owner'
 import {
   applyElementVolume,
   applyPlayerSink,
@@ -52,6 +53,8 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
     savePosition(video)
     showing.isPaused = true
     wantsPlay = false
+    // The system's media controls can start a song now, and the next "play" has to pause it.
+    releaseShellPlayer('video')
   }
 
   on('loadedmetadata', (video) => {
@@ -66,6 +69,7 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
     if (wantsPlay && video.paused) play(video)
   })
   on('play', (video) => {
+    takeShellPlayer('video')
     wantsPlay = true
     showing.isPaused = false
     wakeElementGain(video)

@@ -1,5 +1,5 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
-import { computed, effectScope, type Ref, shallowRef, watch } from 'vue'
+import { computed, effectScope, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { artworkSource } from '@/media/now-playing/artwork'
 import {
   setExternalCommandHandler,
@@ -17,7 +17,12 @@ import {
   zoomShellPicture,
 } from '@/media/shell/shell-operations'
 import { isPhoneShellPlayer, shellPlayer, shellSendsFrames } from '@/media/shell/shell-player'
-import { releaseShellPlayer, shellPlayerOwner } from '@/media/shell/shell-player-owner'
+import {
+  releaseShellPlayer,
+  shellPlayerOwner,
+  takeShellPlayer,
+  onShellPlayerOwnerChange,
+} from '@/media/shell/shell-player-owner'
 import {
   initialShellVideoState,
   reduceShellVideoState,
@@ -71,6 +76,7 @@ export class ShellVideo implements ShellVideoShowing {
   #savedAtS = 0
   #failedAtMs: number | undefined
   #zoom: ShellZoom | null = null
+  #url = ''
   #hasUrl = true
   #isOver = false
 
@@ -117,14 +123,15 @@ export class ShellVideo implements ShellVideoShowing {
   }
 
   toggle(): void {
-    void (this.state.value.playing ? pauseShellPlayer() : resumeShellPlayer())
+    if (this.state.value.playing) void pauseShellPlayer()
+    else this.#resume()
   }
 
   seek(ms: number): void {
     const targetMs = Math.max(0, ms)
     this.#pendingSeek = { targetMs, waited: 0 }
     this.state.value = { ...this.state.value, timeMs: targetMs }
-    void seekShellPlayer(targetMs)
+    if (shellPlayerOwner() === 'video') void seekShellPlayer(targetMs)
   }
 
   async setSpeed(rate: number): Promise<void> {
@@ -137,7 +144,16 @@ export class ShellVideo implements ShellVideoShowing {
     return percent === undefined ? undefined : percent / 100
   }
 
+  #resume(): void {
+    if (shellPlayerOwner() === 'video') return void resumeShellPlayer()
+    // A song has played since, so the shell no longer has the video.
+    takeShellPlayer('video')
+    this.tracks.reset()
+    void this.#show(this.#url, this.state.value.timeMs)
+  }
+
   async #show(url: string, rememberedMs: number): Promise<boolean> {
+    this.#url = url
     const { fileName, duration = 0 } = this.deps.item
     const startMs = shellVideoStartMs(rememberedMs, duration * 1000, this.loaded)
     this.state.value = initialShellVideoState()
@@ -226,6 +242,13 @@ export class ShellVideo implements ShellVideoShowing {
 
   /** Keeps the shell's player in line with the volume, the zoom and the window. */
   #follow(): void {
+    onScopeDispose(
+      onShellPlayerOwnerChange((owner) => {
+        if (owner !== 'audio') return
+        this.state.value = { ...this.state.value, playing: false }
+        this.#publish()
+      }),
+    )
     const { content, zoom } = this.deps.viewer
     watch(mediaVolume, (volume) => void setShellVolume(volume * 100))
     watch(this.#isShown, (isShown) => isShown && this.#takeControls())
@@ -258,7 +281,7 @@ export class ShellVideo implements ShellVideoShowing {
   /** Lets the system's media controls show and command the video. */
   #takeControls(): void {
     setExternalCommandHandler((command, seekMs) => {
-      if (command === 'play') void resumeShellPlayer()
+      if (command === 'play') this.#resume()
       if (command === 'pause') void pauseShellPlayer()
       if (command === 'seek' && typeof seekMs === 'number') this.seek(seekMs)
       if (command !== 'stop') return
