@@ -1,9 +1,16 @@
-// Runs the development bots: node scripts/bots.mjs RELAY_URL [FAULT...]
+// Runs the development bots: node scripts/bots.mjs RELAY_URL [--keeper FAULT]... [--stickers FAULT]
 // They have a process of their own, because the app's engine needs a global IndexedDB.
+import { parseArgs } from 'node:util'
 import { createServer } from 'vite'
 import { alias } from './modules.mjs'
 
-const [relayUrl, ...faults] = process.argv.slice(2)
+const { positionals, values: faults } = parseArgs({
+  allowPositionals: true,
+  options: {
+    keeper: { type: 'string', multiple: true, default: [] },
+    stickers: { type: 'string' },
+  },
+})
 // The engine reports every step. Only its errors matter here.
 for (const level of ['debug', 'log', 'warn']) console[level] = () => {}
 
@@ -19,4 +26,4 @@ const vite = await createServer({
   server: { middlewareMode: true, hmr: false, ws: false, watch: null },
 })
 const { startBots } = await vite.ssrLoadModule('/dev/keeper/start.ts')
-process.send?.(await startBots(relayUrl, faults))
+process.send?.(await startBots(positionals[0], faults))
