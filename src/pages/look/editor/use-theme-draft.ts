@@ -21,6 +21,8 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
   const draft = shallowRef<ThemeDraft>(draftOf(BUILT_IN_THEMES.dark))
   /** The key of the theme that `draft` holds. */
   const loadedKey = shallowRef<string>()
+  /** Whether the theme had no name yet when it was opened. */
+  const isNew = shallowRef(false)
   const isSaving = shallowRef(false)
   let savedState = ''
 
@@ -39,6 +41,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
       return
     }
     savedState = JSON.stringify(stored)
+    isNew.value = !stored.name
     draft.value = draftOf(stored)
     loadedKey.value = key
   }
@@ -95,6 +98,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
   return {
     draft,
     loadedKey,
+    isNew,
     isSaving,
     error: computed(() => (checked.value.ok ? undefined : checked.value.errors[0])),
     preview: usePreviewVariables(checked),
