@@ -15,18 +15,26 @@ import { resolveNodeFacade } from '@/client/node/resolve'
 import { i18n } from '@/locales'
 import App from '@/app/App.vue'
 import { canAnimate } from '@/shell/animations'
+import { loadRemoteConfig } from '@/shell/config/remote-config'
+import { isSideMenuOpen } from '@/shell/menus'
 import { followRouter } from '@/shell/navigation'
+import { installBackButton } from '@/shell/navigation/back-button'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
+import { installStaleChunkReload, takeStaleChunkRoute } from '@/shell/stale-chunks'
 import { fillPorts } from '@/app/wiring'
 import { followDeviceReset, resumeReplacement } from '@/app/device-reset'
 import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
+import { nativePlatform } from '@/platform/native'
 import { getShellBridge } from '@/platform/plugins'
+import { getRuntimeConfig } from '@/relay/runtime-config'
 import { db } from '@/storage/database'
 
 const app = createApp(App)
 const router = createAppRouter()
+installStaleChunkReload()
+const remoteConfig = loadRemoteConfig()
 
 void runSteps('[Start]', {
   ports: fillPorts,
@@ -39,9 +47,14 @@ void runSteps('[Start]', {
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),
   navigation: () => followRouter(router),
+  'back button': () => installBackButton(isSideMenuOpen),
   overlays: () => closeOverlaysWith(router),
   texts: () => app.use(i18n),
+  'head start': downloadMessaging,
   'first navigation': () => router.isReady(),
+  'interrupted screen': returnToInterruptedScreen,
+  // Pools and service cards are read only after this step.
+  configuration: () => remoteConfig,
   'local node': resolveNodeFacade,
   // Briefly wait to learn whether this is a first visit, so the first paint is the welcome card.
   newcomers: () => Promise.race([db.isNew(), sleep(100)]),
@@ -51,6 +64,18 @@ void runSteps('[Start]', {
   'player output': () => getShellBridge() && followShellOutput(),
   warming: warmScreens,
 })
+
+/** Uses the time that the configuration takes. In a shell, the code is on the device already. */
+function downloadMessaging(): void {
+  if (getRuntimeConfig().configUrl && !nativePlatform.isNative)
+    import('@/app/services').catch(() => {})
+}
+
+/** Opens the screen whose code was missing before the page reloaded because of a new release. */
+async function returnToInterruptedScreen(): Promise<void> {
+  const path = takeStaleChunkRoute()
+  if (path && path !== router.currentRoute.value.fullPath) await router.replace(path)
+}
 
 /** `public/theme-prepaint.js` has set its colours already, so the page need not wait for this. */
 async function showTheme(): Promise<void> {

@@ -8,8 +8,9 @@ import {
   type RouteRecordRaw,
   stringifyQuery,
 } from 'vue-router'
-import { platformFacts } from '@/platform/native'
+import { nativePlatform } from '@/platform/native'
 import { settingsSectionOf } from '@/shell/navigation/rules'
+import { isChunkLoadError, saveStaleChunkRoute } from '@/shell/stale-chunks'
 import ChatView from '@/views/chat/ChatView.vue'
 
 export const MAIN_SCREEN_ROUTES: readonly unknown[] = ['chat', 'join-chat']
@@ -32,7 +33,7 @@ const loadLandingView = () => import('@/pages/landing/JoinLandingView.vue')
 /** A native shell is the app that the landing page would offer, so it skips that page. */
 const skipLanding =
   (target: (to: RouteLocation) => Exclude<RouteLocationRaw, string>) => (to: RouteLocation) =>
-    !platformFacts.isNative || { ...target(to), replace: true }
+    !nativePlatform.isNative || { ...target(to), replace: true }
 
 const routes: RouteRecordRaw[] = [
   { path: '/', name: 'chat', component: ChatView },
@@ -103,5 +104,10 @@ const writeQuery = (query: Parameters<typeof stringifyQuery>[0] = {}): string =>
   stringifyQuery(query).replaceAll('+', '%20')
 
 /** Creates the app's router. An unknown URL matches no route and shows an empty page. */
-export const createAppRouter = (history: RouterHistory = createWebHistory('/')): Router =>
-  createRouter({ history, routes, stringifyQuery: writeQuery })
+export function createAppRouter(history: RouterHistory = createWebHistory('/')): Router {
+  const router = createRouter({ history, routes, stringifyQuery: writeQuery })
+  router.onError((error, to) => {
+    if (isChunkLoadError(error)) saveStaleChunkRoute(to.fullPath)
+  })
+  return router
+}

@@ -10,6 +10,7 @@ import { keyPorts } from '@/keys/ports'
 import { detectLocale, i18n, loadLocale, translate } from '@/locales'
 import { syncAnimationSettings } from '@/media/pictures/animation-settings'
 import { mediaPorts } from '@/media/ports'
+import { platformPorts } from '@/platform/ports'
 import { relayPorts } from '@/relay/ports'
 import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
@@ -31,6 +32,7 @@ import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
  * messaging engine: ports that need the engine are filled in `engine-wiring.ts`.
  */
 export function fillPorts(): void {
+  platformPorts.fill({ text: translate })
   keyPorts.fill({ database: () => db, cacheUntilTablesChange })
   fillStoragePorts()
   relayPorts.fill({ node: hasNode })

@@ -1,8 +1,8 @@
-import { platformFacts } from '@/platform/native'
+import { nativePlatform } from '@/platform/native'
 import { getRuntimeConfig } from '@/relay/runtime-config'
 
 /** Returns the origin that links to this app point to. A native shell's own origin works only there. */
-export function linkOrigin(isNative = platformFacts.isNative): string {
+export function linkOrigin(isNative = nativePlatform.isNative): string {
   const { origin } = globalThis.location
   if (!isNative) return origin
   const { configUrl, defaultServerUrl } = getRuntimeConfig()

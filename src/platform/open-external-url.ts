@@ -1,4 +1,6 @@
-import { platformFacts } from './native'
+import type { BrowserPlugin } from './bridge'
+import { nativePlatform } from './native'
+import { shellPlugin } from './plugins'
 
 export interface ExternalOpener {
   /** Whether URLs are opened by a native shell instead of in a browser tab. */
@@ -11,7 +13,7 @@ export interface ExternalOpener {
 /** Opens a URL outside the app and returns how it was opened. */
 export async function openExternalUrl(
   url: string | undefined,
-  opener: ExternalOpener = pageOpener,
+  opener: ExternalOpener = appExternalOpener(nativePlatform.isNative),
 ): Promise<'native' | 'tab' | 'refused'> {
   if (!url) return 'refused'
   if (!opener.isNative) {
@@ -27,8 +29,12 @@ export async function openExternalUrl(
   }
 }
 
-const pageOpener: ExternalOpener = {
-  isNative: platformFacts.isNative,
-  openNative: () => Promise.reject(new Error('No shell hosts this page')),
+export const appExternalOpener = (isNative: boolean): ExternalOpener => ({
+  isNative,
+  async openNative(url) {
+    const browser = shellPlugin<BrowserPlugin>('Browser')
+    if (!browser) throw new Error('The shell has no browser')
+    await browser.open({ url })
+  },
   openTab: (url) => void window.open(url, '_blank', 'noopener,noreferrer'),
-}
+})

@@ -1,11 +1,4 @@
-/** The global `kivShell`, through which a native shell offers its plugins. */
-export interface ShellBridge {
-  readonly platform: 'android' | 'ios' | 'desktop'
-  /** Returns undefined if the shell has no plugin of that name. */
-  plugin(name: string): object | undefined
-  /** Converts a path on the device into a URL that the page can fetch. */
-  fileUrl(path: string): string
-}
+import type { ShellBridge } from './bridge'
 
 /**
  * Returns a global that a shell has set, provided that it has the given method. Checking for the

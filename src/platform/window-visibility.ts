@@ -1,30 +1,21 @@
 import { Listeners } from '@/base/listeners'
+import type { WindowBridge } from './bridge'
 import { nativePlatform } from './native'
-
-/** The window API exposed by the desktop shell. */
-interface WindowBridge {
-  visible(): Promise<boolean>
-  onVisibleChanged(listener: (visible: boolean) => void): () => void
-  show(): Promise<boolean>
-}
+import { shellGlobal } from './plugins'
 
 /** The window visibility last reported by the desktop shell, or null if none was reported. */
 let visible: boolean | null = null
 let stopWatching: (() => void) | undefined
 const listeners = new Listeners<[visible: boolean]>('[Окно] A visibility listener failed:')
 
-function windowBridge(): WindowBridge | undefined {
-  const { kivWindow } = globalThis as { kivWindow?: WindowBridge }
-  return typeof kivWindow?.visible === 'function' ? kivWindow : undefined
-}
+const windowBridge = () => shellGlobal<WindowBridge>('kivWindow', 'visible')
 
 export const hasWindowBridge = (): boolean => windowBridge() !== undefined
 export const windowVisible = (): boolean | null => visible
 
 /** Whether the app is visible and focused. */
 export function personIsLooking(): boolean {
-  const { notifications } = nativePlatform
-  if (notifications) return notifications.isActive()
+  if (nativePlatform.hasNativeNotifications) return nativePlatform.isActive
   if (typeof document === 'undefined') return true
   return (visible ?? document.visibilityState === 'visible') && document.hasFocus()
 }

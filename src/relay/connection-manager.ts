@@ -9,7 +9,7 @@ const BACKGROUND_PING_MS = 60_000
 export interface ConnectionManagerDeps {
   document: Pick<Document, 'visibilityState' | 'addEventListener' | 'removeEventListener'>
   window: Pick<Window, 'addEventListener' | 'removeEventListener'>
-  platform: NativePlatform
+  platform: Pick<NativePlatform, 'initialize' | 'onAppStateChange'>
 }
 
 const pageDeps = (): ConnectionManagerDeps => ({ document, window, platform: nativePlatform })

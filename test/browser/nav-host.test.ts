@@ -1,9 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, onMounted, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import NavHost from '@/app/NavHost.vue'
 import { createAppRouter } from '@/app/router'
-import { platformFacts } from '@/platform/native'
 
 let mounts = 0
 const MainScreen = defineComponent(() => {
@@ -58,7 +57,7 @@ it('keeps the main screen mounted behind other pages, and remounts each page', a
 
 it('a native shell opens shared links without the landing page, with their keys unchanged', async () => {
   const router = createAppRouter(createMemoryHistory())
-  Object.assign(platformFacts, { isNative: true })
+  vi.stubGlobal('kivShell', { platform: 'desktop', plugin: () => undefined })
   const open = async (path: string) => {
     await router.push(path)
     return router.currentRoute.value.fullPath
@@ -66,6 +65,6 @@ it('a native shell opens shared links without the landing page, with their keys 
   const invite = 'dev:tea:abc?key=%22&poolKey=a%20b%2Bc'
   expect(await open(`/invite/${invite}#part`)).toBe(`/join/${invite}`)
   expect(await open('/me?from=mail#card')).toBe('/me/write#card')
-  Object.assign(platformFacts, { isNative: false })
+  vi.unstubAllGlobals()
   expect(await open(`/invite/${invite}`)).toBe(`/invite/${invite}`)
 })

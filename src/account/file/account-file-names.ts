@@ -1,6 +1,6 @@
 import { isNonEmptyString } from '@/base/values'
 import { InvalidAccountFileError, unpackAccountFile } from '@/keys/account-file/account-file-text'
-import { platformFacts } from '@/platform/native'
+import { nativePlatform } from '@/platform/native'
 import { isRecord } from '@/protocol/encoding'
 
 export const ACCOUNT_FILE_EXTENSION = '.kiv.json'
@@ -9,7 +9,7 @@ const OLD_EXTENSION = '.kiv'
 
 /** Returns the file types for a file picker. */
 export const accountFileAccept = (): string =>
-  platformFacts.isNative ? '*/*' : '.kiv,.json,application/octet-stream'
+  nativePlatform.isNative ? '*/*' : '.kiv,.json,application/octet-stream'
 
 /** Completes a name with the extension of account files. */
 export function accountFileName(name: string): string {

@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
+import { activatingPressTracker } from '@/platform/activation'
 import { useDialogFields } from './use-dialog-fields'
 import type { ConfirmDialogOptions, DialogButton } from './dialog-queue'
 
@@ -44,6 +45,7 @@ export function useDialogQuestion(surface: DialogSurface, onEnd: (end: QuestionR
   async function press(button: DialogButton): Promise<void> {
     const question = unanswered
     if (!question || isBusy.value) return
+    if (button.role === 'destructive' && activatingPressTracker.isActivatingPress()) return
     isBusy.value = true
     const data = fields.filledIn()
     const mayClose = await allowsClosing(button, data)

@@ -40,6 +40,13 @@ export const isDialogOpen = (): boolean => document.querySelector(SHOWN_OVERLAY)
 export const isOverlayOpen = (): boolean =>
   closers.some((close) => !nonCovering.has(close)) || isDialogOpen()
 
+/** Returns false if nothing was open. */
+export function closeTopmostOverlay(): boolean {
+  const close = closers.at(-1)
+  close?.()
+  return close !== undefined
+}
+
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
 export function closeOverlaysWith(router: Router): void {
   if (isTouchDevice()) keepBackOnPage(router)

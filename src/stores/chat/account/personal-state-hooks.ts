@@ -3,7 +3,7 @@ import type { ChatService } from '@/chat/chat-service'
 import { getPushBinding } from '@/chat/start/push-binding'
 import type { ChangeQueues } from '@/collections/personal/change-queues'
 import type { PersonalStateHooks } from '@/collections/personal/hooks'
-import { platformFacts } from '@/platform/native'
+import { nativePlatform } from '@/platform/native'
 import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { poolHooks } from './shared-pools'
@@ -57,8 +57,8 @@ async function remoteReadAdvance(chats: ChatService, chatId: string, readAt: num
 }
 
 function deviceKind(): { platform: string; name: string } {
-  if (platformFacts.isIOS) return { platform: 'ios', name: 'iPhone' }
-  if (platformFacts.isAndroid) return { platform: 'android', name: 'Android' }
-  if (platformFacts.isDesktopShell) return { platform: 'desktop', name: 'Компьютер' }
+  if (nativePlatform.isIOS) return { platform: 'ios', name: 'iPhone' }
+  if (nativePlatform.isAndroid) return { platform: 'android', name: 'Android' }
+  if (nativePlatform.isDesktopShell) return { platform: 'desktop', name: 'Компьютер' }
   return { platform: 'web', name: 'Браузер' }
 }

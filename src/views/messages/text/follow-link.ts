@@ -1,5 +1,5 @@
 import type { Router } from 'vue-router'
-import { platformFacts } from '@/platform/native'
+import { nativePlatform } from '@/platform/native'
 import { openExternalUrl } from '@/platform/open-external-url'
 import { joinLinkRoute } from '@/text/links'
 
@@ -10,7 +10,7 @@ import { joinLinkRoute } from '@/text/links'
 export function followLink(address: string, router: Router | undefined): boolean {
   const route = router && joinLinkRoute(address)
   if (route) void router.push(route)
-  else if (platformFacts.isNative) void openExternalUrl(address)
+  else if (nativePlatform.isNative) void openExternalUrl(address)
   else return false
   return true
 }

@@ -1,0 +1,79 @@
+import { errorMessageOf } from '@/base/errors'
+import { sleep } from '@/base/sleep'
+import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
+import { getRuntimeConfig } from '@/relay/runtime-config'
+import { CONFIG_FETCH_TIMEOUT_MS, type ConfigFetcher, configFetcher } from './config-fetcher'
+import { parseRuntimeConfig, type RemoteConfig } from './parse-runtime-config'
+
+const RUNTIME_CONFIG_CACHE_KEY = 'kiv.runtimeConfig'
+
+/**
+ * Fetches the deployment's current configuration, if the page's `config.js` says from where. Until
+ * it arrives, or if it does not within 6 s, the copy of the last one applies. Never rejects.
+ */
+export async function loadRemoteConfig(fetchConfig: ConfigFetcher = configFetcher): Promise<void> {
+  const { configUrl } = getRuntimeConfig()
+  if (!configUrl) return
+  try {
+    const cached = readCachedConfig()
+    if (cached) applyRuntimeConfig(cached)
+    const config = await fetchRemoteConfig(configUrl, fetchConfig)
+    if (!config) return
+    applyRuntimeConfig(config)
+    saveCachedConfig(config)
+    console.log(`[RemoteConfig] ${configUrl}: ${config.defaultPool.name}`)
+  } catch (error) {
+    console.warn('[RemoteConfig] The configuration could not be applied:', error)
+  }
+}
+
+async function fetchRemoteConfig(
+  url: string,
+  fetchConfig: ConfigFetcher,
+): Promise<RemoteConfig | undefined> {
+  let text: string
+  try {
+    text = await withDeadline(fetchConfig(url))
+  } catch (error) {
+    console.warn('[RemoteConfig] Not fetched, so the last known values apply:', error)
+    return undefined
+  }
+  try {
+    return parseRuntimeConfig(text)
+  } catch (error) {
+    console.warn('[RemoteConfig] The answer is not a configuration:', errorMessageOf(error))
+    return undefined
+  }
+}
+
+/** Covers the body too: a server that trickles it would otherwise keep the page blank. */
+const withDeadline = (text: Promise<string>): Promise<string> =>
+  Promise.race([
+    text,
+    sleep(CONFIG_FETCH_TIMEOUT_MS).then(() => {
+      throw new Error('Timed out')
+    }),
+  ])
+
+/** Merges a fetched configuration into the page's. What it leaves empty keeps its old value. */
+export function applyRuntimeConfig(config: RemoteConfig): void {
+  const before = getRuntimeConfig()
+  globalThis.__KIV_CONFIG__ = {
+    ...before,
+    defaultServerUrl: config.defaultServerUrl || before.defaultServerUrl,
+    defaultPool: config.defaultPool,
+    buddyLobby: config.buddyLobby ?? before.buddyLobby,
+    stickerService: config.stickerService ?? before.stickerService,
+  }
+}
+
+export function readCachedConfig(): RemoteConfig | undefined {
+  try {
+    return parseRuntimeConfig(readLocalStorage(RUNTIME_CONFIG_CACHE_KEY) ?? '')
+  } catch {
+    return undefined
+  }
+}
+
+export const saveCachedConfig = (config: RemoteConfig): void =>
+  writeLocalStorage(RUNTIME_CONFIG_CACHE_KEY, JSON.stringify(config))
