@@ -25,6 +25,7 @@ import { visibleChats } from '@/stores/panes'
 import { spaceStorePorts } from '@/stores/space'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
+import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
 
 /**
@@ -115,6 +116,7 @@ function fillChatPorts(): void {
       chatsOnScreen: () => visibleChats.list,
       noteChatOpeningStep,
     },
+    showNotice: inAppNotice.show,
     node: hasNode,
   })
 }

@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { isGenesisChatId } from '@/protocol/events/genesis'
+import { updateBadgeCount } from '@/platform/badge'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat } from '@/stickers/pack-chats'
 import { useContacts } from '../contacts'
@@ -39,6 +40,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
       writeLocalStorage(CHATS_SEEN_KEY, rows.length ? '1' : undefined)
     isSeen.value = true
     settle()
+    void updateBadgeCount(rows)
     onList(rows, before)
     followNew(rows)
   }

@@ -1,0 +1,47 @@
+import { readonly, shallowRef } from 'vue'
+import type { InAppNotice } from '@/chat/ports'
+
+export const MAX_NOTICES = 3
+export const NOTICE_TTL_MS = 4000
+
+/** A card that tells of new messages in one chat. */
+export interface InAppNoticeRow extends InAppNotice {
+  /** How many messages the card stands for. It shows the newest. */
+  count: number
+}
+
+/** Oldest first, at most one for each chat. */
+const rows = shallowRef<readonly InAppNoticeRow[]>([])
+const timers = new Map<string, ReturnType<typeof setTimeout>>()
+
+/** The cards for messages in chats that are not on screen, shown while the user looks at the app. */
+export const inAppNotice = {
+  state: readonly(rows),
+
+  show(notice: InAppNotice): void {
+    const known = rows.value.find(({ chatId }) => chatId === notice.chatId)
+    if (known) {
+      const row = { ...notice, count: known.count + 1 }
+      rows.value = rows.value.map((each) => (each === known ? row : each))
+    } else {
+      const all = [...rows.value, { ...notice, count: 1 }]
+      for (const { chatId } of all.slice(0, -MAX_NOTICES)) stopTimer(chatId)
+      rows.value = all.slice(-MAX_NOTICES)
+    }
+    stopTimer(notice.chatId)
+    timers.set(
+      notice.chatId,
+      setTimeout(() => inAppNotice.dismiss(notice.chatId), NOTICE_TTL_MS),
+    )
+  },
+
+  dismiss(chatId: string): void {
+    stopTimer(chatId)
+    rows.value = rows.value.filter((row) => row.chatId !== chatId)
+  },
+}
+
+function stopTimer(chatId: string): void {
+  clearTimeout(timers.get(chatId))
+  timers.delete(chatId)
+}
