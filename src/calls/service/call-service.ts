@@ -97,9 +97,12 @@ export class PageCallService implements CallService {
   readonly leaveCall = () => hangUp(this.#state)
 
   stopReconnecting(): void {
-    if (!this.#state.interrupted) return
-    finishInterrupted(this.#state)
-    this.#state.notify()
+    const state = this.#state
+    if (!state.interrupted) return
+    finishInterrupted(state)
+    if (state.session?.redialOf)
+      leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
+    state.notify()
   }
 
   setMuted(on: boolean): void {

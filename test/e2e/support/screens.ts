@@ -182,7 +182,8 @@ export class Visitor {
 interface Screens {
   /** A relay used only by this test. */
   relay: Relay
-  visitor: (name: string, device: BrowserContextOptions) => Promise<Visitor>
+  /** `options` are further options of the browser's command line. */
+  visitor: (name: string, device: BrowserContextOptions, options?: string[]) => Promise<Visitor>
 }
 
 /** `test` with fixtures for users who drive the UI on separate devices, over a dedicated relay. */
@@ -195,10 +196,12 @@ export const test = base.extend<Screens>({
   },
   visitor: async ({ relay }, use) => {
     const ends: (() => Promise<void>)[] = []
-    await use(async (name, device) => {
+    await use(async (name, device, options = []) => {
+      const browser = chromiumOptions()
       const profile = await mkdtemp(join(tmpdir(), 'kiv-profile-'))
       const context = await chromium.launchPersistentContext(profile, {
-        ...chromiumOptions(),
+        ...browser,
+        args: [...browser.args, ...options],
         ...device,
         baseURL: inject('page'),
         locale: 'en',

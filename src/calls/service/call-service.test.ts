@@ -1,0 +1,286 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
+import { buildCallJoinEnvelope, buildCallOfferEnvelope } from '@/protocol/events/builders'
+import { buildCallEndEnvelope, buildCallSignalEnvelope } from '@/protocol/events/builders'
+
+let room: CallRoom
+let [anna, boris, clara]: CallDevice[] = []
+
+beforeEach(() => {
+  room = new CallRoom()
+  anna = room.device('anna')
+  boris = room.device('boris')
+})
+afterEach(() => room.close())
+
+const call = async (from = anna!, to = boris!) => {
+  const cid = await from.service.startCall('chat')
+  await room.pass(100)
+  await to.service.acceptCall('chat')
+  await room.pass(100)
+  return cid!
+}
+
+const allOff = () => room.devices.every(({ openMicrophones }) => openMicrophones === 0)
+
+describe('a call of two', () => {
+  it('connects both, carries the mute, and ends for both with one summary', async () => {
+    const cid = await call()
+    expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+    anna!.service.setMuted(true)
+    await room.pass(100)
+    expect(boris!.hears).toEqual([])
+    const [shown] = boris!.service.viewFor('chat').participants.filter(({ did }) => did === 'anna')
+    expect(shown!.muted).toBe(true)
+
+    await room.pass(60_000)
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+    const ends = room.sent.filter(({ type }) => type === 'CE')
+    expect(ends).toEqual([
+      expect.objectContaining({ event: expect.objectContaining({ cid, dur: 60 }) }),
+    ])
+  })
+
+  it.each([
+    ['declined', () => boris!.service.declineCall('chat'), 'idle'],
+    ['cancelled', () => anna!.service.leaveCall(), 'idle'],
+    ['not answered', () => room.pass(47_000), 'idle'],
+  ])('ends a call that is %s', async (_, act, phase) => {
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    expect(boris!.phase).toBe('ringing_in')
+    await act()
+    await room.pass(100)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual([phase, 'idle', true])
+    expect(room.types().filter((type) => type === 'CE')).toHaveLength(1)
+    // A last heartbeat does not ring again.
+    await room.pass(20_000)
+    expect(boris!.phase).toBe('idle')
+  })
+
+  it('says why an answer failed, and lets the next try succeed', async () => {
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    boris!.isRefusing = true
+    await expect(boris!.service.acceptCall('chat')).rejects.toThrow('Permission denied')
+    expect(boris!.service.viewFor('chat').unavailable).toBe('no-mic')
+    boris!.isRefusing = false
+    await room.pass(6000)
+    await boris!.service.call('chat')
+    await room.pass(100)
+    expect(boris!.hears).toEqual(['anna'])
+  })
+})
+
+describe('giving up while something is awaited', () => {
+  const waits = ['promptMs', 'iceMs', 'publishMs'] as const
+  const acts = {
+    'hanging up': (device: CallDevice) => device.service.leaveCall(),
+    'changing the identity': async (device: CallDevice) => {
+      device.did = 'other'
+      device.service.leaveEverything()
+    },
+    'losing the seat': async (device: CallDevice) => void room.removed.add(device.did),
+  }
+  const cases = waits.flatMap((wait) => Object.keys(acts).map((act) => [act, wait] as const))
+
+  it.each(cases)('turns everything off after %s during %s', async (act, wait) => {
+    anna![wait] = 5000
+    const starting = anna!.service.call('chat')
+    await room.pass(1000)
+    void acts[act as keyof typeof acts](anna!)
+    await room.pass(10_000)
+    await starting
+    expect([anna!.phase, allOff()]).toEqual(['idle', true])
+    expect(room.sent.filter(({ from }) => from === 'other')).toEqual([])
+    await room.pass(60_000)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+  })
+
+  it('opens one microphone for two presses', async () => {
+    anna!.promptMs = 500
+    await Promise.all([anna!.service.call('chat'), anna!.service.call('chat'), room.pass(1000)])
+    expect([anna!.phase, anna!.microphones.length]).toEqual(['ringing_out', 1])
+  })
+
+  it('stops answering, without declining, when the caller gives up', async () => {
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    boris!.promptMs = 5000
+    const answering = boris!.service.acceptCall('chat')
+    await anna!.service.leaveCall()
+    await room.pass(60_000)
+    await answering
+    expect([boris!.phase, allOff(), room.types(boris!)]).toEqual(['idle', true, []])
+  })
+})
+
+describe('calling at the same time', () => {
+  it.each([
+    ['two', 2, 0],
+    ['three', 3, 0],
+    ['three, one of them with a slow prompt', 3, 5000],
+  ])('brings %s people into one call', async (_, count, promptMs) => {
+    clara = count > 2 ? room.device('clara') : undefined
+    anna!.promptMs = promptMs
+    for (const { service } of room.devices) void service.call('chat')
+    await room.pass(16_000)
+    const everybody = room.devices.map(({ did }) => did)
+    for (const { did, hears } of room.devices)
+      expect(hears).toEqual(everybody.filter((other) => other !== did))
+    const ids = new Set(room.devices.map(({ service }) => service.viewFor('chat').cid))
+    expect([ids.size, ...room.devices.map(({ openMicrophones }) => openMicrophones)]).toEqual([
+      1,
+      ...everybody.map(() => 1),
+    ])
+  })
+
+  it('keeps a listener and a muted microphone as they are', async () => {
+    await boris!.service.startCall('chat', 'audio', { listenOnly: true })
+    boris!.did = 'boris'
+    const event = buildCallJoinEnvelope('anna', '0'.repeat(32), Date.now(), { device: 'tablet' })
+    boris!.service.handleEvent('chat', event, { arrival: 'live' })
+    await room.pass(100)
+    expect(boris!.service.viewFor('chat')).toMatchObject({ cid: '0'.repeat(32), listenOnly: true })
+    expect(boris!.microphones).toEqual([])
+  })
+})
+
+describe('a call that is cut off', () => {
+  const cutOff = async () => {
+    const cid = await call()
+    boris!.service.setMuted(true)
+    await room.pass(1000)
+    room.cut(boris!)
+    await room.pass(40_000)
+    expect([boris!.phase, boris!.openMicrophones]).toEqual(['reconnecting', 0])
+    return cid
+  }
+
+  it('comes back by itself, with the microphones as they were', async () => {
+    await cutOff()
+    room.offline.clear()
+    await room.pass(50_000)
+    expect([anna!.phase, boris!.phase]).toEqual(['active', 'active'])
+    expect([anna!.hears, boris!.hears]).toEqual([[], ['anna']])
+    await boris!.service.leaveCall()
+    await room.pass(60_000)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+  })
+
+  it.each([
+    ['the user stops it', () => anna!.service.stopReconnecting()],
+    [
+      'the other’s hang-up arrives with the history',
+      (cid: string) =>
+        anna!.service.handleEvent('chat', buildCallEndEnvelope('boris', cid, 0, 1, []), {
+          arrival: 'history',
+        }),
+    ],
+  ])('stays ended once %s', async (_, act) => {
+    const cid = await cutOff()
+    act(cid)
+    await room.pass(60_000)
+    expect([anna!.phase, anna!.openMicrophones]).toEqual(['idle', 0])
+  })
+
+  it('stays ended once the other declines a redial', async () => {
+    await cutOff()
+    boris!.service.stopReconnecting()
+    await room.pass(100)
+    room.offline.clear()
+    for (let waited = 0; waited < 60 && boris!.phase !== 'ringing_in'; waited++)
+      await room.pass(1000)
+    expect(boris!.phase).toBe('ringing_in')
+    boris!.service.declineCall('chat')
+    await room.pass(60_000)
+    expect([anna!.phase, boris!.phase]).toEqual(['idle', 'idle'])
+  })
+})
+
+describe('several tabs and devices', () => {
+  it('quiets all when one answers, and moves the call to another tab', async () => {
+    const tab = room.device('boris', 'boris-phone')
+    const tablet = room.device('boris', 'boris-tablet')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    expect([boris, tab, tablet].map((each) => each!.phase)).toEqual(Array(3).fill('ringing_in'))
+    await boris!.service.acceptCall('chat')
+    await room.pass(100)
+    expect([tab.phase, tablet.phase]).toEqual(['elsewhere', 'elsewhere'])
+
+    await room.pass(10_000)
+    await tab.service.acceptCall('chat')
+    await room.pass(10_000)
+    expect([tab.hears, anna!.hears, boris!.phase]).toEqual([['anna'], ['boris'], 'elsewhere'])
+    expect([boris!.openMicrophones, tab.openMicrophones]).toEqual([0, 1])
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect(room.devices.map(({ phase }) => phase)).toEqual(Array(4).fill('idle'))
+  })
+
+  it('quiets all tabs when one declines', async () => {
+    const tab = room.device('boris', 'boris-phone')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    tab.service.declineCall('chat')
+    expect([boris!.phase, tab.phase]).toEqual(['idle', 'idle'])
+  })
+})
+
+describe('a hostile member', () => {
+  const [small, ours] = ['0'.repeat(32), 'f'.repeat(32)]
+  const live = { arrival: 'live' } as const
+
+  it('gets no sound without being shown, and none from another chat', async () => {
+    const cid = await call()
+    const offer = buildCallSignalEnvelope('eve', cid, 'anna', { k: 'offer', sdp: '0' }, 'x')
+    anna!.service.handleEvent('elsewhere', offer, live)
+    await room.pass(100)
+    expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
+    anna!.service.handleEvent('chat', offer, live)
+    await room.pass(100)
+    const shown = anna!.service.viewFor('chat').participants.map(({ did }) => did)
+    expect(shown).toEqual(['anna', 'boris', 'eve'])
+    room.removed.add('eve')
+    await room.pass(3000)
+    expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
+  })
+
+  it('cannot ring for longer than anybody else', async () => {
+    const join = buildCallJoinEnvelope('eve', ours, Date.now() + 1e9, { device: 'x' })
+    for (let at = 0; at < 50_000; at += 5000) {
+      anna!.service.handleEvent('chat', join, live)
+      await room.pass(5000)
+    }
+    expect(anna!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  })
+
+  it('opens no camera, and leaves nobody alone in an empty call', async () => {
+    await call()
+    const offer = buildCallOfferEnvelope('eve', small, 'video', 'x')
+    anna!.service.handleEvent('chat', offer, { ...live, sentAt: Date.now() })
+    await room.pass(100)
+    expect(anna!.microphones).toHaveLength(1)
+    await room.pass(60_000)
+    expect(anna!.phase).not.toBe('reconnecting')
+    expect(anna!.openMicrophones + boris!.openMicrophones).toBe(0)
+  })
+})
+
+it('tells the eleventh device that the call is full', async () => {
+  await call()
+  const others = Array.from({ length: 9 }, (_, index) => room.device(`guest-${index}`))
+  await room.pass(6000)
+  const refused: string[] = []
+  for (const guest of others) {
+    guest.service.onFull(() => refused.push(guest.did))
+    await guest.service.acceptCall('chat')
+    await room.pass(1000)
+  }
+  await room.pass(10_000)
+  expect(refused).toEqual(['guest-8'])
+  expect([others[8]!.openMicrophones, others[7]!.hears.length]).toEqual([0, 9])
+})

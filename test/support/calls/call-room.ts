@@ -1,0 +1,252 @@
+import { vi } from 'vitest'
+import type { CallMicrophone } from '@/calls/audio/types'
+import type { Mesh, MeshOptions } from '@/calls/mesh/types'
+import type { CallTabMessage } from '@/calls/service/call-tabs'
+import { PageCallService } from '@/calls/service/call-service'
+import type { MeshSignal } from '@/protocol/events/mesh-signal'
+import type { ProtocolEvent } from '@/protocol/types'
+
+/** How long an event travels, in milliseconds. */
+const LATENCY_MS = 20
+/** How long a connection takes to notice that the other side is gone. */
+const LINK_FAILS_AFTER_MS = 16_000
+
+export interface FakeMicrophone extends CallMicrophone {
+  owner: string
+  isOpen: boolean
+  isMuted: boolean
+  hasCamera: boolean
+}
+
+/**
+ * Devices whose call services exchange events over a fake relay, and "sound" over fake connections.
+ * Uses fake timers.
+ */
+export class CallRoom {
+  readonly devices: CallDevice[] = []
+  /** All events that were sent, by type and sender. */
+  readonly sent: { type: string; from: string; event: ProtocolEvent }[] = []
+  /** DIDs without a seat. */
+  readonly removed = new Set<string>()
+  /** Events from and to these devices are lost. */
+  readonly offline = new Set<CallDevice>()
+  readonly meshes: FakeMesh[] = []
+
+  constructor() {
+    vi.useFakeTimers()
+  }
+
+  device(did: string, device = `${did}-phone`): CallDevice {
+    const added = new CallDevice(this, did, device)
+    this.devices.push(added)
+    return added
+  }
+
+  deliver(from: CallDevice, event: ProtocolEvent, chatId: string, isLogged: boolean): void {
+    this.sent.push({ type: event.T, from: event.S, event })
+    if (this.offline.has(from)) return
+    const copy = JSON.parse(JSON.stringify(event)) as ProtocolEvent
+    const sentAt = isLogged ? Date.now() : undefined
+    setTimeout(() => {
+      for (const to of this.devices)
+        if (to !== from && !this.offline.has(to))
+          to.service.handleEvent(chatId, copy, { arrival: 'live', sentAt })
+    }, LATENCY_MS)
+  }
+
+  /** Breaks all connections of a device, and its line to the relay. */
+  cut(device: CallDevice): void {
+    this.offline.add(device)
+    for (const mesh of this.meshes.filter(({ owner }) => owner === device)) mesh.break()
+  }
+
+  types = (from?: CallDevice): string[] =>
+    this.sent.filter((each) => !from || each.from === from.did).map(({ type }) => type)
+
+  pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+  close(): void {
+    for (const { service } of this.devices) service.reset()
+    vi.useRealTimers()
+  }
+}
+
+export class CallDevice {
+  readonly microphones: FakeMicrophone[] = []
+  readonly service: PageCallService
+  /** How long the user takes to allow the microphone. */
+  promptMs = 0
+  iceMs = 0
+  publishMs = 0
+  isRefusing = false
+  #onTabMessage: ((message: CallTabMessage) => void) | undefined
+
+  constructor(
+    private readonly room: CallRoom,
+    public did: string,
+    readonly device: string,
+  ) {
+    const wait = (ms: number) =>
+      ms ? new Promise<void>((done) => setTimeout(done, ms)) : undefined
+    this.service = new PageCallService({
+      getCurrentDid: () => this.did,
+      getDeviceId: () => device,
+      isSeated: (_, did) => !room.removed.has(did),
+      hasPeers: () => this.#peers.length > 0,
+      getChatPeers: async () => this.#peers,
+      getParticipantName: (_, did) => did,
+      sendEnvelope: (event, chatId) => room.deliver(this, event, chatId, false),
+      sendCallEvent: async (event, chatId) => {
+        await wait(this.publishMs)
+        room.deliver(this, event, chatId, true)
+      },
+      getIceServers: async () => {
+        await wait(this.iceMs)
+        return []
+      },
+      getUserMedia: () => Promise.reject(new Error('not captured in this test')),
+      openMicrophone: async ({ isMuted }) => {
+        await wait(this.promptMs)
+        if (this.isRefusing) throw new Error('Permission denied')
+        return this.#openMicrophone(isMuted)
+      },
+      loadMesh: async () => (options) => new FakeMesh(room, this, options),
+      tabs: {
+        announce: (message) => {
+          const tabs = room.devices.filter((other) => other !== this && other.device === device)
+          for (const tab of tabs) tab.#onTabMessage?.(message)
+        },
+        subscribe: (listener) => {
+          this.#onTabMessage = listener
+          return () => (this.#onTabMessage = undefined)
+        },
+        reset() {},
+      },
+    })
+  }
+
+  get #peers(): string[] {
+    return [...new Set(this.room.devices.map(({ did }) => did))].filter((did) => did !== this.did)
+  }
+
+  get phase() {
+    return this.service.phaseOf('chat')
+  }
+
+  /** The owners of the microphones that can be heard here. */
+  get hears(): string[] {
+    const streams = this.service.viewFor('chat').remoteStreams.map(({ stream }) => stream)
+    return this.room.devices
+      .flatMap(({ microphones }) => microphones)
+      .filter(({ stream, isOpen, isMuted }) => isOpen && !isMuted && streams.includes(stream))
+      .map(({ owner }) => owner)
+      .sort()
+  }
+
+  get openMicrophones(): number {
+    return this.microphones.filter(({ isOpen }) => isOpen).length
+  }
+
+  #openMicrophone(isMuted: boolean): FakeMicrophone {
+    const microphone: FakeMicrophone = {
+      owner: this.did,
+      isOpen: true,
+      isMuted,
+      hasCamera: false,
+      stream: { getVideoTracks: () => [] } as unknown as MediaStream,
+      setGain() {},
+      setMuted: (on) => void (microphone.isMuted = on),
+      stop: () => void (microphone.isOpen = false),
+    }
+    this.microphones.push(microphone)
+    return microphone
+  }
+}
+
+interface FakeLink {
+  state: RTCPeerConnectionState
+  other?: FakeMesh
+}
+
+class FakeMesh implements Mesh {
+  readonly links = new Map<string, FakeLink>()
+  readonly id: string
+  microphone: FakeMicrophone | undefined
+  isClosed = false
+
+  constructor(
+    private readonly room: CallRoom,
+    readonly owner: CallDevice,
+    private readonly options: MeshOptions,
+  ) {
+    this.id = String(room.meshes.push(this) - 1)
+  }
+
+  get peerDids(): string[] {
+    return [...this.links.keys()]
+  }
+
+  peerState = (spot: string) => this.links.get(spot)?.state
+
+  setLocalStream(stream: MediaStream): void {
+    this.microphone = this.owner.microphones.find((each) => each.stream === stream)
+  }
+
+  async replaceLocalStream(stream: MediaStream): Promise<void> {
+    this.setLocalStream(stream)
+  }
+
+  async addPeer(spot: string): Promise<void> {
+    this.links.set(spot, { state: 'new' })
+    if (this.options.selfSpot < spot) this.#offer(spot)
+  }
+
+  async reconcile(spots: Iterable<string>): Promise<void> {
+    const wanted = new Set(spots)
+    wanted.delete(this.options.selfSpot)
+    for (const spot of this.links.keys()) if (!wanted.has(spot)) this.removePeer(spot)
+    for (const spot of wanted)
+      if (!this.links.has(spot)) await this.addPeer(spot)
+      else if (this.links.get(spot)!.state === 'new' && this.options.selfSpot < spot)
+        this.#offer(spot)
+  }
+
+  async renewPeer(spot: string): Promise<void> {
+    if (this.options.selfSpot < spot) this.#offer(spot)
+  }
+
+  #offer(spot: string): void {
+    this.options.sendSignal(spot, { k: 'offer', sdp: this.id })
+  }
+
+  async handleSignal(spot: string, signal: MeshSignal): Promise<void> {
+    const other = signal.k === 'candidate' ? undefined : this.room.meshes[Number(signal.sdp)]
+    if (this.isClosed || !other || other.isClosed) return
+    this.links.set(spot, { state: 'connected', other })
+    this.options.onPeerState?.(spot, 'connected')
+    const { microphone } = other
+    if (microphone) this.options.onRemoteStream(spot, microphone.stream)
+    if (signal.k === 'offer') this.options.sendSignal(spot, { k: 'answer', sdp: this.id })
+  }
+
+  removePeer(spot: string): void {
+    if (this.links.delete(spot)) this.options.onPeerClosed?.(spot)
+  }
+
+  close(): void {
+    this.isClosed = true
+    this.break()
+  }
+
+  /** The other sides notice only after a while. */
+  break(): void {
+    for (const mesh of this.room.meshes)
+      for (const [spot, link] of mesh.links)
+        if (link.other === this || mesh === this)
+          setTimeout(() => {
+            if (mesh.isClosed || mesh.links.get(spot) !== link) return
+            link.state = 'failed'
+            mesh.options.onPeerState?.(spot, 'failed', 'no_route')
+          }, LINK_FAILS_AFTER_MS)
+  }
+}
