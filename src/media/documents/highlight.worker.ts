@@ -31,15 +31,20 @@ export interface HighlightRequest {
   language: CodeLanguage
 }
 
+export type HighlightAnswer = { isLoaded: true } | { html: string } | { error: string }
+
+const answer = (message: HighlightAnswer): void => postMessage(message)
+
 async function highlight({ text, language }: HighlightRequest): Promise<string> {
   const { default: grammar } = await GRAMMARS[language]()
   highlighter.registerLanguage(language, grammar)
+  answer({ isLoaded: true })
   return highlighter.highlight(text, { language, ignoreIllegals: true }).value
 }
 
 addEventListener('message', ({ data }: MessageEvent<HighlightRequest>) => {
   highlight(data).then(
-    (html) => postMessage({ html }),
-    (error: unknown) => postMessage({ error: String(error) }),
+    (html) => answer({ html }),
+    (error: unknown) => answer({ error: String(error) }),
   )
 })
