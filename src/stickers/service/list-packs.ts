@@ -107,7 +107,8 @@ function listStickers(
     const sticker: StickerDefinition = {
       id: known?.id ?? fileId,
       fileId,
-      thumb: file?.thumb ?? known?.thumb ?? '',
+      // A file's own thumbnail is a JPEG, which has no transparency.
+      thumb: known?.thumb || file?.thumb || '',
       w: side(record.w, file?.width, known?.w),
       h: side(record.h, file?.height, known?.h),
       format: record.format ?? known?.format ?? 'webp',

@@ -63,18 +63,19 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
     const total = pictures.length
     let done = 0
     report(phase, done, total)
-    return Promise.all(
-      pictures.map(async (picture) => {
-        try {
-          const sticker = await stickerFromImage(picture.file)
-          report(phase, ++done, total)
-          return sticker
-        } catch (error) {
-          picture.isBroken = true
-          throw error
-        }
-      }),
-    )
+    const converted = pictures.map(async (picture) => {
+      try {
+        const sticker = await stickerFromImage(picture.file)
+        report(phase, ++done, total)
+        return sticker
+      } catch (error) {
+        picture.isBroken = true
+        throw error
+      }
+    })
+    // Waits for all of them, so that every broken picture is marked.
+    await Promise.allSettled(converted)
+    return Promise.all(converted)
   }
 
   /** Runs the form's action. Returns undefined if it failed, and shows why. */
