@@ -25,6 +25,8 @@ export function followWithPictures({ way }: { way: PictureWay }): void {
   const frameListeners = new Set<(frame: YuvFrame) => void>()
   const textureListeners = new Set<() => void>()
 
+  let isPlaying = false
+
   const listenWith =
     <Listener>(listeners: Set<Listener>) =>
     (listener: Listener) => {
@@ -34,7 +36,7 @@ export function followWithPictures({ way }: { way: PictureWay }): void {
 
   async function sendFrame(): Promise<void> {
     const frame = new VideoFrame(video)
-    const { codedWidth: width, codedHeight: height } = frame
+    const { width, height } = frame.visibleRect!
     const data = new Uint8Array(frame.allocationSize())
     await frame.copyTo(data)
     frame.close()
@@ -75,6 +77,7 @@ export function followWithPictures({ way }: { way: PictureWay }): void {
       const [first, rect] = args as [string | { url: string }, ShellRect]
       if (answer === false) return answer
       video.src = typeof first === 'string' ? first : first.url
+      if (isPlaying) video.play().catch(() => {})
       if (way === 'surface') document.documentElement.append(video)
       if (desktop) moveTo(rect)
       return answer
@@ -103,8 +106,10 @@ export function followWithPictures({ way }: { way: PictureWay }): void {
     }),
   })
   player.onEvent(({ kind, playing, timeMs = 0 }) => {
-    if (kind === 'playing' && !playing) video.pause()
-    else if (kind === 'playing') video.play().catch(() => {})
+    if (kind === 'playing') isPlaying = playing === true
+    if (!isPlaying) video.pause()
+    // The file may not be there yet.
+    else if (video.paused) video.play().catch(() => {})
     if (kind === 'position' && Math.abs(video.currentTime * 1000 - timeMs) > 400)
       video.currentTime = timeMs / 1000
   })

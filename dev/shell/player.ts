@@ -119,15 +119,16 @@ export async function startShellPlayer(
   }
 
   async function handleElementEvent(event: PlayerEvent): Promise<void> {
+    if (expired.has(record.url)) return
     if (event.kind === 'playing' && faults.hasNoVideoTrack && 'videoTracks' in event)
       return emit({ ...event, videoTracks: 0, videoSelected: false })
     if (event.kind !== 'position') return emit(event)
     timeMs = Number(event.timeMs)
     const { failsAt, expiresAt } = faults
-    if (expiresAt !== undefined && timeMs >= expiresAt * 1000) expired.add(record.url)
-    if (expired.has(record.url)) {
+    if (expiresAt !== undefined && timeMs >= expiresAt * 1000) {
       faults.expiresAt = undefined
-      await setElement(page, { paused: true })
+      expired.add(record.url)
+      await setElement(page, { src: '' })
       return emit({ kind: 'error' })
     }
     if (failsAt && timeMs >= failsAt.second * 1000) {
@@ -142,7 +143,8 @@ export async function startShellPlayer(
     record.url = url
     if (faults.isDeaf) return false
     if (faults.endsAtOnce) setTimeout(() => void emit({ kind: 'ended' }))
-    else await setElement(page, { src: url, timeMs: startMs, paused: false })
+    else if (expired.has(url)) setTimeout(() => void emit({ kind: 'error' }))
+    else await setElement(page, { src: url, timeMs: startMs, paused: false, rate: 1 })
     return true
   }
 

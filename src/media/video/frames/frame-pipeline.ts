@@ -19,8 +19,8 @@ export class FramePipeline {
   readonly #startedAt = performance.now()
   #canvas: HTMLCanvasElement | null = null
   #renderer: FrameRenderer | undefined
-  /** A frame that came before the canvas. */
-  #early: YuvFrame | undefined
+  /** A paused video sends no other, so a new canvas shows this one. */
+  #latest: YuvFrame | undefined
   #drawingMs = 0
   #hasFailed = false
 
@@ -46,8 +46,7 @@ export class FramePipeline {
     this.#canvas?.removeAttribute(CANVAS_MARK)
     this.#canvas = canvas
     canvas?.setAttribute(CANVAS_MARK, '')
-    if (canvas && this.#early) this.#pacer.push(this.#early)
-    this.#early = undefined
+    if (canvas && this.#latest) this.#pacer.push(this.#latest)
   }
 
   stop(): void {
@@ -57,10 +56,8 @@ export class FramePipeline {
   }
 
   #draw(frame: YuvFrame): void {
-    if (!this.#canvas) {
-      this.#early = frame
-      return
-    }
+    this.#latest = frame
+    if (!this.#canvas) return
     const startedAt = performance.now()
     try {
       this.#renderer ??= this.#createRenderer(this.#canvas)

@@ -5,6 +5,8 @@ type Cache = Pick<ReturnType<typeof getMediaBlobCache>, 'acquireForPlayback' | '
 
 interface SharedLease {
   lease: Promise<PlaybackLease | undefined>
+  /** The lease, once it is there. */
+  held?: PlaybackLease | undefined
   holders: number
 }
 
@@ -31,7 +33,8 @@ export class ViewerLeases {
     shared.holders++
     let url: string | undefined
     try {
-      url = (await shared.lease)?.url
+      shared.held = await shared.lease
+      url = shared.held?.url
     } catch (error) {
       if (!this.#isOver) throw error
     } finally {
@@ -63,7 +66,9 @@ export class ViewerLeases {
   }
 }
 
-function giveBack({ lease }: SharedLease): void {
+function giveBack({ lease, held }: SharedLease): void {
+  // At once, because a request that follows must not get the same URL.
+  if (held) return held.release()
   // The borrower has reported a failure.
   void lease.then(
     (held) => held?.release(),
