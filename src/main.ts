@@ -17,10 +17,12 @@ import App from '@/app/App.vue'
 import { canAnimate } from '@/shell/animations'
 import { loadRemoteConfig } from '@/shell/config/remote-config'
 import { isSideMenuOpen } from '@/shell/menus'
+import { reportMissingCode } from '@/shell/missing-code'
 import { followRouter } from '@/shell/navigation'
 import { installBackButton } from '@/shell/navigation/back-button'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
+import { listenForNotificationTaps } from '@/shell/notices/notification-tap'
 import { installStaleChunkReload, takeStaleChunkRoute } from '@/shell/stale-chunks'
 import { fillPorts } from '@/app/wiring'
 import { followDeviceReset, resumeReplacement } from '@/app/device-reset'
@@ -34,6 +36,8 @@ import { db } from '@/storage/database'
 const app = createApp(App)
 const router = createAppRouter()
 installStaleChunkReload()
+reportMissingCode()
+listenForNotificationTaps()
 const remoteConfig = loadRemoteConfig()
 
 void runSteps('[Start]', {

@@ -23,6 +23,7 @@ import { chatStorePorts } from '@/stores/chat/ports'
 import { fileStorePorts } from '@/stores/files/ports'
 import { visibleChats } from '@/stores/panes'
 import { spaceStorePorts } from '@/stores/space'
+import { loadMessaging } from '@/shell/missing-code'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
@@ -39,7 +40,7 @@ export function fillPorts(): void {
   relayPorts.fill({ node: hasNode })
   fillChatPorts()
   chatStorePorts.fill({
-    loadEngine: () => import('./engine-wiring'),
+    loadEngine: () => loadMessaging(() => import('./engine-wiring')),
     noteOpeningStep: noteChatOpeningStep,
     onChatRecheck,
   })
@@ -116,7 +117,7 @@ function fillChatPorts(): void {
       chatsOnScreen: () => visibleChats.list,
       noteChatOpeningStep,
     },
-    showNotice: inAppNotice.show,
+    showNotice: (notice) => inAppNotice.show(notice),
     node: hasNode,
   })
 }

@@ -5,6 +5,7 @@ import {
   happyOutline,
   keyOutline,
   languageOutline,
+  notificationsOutline,
   personCircleOutline,
   pieChartOutline,
   shieldCheckmarkOutline,
@@ -43,6 +44,12 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: keyOutline,
     group: 'person',
     load: () => import('./security/SecurityPage.vue'),
+  },
+  {
+    id: 'notifications',
+    icon: notificationsOutline,
+    group: 'interface',
+    load: () => import('./notifications/NotificationsPage.vue'),
   },
   {
     id: 'look',

@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
+import { onScopeDispose, type Ref, watch } from 'vue'
 
 const strips = new Set<HTMLElement>()
 let observer: ResizeObserver | undefined
@@ -27,9 +27,8 @@ function publishHeight(): void {
   else style.removeProperty('--kiv-top-strip')
 }
 
-/** Returns a ref for the root element of a strip, which counts for as long as it is rendered. */
-export function useTopStrip(): ShallowRef<HTMLElement | undefined> {
-  const element = shallowRef<HTMLElement>()
+/** Counts a component's root element as a strip for as long as it is rendered. */
+export function useTopStrip(element: Readonly<Ref<HTMLElement | null>>): void {
   let unregister = (): void => {}
   watch(
     element,
@@ -40,5 +39,4 @@ export function useTopStrip(): ShallowRef<HTMLElement | undefined> {
     { flush: 'post' },
   )
   onScopeDispose(() => unregister())
-  return element
 }

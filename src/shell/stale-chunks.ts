@@ -79,7 +79,7 @@ export async function handleMissingChunk(error: Error, deps: StaleChunkReloadDep
 const readStamp = (storage: StaleChunkContext['storage']): number =>
   Number(attempt(() => storage?.getItem(STALE_CHUNK_RELOAD_KEY))) || 0
 
-async function isServerReachable(): Promise<boolean> {
+export async function isServerReachable(): Promise<boolean> {
   try {
     const signal = AbortSignal.timeout(SERVER_PROBE_TIMEOUT_MS)
     return (await fetch('/', { method: 'HEAD', cache: 'no-store', signal })).ok

@@ -15,7 +15,10 @@ const STATE_CHECKS = new Map<string, (state: RecordState) => boolean>([
   ['play', ({ s, d }) => isNumber(s) && isNumber(d)],
   ['anchor', ({ a, c }) => isText(a) || isNumber(c)],
   ['meta', ({ n, z, h, mt }) => isText(n) && isNumber(z) && typeof h === 'string' && isNumber(mt)],
-  ['device', ({ n, pl, push }) => isText(n) && isText(pl) && (push === undefined || isPush(push))],
+  [
+    'device',
+    ({ n, pl, push }) => isText(n) && isText(pl) && (push === undefined || isPushBinding(push)),
+  ],
   ['setting', ({ v }) => v !== undefined],
   ['hotkey', ({ pk, wk, at }) => isText(pk) && isText(wk) && isNumber(at)],
   ['chat', ({ p, jt }) => isText(p) && isNumber(jt)],
@@ -26,7 +29,8 @@ const STATE_CHECKS = new Map<string, (state: RecordState) => boolean>([
   ['hit', ({ s, u, p }) => isNumber(s) && Number(s) >= 0 && isNumber(u) && isText(p)],
 ])
 
-function isPush(push: unknown): boolean {
+/** Whether a device record may carry this as the way to reach the device by push. */
+export function isPushBinding(push: unknown): boolean {
   if (!isRecord(push) || !isText(push.s) || !isText(push.a)) return false
   const { wp } = push
   return push.s !== 'webpush' || (isRecord(wp) && [wp.p256dh, wp.auth, wp.vk, wp.vp].every(isText))

@@ -1,5 +1,5 @@
 import { errorMessageOf } from '@/base/errors'
-import { sleep } from '@/base/sleep'
+import { waitWithin } from '@/base/wait-within'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { getRuntimeConfig } from '@/relay/runtime-config'
 import { CONFIG_FETCH_TIMEOUT_MS, type ConfigFetcher, configFetcher } from './config-fetcher'
@@ -33,7 +33,8 @@ async function fetchRemoteConfig(
 ): Promise<RemoteConfig | undefined> {
   let text: string
   try {
-    text = await withDeadline(fetchConfig(url))
+    // The limit covers the body too: a server that trickles it would keep the page blank.
+    text = await waitWithin(fetchConfig(url), CONFIG_FETCH_TIMEOUT_MS, url)
   } catch (error) {
     console.warn('[RemoteConfig] Not fetched, so the last known values apply:', error)
     return undefined
@@ -45,15 +46,6 @@ async function fetchRemoteConfig(
     return undefined
   }
 }
-
-/** Covers the body too: a server that trickles it would otherwise keep the page blank. */
-const withDeadline = (text: Promise<string>): Promise<string> =>
-  Promise.race([
-    text,
-    sleep(CONFIG_FETCH_TIMEOUT_MS).then(() => {
-      throw new Error('Timed out')
-    }),
-  ])
 
 /** Merges a fetched configuration into the page's. What it leaves empty keeps its old value. */
 export function applyRuntimeConfig(config: RemoteConfig): void {

@@ -1,5 +1,7 @@
 import { createAnimation, toastController, type ToastOptions } from '@ionic/vue'
 import { alertCircle, checkmarkCircle, warning } from 'ionicons/icons'
+import { translate } from '@/locales'
+import { isStaleChunkMessage } from '../stale-chunks'
 
 const ICONS = new Map([
   ['success', checkmarkCircle],
@@ -15,6 +17,8 @@ export async function createToast({
   color = '',
   ...options
 }: ToastOptions): Promise<HTMLIonToastElement> {
+  if (typeof options.message === 'string' && isStaleChunkMessage(options.message))
+    return createToast({ ...options, color: 'medium', message: translate('update.stale_chunk') })
   const icon = ICONS.get(color)
   const toast = await toastController.create({
     position: 'top',

@@ -1,3 +1,5 @@
+import { isRecord } from '@/protocol/encoding'
+
 type TapHandler = (chatId: string) => void
 
 let waiting = ''
@@ -16,4 +18,12 @@ export function setNotificationTapHandler(open?: TapHandler): void {
   if (!handler || !chatId) return
   waiting = ''
   handler(chatId)
+}
+
+/** Listens to the push worker, which reports taps on its notifications even while the page loads. */
+export function listenForNotificationTaps(): void {
+  globalThis.navigator.serviceWorker?.addEventListener('message', ({ data }) => {
+    if (isRecord(data) && data.type === 'kiv-open-chat' && typeof data.chatId === 'string')
+      handNotificationTap(data.chatId)
+  })
 }

@@ -1,9 +1,14 @@
 import { hasNonEmptyStrings, isRecord } from '@/protocol/encoding'
+import { linkOrigin } from '@/invites/link-origin'
 import { downloadOrigin } from '@/platform/deployment'
+import { nativePlatform } from '@/platform/native'
 
-export const APPS_MANIFEST_URL = `${downloadOrigin}/updates/apps.json`
-/** The page that lists the builds for all platforms. */
-export const DOWNLOADS_PAGE_URL = `${downloadOrigin}/updates/index.html`
+/** Returns the address of a file on the host that offers the native apps. */
+export const downloadUrl = (path: string): string =>
+  // A shell's own origin exists only on the device.
+  `${downloadOrigin || (nativePlatform.isNative ? linkOrigin() : '')}/updates/${path}`
+
+export const appsManifestUrl = (): string => downloadUrl('apps.json')
 
 /** The newest build for one platform. */
 export interface AppBuild {
@@ -17,7 +22,7 @@ export type AppsManifest = ReadonlyMap<string, AppBuild>
 /** Returns undefined if the manifest cannot be loaded or lists no usable build. */
 export async function fetchAppsManifest(
   fetch: typeof globalThis.fetch = globalThis.fetch,
-  url = APPS_MANIFEST_URL,
+  url = appsManifestUrl(),
 ): Promise<AppsManifest | undefined> {
   try {
     const answer = await fetch(url, { cache: 'no-cache' })
@@ -31,13 +36,16 @@ export async function fetchAppsManifest(
   }
 }
 
+/** Others on the way could replace what comes over plain http, and a phone would install it. */
+export const isSafeDownload = (url: string): boolean =>
+  /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1|\[::1\])[:/])/i.test(url)
+
 export function parseAppsManifest(value: unknown): AppsManifest | undefined {
   const builds = new Map<string, AppBuild>()
   for (const [platform, build] of Object.entries(isRecord(value) ? value : {})) {
     if (!hasNonEmptyStrings(build, ['url', 'version'])) continue
     const { url, version } = build
-    // The addresses become links, so none may run a script.
-    if (/^https?:\/\//i.test(url)) builds.set(platform, { url, version })
+    if (isSafeDownload(url)) builds.set(platform, { url, version })
   }
   return builds.size ? builds : undefined
 }

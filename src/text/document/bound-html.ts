@@ -1,3 +1,4 @@
+import { escapeHtml } from '../escape-html'
 import { createGuardedHtmlParser, REOPENED_TAGS, sourceTagName } from '../guarded-html-parser'
 import { MAX_ELEMENTS, MAX_HTML_CHARS } from './limits'
 import { ALLOWED_ATTRIBUTES, ALLOWED_TAGS } from './sanitize-rich-html'
@@ -99,6 +100,3 @@ function startTag(element: Element, name: string): string {
   }
   return `${tag}>`
 }
-
-const escapeHtml = (text: string): string =>
-  text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
 import { closeOpenMenus } from '@/shell/menus'
+import { askPushOnChatOpen } from '@/shell/push/ask-for-push'
 import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { useChatStore } from '@/stores/chat'
@@ -57,6 +58,7 @@ export function useMainScreen(): MainScreenContext {
     search: useScreenSearch(() => composerChat.value),
 
     async chooseChat(chatId) {
+      askPushOnChatOpen(store.allChats.length)
       if (chatId === currentChat.value) store.reopenChat(chatId)
       await router.push(chatAddress(chatId))
       await closeOpenMenus()

@@ -1,0 +1,176 @@
+import { computed, readonly, shallowRef } from 'vue'
+import { isAccountFileName, isAccountFileText } from '@/account/file/account-file-names'
+import { ownIdentities } from '@/account/current-user'
+import { initialize as readIdentities } from '@/account/identities'
+import { pickedFromPath } from '@/files/describe/picked-file'
+import { translate } from '@/locales'
+import { escapeHtml } from '@/text/escape-html'
+import { useChatStore } from '@/stores/chat'
+import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
+import { confirmDialog } from '../dialogs/dialog-queue'
+import { showToast } from '../dialogs/toast'
+import { navigate } from '../navigation'
+import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
+
+/** A larger file is taken for an account file only if its name says so. */
+const ACCOUNT_FILE_MAX_BYTES = 8 * 1024 * 1024
+
+/** The files that wait for the user to choose a chat. */
+const pending = shallowRef<readonly SharedFile[]>([])
+const isPickerOpen = shallowRef(false)
+
+export const sharedFilesPickerOpen = readonly(isPickerOpen)
+
+/** The chats to choose from. Built only while the picker is open. */
+export const sharedFilesPickerChats = computed(() =>
+  isPickerOpen.value
+    ? useChatStore().chats.map(({ id, title }) => ({ id, name: title || id }))
+    : [],
+)
+
+export type SharedFilesDecision =
+  | { kind: 'nothing' | 'import' | 'ask-import-or-send' | 'pick-chat' }
+  | { kind: 'error'; reason: 'no-chats' | 'no-avatar' }
+
+export function decideOnSharedFiles(facts: {
+  files: number
+  isAccountFile: boolean
+  identities: number
+  chats: number
+}): SharedFilesDecision {
+  if (!facts.files) return { kind: 'nothing' }
+  if (facts.isAccountFile) return { kind: facts.chats ? 'ask-import-or-send' : 'import' }
+  if (!facts.identities) return { kind: 'error', reason: 'no-avatar' }
+  return facts.chats ? { kind: 'pick-chat' } : { kind: 'error', reason: 'no-chats' }
+}
+
+/** Imports or sends files that another app has shared, after asking the user what they want. */
+export async function handleSharedFiles(files: readonly SharedFile[]): Promise<void> {
+  // The app may have been started by the share, so the account may not have been read yet.
+  await readIdentities()
+  const identities = ownIdentities().length
+  const store = useChatStore()
+  if (identities) await store.chatsReady
+  const decision = decideOnSharedFiles({
+    files: files.length,
+    isAccountFile: await isAccountFile(files),
+    identities,
+    chats: store.chats.length,
+  })
+  switch (decision.kind) {
+    case 'nothing':
+      return
+    case 'error': {
+      const key = decision.reason === 'no-avatar' ? 'share.no_avatar' : 'share.no_chats'
+      void showToast({ message: translate(key), color: 'danger', duration: 3000 })
+      return releaseAll(files)
+    }
+    case 'import':
+      return importShared(files[0]!)
+    case 'ask-import-or-send':
+      return askAboutAccountFile(files[0]!)
+    case 'pick-chat':
+      return openPicker(files)
+  }
+}
+
+async function isAccountFile([file, another]: readonly SharedFile[]): Promise<boolean> {
+  if (!file || another) return false
+  if (!isAccountFileName(file.name) && file.size > ACCOUNT_FILE_MAX_BYTES) return false
+  try {
+    return isAccountFileText(await (await readSharedFile(file)).text())
+  } catch (error) {
+    console.warn('[SharedFiles] Not read, so not an account file:', error)
+    return false
+  }
+}
+
+async function askAboutAccountFile(file: SharedFile): Promise<void> {
+  const { role } = await confirmDialog.present({
+    title: translate('share.account_file.header'),
+    // The message may contain markup, and the name comes from another app.
+    message: translate('share.account_file.message', { name: escapeHtml(file.name) }),
+    buttons: [
+      { text: translate('share.account_file.import'), role: 'import' },
+      { text: translate('share.account_file.send'), role: 'send' },
+      { text: translate('common.cancel'), role: 'cancel' },
+    ],
+    verticalButtons: true,
+    outlivesScreen: true,
+    testId: 'shared-file-question',
+  })
+  if (role === 'import') await importShared(file)
+  else if (role === 'send') await openPicker([file])
+  else await releaseSharedFile(file)
+}
+
+async function importShared(file: SharedFile): Promise<void> {
+  try {
+    const text = await (await readSharedFile(file)).text()
+    const { runAccountImport } = await import('../account/run-account-import')
+    await runAccountImport(text, 'intent')
+  } catch (error) {
+    console.error('[SharedFiles]', error)
+    const message = translate('profile.backup.read_failed')
+    void showToast({ message, color: 'danger', duration: 3000 })
+  } finally {
+    await releaseSharedFile(file)
+  }
+}
+
+// ── Choosing a chat ──
+
+/** A second share replaces the files that still wait for a chat. */
+async function openPicker(files: readonly SharedFile[]): Promise<void> {
+  const replaced = pending.value
+  pending.value = files
+  isPickerOpen.value = true
+  await releaseAll(replaced)
+}
+
+function takePending(): readonly SharedFile[] {
+  const files = pending.value
+  pending.value = []
+  isPickerOpen.value = false
+  return files
+}
+
+export const cancelSharedFiles = (): Promise<void> => releaseAll(takePending())
+
+/** Sends each waiting file as a message of its own, and reports once all have left or failed. */
+export async function sendSharedFilesTo(chatId: string): Promise<void> {
+  const chat = sharedFilesPickerChats.value.find(({ id }) => id === chatId)?.name ?? chatId
+  const files = takePending()
+  if (!files.length) return
+  await navigate({ type: 'open-chat', chat: chatId, from: 'share' })
+  const store = useChatStore()
+  const failed: string[] = []
+  for (const file of files) {
+    try {
+      await sendFilesAwaitingOutcome(store.facade, chatId, () =>
+        store.sendFilesTo(chatId, [pickedFromPath(file)]),
+      )
+    } catch (error) {
+      console.error(`[SharedFiles] ${file.name}:`, error)
+      failed.push(file.name)
+    }
+    await releaseSharedFile(file)
+  }
+  void showToast(
+    failed.length
+      ? {
+          message: translate('share.send_failed', { files: failed.join(', ') }),
+          color: 'danger',
+          duration: 3000,
+        }
+      : {
+          message: translate('share.sent', { count: files.length, chat }),
+          color: 'success',
+          duration: 2000,
+        },
+  )
+}
+
+async function releaseAll(files: readonly SharedFile[]): Promise<void> {
+  for (const file of files) await releaseSharedFile(file)
+}
