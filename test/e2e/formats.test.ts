@@ -68,13 +68,10 @@ test('the reader returns to its place at another width, and opens links outside'
   const part = frameOf(anna).getByText('Part 40.')
   const distanceFromTop = async () =>
     (await part.boundingBox())!.y - (await anna.see('reader-scroller').boundingBox())!.y
-  await anna.see('reader-scroller').evaluate(
-    async (box, distance) => {
-      box.scrollTop += distance
-      await new Promise(requestAnimationFrame)
-    },
-    await distanceFromTop(),
-  )
+  await anna
+    .see('reader-scroller')
+    .evaluate((box, distance) => void (box.scrollTop += distance), await distanceFromTop())
+  await until(async () => expect(Math.abs(await distanceFromTop())).toBeLessThan(5))
   await part.click()
   await anna.page.keyboard.press('Escape')
   await anna.see('message-reader').waitFor({ state: 'hidden' })
