@@ -116,3 +116,14 @@ test('takes over the choice of an earlier version, unless the account has one', 
   expect(settings).toEqual({ ringtone: { kind: 'catalog', id: 'puls' }, ringback: 'shagi' })
   expect([catalogChoice.incoming, localStorage.length]).toEqual(['puls', 0])
 })
+
+test('gives the shell each ringtone once, and the latest one last', async () => {
+  const published: (Blob | undefined)[] = []
+  const publishNative = async (file: Blob | undefined) => void published.push(file)
+  const { library } = startDevice({}, { publishNative })
+  await library.refresh()
+  await library.chooseFile(song)
+  await library.refresh()
+  await library.chooseCatalog('kalimba')
+  await vi.waitFor(() => expect(published).toEqual([undefined, song, undefined]))
+})

@@ -45,8 +45,11 @@ interface OwnSound {
 /** Turns the account's choice into what rings on this device. */
 export class RingtoneLibrary {
   readonly #refreshes = new SharedRuns(async () => this.#settleStored())
+  readonly #publishes = new SharedRuns(async () => this.#publishNative())
   /** The own file that was decoded last. */
   #own: OwnSound | undefined
+  /** What the shell was given last: a file, or the id of a melody. */
+  #published: Blob | string | undefined
   #stopWaiting: (() => void) | undefined
 
   constructor(private readonly deps: RingtoneLibraryDeps) {}
@@ -114,7 +117,7 @@ export class RingtoneLibrary {
       await this.deps.db.ringtoneCache.clear()
       this.#use('catalog')
     }
-    await this.#publishNative()
+    void this.#publishes.run('')
   }
 
   async #settleFile({ fileId, chatId, name }: RingtoneChoice & { kind: 'file' }): Promise<void> {
@@ -165,9 +168,14 @@ export class RingtoneLibrary {
   }
 
   async #publishNative(): Promise<void> {
+    const file = this.#own?.data
+    const wanted = file ?? catalogChoice.incoming
+    if (!this.deps.publishNative || wanted === this.#published) return
+    this.#published = wanted
     try {
-      await this.deps.publishNative?.(this.#own?.data)
+      await this.deps.publishNative(file)
     } catch (error) {
+      this.#published = undefined
       console.warn('[Ringtones] The melody did not reach the device:', error)
     }
   }
