@@ -275,7 +275,8 @@ async function forgetMembership(
   return events
 }
 
-async function markUnapplied(
+/** Makes the next sweep of the chat's log apply its events again, or those of one stream. */
+export async function markUnapplied(
   { db }: Pick<ChatContext, 'db'>,
   chatId: string,
   streamType?: StreamType,

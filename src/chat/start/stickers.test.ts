@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
+import { untilQuiet } from '@test/support/chat/group'
 import { until } from '@test/support/until'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
 import type { StickerMeta } from '@/protocol/types'
@@ -71,4 +72,51 @@ test('a pack travels with its stickers, also from somebody who has only installe
   await boris.service.sendStickerMessage(packChatId, known!.stickers[3]!.id, other)
   await install(clara, (await untilSticker(clara, other)).stickerMeta)
   await untilPack(clara, packChatId, 'Wild cats', 4)
-}, 60000)
+})
+
+test('an uninstalled pack stays away until it is installed again, and then has missed nothing', async () => {
+  const { relay, anna, boris, chat } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  await anna.service.sendStickerMessage(packChatId, pack.stickers[0]!.id, chat)
+  const { stickerMeta } = await untilSticker(boris, chat)
+  await install(boris, stickerMeta)
+  await untilPack(boris, packChatId, 'Cats', 2)
+
+  await boris.service.leaveChat(packChatId)
+  const edit = { packChatId, keepStickerIds: pack.stickers.map(({ id }) => id) }
+  await packsOf(anna).updatePack({ ...edit, name: 'Dogs', newStickers: [picture()] })
+  const reloaded = await boris.restart()
+  await untilQuiet(relay)
+  expect(await packsOf(reloaded).getInstalledPacks()).toEqual([])
+  expect(await reloaded.db.chats.get(packChatId)).toBeUndefined()
+
+  await install(reloaded, stickerMeta)
+  await untilPack(reloaded, packChatId, 'Dogs', 3)
+  relay.client('boris').cut({ outMs: 1000 })
+  await packsOf(anna).updatePack({ ...edit, name: 'Birds', newStickers: [] })
+  await untilPack(reloaded, packChatId, 'Birds', 2)
+})
+
+test('a pack made without a connection is published later, and can be uninstalled by its creator', async () => {
+  const { relay, anna, boris, chat } = await twoMembers()
+  await relay.stop()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  expect(pack.stickers).toHaveLength(2)
+  await anna.service.sendStickerMessage(packChatId, pack.stickers[0]!.id, chat)
+  await relay.start()
+  const { stickerMeta } = await untilSticker(boris, chat)
+  await install(boris, stickerMeta)
+  await untilPack(boris, packChatId, 'Cats', 2)
+
+  await anna.service.leaveChat(packChatId)
+  expect(await packsOf(anna).getInstalledPacks()).toEqual([])
+  await install(anna, stickerMeta)
+  await untilPack(anna, packChatId, 'Cats', 2)
+  const [sticker] = pack.stickers
+  const change = { packChatId, name: 'Dogs', keepStickerIds: [sticker!.id], newStickers: [] }
+  await until(async () =>
+    expect((await packsOf(anna).getPack(packChatId))?.creatorDid).toBe(anna.did),
+  )
+  await packsOf(anna).updatePack(change)
+  await untilPack(boris, packChatId, 'Dogs', 1)
+})

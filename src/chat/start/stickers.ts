@@ -17,6 +17,7 @@ import type { ChatContext } from '../chat-context'
 import { announceChatMembership } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
 import { readPackChat } from '../membership/pack-chat'
+import { markUnapplied } from '../membership/upkeep'
 import { getChatIdentity } from '../receive/decrypt'
 import { keySharingConfirmed } from '../rotation/sharing'
 import { createChatWithGenesis } from '../send/creation'
@@ -169,4 +170,7 @@ async function revivePackChat(context: ChatContext, chatId: string): Promise<voi
     await db.reviveChat(chatId, { participantAvatarId })
     await db.chats.update(chatId, { participation: { state: 'member', since: Date.now() } })
   }
+  // The log still holds the pack's manifests.
+  await markUnapplied(context, chatId, 'stickers')
+  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
 }
