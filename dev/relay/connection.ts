@@ -22,13 +22,14 @@ export interface Switches {
   replayMs: number
   /** Offset added to the relay's clock, in microseconds. */
   clockShift: number
+  /** The STUN and TURN servers that callers are offered. */
+  iceServers: IceServer[]
 }
 
 /** The relay state and services that a connection uses. */
 export interface ConnectionDeps {
   hub: Hub
   pools: Pools
-  iceServers: IceServer[]
   switches: Switches
   rules: Rules
   record: FrameRecord | undefined
@@ -143,7 +144,7 @@ export class Connection implements Client {
       case 'peers_request':
         return this.#reply('peers', this.relay.peers(this.caller))
       case 'ice_request':
-        return this.#reply('ice_servers', { servers: this.relay.iceServers })
+        return this.#reply('ice_servers', { servers: this.relay.switches.iceServers })
       case 'knock_probe':
         return this.#reply(
           'knock_terms',

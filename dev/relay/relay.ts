@@ -92,13 +92,13 @@ class Relay {
       piece: 0,
       replayMs: 0,
       clockShift: 0,
+      iceServers,
     }
     this.#port = port
     this.#neighbour = { address: '', poolIds: [...known.keys()] }
     this.#deps = {
       hub,
       pools: known,
-      iceServers,
       switches,
       rules: new Rules(),
       record: record ? new FrameRecord() : undefined,
