@@ -9,6 +9,7 @@ import { chatFileDescriptions } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
 import { viewerOpeningFile } from '@/stores/files/viewer-opening-file'
 import { ChatPanes, visibleChats } from '@/stores/panes'
+import { decodePicture } from '../../viewer/decode-picture'
 import type { ViewerItem } from '../../viewer/types'
 import { reportFailure } from '../files/actions/file-toasts'
 import { sentAtMs } from '../files/drawer/file-date'
@@ -69,7 +70,7 @@ async function prepareItem(file: FileRecord, leases: ViewerLeases): Promise<View
 /** Decodes a picture before the viewer opens, so that it opens with the picture. */
 async function decode(url: string): Promise<HTMLImageElement> {
   const image = await loadImage(url)
-  await image.decode()
+  await decodePicture(image)
   return image
 }
 
