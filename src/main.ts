@@ -15,7 +15,6 @@ import { resolveNodeFacade } from '@/client/node/resolve'
 import { i18n } from '@/locales'
 import App from '@/app/App.vue'
 import { canAnimate } from '@/shell/animations'
-import { loadRemoteConfig } from '@/shell/config/remote-config'
 import { isSideMenuOpen } from '@/shell/menus'
 import { reportMissingCode } from '@/shell/missing-code'
 import { followRouter } from '@/shell/navigation'
@@ -38,7 +37,7 @@ const router = createAppRouter()
 installStaleChunkReload()
 reportMissingCode()
 listenForNotificationTaps()
-const remoteConfig = loadRemoteConfig()
+const remoteConfig = getRuntimeConfig().configUrl && loadConfig()
 
 void runSteps('[Start]', {
   ports: fillPorts,
@@ -68,6 +67,11 @@ void runSteps('[Start]', {
   'player output': () => getShellBridge() && followShellOutput(),
   warming: warmScreens,
 })
+
+async function loadConfig(): Promise<void> {
+  const { loadRemoteConfig } = await import('@/shell/config/remote-config')
+  await loadRemoteConfig()
+}
 
 /** Uses the time that the configuration takes. In a shell, the code is on the device already. */
 function downloadMessaging(): void {

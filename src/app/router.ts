@@ -10,6 +10,7 @@ import {
 } from 'vue-router'
 import { nativePlatform } from '@/platform/native'
 import { settingsSectionOf } from '@/shell/navigation/rules'
+import { loadToasts } from '@/shell/dialogs/toast'
 import { isChunkLoadError, saveStaleChunkRoute } from '@/shell/stale-chunks'
 import ChatView from '@/views/chat/ChatView.vue'
 
@@ -86,11 +87,12 @@ const routes: RouteRecordRaw[] = [
 const WARMING_DELAY_MS = 3000
 
 /**
- * Loads the code of some screens soon after the page: an invite then opens at once, and the network
- * view opens even when the network is down.
+ * Loads some code soon after the page: an invite then opens at once, and the network view and
+ * messages about failures show even when the network is down.
  */
 export function warmScreens(): void {
-  const loadAll = () => Promise.all([loadLandingView(), loadNetworkView()]).catch(() => {})
+  const loadAll = () =>
+    Promise.all([loadLandingView(), loadNetworkView(), loadToasts()]).catch(() => {})
   const warm = () => setTimeout(loadAll, WARMING_DELAY_MS)
   if (document.readyState === 'complete') warm()
   else addEventListener('load', warm, { once: true })

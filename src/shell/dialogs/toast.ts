@@ -1,93 +1,15 @@
-import { createAnimation, toastController, type ToastOptions } from '@ionic/vue'
-import { alertCircle, checkmarkCircle, warning } from 'ionicons/icons'
-import { translate } from '@/locales'
-import { isStaleChunkMessage } from '../stale-chunks'
+import type { ToastOptions } from '@ionic/vue'
 
-const ICONS = new Map([
-  ['success', checkmarkCircle],
-  ['warning', warning],
-  ['danger', alertCircle],
-])
+/** Downloads Ionic's toasts, which the first screen does not need. */
+export const loadToasts = () => import('./toast-overlay')
 
 /**
  * Creates a toast without showing it; the caller calls `present()`. The message is plain text, and
  * `color` picks the icon beside it.
  */
-export async function createToast({
-  color = '',
-  ...options
-}: ToastOptions): Promise<HTMLIonToastElement> {
-  if (typeof options.message === 'string' && isStaleChunkMessage(options.message))
-    return createToast({ ...options, color: 'medium', message: translate('update.stale_chunk') })
-  const icon = ICONS.get(color)
-  const toast = await toastController.create({
-    position: 'top',
-    enterAnimation: fadeIn,
-    leaveAnimation: (element, offsets) => fadeIn(element, offsets).direction('reverse'),
-    ...(icon && { icon }),
-    ...options,
-  })
-  if (icon) toast.style.setProperty('--kiv-toast-mark', `var(--kiv-${color})`)
-  const present = toast.present.bind(toast)
-  // Place it at presentation time, because the visible page may have changed by then.
-  toast.present = () => {
-    place(toast)
-    letEscapePass(toast)
-    return present()
-  }
-  return toast
-}
-
-/**
- * Centres a toast over the main pane or the media viewer, below its header. With a dialog open it
- * stays above that.
- */
-function place(toast: HTMLIonToastElement): void {
-  if (document.querySelector('ion-modal.show-modal:not(.overlay-hidden, [data-closing])')) return
-  const viewerHeader = document.querySelector<HTMLElement>('.lightbox-header')
-  const header = viewerHeader ?? findVisibleHeader()
-  if (header && toast.position === 'top') toast.positionAnchor ??= header
-  if (viewerHeader) return
-  const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
-  if (!pane) return
-  // The pane may still change, as when the chat list appears after joining a first chat.
-  const observer = new ResizeObserver(() =>
-    toast.style.setProperty('--start', `${pane.getBoundingClientRect().left + 10}px`),
-  )
-  observer.observe(pane)
-  void toast.onDidDismiss().then(() => observer.disconnect())
-}
-
-/** Fades a toast in at the offset that Ionic computed. Its own animation slides for 400 ms. */
-function fadeIn(toast: HTMLElement, { top, bottom }: { top?: string; bottom?: string } = {}) {
-  return createAnimation()
-    .addElement(toast.shadowRoot?.querySelector('.toast-wrapper') ?? toast)
-    .beforeStyles({ transform: `translateY(${top ?? bottom})` })
-    .fromTo('opacity', 0.01, 1)
-    .duration(150)
-}
-
-/**
- * Lets Escape reach a dialog below the toast. Ionic would treat the toast as the topmost overlay.
- */
-function letEscapePass(toast: HTMLIonToastElement): void {
-  const over = new AbortController()
-  const stepAside = ({ key }: KeyboardEvent): void => {
-    if (key === 'Escape') toast.classList.add('overlay-hidden')
-  }
-  document.addEventListener('keydown', stepAside, { capture: true, signal: over.signal })
-  void toast.onDidDismiss().then(() => over.abort())
-}
+export const createToast = async (options: ToastOptions): Promise<HTMLIonToastElement> =>
+  (await loadToasts()).createToast(options)
 
 /** Creates and shows a toast. */
 export const showToast = async (options: ToastOptions): Promise<void> =>
   (await createToast(options)).present()
-
-/** Returns the header of the currently visible page. */
-export function findVisibleHeader(): HTMLElement | undefined {
-  const headers = globalThis.document?.querySelectorAll<HTMLElement>(
-    // A dialog that is closing can have a header, too.
-    '.ion-page:not(.ion-page-hidden, .ion-page-invisible) ion-header:not([data-closing] *)',
-  )
-  return [...(headers ?? [])].findLast((header) => header.offsetParent && header.offsetHeight > 0)
-}
