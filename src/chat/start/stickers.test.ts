@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
 import { untilQuiet } from '@test/support/chat/group'
@@ -119,4 +120,27 @@ test('a pack made without a connection is published later, and can be uninstalle
   )
   await packsOf(anna).updatePack(change)
   await untilPack(boris, packChatId, 'Dogs', 1)
+})
+
+test("the account's other device gets the packs that were made or installed on the first", async () => {
+  const { relay, anna, chat } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  await anna.service.sendStickerMessage(packChatId, pack.stickers[0]!.id, chat)
+  const phone = await AccountDevice.named('phone', relay)
+  const laptop = await phone.device('laptop', relay)
+  const own = await createPack(phone.client, 'Dogs', 1)
+  await install(phone.client, (await untilSticker(anna, chat)).stickerMeta)
+  const flush = setInterval(() => {
+    for (const { client } of [phone, laptop]) void client.service.collections.flush()
+  }, 500)
+  await untilPack(laptop.client, own.packChatId, 'Dogs', 1)
+  await untilPack(laptop.client, packChatId, 'Cats', 2)
+  await packsOf(laptop.client).updatePack({
+    packChatId: own.packChatId,
+    name: 'Wolves',
+    keepStickerIds: [own.pack.stickers[0]!.id],
+    newStickers: [],
+  })
+  await untilPack(phone.client, own.packChatId, 'Wolves', 1)
+  clearInterval(flush)
 })
