@@ -2,6 +2,7 @@ import { actionSheetController } from '@ionic/vue'
 import { shallowRef } from 'vue'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
+import './pick-sheet.css'
 
 export interface PickItem {
   text: string
@@ -45,6 +46,7 @@ export function usePickMenu(viewportWidth = () => innerWidth) {
   async function showSheet({ header, items }: PickRequest): Promise<void> {
     const made = await actionSheetController.create({
       header,
+      cssClass: 'pick-sheet',
       buttons: [
         ...items.map(({ text, selected = false, handler }) => ({
           text,
