@@ -5,15 +5,12 @@ import { RingtoneError } from '@/calls/ringtones/ringtone-error'
 import { RingtoneLibrary, type RingtoneSettings } from '@/calls/ringtones/ringtone-library'
 import { hasNativeCalls, setNativeRingtone } from '@/calls/native-calls'
 import { RING_EXPIRY_MS } from '@/calls/service/call-timing'
-import { once } from '@/client/contract/once'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
-import { pickedFromFile } from '@/files/describe/picked-file'
-import { RefusedError } from '@/locales/refusal-words'
 import { db } from '@/storage/database'
 import { changeSettings } from '@/storage/settings/actions'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { useChatStore } from './chat'
-import { sendFilesAwaitingOutcome } from './chat/file-sending'
+import { sendFile, storageChat } from './chat/storage-chat'
 import { fileDescription } from './files/file-descriptions'
 import { useFileMetadata } from './files/use-file-metadata'
 
@@ -33,7 +30,7 @@ function createRingtoneLibrary(): RingtoneLibrary {
       await changeSettings({ ...patch })
     },
     storageChat,
-    sendFile,
+    sendFile: (chatId, file) => sendFile(file, chatId),
     async fetchFile(chatId, fileId) {
       await useChatStore().ensureFileHere(fileId, chatId)
       return readFile(chatId, fileId)
@@ -43,19 +40,6 @@ function createRingtoneLibrary(): RingtoneLibrary {
     decode,
     publishNative: hasNativeCalls() ? publishNative : null,
   })
-}
-
-async function storageChat(): Promise<string> {
-  const { storageChat: chat } = await once(useChatStore().facade, 'profile', {})
-  if (!chat) throw new RefusedError({ code: 'not-ready' })
-  return chat
-}
-
-async function sendFile(chatId: string, file: File): Promise<string> {
-  const { facade, sendFilesTo } = useChatStore()
-  const send = () => sendFilesTo(chatId, [pickedFromFile(file)])
-  const [fileId] = await sendFilesAwaitingOutcome(facade, chatId, send)
-  return fileId!
 }
 
 async function readFile(chatId: string, fileId: string): Promise<File | undefined> {

@@ -2,16 +2,12 @@ import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
 import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
-import { once } from '@/client/contract/once'
-import { pickedFromFile } from '@/files/describe/picked-file'
-import { RefusedError } from '@/locales/refusal-words'
 import { liveQuery } from '@/storage/db/live-query'
 import { noteThemeChoice, recordThemeChoice } from '@/themes/chosen-theme'
 import { rememberThemeFile } from '@/themes/known-theme-files'
 import { THEME_FILE_EXT, THEME_FILE_MIME } from '@/themes/theme-file'
 import { type ThemeInfo, themeService } from '@/themes/theme-service'
-import { useChatStore } from './chat'
-import { sendFilesAwaitingOutcome } from './chat/file-sending'
+import { sendFile, storageChat } from './chat/storage-chat'
 
 /** The themes that the screens offer, and the actions on them. */
 export const useThemeStore = defineStore('theme', () => {
@@ -102,20 +98,6 @@ export const useThemeStore = defineStore('theme', () => {
     },
   }
 })
-
-async function sendFile(file: File, chat: string): Promise<string> {
-  const { facade, sendFilesTo } = useChatStore()
-  const send = () => sendFilesTo(chat, [pickedFromFile(file)])
-  const [fileId] = await sendFilesAwaitingOutcome(facade, chat, send)
-  if (!fileId) throw new Error('файл темы уехал без идентификатора')
-  return fileId
-}
-
-async function storageChat(): Promise<string> {
-  const { storageChat: chat } = await once(useChatStore().facade, 'profile', {})
-  if (!chat) throw new RefusedError({ code: 'not-ready' })
-  return chat
-}
 
 function fileNameOf(themeName: string): string {
   const words = themeName.toLowerCase().replace(/[^a-z0-9а-яё]+/g, '-')
