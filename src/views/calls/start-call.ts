@@ -1,14 +1,16 @@
 import { translate } from '@/locales'
 import { showToast } from '@/shell/dialogs/toast'
-import { callCommands, callViewFor } from '@/stores/calls'
+import { callCommands, callOverview, callViewFor } from '@/stores/calls'
 import { callNoSoundNotice } from './no-sound-notice'
 import { reportCallFailure } from './report-call-failure'
 
 /** Calls the members of a chat, or says in a toast why that is not possible. */
 export async function startCall(chatId: string): Promise<void> {
   const { reason, blocks } = callNoSoundNotice(callViewFor(chatId).unavailable)
-  if (reason && blocks)
-    return showToast({ message: translate(reason), duration: 3000, color: 'warning' })
+  const running = callOverview().active
+  const isBusy = running !== null && running.chatId !== chatId
+  const obstacle = isBusy ? 'call.switch.title' : blocks && reason
+  if (obstacle) return showToast({ message: translate(obstacle), duration: 3000, color: 'warning' })
   try {
     await callCommands.start(chatId)
   } catch (error) {
