@@ -38,9 +38,11 @@ export function followStoredSettings(): void {
 }
 
 async function adoptStoredSettings(): Promise<void> {
-  const stored = (await db.localUsers.get(localUser()?.id ?? ''))?.settings
   const known = localUser()?.settings
+  const stored = (await db.localUsers.get(localUser()?.id ?? ''))?.settings
   if (!stored || !known) return
+  // This tab has changed a setting meanwhile, which the row that was read may lack.
+  if (known !== localUser()?.settings) return adoptStoredSettings()
   const changed = Object.keys({ ...known, ...stored }).filter(
     (key) => JSON.stringify(known[key]) !== JSON.stringify(stored[key]),
   )

@@ -2,13 +2,19 @@ import { localUser } from '@/account/current-user'
 import { initialize } from '@/account/identities'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { recordAppliedSettings } from '@/storage/settings/actions'
+import { readThemeSnapshot } from './applied-theme'
 import { themeService } from './theme-service'
 
 // The account's setting "themeKey" names the theme that the user has chosen. A theme is recorded
 // there only once the account's other devices can get it, so until then the page's theme differs.
 
-/** Holds the recorded key that a newer choice on this device has not replaced yet. */
-const OVERRULED_KEY = 'kiv.theme.overruled'
+/** Holds the last recorded key that this device has applied, written or overruled. */
+const SETTLED_KEY = 'kiv.theme.settled'
+
+const settle = (key: string): void => writeLocalStorage(SETTLED_KEY, key)
+/** A settled key was answered by the theme in the snapshot, so without one it has to be applied. */
+const isSettled = (key: string): boolean =>
+  readLocalStorage(SETTLED_KEY) === key && readThemeSnapshot() !== undefined
 
 /** Returns the theme key of the account's settings, or "" if none is recorded. */
 export function recordedThemeKey(): string {
@@ -17,11 +23,11 @@ export function recordedThemeKey(): string {
 }
 
 /**
- * Called after the user has chosen a theme. It then holds on this device until the recorded key
- * changes, and is recorded itself as soon as the other devices can get it.
+ * Called after the user has chosen a theme. It holds on this device until the recorded key changes,
+ * and is recorded itself as soon as the other devices can get it.
  */
 export async function noteThemeChoice(): Promise<void> {
-  writeLocalStorage(OVERRULED_KEY, recordedThemeKey())
+  settle(recordedThemeKey())
   await recordThemeChoice()
 }
 
@@ -32,9 +38,11 @@ export async function recordThemeChoice(): Promise<void> {
     const id = themeService.currentId()
     const key = await themeService.sharedKeyOf(id)
     // After a newer choice, that one records itself.
-    if (!key || id !== themeService.currentId()) return
-    if (key !== recordedThemeKey()) await recordAppliedSettings({ themeKey: key })
-    writeLocalStorage(OVERRULED_KEY, undefined)
+    if (!key || id !== themeService.currentId() || key === recordedThemeKey()) return
+    settle(key)
+    await recordAppliedSettings({ themeKey: key })
+    // Another tab may have recorded its choice earlier, but made it later.
+    if (id !== themeService.currentId()) await recordThemeChoice()
   } catch (error) {
     console.warn('[theme] Выбор темы не записан в настройки:', error)
   }
@@ -45,12 +53,11 @@ export async function recordThemeChoice(): Promise<void> {
  * file.
  */
 export async function applyChosenTheme(key: string): Promise<boolean> {
-  if (readLocalStorage(OVERRULED_KEY) === key) return true
-  writeLocalStorage(OVERRULED_KEY, undefined)
-  const row = await themeService.findRecord(key)
-  if ((row?.key ?? key) === themeService.currentId()) return true
+  if (isSettled(key)) return true
+  const isApplied = await themeService.applyById(key)
+  if (isApplied) settle(key)
   // A theme that was made on another device arrives under the key of its file, never this one.
-  return (await themeService.applyById(key)) || key.startsWith('mine:')
+  return isApplied || key.startsWith('mine:')
 }
 
 /** Returns the key of the account's theme if its file has not arrived yet. */

@@ -180,7 +180,8 @@ export class ThemeService {
     await this.db.themes
       .where({ key })
       .modify((stored, change) => void (change.value = { ...row, ...pinOf(stored) }))
-    if (key === this.#currentId) await this.apply(saved, key)
+    // This is no new choice, so one that is under way still wins.
+    if (key === this.#currentId) await this.apply(saved, key, this.#shown)
     return { ok: true }
   }
 
