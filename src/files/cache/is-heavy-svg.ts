@@ -23,7 +23,8 @@ export function isHeavySvg(source: string): boolean {
     // Counted before the children are listed, so that the list stays short too.
     count += element.childElementCount + (element.localName === 'filter' ? FILTER_COST : 1)
     if (count > MAX_DRAWN_ELEMENTS) return true
-    for (const child of element.children) waiting.push(child)
+    for (let child = element.firstElementChild; child; child = child.nextElementSibling)
+      waiting.push(child)
     for (const id of [...linkedIds(element), ...(styles.get(element) ?? [])]) {
       const target = svg.getElementById(id)
       if (target) waiting.push(target)
@@ -33,7 +34,7 @@ export function isHeavySvg(source: string): boolean {
 }
 
 function linkedIds(element: Element): string[] {
-  const ids = [...element.attributes].flatMap(({ value }) => idsIn(value))
+  const ids = element.getAttributeNames().flatMap((name) => idsIn(element.getAttribute(name)!))
   if (element.localName !== 'use' && element.localName !== 'feImage') return ids
   const address = element.getAttribute('href') ?? element.getAttributeNS(XLINK, 'href') ?? ''
   return [...ids, decodeId(address.slice(address.indexOf('#') + 1))]
