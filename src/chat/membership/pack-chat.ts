@@ -36,11 +36,15 @@ const isPackClass = ({ chatForm, encryptionMode, inviteMode }: GenesisFacts): bo
   chatForm === 'channel' && encryptionMode === 'basic' && inviteMode === 'open'
 
 /**
- * Whether the event asks for or brings a sticker's bytes. Whoever has installed a pack holds its key,
- * but no seat in its chat.
+ * Whether the event asks for or brings a sticker's bytes, and is from somebody who has only installed
+ * the pack: they hold its key, but no seat in its chat.
  */
-export const isPackTransfer = async (
-  context: Context,
+export async function isPackTransfer(
+  context: Context & Pick<ChatContext, 'state'>,
   chatId: string,
-  { T }: ProtocolEvent,
-): Promise<boolean> => isBlobProtocol(T) && (await readPackChat(context, chatId)).kind !== 'other'
+  { T, S }: ProtocolEvent,
+): Promise<boolean> {
+  if (!isBlobProtocol(T)) return false
+  const roster = await context.state.membershipCache.ensureLoaded(chatId, context.db)
+  return !roster.get(S)?.isActive && (await readPackChat(context, chatId)).kind !== 'other'
+}

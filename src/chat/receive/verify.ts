@@ -54,7 +54,7 @@ export async function verifyAndRouteEnvelope(
   needsDecryption?: boolean,
 ): Promise<RouteOutcome> {
   const isEncrypted = needsDecryption ?? (await isEncryptedEnvelope(context, transport))
-  // A sticker pack serves its files to readers without a seat, as a public channel does.
+  // A sticker pack's readers have no seat, like those of a public channel.
   const wasEncrypted = isEncrypted && !(await isPackTransfer(context, transport.c, metadata))
   const incoming = { transport, metadata, content, arrival, wasEncrypted }
   // The sync checks our participation once for all the records of a response.

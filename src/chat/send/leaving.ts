@@ -3,6 +3,7 @@ import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf, logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
+import { dropChatMembership } from '../devices/chat-list-sync'
 import { membershipSources } from '../membership/membership-sources'
 import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData, type RejoinRefusal, returnCheck } from '../membership/upkeep'
@@ -29,14 +30,24 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
   if ((await readPackChat(context, chatId)).kind !== 'other') {
     await context.stickers?.uninstallPack(chatId)
-    // Without a seat there is nothing to come back to, and installing the pack again fetches it all.
-    if (!seat) return purgeChatData(context, chatId)
+    if (!seat) return erasePack(context, chatId)
   }
   const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
   if (seat ? seat.isActive : !isPublic) return sendLeaveEvent(context, chatId, id)
   const since = Date.now()
   const leftAt = seat?.leftAt?.getTime() ?? since
   await db.chats.update(chatId, { participation: { state: 'leaving', since, leftAt } })
+}
+
+/**
+ * Without a seat there is nothing to come back to, and installing the pack again fetches it all. The
+ * account's list is changed first, since the chat's row tells which identity's list it is.
+ */
+async function erasePack(context: ChatContext, chatId: string): Promise<void> {
+  await dropChatMembership(context, chatId).catch(
+    logError('[ChatService] The pack is still listed for the other devices:'),
+  )
+  await purgeChatData(context, chatId)
 }
 
 /** Returns why the user cannot rejoin a chat that they left, or undefined if they can. */
