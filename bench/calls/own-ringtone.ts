@@ -1,10 +1,11 @@
 import { decodeSound } from '@/calls/sound/decode-sound'
+import tuneUrl from '@test/fixtures/media/tune.opus?url'
 import { bench } from '../bench'
 
 const RING_SECONDS = 45
 const SAMPLE_RATE = 48_000
 
-const tune = new Uint8Array(await (await fetch('/test/fixtures/media/tune.opus')).arrayBuffer())
+const tune = new Uint8Array(await (await fetch(tuneUrl)).arrayBuffer())
 const hour = repeatOpus(tune, 3600)
 const short = repeatOpus(tune, RING_SECONDS)
 
