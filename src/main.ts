@@ -9,7 +9,6 @@ import { IonicVue } from '@ionic/vue'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { initialize as readIdentities } from '@/account/identities'
-import { logError } from '@/base/errors'
 import { sleep } from '@/base/sleep'
 import { resolveNodeFacade } from '@/client/node/resolve'
 import { i18n } from '@/locales'
@@ -31,6 +30,7 @@ import { nativePlatform } from '@/platform/native'
 import { getShellBridge } from '@/platform/plugins'
 import { getRuntimeConfig } from '@/relay/runtime-config'
 import { db } from '@/storage/database'
+import { onThemeSnapshot, readThemeSnapshot } from '@/themes/applied-theme'
 
 const app = createApp(App)
 const router = createAppRouter()
@@ -45,7 +45,7 @@ void runSteps('[Start]', {
   'device reset': followDeviceReset,
   // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
-  theme: () => void showTheme().catch(logError('[theme] Not applied:')),
+  theme: followTheme,
   stores: () => app.use(createPinia()),
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
   router: () => app.use(router),
@@ -85,10 +85,18 @@ async function returnToInterruptedScreen(): Promise<void> {
   if (path && path !== router.currentRoute.value.fullPath) await router.replace(path)
 }
 
-/** `public/theme-prepaint.js` has set its colours already, so the page need not wait for this. */
+/** The page begins with the default theme, so the code for others is loaded only if one is used. */
+function followTheme(): void {
+  if (readThemeSnapshot()) void showTheme()
+  else onThemeSnapshot(showTheme)
+}
+
 async function showTheme(): Promise<void> {
-  const { themeService } = await import('@/themes/theme-service')
-  await themeService.init()
+  try {
+    await (await import('@/themes/theme-service')).themeService.init()
+  } catch (error) {
+    console.error('[theme] Not applied:', error)
+  }
 }
 
 async function followShellOutput(): Promise<void> {

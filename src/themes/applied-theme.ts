@@ -61,7 +61,7 @@ export const writeThemeSnapshot = (snapshot: ThemeSnapshot | undefined): void =>
 
 /** Calls back when another tab has applied a theme, or has gone back to the default one. */
 export function onThemeSnapshot(callback: () => void): void {
-  globalThis.addEventListener('storage', ({ key }) => {
+  addEventListener('storage', ({ key }) => {
     if (key === THEME_STORAGE_KEY || key === null) callback()
   })
 }

@@ -48,7 +48,9 @@ export class ThemeService {
   #shown = 0
   readonly #changed = new Listeners<[id: string]>('[theme]')
 
-  constructor(private readonly db: Pick<ChatDatabase, 'themes'>) {}
+  constructor(private readonly db: Pick<ChatDatabase, 'themes'>) {
+    onThemeSnapshot(this.#followSnapshot)
+  }
 
   /** Returns the key of the theme that this page shows. */
   currentId = (): string => this.#currentId
@@ -112,19 +114,18 @@ export class ThemeService {
     writeThemeSnapshot(undefined)
   }
 
-  /**
-   * Shows the theme of the last visit, unless another one has been asked for since the page began.
-   * From then on, the page follows the other tabs.
-   */
+  /** Shows the theme of the last visit, unless another one has been asked for since the page began. */
   async init(): Promise<void> {
-    onThemeSnapshot(this.#followSnapshot)
     const snapshot = readThemeSnapshot()
     const isKnown = !snapshot || (await this.applyById(snapshot.id, 0))
     if (!isKnown && !this.#shown) this.reset()
   }
 
-  /** The snapshot is not written again, or two tabs could answer each other for ever. */
-  readonly #followSnapshot = (): void => {
+  /**
+   * Shows the theme that another tab has applied. The snapshot is not written again, or two tabs
+   * could answer each other for ever.
+   */
+  #followSnapshot = (): void => {
     this.#shown = ++this.#requests
     const snapshot = readThemeSnapshot()
     if (!snapshot) return this.#showDefault()
