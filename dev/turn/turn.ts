@@ -14,12 +14,14 @@ const START_LIMIT_MS = 10_000
 export interface TurnOptions {
   /** How many connections it relays at once. Beyond, it answers with the error 486. */
   quota?: number
+  /** Defaults to a free port. With that of a stopped server, calls find this one in its place. */
+  port?: number
 }
 
 /** Starts a TURN server, which relays calls that find no direct path. */
-export async function startTurnServer({ quota = 0 }: TurnOptions = {}) {
+export async function startTurnServer({ quota = 0, port: wanted }: TurnOptions = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'kiv-turn-'))
-  const port = await freeUdpPort()
+  const port = wanted ?? (await freeUdpPort())
   const options = [
     `-n -L ${HOST} -E ${HOST} -p ${port} -a -u ${USER.username}:${USER.credential} -r dev`,
     '--allow-loopback-peers --no-cli --no-tls --no-dtls --log-file stdout',
@@ -35,6 +37,7 @@ export async function startTurnServer({ quota = 0 }: TurnOptions = {}) {
   ])
   const iceServer: IceServer = { urls: [`turn:${HOST}:${port}?transport=udp`], ...USER }
   return {
+    port,
     /** For the relay's `iceServers`. */
     iceServer,
     /** Cuts all calls that it relays. */

@@ -1,7 +1,13 @@
 import { shallowRef } from 'vue'
 import { unavailableCallView } from '@/calls/service/idle-view'
 import { pageCallService } from '@/calls/service/page-service'
-import type { CallOverview, CallPhase, CallService, CallView, JoinOptions } from '@/calls/service/types'
+import type {
+  CallOverview,
+  CallPhase,
+  CallService,
+  CallView,
+  JoinOptions,
+} from '@/calls/service/types'
 import { nodeFacade } from '@/client/node/current-node'
 
 // The calls of this device, wherever they run: in this page, or in a local node.

@@ -56,6 +56,21 @@ function watchMedia(): void {
   }
 }
 
+/** Makes every path lead nowhere, except those through a TURN server. */
+export const blockDirectPaths = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const { prototype } = RTCPeerConnection
+    // oxlint-disable-next-line typescript/unbound-method -- called on a connection below
+    const addCandidate = prototype.addIceCandidate
+    prototype.addIceCandidate = function (candidate?: RTCIceCandidateInit | null) {
+      const line = candidate?.candidate ?? ''
+      const isRelayed = !line || line.includes('typ relay')
+      // The port is the sixth field.
+      const blocked = { ...candidate, candidate: line.replace(/^((?:\S+ ){5})\d+/, '$19') }
+      return Reflect.apply(addCandidate, this, [isRelayed ? candidate : blocked])
+    }
+  })
+
 export const openTracks = (page: Page): Promise<number> =>
   page.evaluate(() => callTracks.filter(({ readyState }) => readyState === 'live').length)
 
