@@ -260,7 +260,7 @@ export default bench({
         return taken
       },
       async ours() {
-        await openChat(MOVING!, '[data-testid=lottie-sticker] svg')
+        await openChat(MOVING!, '[data-testid=lottie-sticker]')
         await sleep(1000)
         return busyTime()
       },
@@ -283,7 +283,10 @@ async function openChat(chatId: string, content: string): Promise<number> {
   await sleep(300)
   return untilDrawn(
     () => timelines.open(chatId),
-    () => areDrawn(document.body, `main ${content}`, 3),
+    () => {
+      const rows = document.querySelectorAll('main [data-testid=sticker-message]').length
+      return rows > 0 && areDrawn(document.body, `main ${content}`, rows)
+    },
   )
 }
 
