@@ -12,6 +12,9 @@ const packChats = shallowRef<ReadonlySet<string>>(new Set())
 /** Whether the chat stores a sticker pack rather than a conversation. */
 export const isPackChat = (chatId: string): boolean => packChats.value.has(chatId)
 
+/** A new set after each change. */
+export const packChatIds = (): ReadonlySet<string> => packChats.value
+
 export const isPackChatTitle = (title: string): boolean => title.startsWith(PACK_TITLE_PREFIX)
 
 export function setPackChats(chatIds: Iterable<string>): void {

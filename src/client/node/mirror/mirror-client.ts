@@ -1,0 +1,219 @@
+import {
+  commandDeadline,
+  CONTRACT_COMMANDS,
+  DEFAULT_COMMAND_DEADLINE_MS,
+} from '../../contract/tables'
+import type {
+  CommandAnswer,
+  CommandName,
+  CommandParams,
+  CommandValues,
+  ContractOptions,
+  NodeClient,
+  Refusal,
+  StopWatch,
+  ViewName,
+} from '../../contract/types'
+import { Listeners } from '@/base/listeners'
+import { errorMessageOf } from '@/base/errors'
+import { CommandRefused, type NodeParams } from '../commands/command-outcome'
+import { COMMAND_PARAMS } from '../commands/command-params'
+import { COMMAND_VALUES } from '../commands/command-values'
+import { type NodeRecord, recordOf, textOf } from '../readers'
+import { type NodeAnnouncement, parseNodeHello } from './announcement'
+import { refusalOf } from './error-codes'
+import { MirrorWatches } from './mirror-watches'
+
+const ANNOUNCEMENT_WAIT_MS = 5000
+
+/** How the client reaches the node: the session, which encrypts frames and holds them back. */
+export interface FrameTransport {
+  send(frame: NodeRecord): void
+  /** Resolves once the frame has left, was refused or was given up. */
+  whenSent(tag: number): Promise<void>
+  /** Gives the link up and connects again. */
+  drop(): void
+  onFrame(listener: (frame: NodeRecord) => void): () => void
+  onOpen(listener: () => void): () => void
+}
+
+/** The client for a local node. It keeps nothing but the last state of each watched view. */
+export class MirrorClient implements NodeClient {
+  readonly contract = 'kiv-client/1'
+  #nextTag = 1
+  #announced: NodeAnnouncement | undefined
+  readonly #announcements = new Set<() => void>()
+  readonly #reopenings = new Listeners('[MirrorClient] A reopen listener failed:')
+  readonly #pending = new Map<number, (frame: NodeRecord) => void>()
+  readonly #unknownShapes = new Set<string>()
+  readonly #stops: readonly StopWatch[]
+  readonly #watches = new MirrorWatches({
+    send: (frame) => this.transport.send(frame),
+    takeTag: () => this.#nextTag++,
+    supports: (view) => this.supports(view),
+    supportsViewOption: (view, option) => this.supportsViewOption(view, option),
+  })
+
+  constructor(private readonly transport: FrameTransport) {
+    this.#stops = [
+      transport.onFrame((frame) => this.#receive(frame)),
+      transport.onOpen(() => {
+        this.#unknownShapes.clear()
+        this.#watches.resubscribe()
+        this.#reopenings.emit()
+      }),
+    ]
+  }
+
+  // ── What the node can do. Before its hello, everything counts as possible. ──
+
+  supports = (view: ViewName): boolean => this.#announced?.views.has(view) ?? true
+  supportsCommand = (name: CommandName): boolean =>
+    Object.hasOwn(CONTRACT_COMMANDS, name) &&
+    (this.#announced?.commands.has(CONTRACT_COMMANDS[name]) ?? true)
+  supportsOption = (command: CommandName, option: string): boolean =>
+    this.#announced?.options.get(command)?.has(option) ?? false
+  supportsViewOption = (view: ViewName, option: string): boolean =>
+    this.#announced?.options.get(view)?.has(option) ?? false
+
+  onAnnounced(listener: () => void): StopWatch {
+    if (this.#announced) {
+      listener()
+      return () => {}
+    }
+    this.#announcements.add(listener)
+    return () => void this.#announcements.delete(listener)
+  }
+
+  whenAnnounced(withinMs = ANNOUNCEMENT_WAIT_MS): Promise<boolean> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => {
+        stop()
+        resolve(false)
+      }, withinMs)
+      const stop = this.onAnnounced(() => {
+        clearTimeout(timer)
+        resolve(true)
+      })
+    })
+  }
+
+  onReopen = (listener: () => void): StopWatch => this.#reopenings.add(listener)
+
+  // ── Views and commands ──
+
+  watch: NodeClient['watch'] = (...watched) => this.#watches.watch(...watched)
+
+  async command<Name extends CommandName>(
+    name: Name,
+    params: CommandParams[Name],
+    { origin = 'user' }: ContractOptions = {},
+  ): Promise<CommandAnswer<CommandValues[Name]>> {
+    if (!this.supportsCommand(name))
+      return { ok: false, code: 'unsupported', message: `Узел не умеет ${name}` }
+    let nodeParams: NodeParams
+    try {
+      nodeParams = COMMAND_PARAMS[name](params, this.supportsOption)
+    } catch (error) {
+      const code = error instanceof CommandRefused ? error.code : 'bad-params'
+      return { ok: false, code, message: errorMessageOf(error) ?? '' }
+    }
+    // An import of a large account takes long, and giving up early would report it as failed.
+    const limitMs =
+      name === 'account.import' ? undefined : (commandDeadline(name) ?? DEFAULT_COMMAND_DEADLINE_MS)
+    const frame = { do: CONTRACT_COMMANDS[name], ...nodeParams, origin }
+    const answer = await this.#ask(frame, limitMs)
+    if (!answer) return timeout(limitMs)
+    return 'err' in answer
+      ? refusalOf(answer)
+      : { ok: true, value: COMMAND_VALUES[name](recordOf(answer.result)) }
+  }
+
+  /** Asks the node for a sign of life, and reconnects if there is none. */
+  async checkLink(withinMs = ANNOUNCEMENT_WAIT_MS): Promise<'alive' | 'dead' | 'unknown'> {
+    if (!this.#announced?.commands.has('ping')) return 'unknown'
+    if (await this.#ask({ do: 'ping', origin: 'auto' }, withinMs)) return 'alive'
+    console.warn(
+      `[MirrorClient] узел молчит ${withinMs} мс на проверку связи — рву соединение, поднимаюсь заново`,
+    )
+    this.transport.drop()
+    return 'dead'
+  }
+
+  close(): void {
+    for (const stop of this.#stops) stop()
+    this.#watches.clear()
+    this.#pending.clear()
+  }
+
+  /** Resolves with undefined if no answer comes in time, counted from when the frame has left. */
+  async #ask(frame: NodeRecord, limitMs: number | undefined): Promise<NodeRecord | undefined> {
+    const tag = this.#nextTag++
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const answer = new Promise<NodeRecord | undefined>((resolve) => {
+      this.#pending.set(tag, resolve)
+      void this.transport.whenSent(tag).then(() => {
+        if (limitMs !== undefined && this.#pending.has(tag))
+          timer = setTimeout(() => resolve(undefined), limitMs)
+      })
+      // Without a deadline of its own, a command ends with the link.
+      if (limitMs === undefined) this.#endWithLink(tag, () => resolve(undefined))
+    })
+    this.transport.send({ ...frame, tag })
+    try {
+      return await answer
+    } finally {
+      clearTimeout(timer)
+      this.#pending.delete(tag)
+    }
+  }
+
+  #endWithLink(tag: number, end: () => void): void {
+    void this.transport.whenSent(tag).then(() => {
+      const stop = this.transport.onOpen(() => {
+        stop()
+        end()
+      })
+    })
+  }
+
+  // ── Frames from the node ──
+
+  #receive(frame: NodeRecord): void {
+    if ('hello' in frame) return this.#takeHello(recordOf(frame.hello))
+    if ('view' in frame) return this.#watches.takeSnapshot(Number(frame.view), frame)
+    if ('patch' in frame) return this.#watches.takePatch(Number(frame.patch), frame)
+    if ('ok' in frame || 'err' in frame) {
+      const tag = Number(frame.ok ?? frame.err)
+      const settle = this.#pending.get(tag)
+      if (settle) return settle(frame)
+      const view = 'err' in frame && this.#watches.viewOf(tag)
+      if (view)
+        return console.error(
+          `[MirrorClient] вид ${view}: узел отказал на подписку (${textOf(frame.code) || 'без кода'}): ${textOf(frame.message)}`,
+        )
+    }
+    this.#nameUnknown(frame)
+  }
+
+  #takeHello(hello: NodeRecord): void {
+    this.#announced = parseNodeHello(hello) ?? this.#announced
+    if (!this.#announced) return
+    const waiting = [...this.#announcements]
+    this.#announcements.clear()
+    for (const listener of waiting) listener()
+  }
+
+  #nameUnknown(frame: NodeRecord): void {
+    const fields = Object.keys(frame).sort().join(', ')
+    if (this.#unknownShapes.has(fields)) return
+    this.#unknownShapes.add(fields)
+    console.warn(`[MirrorClient] узел прислал кадр, которого этот клиент не знает: поля ${fields}`)
+  }
+}
+
+const timeout = (limitMs: number | undefined): Refusal => ({
+  ok: false,
+  code: 'timeout',
+  message: limitMs === undefined ? 'Связь с узлом прервалась' : `Нет ответа за ${limitMs} мс`,
+})

@@ -1,0 +1,130 @@
+import { omitNullish } from '@/base/values'
+import { normalizeChatType } from '@/protocol/codes'
+import { isPackChat, isPackChatTitle, packChatIds } from '@/stickers/pack-chats'
+import type { ClassHint } from '@/storage/schema'
+import type { ChatRow, LastMessage, ViewValues } from '../../contract/types'
+import {
+  filled,
+  givenFlag,
+  givenNumber,
+  givenRecord,
+  givenText,
+  givenTextDate,
+  ifTrue,
+  nodeMicrosDate,
+  type NodeRecord,
+  numberOf,
+  oneOf,
+  positiveNumber,
+  recordOf,
+  recordsOf,
+  textOf,
+} from '../readers'
+import type { ViewContext } from './view-context'
+
+export const chatsValue = (state: NodeRecord, { rows }: ViewContext): ViewValues['chats'] =>
+  rows.map(recordsOf(state.chats), chatRowOf, packChatIds())
+
+function chatRowOf(chat: NodeRecord): ChatRow {
+  const id = textOf(chat.id)
+  const title = textOf(chat.title)
+  const last = recordOf(chat.last)
+  return {
+    id,
+    chatId: id,
+    title,
+    name: title,
+    lastActivity: nodeMicrosDate(last.ts),
+    lastMessagePreview: textOf(last.text),
+    unreadCount: numberOf(chat.unread),
+    mutedUntil: numberOf(chat.muted),
+    isPinned: chat.pinned === true,
+    isStickerPack: isPackChat(id) || isPackChatTitle(title),
+    classKnown: chat.classKnown === true,
+    ...(chat.readReceipts === false && { readReceipts: false }),
+    ...(chat.reactions === false && { reactions: false }),
+    ...(chat.exchange === 'pool_missing' && { exchange: 'pool_missing' }),
+    ...omitNullish({
+      lastMessage: lastMessageSummary(last.message),
+      lastMessageSenderName: givenText(last.author),
+      readAt: givenNumber(chat.read),
+      retention: retentionOf(recordOf(chat.retention)),
+      type: chat.kind ? normalizeChatType(chat.kind) : undefined,
+      encryptionMode: oneOf(['basic', 'enhanced'], chat.encryption),
+      inviteMode: oneOf(['open', 'closed'], chat.invite),
+      peer: givenText(chat.peer),
+      createdBy: givenText(chat.createdBy),
+      isSystem: ifTrue(chat.isSystem),
+      leftAt: givenTextDate(chat.leftAt),
+      purgeAt: givenTextDate(chat.purgeAt),
+      returnable: givenFlag(chat.returnable),
+      avatar: givenText(chat.avatar),
+      pictureFile: givenText(chat.pictureFile),
+      assemblyMissing: oneOf(['genesis', 'creator_join'], chat.assemblyMissing),
+      classHint: classHintOf(recordOf(chat.classHint)),
+    }),
+  }
+}
+
+const retentionOf = ({ forever, days }: NodeRecord) =>
+  filled(omitNullish({ forever: ifTrue(forever), days: positiveNumber(days) }))
+
+function classHintOf({ form, encryption, invite }: NodeRecord): ClassHint | undefined {
+  if (!givenText(form) || !givenText(encryption) || !givenText(invite)) return undefined
+  // The hint only words a notice, which knows what to do with values of a newer node.
+  return { form, encryption, invite } as ClassHint
+}
+
+const SUMMARY_TEXTS = [
+  'id',
+  'kind',
+  'authorId',
+  'author',
+  'text',
+  'system',
+  'title',
+  'picture',
+  'targetId',
+  'targetName',
+] as const
+
+function lastMessageSummary(value: unknown): LastMessage | undefined {
+  const message = givenRecord(value)
+  if (!message) return undefined
+  const texts = SUMMARY_TEXTS.flatMap((name) =>
+    typeof message[name] === 'string' ? [[name, message[name]]] : [],
+  )
+  const files = recordsOf(message.files).map(({ name, mime, size, duration, waveform, info }) =>
+    omitNullish({
+      name: givenText(name),
+      mime: givenText(mime),
+      size: givenNumber(size),
+      duration: givenNumber(duration),
+      waveform: givenNumber(waveform),
+      info: Array.isArray(info) ? (info as readonly unknown[]) : undefined,
+    }),
+  )
+  return filled({
+    ...(Object.fromEntries(texts) as Pick<LastMessage, (typeof SUMMARY_TEXTS)[number]>),
+    ...omitNullish({
+      ts: givenNumber(message.ts),
+      files: files.length ? files : undefined,
+      sticker: ifTrue(message.sticker),
+      forwarded: ifTrue(message.forwarded),
+      undecrypted: ifTrue(message.undecrypted),
+      call: lastCallOf(message.call),
+    }),
+  })
+}
+
+function lastCallOf(value: unknown): LastMessage['call'] | undefined {
+  const call = givenRecord(value)
+  return (
+    call &&
+    omitNullish({
+      event: givenText(call.event),
+      duration: givenNumber(call.duration),
+      missed: ifTrue(call.missed),
+    })
+  )
+}

@@ -1,0 +1,109 @@
+import { omitNullish } from '@/base/values'
+import type { ViewValues } from '../../contract/types'
+import type { QueueSource } from '../../contract/commands'
+import {
+  givenNumber,
+  givenRecord,
+  givenText,
+  ifTrue,
+  type NodeRecord,
+  numberOf,
+  oneOf,
+  recordOf,
+  recordsOf,
+  textOf,
+} from '../readers'
+
+export const QUEUE_MODES = ['down', 'up', 'one', 'shuffle', 'stop'] as const
+
+export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
+  folders: recordsOf(state.folders).map((folder) => {
+    const totals = recordOf(folder.totals)
+    return {
+      id: textOf(folder.id),
+      chat: textOf(folder.chat),
+      path: textOf(folder.path),
+      label: textOf(folder.label),
+      enabled: folder.enabled === true,
+      direction: oneOf(['both', 'toChat', 'toFolder'], folder.direction) ?? 'both',
+      serveMode: givenText(folder.serveMode) ?? 'copy',
+      state: givenText(folder.state) ?? 'idle',
+      createdAt: numberOf(folder.createdAt),
+      totals: {
+        uploaded: numberOf(totals.uploaded),
+        downloaded: numberOf(totals.downloaded),
+        failed: numberOf(totals.failed),
+        blocked: numberOf(totals.blocked),
+        skipped: numberOf(totals.skipped),
+      },
+      recentRejections: recordsOf(folder.recentRejections).map(({ name, reason, side, at }) => ({
+        name: textOf(name),
+        reason: textOf(reason),
+        side: textOf(side),
+        at: numberOf(at),
+      })),
+      ...omitNullish({
+        lastRunAt: givenNumber(folder.lastRunAt),
+        serveRefusal: givenText(folder.serveRefusal),
+        rulesToChat: givenRecord(folder.rulesToChat),
+        rulesToFolder: givenRecord(folder.rulesToFolder),
+      }),
+    }
+  }),
+})
+
+export const keepersValue = (state: NodeRecord): ViewValues['keepers'] => ({
+  keepers: recordsOf(state.keepers).map(({ id, name, chat }) => ({
+    id: textOf(id),
+    ...omitNullish({ name: givenText(name), chat: givenText(chat) }),
+  })),
+})
+
+export const downloadsValue = (state: NodeRecord): ViewValues['downloads'] => ({
+  downloads: recordsOf(state.downloads).map((download) => ({
+    file: textOf(download.file),
+    chat: textOf(download.chat),
+    name: textOf(download.name),
+    size: numberOf(download.size),
+    attempts: numberOf(download.attempts),
+    chunksHave: numberOf(download.chunksHave),
+    chunksTotal: numberOf(download.chunksTotal),
+    kind: givenText(download.kind) ?? 'files',
+    state: givenText(download.state) ?? 'queued',
+    ...omitNullish({
+      reason: givenText(download.reason),
+      retryAt: givenNumber(download.retryAt),
+    }),
+  })),
+})
+
+export const queueValue = (state: NodeRecord): ViewValues['queue'] => ({
+  state: state.state === 'playing' ? 'playing' : 'idle',
+  upcoming: recordsOf(state.upcoming).map(queueEntryOf),
+  ...omitNullish({
+    source: queueSourceOf(recordOf(state.source)),
+    mode: oneOf(QUEUE_MODES, state.mode),
+    current: state.current ? queueEntryOf(recordOf(state.current)) : undefined,
+  }),
+})
+
+const queueEntryOf = ({ chat, file, name, mime, ready }: NodeRecord) => ({
+  chat: textOf(chat),
+  file: textOf(file),
+  name: textOf(name),
+  mime: textOf(mime),
+  ready: ready === true,
+})
+
+function queueSourceOf(source: NodeRecord): QueueSource | undefined {
+  const chat = textOf(source.chat)
+  if (source.kind === 'chat') return { kind: 'chat', chat }
+  if (source.kind !== 'playlist') return undefined
+  const playlist = { owner: textOf(source.owner), name: textOf(source.name) }
+  return {
+    kind: 'playlist',
+    chat,
+    ...playlist,
+    ...omitNullish({ shuffle: ifTrue(source.shuffle) }),
+  }
+}
