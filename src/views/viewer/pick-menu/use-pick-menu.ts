@@ -1,8 +1,12 @@
-import { actionSheetController } from '@ionic/vue'
+// Imported from the core package, because everything that @ionic/vue exports is in the first load.
+import { actionSheetController } from '@ionic/core/components'
+import { defineCustomElement } from '@ionic/core/components/ion-action-sheet.js'
 import { shallowRef } from 'vue'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
 import './pick-sheet.css'
+
+defineCustomElement()
 
 export interface PickItem {
   text: string
