@@ -28,6 +28,7 @@ import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
 import { nativePlatform } from '@/platform/native'
 import { getShellBridge } from '@/platform/plugins'
+import { prepareWindow } from '@/platform/prepare-window'
 import { getRuntimeConfig } from '@/relay/runtime-config'
 import { db } from '@/storage/database'
 import { onThemeSnapshot, readThemeSnapshot } from '@/themes/applied-theme'
@@ -40,6 +41,7 @@ listenForNotificationTaps()
 const remoteConfig = getRuntimeConfig().configUrl && loadConfig()
 
 void runSteps('[Start]', {
+  window: prepareWindow,
   ports: fillPorts,
   // Before the database is opened, because another tab may be deleting it.
   'device reset': followDeviceReset,

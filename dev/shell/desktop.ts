@@ -2,9 +2,11 @@ import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChunksBridge, FolderBridge, VaultBridge } from '@/files/shell/desktop'
 import { assembleTo } from './decrypt'
+import { createDesktopSystem } from './desktop-system'
 import { ShellDisk } from './disk'
 import { createStorage } from './storage'
 import { startStream } from './stream'
+import { createSystem } from './system'
 import type { HandOver, Shell } from './types'
 
 /** Starts a stand-in for the desktop shell. */
@@ -13,6 +15,8 @@ export async function startDesktopShell() {
   const stream = await startStream(disk)
   const chatOfChunk = new Map<string, string | undefined>()
   const handOvers: HandOver[] = []
+  const system = createSystem()
+  const desktop = createDesktopSystem()
 
   async function handOver(action: HandOver['action'], path: string): Promise<void> {
     await stat(disk.checked(path))
@@ -68,13 +72,27 @@ export async function startDesktopShell() {
   }
 
   const storage = createStorage(disk, chatOfChunk)
-  return {
+  const shell = {
     platform: 'desktop',
     disk,
-    globals: { chunks, vault, folderSync, storage, stream: stream.bridge },
-    plugins: {},
+    globals: {
+      chunks,
+      vault,
+      folderSync,
+      storage,
+      stream: stream.bridge,
+      ...desktop.globals,
+    },
+    plugins: system.plugins,
     url: stream.url,
     handOvers,
+    calls: [] as string[],
+    rejecting: new Set<string>(),
+    onPageStart(reload: () => Promise<unknown>) {
+      for (const events of [system.events, desktop.events]) events.clear()
+      desktop.setReload(reload)
+    },
     close: () => Promise.all([stream.close(), disk.destroy()]),
   } satisfies Shell
+  return { ...shell, system, desktop }
 }

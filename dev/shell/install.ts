@@ -7,6 +7,8 @@ type Group = 'globals' | 'plugins'
 type Method = (...args: unknown[]) => unknown
 /** Stands for a function argument, which cannot leave the page. */
 type CallbackRef = { shellCallback: number }
+/** Stands for the handle of a registered listener, which cannot leave the shell. */
+type HandleRef = { shellHandle: number }
 
 /**
  * Where the shell's server appears on the page's own origin, as it does in a real shell. The content
@@ -24,6 +26,8 @@ interface PageSetup {
 
 declare global {
   var callShell: (group: Group, name: string, method: string, args: unknown[]) => Promise<unknown>
+  var removeShellListener: (handle: number) => Promise<void>
+  var startInShell: () => Promise<void>
   var shellCallbacks: Method[]
 }
 
@@ -37,9 +41,18 @@ export async function installShell(
   pickedPaths: Record<string, string> = {},
 ): Promise<void> {
   await routeShellFiles(context, shell)
+  const handles: { remove(): unknown }[] = []
+  await context.exposeBinding('removeShellListener', (_, handle: number) =>
+    handles[handle]?.remove(),
+  )
+  await context.exposeBinding('startInShell', ({ page, frame }) => {
+    if (frame === page.mainFrame()) shell.onPageStart(() => page.reload())
+  })
   await context.exposeBinding(
     'callShell',
     async ({ page }, group: Group, name: string, method: string, args: unknown[]) => {
+      shell.calls.push(`${name}.${method}`)
+      if (shell.rejecting.has(name)) throw new Error(`${name} does not work`)
       const revive = (arg: unknown) =>
         isCallbackRef(arg)
           ? (...values: unknown[]) =>
@@ -49,6 +62,7 @@ export async function installShell(
               })
           : arg
       const result = await (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
+      if (isHandle(result)) return { shellHandle: handles.push(result) - 1 } satisfies HandleRef
       if (typeof result !== 'string') return result
       return result.replace(shell.url, new URL(SHELL_PATH, page.url()).href)
     },
@@ -72,6 +86,9 @@ export const routeShellFiles = (context: BrowserContext, shell: Pick<Shell, 'url
     }),
   )
 
+const isHandle = (value: unknown): value is { remove(): unknown } =>
+  typeof value === 'object' && value !== null && 'remove' in value
+
 const isCallbackRef = (value: unknown): value is CallbackRef =>
   typeof value === 'object' && value !== null && 'shellCallback' in value
 
@@ -82,9 +99,21 @@ function setUpPage({ platform, shellPath, pickedPaths, methods }: PageSetup): vo
     typeof arg === 'function' ? { shellCallback: shellCallbacks.push(arg as Method) - 1 } : arg
 
   function proxies(group: Group): Record<string, object> {
+    async function call(name: string, method: string, args: unknown[]): Promise<unknown> {
+      const result = await callShell(group, name, method, args.map(toWire))
+      if (typeof result !== 'object' || !result || !('shellHandle' in result)) return result
+      const handle = Number(result.shellHandle)
+      return { remove: () => removeShellListener(handle) }
+    }
     const proxy = (name: string, method: string) => [
       method,
-      (...args: unknown[]) => callShell(group, name, method, args.map(toWire)),
+      (...args: unknown[]) => {
+        const answer = call(name, method, args)
+        // These return a function at once, which ends the subscription.
+        if (!/^on[A-Z]/.test(method)) return answer
+        answer.catch(() => {})
+        return () => answer.then((handle) => (handle as { remove(): unknown }).remove())
+      },
     ]
     return Object.fromEntries(
       methods[group].map(([name, names]) => [
@@ -131,6 +160,7 @@ function setUpPage({ platform, shellPath, pickedPaths, methods }: PageSetup): vo
     })
   }
 
+  void startInShell()
   const plugins = proxies('plugins')
   const globals = proxies('globals')
   const player = plugins.KivVideo ?? globals.kivVideo

@@ -1,18 +1,36 @@
-import { readFile, stat } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { BlobChunksPlugin, DeviceFilesPlugin } from '@/files/shell/phone'
+import { createCallsPlugin } from './calls'
 import { ShellDisk } from './disk'
+import { createPhoneSystem } from './phone-system'
 import { startStream } from './stream'
+import { createSystem } from './system'
 import type { HandOver, Shell } from './types'
 
 const MAX_WRITE_BYTES = 1024 * 1024
 
-/** Starts a stand-in for the Android shell. Its player needs `hasStreams` to play files. */
-export async function startPhoneShell({ hasStreams = false } = {}) {
+interface PhoneOptions {
+  platform?: 'android' | 'ios'
+  /** The player needs this to play files. */
+  hasStreams?: boolean
+}
+
+/** Starts a stand-in for a phone's shell. */
+export async function startPhoneShell({
+  platform = 'android',
+  hasStreams = false,
+}: PhoneOptions = {}) {
   const disk = await ShellDisk.create()
-  const server = await startStream(disk, async (path, response) =>
-    response.end(await readFile(disk.checked(path))),
-  )
+  const server = await startStream(disk, async (path, response) => {
+    response.setHeader('Content-Length', (await stat(disk.checked(path))).size)
+    await pipeline(createReadStream(path), response)
+  })
+  const system = createSystem()
+  const phone = createPhoneSystem(disk)
+  const calls = createCallsPlugin()
   const handOvers: HandOver[] = []
 
   async function handOver(action: HandOver['action'], path: string, mime: string): Promise<void> {
@@ -50,13 +68,25 @@ export async function startPhoneShell({ hasStreams = false } = {}) {
     openSaved: async ({ uri, mime }) => handOver('open', fileURLToPath(uri), mime),
   }
 
-  return {
-    platform: 'android',
+  const android = { BlobChunks, DeviceFiles, ...phone.androidPlugins }
+  const shell = {
+    platform,
     disk,
     globals: hasStreams ? { stream: server.bridge } : {},
-    plugins: { BlobChunks, DeviceFiles },
+    plugins: {
+      ...system.plugins,
+      ...phone.plugins,
+      KivCalls: calls.plugin,
+      ...(platform === 'android' && android),
+    },
     url: server.url,
     handOvers,
+    calls: [] as string[],
+    rejecting: new Set<string>(),
+    onPageStart() {
+      for (const events of [system.events, ...phone.events]) events.clear()
+    },
     close: () => Promise.all([server.close(), disk.destroy()]),
   } satisfies Shell
+  return { ...shell, system, phone }
 }

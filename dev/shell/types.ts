@@ -10,7 +10,7 @@ export interface HandOver {
 
 /** A stand-in for a native shell. Its globals and plugins run in Node. */
 export interface Shell {
-  readonly platform: 'desktop' | 'android'
+  readonly platform: 'desktop' | 'android' | 'ios'
   readonly disk: ShellDisk
   readonly globals: Readonly<Record<string, object>>
   readonly plugins: Readonly<Record<string, object>>
@@ -20,6 +20,12 @@ export interface Shell {
   readonly url: string
   /** What a real shell would have opened, revealed or shared so far. */
   readonly handOvers: readonly HandOver[]
+  /** The calls that pages have made so far, as "App.exitApp". */
+  readonly calls: string[]
+  /** The plugins and globals whose every method fails. */
+  readonly rejecting: Set<string>
+  /** Called when a page starts inside the shell, with a function that loads it anew. */
+  onPageStart(reload: () => Promise<unknown>): void
   /** Stops the shell and deletes its disk. */
   close(): Promise<unknown>
 }

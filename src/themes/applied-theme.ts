@@ -1,5 +1,6 @@
 import { isRecord } from '@/protocol/encoding'
 import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import { setKeyboardStyle } from '@/platform/prepare-window'
 import type { ThemeBase } from './theme-file'
 import type { ThemeVariables } from './theme-variables'
 
@@ -45,6 +46,7 @@ export function setRootVariables(vars: ThemeVariables): void {
 export function setThemeBase(base: ThemeBase, background: string): void {
   document.documentElement.setAttribute(THEME_BASE_ATTR, base)
   document.querySelector('meta[name="theme-color"]')?.setAttribute('content', background)
+  setKeyboardStyle(base)
 }
 
 export function readThemeSnapshot(): ThemeSnapshot | undefined {

@@ -1,6 +1,8 @@
 import { useEventListener } from '@vueuse/core'
-import type { Ref } from 'vue'
-import { pickedFromFile } from '@/files/describe/picked-file'
+import { type Ref, shallowRef } from 'vue'
+import { type PickedFile, pickedFromFile } from '@/files/describe/picked-file'
+import { nativePlatform } from '@/platform/native'
+import { releasePickedCopies } from '@/shell/shared-files/release-picked-copies'
 import type { MessageInputProps } from '../component-types'
 import { askTextAsFile } from './ask-text-as-file'
 import { isOverTextLimit } from './text-size'
@@ -22,20 +24,29 @@ export function useComposerFiles(deps: ComposerFilesDeps) {
   const { props, chat, field, fileInput, stopIfHeld, reportError } = deps
   /** The chat that the picker was opened for. Another one may be shown when it closes. */
   let pickingFor: string | undefined
+  /** Whether a phone's user is asked what to attach. */
+  const isAttachSheetOpen = shallowRef(false)
 
   function takeFiles(files: readonly File[], target = chat.value, onSent?: () => void): void {
+    takePicked(files.map(pickedFromFile), target, onSent)
+  }
+
+  function takePicked(files: PickedFile[], target = chat.value, onSent?: () => void): void {
     if (!files.length) return
-    if (target === chat.value) {
-      if (props.disabledReason) return reportError(props.disabledReason)
-      if (stopIfHeld()) return
-    }
-    void props.onFilesSelect?.(files.map(pickedFromFile), target, onSent)
+    if (target === chat.value && !mayTakeNow()) return releasePickedCopies(files)
+    void props.onFilesSelect?.(files, target, onSent)
+  }
+
+  function mayTakeNow(): boolean {
+    if (props.disabledReason) reportError(props.disabledReason)
+    return !props.disabledReason && !stopIfHeld()
   }
 
   function openPicker(): void {
     if (stopIfHeld()) return
     pickingFor = chat.value
-    fileInput.value?.click()
+    if (nativePlatform.hasNativeFilePicker) isAttachSheetOpen.value = true
+    else fileInput.value?.click()
   }
 
   function onPicked({ target }: Event): void {
@@ -72,7 +83,14 @@ export function useComposerFiles(deps: ComposerFilesDeps) {
     void textAsFile(text)
   }
 
-  return { takeFiles, openPicker, onPicked, textAsFile }
+  return {
+    takeFiles,
+    openPicker,
+    onPicked,
+    textAsFile,
+    isAttachSheetOpen,
+    takeNativeFiles: (files: PickedFile[]): void => takePicked(files, pickingFor),
+  }
 }
 
 const filesOf = ({ files, items }: DataTransfer): File[] =>

@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
+import { releasePickedCopies } from '@/shell/shared-files/release-picked-copies'
 import { suspendReadMarksWhile } from '@/shell/suspend-read-marks'
 import { readRefusalText, showRefusals, sizeRefusalText } from './file-refusals'
 import {
@@ -21,7 +22,13 @@ export function useFileSending() {
   const probed = shallowRef<readonly PickedFile[]>([])
   const sentCallbacks = new WeakMap<PickedFile, () => void>()
 
-  const clear = (): void => void (pending.value = emptyPendingFiles())
+  /** Empties the dialog and returns its files. */
+  function take(): readonly PickedFile[] {
+    const { files } = pending.value
+    pending.value = emptyPendingFiles()
+    return files
+  }
+  const clear = (): void => releasePickedCopies(take())
   closeOnNavigation(() => isOpen.value, clear)
   suspendReadMarksWhile('file-preview', () => isOpen.value)
 
@@ -30,6 +37,7 @@ export function useFileSending() {
     const { accepted, refused } = splitBySizeLimit(files)
     if (onSent) for (const file of accepted) sentCallbacks.set(file, onSent)
     pending.value = addPendingFiles(pending.value, accepted, chat)
+    releasePickedCopies(refused)
     probed.value = [...probed.value, ...accepted]
     const failures = await Promise.all(accepted.map(readRefusalText))
     const unreadable = new Set(accepted.filter((_, index) => failures[index]))
@@ -46,8 +54,12 @@ export function useFileSending() {
     wasOpened: computed<boolean>((before) => before || isOpen.value),
     isProbing: computed(() => probed.value.some((file) => pending.value.files.includes(file))),
     add,
+    take,
     clear,
-    remove: (index: number): void => void (pending.value = removePendingFile(pending.value, index)),
+    remove(index: number): void {
+      releasePickedCopies(pending.value.files.slice(index, index + 1))
+      pending.value = removePendingFile(pending.value, index)
+    },
     /** Calls the `onSent` callbacks with which these files were added. */
     notifySent(files: readonly PickedFile[]): void {
       for (const file of files) sentCallbacks.get(file)?.()
