@@ -3,7 +3,7 @@ import { randomUuid } from '@/base/uuid'
 import { buildCallEnterEnvelope, buildCallOfferEnvelope } from '@/protocol/events/builders'
 import type { CallMicrophone } from '../audio/types'
 import { cancelAttempt, close, leave } from './leaving'
-import { addParticipant, openMesh, reconcile, startHeartbeat } from './participants'
+import { addParticipant, openMesh, preloadMesh, reconcile, startHeartbeat } from './participants'
 import { CallSession, type InterruptedCall, type KeptChoices } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, ObservedCall } from './types'
@@ -208,6 +208,7 @@ function announceEntry(state: CallState, session: CallSession): void {
 
 /** Starts while the microphone is being opened. A failure counts only once the servers are needed. */
 function requestIceServers({ deps }: CallState, chatId: string): Promise<RTCIceServer[]> {
+  preloadMesh(deps)
   const servers = deps.getIceServers(chatId)
   servers.catch(() => {})
   return servers

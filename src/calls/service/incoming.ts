@@ -6,7 +6,7 @@ import type { CallTabMessage } from './call-tabs'
 import { answerCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { answeredCall, close, dropAnswer, leave } from './leaving'
-import { admit, reconcile, sendHeartbeat } from './participants'
+import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { CallMedia, ObservedCall } from './types'
@@ -149,6 +149,7 @@ function notice(
     Date.now() - rival.lastSeen <= PARTICIPANT_EXPIRY_MS
   if (isRivalAlive && (rival.own || !live || rival.cid < cid)) return undefined
   const shown = state.observe(call)
+  preloadMesh(state.deps)
   state.notify()
   return shown
 }

@@ -13,10 +13,14 @@ import {
   PEER_RECOVERY_MS,
   RECONNECT_WINDOW_MS,
 } from './call-timing'
+import type { CallDeps } from './call-deps'
 import { finishInterrupted } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { CallParticipant } from './types'
+
+/** Loads the code for connections before it is needed. A failure is repeated and reported then. */
+export const preloadMesh = (deps: CallDeps): void => void deps.loadMesh().catch(() => {})
 
 /** Connects a call to its participants, now and as they come and go. */
 export async function openMesh(
