@@ -27,14 +27,11 @@ export async function startTurnServer({ quota = 0, port: wanted }: TurnOptions =
     '--allow-loopback-peers --no-cli --no-tls --no-dtls --log-file stdout',
     `--pidfile ${join(folder, 'pid')} -b ${join(folder, 'users')} --total-quota ${quota}`,
   ]
-  const server = spawn('turnserver', options.join(' ').split(' '), { stdio: 'ignore' })
-  const ended = once(server, 'exit')
-  await Promise.race([
-    whenAnswering(port),
-    ended.then(() => {
-      throw new Error('The TURN server ended at once. Is coturn installed?')
-    }),
-  ])
+  // The shell kills the server once its input ends, also because a failed test never stopped it.
+  const script = `turnserver ${options.join(' ')} & read _; kill -9 $!`
+  const shell = spawn('sh', ['-c', script], { stdio: ['pipe', 'ignore', 'ignore'] })
+  const ended = once(shell, 'exit')
+  await whenAnswering(port)
   const iceServer: IceServer = { urls: [`turn:${HOST}:${port}?transport=udp`], ...USER }
   return {
     port,
@@ -42,7 +39,7 @@ export async function startTurnServer({ quota = 0, port: wanted }: TurnOptions =
     iceServer,
     /** Cuts all calls that it relays. */
     async stop(): Promise<void> {
-      server.kill('SIGKILL')
+      shell.stdin.end()
       await ended
       await rm(folder, { recursive: true, force: true })
     },
@@ -65,7 +62,8 @@ async function whenAnswering(port: number): Promise<void> {
   const deadline = Date.now() + START_LIMIT_MS
   try {
     for (;;) {
-      if (Date.now() > deadline) throw new Error('The TURN server does not answer')
+      if (Date.now() > deadline)
+        throw new Error('The TURN server does not answer. Is coturn installed?')
       socket.send(request, port, HOST)
       if (await Promise.race([answered, sleep(100, false)])) return
     }
