@@ -5,6 +5,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import type { FolderRecord } from '@/collections/personal/records'
 import type { FolderSource } from '@/collections/personal/hooks'
+import { ensureLocalUser } from '@/storage/user/local-user'
 
 /** Waits until the check passes, sending the devices' batch windows meanwhile. */
 const settled = (devices: AccountDevice[], check: () => unknown) =>
@@ -70,6 +71,27 @@ it("publishes a fresh device's old settings only where the account has none", as
   await settled([phone, laptop], async () => {
     for (const device of [phone, laptop])
       expect(await device.settings()).toMatchObject({ language: 'en', ringtone: 'bell' })
+  })
+})
+
+it("keeps a newer setting when a device returns with an older one that the account's records lack", async () => {
+  const { phone, laptop, both } = await twoDevices()
+  await laptop.changeSettings({ themeKey: 'light' })
+  const { settingsStamps } = await ensureLocalUser(laptop.client.db)
+  // The laptop's record still waits to be sent, but a snapshot of the account has brought the value.
+  await phone.client.db.mergeLocalUserSettings(
+    (await ensureLocalUser(phone.client.db)).id,
+    { themeKey: 'light' },
+    settingsStamps!,
+  )
+  await laptop.changeSettings({ themeKey: 'dark' })
+
+  phone.personal.unbind()
+  phone.personal.bind()
+  await until(async () => expect(await phone.values('settings')).toHaveLength(1))
+  await both(async () => {
+    for (const device of [phone, laptop])
+      expect(await device.settings()).toMatchObject({ themeKey: 'dark' })
   })
 })
 

@@ -156,6 +156,8 @@ export interface Commands {
       state?: Record<string, unknown>
       /** Sends the record immediately. */
       now?: boolean
+      /** When the value was set (µs), if that was earlier. Only the page's own engine uses it. */
+      setAt?: number
     },
     { recordId: string },
   ]

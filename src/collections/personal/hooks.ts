@@ -26,6 +26,8 @@ export interface PersonalWrite {
   origin: 'user' | 'auto'
   /** Skips the batch window. */
   now?: boolean
+  /** When the value was set (µs), if that was earlier. */
+  setAt?: number
 }
 
 /** The part of the client contract through which `PersonalState` works. */

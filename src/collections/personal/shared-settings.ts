@@ -22,12 +22,10 @@ export class SharedSettings {
 
   publish = (changes: Settings): void => {
     const now = nowMicroseconds()
-    for (const [key, v] of Object.entries(changes)) {
+    for (const [key, value] of Object.entries(changes)) {
       if (!isAccountSetting(key)) continue
       this.#ownSettingAt.set(key, now)
-      const body = (owner: string) => ({ t: { y: 'account', i: owner }, s: { v } })
-      const write = { name: 'settings', key: `set:${key}`, origin: 'user' } as const
-      this.writer.write({ ...write, body: v === undefined ? undefined : body })
+      this.#write(key, value)
     }
   }
 
@@ -47,6 +45,12 @@ export class SharedSettings {
     }
   }
 
+  #write(key: string, v: unknown, time: { setAt?: number } = {}): void {
+    const body = (owner: string) => ({ t: { y: 'account', i: owner }, s: { v } })
+    const write = { name: 'settings', key: `set:${key}`, origin: 'user', ...time } as const
+    this.writer.write({ ...write, body: v === undefined ? undefined : body })
+  }
+
   async #apply(records: SettingRecords, seen: SettingRecords): Promise<void> {
     const local = await this.hooks.localSettings()
     const values: Settings = {}
@@ -64,14 +68,17 @@ export class SharedSettings {
     if (Object.keys(values).length) await this.hooks.applyRemoteSettings(values, stamps)
   }
 
-  /** Publishes the local settings that the collection lacks or holds an older value of. */
+  /**
+   * Publishes the local settings that the collection lacks or holds an older value of. They keep the
+   * time of their change: another device may have changed them since, and its record may be late.
+   */
   async #reconcile(records: SettingRecords): Promise<void> {
     const { values, stamps } = await this.hooks.localSettings()
-    const newer = Object.entries(stamps).filter(([key, stamp]) => {
+    for (const [key, stamp] of Object.entries(stamps)) {
       const { value, ts = 0 } = records.get(key) ?? {}
-      return stamp * 1000 > ts && !isSame(value, values[key])
-    })
-    this.publish(Object.fromEntries(newer.map(([key]) => [key, values[key]])))
+      if (!isAccountSetting(key) || stamp * 1000 <= ts || isSame(value, values[key])) continue
+      this.#write(key, values[key], { setAt: stamp * 1000 })
+    }
   }
 }
 

@@ -77,13 +77,18 @@ export class CollectionService {
   flush = () => this.#window.flushNow()
   writesIdle = () => this.#window.idle
 
-  /** Resolves once the record is stored. It is sent with the next batch, or at once with `now`. */
+  /**
+   * Resolves once the record is stored. It is sent with the next batch, or at once with `now`. It is
+   * dated now, or back to `setAt` (µs).
+   */
   async write(
     chatId: string,
     fields: ValueFields,
-    { now }: { now?: boolean | undefined } = {},
+    { now, setAt }: { now?: boolean | undefined; setAt?: number | undefined } = {},
   ): Promise<void> {
-    const transport = await this.intake.serial(chatId, () => sealWrite(this.deps, chatId, fields))
+    const transport = await this.intake.serial(chatId, () =>
+      sealWrite(this.deps, chatId, fields, setAt),
+    )
     this.#window.put({ slot: writeSlot(chatId, fields.owner, fields.name, fields.key), transport })
     if (now) await this.flush()
   }

@@ -20,11 +20,16 @@ export class CollectionRefusedError extends Error {
   override name = 'CollectionRefusedError'
 }
 
-/** Checks, seals and stores our record, and returns its envelope for sending. */
+/**
+ * Checks, seals and stores our record, and returns its envelope for sending. `setAt` (µs) dates the
+ * record back to when its value was set, so that it cannot override a later change, even one that
+ * has not arrived here yet.
+ */
 export async function sealWrite(
   deps: CollectionServiceDeps,
   chatId: string,
   fields: ValueFields,
+  setAt?: number,
 ): Promise<TransportEnvelope> {
   const { db } = deps
   const { owner, name, key } = fields
@@ -36,7 +41,13 @@ export async function sealWrite(
     recordsOfKey(db, place, key),
   ])
   const now = deps.now()
-  const ts = bindingTimeFor(now, Math.max(0, ...earlier.map((row) => row.ts)), fold.declaredAt(now))
+  const newest = Math.max(0, ...earlier.map((row) => row.ts))
+  if (setAt !== undefined && setAt <= newest) refuse('outdated')
+  // The others would refuse a record from before the author had a seat.
+  const hasSeatAt = (at: number) =>
+    roles.levelAt(author, at - (deps.clockOffset(now) ?? 0)) !== undefined
+  const writtenAt = setAt && hasSeatAt(setAt) ? Math.min(setAt, now) : now
+  const ts = bindingTimeFor(writtenAt, newest, fold.declaredAt(now))
   const id = deps.newId()
   const event = withClockOffset(buildValueEvent(author, fields), deps.clockOffset(now))
   // The copy through JSON is what the other members will read, and it holds no reactive proxy.

@@ -15,8 +15,9 @@ export const collectionCommands = ({
 }: Engine): Pick<CommandBackends, 'declareCollection' | 'writeCollection'> => ({
   declareCollection: ({ chat, owner, name, title, description, delete: del }) =>
     collections.declare(chat, { owner, name, title, description, del }),
-  async writeCollection({ chat, owner, name, key, pointer, state, now }) {
+  async writeCollection({ chat, owner, name, key, pointer, state, now, setAt }) {
     const place = { owner: owner || (await collections.ownDid(chat)), name }
-    await collections.write(chat, { ...place, key, body: { t: pointer, s: state } }, { now })
+    const fields = { ...place, key, body: { t: pointer, s: state } }
+    await collections.write(chat, fields, { now, setAt })
   },
 })
