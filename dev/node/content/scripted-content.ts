@@ -1,0 +1,64 @@
+import { Refused, type Frame } from '../frame'
+import type { NodeContent } from './content'
+
+type Answer = (params: Frame) => Frame | Promise<Frame>
+
+/**
+ * States and answers that a test hands to the node. They go before those of the engine, or stand
+ * alone when the node runs without one.
+ */
+export class ScriptedContent implements NodeContent {
+  readonly #states = new Map<string, Frame>()
+  readonly #answers = new Map<string, Answer>()
+  readonly #watchers = new Map<string, Set<(state: Frame) => void>>()
+
+  constructor(readonly engine?: NodeContent) {}
+
+  get views(): string[] {
+    return [...new Set([...(this.engine?.views ?? []), ...this.#states.keys()])]
+  }
+
+  get commands(): string[] {
+    return [...new Set([...(this.engine?.commands ?? []), ...this.#answers.keys()])]
+  }
+
+  /** Serves this state to all watches of the view, whatever their parameters. */
+  setState(view: string, state: Frame): void {
+    this.#states.set(view, state)
+    for (const watcher of this.#watchers.get(view) ?? []) watcher(state)
+  }
+
+  /** Answers a command. Throw `Refused` to refuse it. */
+  setAnswer(command: string, answer: Answer): void {
+    this.#answers.set(command, answer)
+  }
+
+  hasProfile(): boolean {
+    const self = this.#states.get('profile')?.self
+    return self ? true : (this.engine?.hasProfile() ?? false)
+  }
+
+  watch(view: string, params: Frame, onState: (state: Frame) => void): () => void {
+    const state = this.#states.get(view)
+    if (!state) {
+      if (!this.engine) throw new Refused('unsupported', `no view "${view}"`)
+      return this.engine.watch(view, params, onState)
+    }
+    const watchers = this.#watchers.get(view) ?? new Set()
+    this.#watchers.set(view, watchers.add(onState))
+    onState(state)
+    return () => void watchers.delete(onState)
+  }
+
+  async command(name: string, params: Frame): Promise<Frame> {
+    const answer = this.#answers.get(name)
+    if (answer) return answer(params)
+    if (!this.engine) throw new Refused('unknown_command')
+    return this.engine.command(name, params)
+  }
+
+  async wipe(): Promise<void> {
+    this.#states.clear()
+    await this.engine?.wipe()
+  }
+}
