@@ -5,8 +5,10 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
 import { untilQuiet } from '@test/support/chat/group'
 import { until } from '@test/support/until'
+import { buildStickerPackEnvelope } from '@/protocol/events/builders'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
 import type { StickerMeta } from '@/protocol/types'
+import { ensureLocalUser } from '@/storage/user/local-user'
 
 const picture = () => ({
   webpBlob: new Blob([randomBytes(2000)], { type: 'image/webp' }),
@@ -64,6 +66,11 @@ test('a pack travels with its stickers, also from somebody who has only installe
     keepStickerIds: pack.stickers.slice(1).map(({ id }) => id),
     newStickers: [picture(), picture()],
   })
+  await untilPack(boris, packChatId, 'Wild cats', 4)
+
+  // An edit may arrive after a later one.
+  const late = buildStickerPackEnvelope(anna.did, { name: 'Kittens', icon: '', stickers: [] })
+  await packsOf(boris).handleStickerPackManifest(late, packChatId, 1)
   await untilPack(boris, packChatId, 'Wild cats', 4)
 
   relay.client('anna').pause()
@@ -142,5 +149,16 @@ test("the account's other device gets the packs that were made or installed on t
     newStickers: [],
   })
   await untilPack(phone.client, own.packChatId, 'Wolves', 1)
+
+  // The laptop keeps the pack, and its snapshot lists the pack's chat.
+  await phone.client.service.leaveChat(packChatId)
+  const { db } = laptop.client
+  await db.updateLocalUserSettings((await ensureLocalUser(db)).id, { language: 'ru' })
+  await laptop.account.vault.saveVaultToAllBuddies()
+  await until(async () => expect(await phone.settings()).toMatchObject({ language: 'ru' }))
+  await untilQuiet(relay)
+  expect(await packsOf(phone.client).hasPack(packChatId)).toBe(false)
+  expect(await phone.client.db.chats.get(packChatId)).toBeUndefined()
+  expect(await packsOf(laptop.client).hasPack(packChatId)).toBe(true)
   clearInterval(flush)
 })
