@@ -1,12 +1,11 @@
 import { watch } from 'vue'
 import { currentIdentity, localUser } from '@/account/current-user'
-import { syncIfConnected } from '@/account/lockhold/account-sync'
 import { accountVaultPool } from '@/account/vault-pool'
 import { logError } from '@/base/errors'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { usePresenceStore } from '@/chat/chat-state'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
-import { getColdKeyAccess } from '@/keys/identity/key-source'
+import { getColdKeyAccess, getColdKeySource } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { getPoolRouter } from '@/relay/router'
@@ -51,6 +50,8 @@ export async function startChats(): Promise<void> {
 }
 
 async function syncAccountWithExtension(): Promise<void> {
+  if (getColdKeySource() !== 'lockhold') return
+  const { syncIfConnected } = await import('@/account/lockhold/account-sync')
   const synced = await syncIfConnected()
   if (!synced) return
   const { pools, chats } = synced
