@@ -59,8 +59,11 @@ test('pages, zooms and closes with the keyboard, and returns to the last picture
   await boris.see('lightbox-zone-next').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
 
+  // The neighbour has been decoded, and must not load again when it comes to the front.
+  const neighbour = await page.locator('.lightbox-peek[alt="red.png"]').elementHandle()
   await page.keyboard.press('ArrowLeft')
   await isShowing(boris, 'red')
+  expect(await neighbour!.evaluate((image) => image.isConnected)).toBe(true)
   await page.keyboard.press('ArrowLeft')
   await isShowing(boris, 'red')
   await page.keyboard.type('++')
