@@ -10,6 +10,7 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { initialize as readIdentities } from '@/account/identities'
 import { sleep } from '@/base/sleep'
+import { nodeFacade } from '@/client/node/current-node'
 import { resolveNodeFacade } from '@/client/node/resolve'
 import { i18n } from '@/locales'
 import App from '@/app/App.vue'
@@ -45,6 +46,8 @@ void runSteps('[Start]', {
   ports: fillPorts,
   // Before the database is opened, because another tab may be deleting it.
   'device reset': followDeviceReset,
+  // A node holds the identity, so it must be known first. Browsers have none and go on at once.
+  'local node': findNode,
   // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
   theme: followTheme,
@@ -60,7 +63,6 @@ void runSteps('[Start]', {
   'interrupted screen': returnToInterruptedScreen,
   // Pools and service cards are read only after this step.
   configuration: () => remoteConfig,
-  'local node': resolveNodeFacade,
   // Briefly wait to learn whether this is a first visit, so the first paint is the welcome card.
   newcomers: () => Promise.race([db.isNew(), sleep(100)]),
   mount: () => app.mount('#app'),
@@ -70,6 +72,11 @@ void runSteps('[Start]', {
   warming: warmScreens,
 })
 
+async function findNode(): Promise<void> {
+  await resolveNodeFacade()
+  if (nodeFacade()) (await import('@/app/node-wiring')).wireNode()
+}
+
 async function loadConfig(): Promise<void> {
   const { loadRemoteConfig } = await import('@/shell/config/remote-config')
   await loadRemoteConfig()
@@ -77,7 +84,7 @@ async function loadConfig(): Promise<void> {
 
 /** Uses the time that the configuration takes. In a shell, the code is on the device already. */
 function downloadMessaging(): void {
-  if (getRuntimeConfig().configUrl && !nativePlatform.isNative)
+  if (getRuntimeConfig().configUrl && !nativePlatform.isNative && !nodeFacade())
     import('@/app/services').catch(() => {})
 }
 

@@ -6,13 +6,17 @@ import type { AvatarRow, LocalUserRow } from '@/storage/schema'
 const user = shallowRef<LocalUserRow | null>(null)
 const identities = shallowRef<readonly AvatarRow[]>([])
 const current = shallowRef<AvatarRow | null>(null)
+const isPending = shallowRef(false)
 
 /** The user who owns this device, or null until `initialize` has loaded them. */
 export const localUser = (): LocalUserRow | null => user.value
 export const ownIdentities = (): readonly AvatarRow[] => identities.value
 /** The identity that the user is currently acting as. */
 export const currentIdentity = (): AvatarRow | null => current.value
+/** Whether a local node holds an identity that has not arrived here yet. */
+export const identityPending = (): boolean => isPending.value
 
+export const setIdentityPending = (on: boolean): void => void (isPending.value = on)
 export const setLocalUser = (row: LocalUserRow | null): void => void (user.value = row)
 export const setOwnIdentities = (rows: readonly AvatarRow[]): void => void (identities.value = rows)
 export const setCurrentIdentity = (row: AvatarRow | null): void => void (current.value = row)

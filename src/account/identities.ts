@@ -20,6 +20,7 @@ import {
   setOwnIdentities,
 } from './current-user'
 import { findLocalUser, followStoredSettings } from './device-owner'
+import { accountPorts } from './ports'
 
 const NAME_LENGTH = 50
 const DESCRIPTION_LENGTH = 200
@@ -42,10 +43,12 @@ async function start(): Promise<void> {
     await db.open()
     const user = await findLocalUser()
     setLocalUser(user)
-    await loadAvatars()
+    const { nodeIdentity } = accountPorts.get()
+    if (nodeIdentity) nodeIdentity.follow(user.id)
+    else await loadAvatars()
     await adoptDeviceLocale(user)
     await applyStoredSettings(localUser()?.settings)
-    watchIdentities(user.id)
+    if (!nodeIdentity) watchIdentities(user.id)
     followStoredSettings()
     started.value = true
   } catch (error) {
@@ -158,18 +161,25 @@ export const multiAvatarEnabled = (): boolean => false
 
 let creating: Promise<AvatarRow> | undefined
 
-/** Creates the device's identity. Concurrent calls share one result. */
+/**
+ * Creates the device's identity. Concurrent calls share one result. The lock password is for a local
+ * node that has none yet.
+ */
 export const createAvatar = (
   name: string,
   description?: string,
   image?: string,
   language?: string,
+  lockPassword?: string,
 ): Promise<AvatarRow> =>
-  (creating ??= create(name, {
-    ...(description && { description }),
-    ...(image && { image }),
-    ...(language && { language }),
-  }).finally(() => (creating = undefined)))
+  (creating ??= (
+    accountPorts.get().nodeIdentity?.create(name.trim(), language, lockPassword) ??
+    create(name, {
+      ...(description && { description }),
+      ...(image && { image }),
+      ...(language && { language }),
+    })
+  ).finally(() => (creating = undefined)))
 
 async function create(
   name: string,

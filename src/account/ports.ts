@@ -1,5 +1,6 @@
 import { definePorts } from '@/base/ports'
 import type { PersonalStateHooks } from '@/collections/personal/hooks'
+import type { AvatarRow } from '@/storage/schema'
 
 type Hook<Name extends keyof PersonalStateHooks> = NonNullable<PersonalStateHooks[Name]> | null
 
@@ -13,6 +14,14 @@ export interface AccountThemes {
   pullFromSyncChat(): Promise<number>
 }
 
+/** The identity that a local node holds, in place of those in the page's database. */
+export interface NodeIdentity {
+  /** Keeps the identity in `current-user.ts` up to date, for as long as the page lives. */
+  follow(localUserId: string): void
+  /** Creates it. An empty node first needs the lock password that the user has chosen. */
+  create(name: string, language?: string, lockPassword?: string): Promise<AvatarRow>
+}
+
 /**
  * Hooks that sync folders, pictures and themes between the account's devices. While a hook is
  * null, its data is not synced.
@@ -24,6 +33,8 @@ export interface AccountPorts {
   themes: AccountThemes | null
   /** Takes over the ringtones that the account's devices have chosen. */
   refreshRingtones: (() => Promise<void>) | null
+  /** Null without a local node. */
+  nodeIdentity: NodeIdentity | null
 }
 
 export const accountPorts = definePorts<AccountPorts>('account', {
@@ -32,4 +43,5 @@ export const accountPorts = definePorts<AccountPorts>('account', {
   applyRemoteAvatarImage: null,
   themes: null,
   refreshRingtones: null,
+  nodeIdentity: null,
 })

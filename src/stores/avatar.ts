@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { currentIdentity, localUser, ownIdentities } from '@/account/current-user'
+import { currentIdentity, identityPending, localUser, ownIdentities } from '@/account/current-user'
 import {
   createAvatar,
   initialize,
@@ -38,6 +38,7 @@ export const useAvatarStore = defineStore('avatar', () => ({
   hasAvatars: computed(() => ownIdentities().length > 0),
   /** Until this is true, it is unknown whether an identity exists. */
   isInitialized: computed(isInitialized),
+  identityPending: computed(identityPending),
   /** Whether the local node was stopped in the middle of an account import. */
   importIncomplete: useImportIncomplete(),
 

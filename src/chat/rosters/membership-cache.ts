@@ -4,7 +4,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { SeatRow } from '@/storage/schema'
 import type { EventStore, ParticipantInvited } from '../event-store'
 import { type AvatarPictures, avatarPictures } from './pictures'
-import { ChatRoster, type RosterExit, type RosterMember } from './roster'
+import { ChatRoster, type RosterEntry, type RosterExit, type RosterMember } from './roster'
 import { introductionRecord } from '../membership/introduction-record'
 
 /** How many chats to read per batch: enough to keep the database busy without blocking the page. */
@@ -12,6 +12,13 @@ const READ_AT_ONCE = 10
 
 /** Called with the id of the changed chat, or with no argument if any chat may have changed. */
 export type RosterListener = (chatId?: string) => void
+
+export type ListedMember = RosterEntry & {
+  isFormer?: boolean
+  leftAt?: Date | undefined
+  leftReason?: RosterExit['reason'] | undefined
+  removedBy?: string | undefined
+}
 
 /**
  * The rosters of all chats. Its versions are reactive, so a component that reads one re-renders
@@ -102,6 +109,20 @@ export class MembershipCache {
     const isSame = before[0] === roster.getActive() && before[1] === roster.getFormer()
     if (!isSame) this.touch(chatId)
     return !isSame
+  }
+
+  /** Replaces a roster with the members that a local node has listed. */
+  showMembers(chatId: string, members: readonly ListedMember[]): void {
+    const roster = this.getOrCreate(chatId)
+    roster.clear()
+    for (const member of members) {
+      this.#sharePicture(member.did, member)
+      roster.addMember(member)
+      const { did, isFormer, leftAt = member.joinedAt, leftReason: reason = 'left' } = member
+      if (isFormer) roster.deactivate(did, { leftAt, reason, removedBy: member.removedBy })
+    }
+    this.#loaded.set(chatId, this.#generation)
+    this.touch(chatId)
   }
 
   /** Loads, in batches, every roster that is not loaded yet. Returns how many were loaded. */
@@ -209,7 +230,7 @@ export class MembershipCache {
     this.getOrCreate(chatId).loadFromIntroductions(records)
   }
 
-  #sharePicture(did: string, holder: { avatarImage?: string }): void {
+  #sharePicture(did: string, holder: { avatarImage?: string | undefined }): void {
     const { avatarImage } = holder
     if (!avatarImage) return
     const known = this.#pictures.get(did)

@@ -5,7 +5,7 @@ import { MirrorClient } from './mirror/mirror-client'
 import { facadeKeyStore } from './session/client-keys'
 import { deviceKeyAccess, facadeClientName, serviceIsIn, vouchForService } from './session/device'
 import { FacadeSession } from './session/facade-session'
-import { nodeGate } from './session/gate'
+import { type NodeGate, nodeGate } from './session/gate'
 
 const LINK_CHECK_INTERVAL_MS = 25_000
 const LINK_CHECK_ANSWER_MS = 5000
@@ -13,6 +13,7 @@ const LINK_CHECK_ANSWER_MS = 5000
 interface ConnectedNode {
   client: NodeClient
   vault: NodeVault
+  gate: NodeGate
   /** Closes the connection for good. */
   release: () => void
 }
@@ -25,6 +26,7 @@ export function connectToNode(findEndpoint: () => Promise<NodeEndpoint>): Connec
   const stopCheck = startLinkCheck(client, document)
   return {
     client,
+    gate: nodeGate,
     vault: {
       command: (name, params) => session.vault(name, params),
       observe: (view, onState) => session.observe(view, onState),

@@ -15,7 +15,7 @@ export async function resolveNodeFacade(): Promise<void> {
   if (!endpoint.url && 'reason' in endpoint && endpoint.reason === 'no-binary') return
   const { connectToNode } = await import('./connect')
   const node = connectToNode(nodeEndpoint)
-  setCurrentNode(node.client, node.vault)
+  setCurrentNode(node.client, node.vault, node.gate)
   release = node.release
 }
 

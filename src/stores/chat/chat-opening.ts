@@ -1,7 +1,9 @@
+import { until } from '@vueuse/core'
 import { shallowRef } from 'vue'
 import { getAvatarForChat } from '@/account/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { errorMessageOf } from '@/base/errors'
 import { isGenesisChatId } from '@/protocol/events/genesis'
@@ -14,6 +16,8 @@ import { openChatChanged, toOpenChat, openChatRow } from './open-chat-row'
 import type { ChatWindowController } from './chat-window'
 import type { LiveFollowSet } from './live-follow-set'
 import type { ChatVisits } from './chat-visits'
+
+const LISTING_WAIT_MS = 10_000
 
 export interface ChatOpeningDeps extends Pick<
   ChatStoreDeps,
@@ -37,6 +41,10 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   /** The identity with which the open chat was opened. */
   let lastSpeaker: Speaker | undefined
 
+  /** Behind a local node only the list knows the chats, and a new one takes a moment to get there. */
+  const listedRow = (chatId: string): Promise<ChatRow | undefined> =>
+    until(() => rowOf(chatId)).toMatch(Boolean, { timeout: LISTING_WAIT_MS })
+
   function show(chat: OpenChat): void {
     const before = currentChat.value?.id
     currentChat.value = chat
@@ -59,7 +67,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     startChatOpenTiming(chatId)
     chatStorePorts.get().noteOpeningStep?.(chatId, 'store')
     // The chat list may not have loaded yet; the stored row is enough to render the chat.
-    const row = rowOf(chatId) ?? (await storedRow(chatId))
+    const row = rowOf(chatId) ?? (await (nodeFacade() ? listedRow(chatId) : storedRow(chatId)))
     if (!isLatest()) return
     if (!row || !isGenesisChatId(chatId)) throw new Error(translate('folders.chat_gone'))
     show(toOpenChat(chatId, row))

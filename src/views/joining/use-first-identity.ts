@@ -12,6 +12,8 @@ const TOAST_MS = 4000
 export function useFirstIdentity() {
   const userName = ref('')
   const language = ref<string>(currentLocale())
+  /** Chosen only if there is a local node that has none yet. */
+  const lockPassword = ref('')
   const busy = ref(false)
 
   /** Creates the identity and switches to it. On failure, shows a toast and returns undefined. */
@@ -19,7 +21,13 @@ export function useFirstIdentity() {
     busy.value = true
     try {
       await initialize()
-      const identity = await createAvatar(userName.value, undefined, undefined, language.value)
+      const identity = await createAvatar(
+        userName.value,
+        undefined,
+        undefined,
+        language.value,
+        lockPassword.value,
+      )
       await switchToAvatar(identity.id)
       return identity
     } catch (error) {
@@ -31,5 +39,5 @@ export function useFirstIdentity() {
     }
   }
 
-  return { userName, language, busy, create }
+  return { userName, language, lockPassword, busy, create }
 }

@@ -36,7 +36,7 @@ export function useChatListColumn(
   const isShown = computed<boolean>((before) =>
     before === false && isJoinCardShown()
       ? false
-      : avatars.hasAvatars || (!avatars.isInitialized && isExpected),
+      : avatars.hasAvatars || (isExpected && (!avatars.isInitialized || avatars.identityPending)),
   )
 
   const isOffline = ref(false)

@@ -1,5 +1,7 @@
+import { until } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
+import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
 import { useDialog } from '@/shell/dialogs/use-dialog'
@@ -17,6 +19,8 @@ import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
 
+const hasNode = (): boolean => nodeFacade() !== null
+
 const toast = (message: string, color: string, duration = 3000): Promise<void> =>
   showToast({ message, color, duration })
 
@@ -29,7 +33,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   const route = useRoute()
   const router = useRouter()
   const flow = InviteContext
-  const { userName, language, busy: isCreating, create } = useFirstIdentity()
+  const { busy: isCreating, create, ...form } = useFirstIdentity()
   /** True from the click on "Join" until the chat is on screen. */
   const isJoining = ref(false)
 
@@ -61,6 +65,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     const link = location.href
     try {
       await avatars.initialize()
+      await until(() => avatars.identityPending).toBe(false)
       if (avatars.hasAvatars) {
         await store.chatsReady
         if (!isShown()) return
@@ -79,6 +84,15 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       openingState.failure.value = { chat: chatId, reason }
     }
   }
+
+  // The identity of a local node can arrive after the invite has been read.
+  watch(
+    () => avatars.currentAvatar,
+    (identity) => {
+      const isAwaited = flow.isActive.value && !flow.state.value.selectedAvatar
+      if (identity && isAwaited && hasNode() && !isCreating.value) void choose(identity)
+    },
+  )
 
   /** Selects the identity that joins. A personal invite is re-read for each new identity. */
   async function choose(identity: AvatarRow): Promise<void> {
@@ -167,8 +181,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
 
   return {
     card,
-    userName,
-    language,
+    ...form,
     busy: computed(() => isCreating.value || isJoining.value || isImporting.value),
     flow,
     identityDialog,

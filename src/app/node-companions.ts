@@ -1,0 +1,112 @@
+// What the page does beside a local node: it tells the node what the user is doing, and shows what
+// the node reports. Loaded only with a node.
+
+import { currentIdentity, localUser } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
+import type { NodeClient, StopWatch } from '@/client/contract/types'
+import { startFrontReporter } from '@/client/node/companions/front-reporter'
+import { type NodeNotice, startNodeMessageNotices } from '@/client/node/companions/message-notices'
+import { nodeFacade } from '@/client/node/current-node'
+import {
+  mayShowNotifications,
+  noticeAllowedForChat,
+  noticeSoundAllowed,
+  shouldShowInAppNotice,
+  showMessageNotification,
+} from '@/platform/notifications'
+import {
+  onWindowVisibility,
+  personIsLooking,
+  watchWindowVisibility,
+} from '@/platform/window-visibility'
+import { nativePlatform } from '@/platform/native'
+import { setJournalSink } from '@/shell/navigation'
+import { inAppNotice } from '@/shell/notices/in-app-notice'
+import { visibleChats } from '@/stores/panes'
+
+const AUTO = { origin: 'auto' } as const
+
+/** Starts everything that lives as long as the page. */
+export function startNodeCompanions(): void {
+  const node = nodeFacade()
+  if (!node) return
+  watchWindowVisibility()
+  reportFront(node)
+  announceActivity(node)
+  startNodeMessageNotices({
+    watchChats: (onRows) => node.watch('chats', {}, onRows, AUTO),
+    show: showNotice,
+  })
+  node.onAnnounced(() => installNavigationJournal(node))
+}
+
+/** The node notifies the user only while nobody looks at the app. */
+function reportFront(node: NodeClient): void {
+  const { resend } = startFrontReporter({
+    looking: personIsLooking,
+    async send(on) {
+      const answer = await node.command('device.front', { on }, AUTO)
+      if (!answer.ok) console.warn('[Присутствие] узел не принял «смотрит»:', answer.code)
+    },
+    listen: onLookChange,
+  })
+  node.onReopen(resend)
+}
+
+function onLookChange(listener: () => void): StopWatch {
+  const stop = onWindowVisibility(listener)
+  document.addEventListener('visibilitychange', listener)
+  for (const event of ['focus', 'blur']) addEventListener(event, listener)
+  return () => {
+    stop()
+    document.removeEventListener('visibilitychange', listener)
+    for (const event of ['focus', 'blur']) removeEventListener(event, listener)
+  }
+}
+
+function announceActivity(node: NodeClient): void {
+  chatState().activityService.init({
+    getCurrentDid: () => currentIdentity()?.did,
+    isEnabled: () => localUser()?.settings?.shareActivityIndicators !== false,
+    announce: ({ chat, kind, active }) =>
+      node.command('activity.announce', { chat, kind, on: active }, AUTO),
+  })
+}
+
+function showNotice(notice: NodeNotice, chatType: string | undefined): boolean {
+  const settings = localUser()?.settings
+  const isAllowed = noticeAllowedForChat(settings, chatType)
+  // A phone's own shell notifies the user while the app is in the background.
+  if (!personIsLooking()) {
+    if (!isAllowed || nativePlatform.notifications || !mayShowNotifications()) return false
+    const withSound = noticeSoundAllowed(settings)
+    void showMessageNotification({ ...notice, messageId: notice.key, withSound })
+    return true
+  }
+  const isShown = shouldShowInAppNotice({
+    personAllows: isAllowed,
+    arrival: 'live',
+    displayable: true,
+    own: false,
+    muted: false,
+    appFocused: true,
+    chatId: notice.chatId,
+    onScreenChats: visibleChats.list,
+  })
+  if (isShown) inAppNotice.show(notice)
+  return isShown
+}
+
+/** Copies the lines about the user's way through the app into the node's log. */
+function installNavigationJournal(node: NodeClient): void {
+  setJournalSink((line) => void sendLine(node, line))
+}
+
+async function sendLine(node: NodeClient, line: string): Promise<void> {
+  const answer = await node.command('log.note', { line }, AUTO)
+  if (answer.ok) return
+  if (answer.code !== 'unsupported')
+    return console.warn('[Навигация] строка не легла в журнал узла:', answer.code)
+  setJournalSink()
+  console.info('[Навигация] узел не знает log.note: путь по экранам остаётся в журнале страницы')
+}

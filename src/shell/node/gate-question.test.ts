@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import type { GateState } from '@/client/node/session/gate'
+import { gateAnswer, gateQuestion } from './gate-question'
+
+const locked: GateState = { kind: 'locked', pin: true, pinClosed: false }
+
+it.each<[string, GateState, object]>([
+  ['a locked node', locked, { hasPin: true, hasPassword: true, canStartOver: true }],
+  ['a closed PIN', { ...locked, pinClosed: true }, { hasPin: false }],
+  [
+    'a sealed node without a method',
+    { kind: 'sealed', methods: [] },
+    { hint: 'node_gate.hint.sealed_no_methods', hasPassword: false, canStartOver: true },
+  ],
+  ['a missing password', { kind: 'needs-password' }, { hasPassword: true, canStartOver: false }],
+])('offers what can help with %s', (_, state, question) => {
+  expect(gateQuestion(state)).toMatchObject(question)
+})
+
+it.each<[GateState['kind'], { pin: string } | { password: string }, string | undefined]>([
+  ['locked', { pin: '123' }, undefined],
+  ['locked', { pin: '12a4' }, undefined],
+  ['locked', { pin: '1234' }, 'pin'],
+  ['locked', { password: '' }, undefined],
+  ['locked', { password: 'x' }, 'password'],
+  ['needs-password', { password: 'seven77' }, undefined],
+  ['needs-password', { password: '🍵'.repeat(4) }, undefined],
+  ['needs-password', { password: '🍵'.repeat(8) }, 'set-password'],
+])('at a gate that is "%s", takes %j as %s', (kind, typed, answer) => {
+  expect(gateAnswer({ ...locked, kind } as GateState, typed)?.kind).toBe(answer)
+})

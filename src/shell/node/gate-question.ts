@@ -1,0 +1,45 @@
+import { passwordTooShort } from '@/client/node/lock-password'
+import type { GateAnswer, GateState } from '@/client/node/session/gate'
+
+/** What the user can do about a closed gate. */
+export interface GateQuestion {
+  hint: string
+  hasPin: boolean
+  hasPassword: boolean
+  /** Whether the user may connect again, or erase the node. */
+  canStartOver: boolean
+}
+
+const PROMPTS: readonly GateState['kind'][] = [
+  'sealed',
+  'locked',
+  'unknown-client',
+  'node-changed',
+  'needs-password',
+]
+
+/** An empty node gets no prompt: its password is chosen together with the first identity. */
+export const isPrompting = ({ kind }: GateState): boolean => PROMPTS.includes(kind)
+
+export function gateQuestion(state: GateState): GateQuestion {
+  const { kind } = state
+  const hasPassword = kind !== 'sealed' || state.methods.includes('password')
+  return {
+    hint: hasPassword ? `node_gate.hint.${kind}` : 'node_gate.hint.sealed_no_methods',
+    hasPin: (kind === 'locked' || kind === 'unknown-client') && state.pin && !state.pinClosed,
+    hasPassword,
+    canStartOver: kind === 'sealed' || kind === 'locked',
+  }
+}
+
+/** Returns the answer to supply, or undefined while what was typed cannot be right. */
+export function gateAnswer(
+  { kind }: GateState,
+  typed: { pin: string } | { password: string },
+): GateAnswer | undefined {
+  if ('pin' in typed) return /^[0-9]{4}$/.test(typed.pin) ? { kind: 'pin', ...typed } : undefined
+  const { password } = typed
+  if (kind === 'needs-password')
+    return passwordTooShort(password) ? undefined : { kind: 'set-password', password }
+  return password ? { kind: 'password', password } : undefined
+}

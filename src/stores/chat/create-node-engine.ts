@@ -1,0 +1,83 @@
+import type { ChatState } from '@/chat/chat-state'
+import type { ContractClient, MembersValue, StopWatch } from '@/client/contract/types'
+import { RefusedError } from '@/locales/refusal-words'
+import type { ChatEngine } from './types'
+import { watchView } from './watch-view'
+
+const MEMBERS_WAIT_MS = 5000
+
+interface OpenedChat {
+  stops: StopWatch[]
+  /** Resolves once the members are known, or after a while. */
+  loaded: Promise<void>
+}
+
+export interface NodeEngineDeps {
+  contract: ContractClient
+  state: Pick<ChatState, 'membershipCache' | 'activityService'>
+}
+
+/**
+ * The engine that the chat store uses behind a local node. The node opens, syncs and joins chats by
+ * itself, so this only brings their members, and what those are doing, to the page.
+ */
+export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngine {
+  const { membershipCache, activityService } = state
+  const opened = new Map<string, OpenedChat>()
+
+  function follow(chat: string): OpenedChat {
+    const known = opened.get(chat)
+    if (known) return known
+    let settle = (): void => {}
+    const loaded = new Promise<void>((resolve) => (settle = resolve))
+    const timer = setTimeout(settle, MEMBERS_WAIT_MS)
+    const stops = [
+      watchView(contract, 'members', { chat }, undefined, (members) => {
+        if (!members.loaded) return
+        membershipCache.showMembers(chat, listedMembers(members))
+        clearTimeout(timer)
+        settle()
+      }),
+      watchView(contract, 'activity', { chat }, undefined, ({ busy }) =>
+        activityService.setBusy(chat, busy),
+      ),
+    ]
+    opened.set(chat, { stops, loaded })
+    return { stops, loaded }
+  }
+
+  function close(chat: string): void {
+    for (const stop of opened.get(chat)?.stops ?? []) stop()
+    opened.delete(chat)
+  }
+
+  const nothing = async (): Promise<void> => {}
+
+  return {
+    ready: nothing,
+    open: async (chat) => void follow(chat),
+    close,
+    forget: async (chat) => close(chat),
+    focus() {},
+    // The chat list carries the read marks.
+    loadCursor: nothing,
+    subscribe() {},
+    loadMembers: (chat) => follow(chat).loaded,
+    follow() {},
+    introduce: nothing,
+    announceProfile: nothing,
+    runHousekeeping: nothing,
+    reissueJoinProof: async () => undefined,
+    // A node holds one identity.
+    switchAvatar: nothing,
+    inviteOwnAvatar: async () => ({ ok: true }),
+    sendSticker: async () => {
+      throw new RefusedError({ code: 'unsupported' })
+    },
+  }
+}
+
+const listedMembers = ({ active, former }: MembersValue) => [
+  ...active,
+  ...former.map((member) => ({ ...member, isFormer: true })),
+]
