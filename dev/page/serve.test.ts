@@ -87,6 +87,19 @@ describe('servePage', () => {
     expect(config.header('cache-control')).toBe('no-store')
   })
 
+  it('swaps the folder and replaces single answers', async () => {
+    await mkdir(join(folder, 'next'))
+    await writeFile(join(folder, 'next/index.html'), 'the next release')
+    page.swap(join(folder, 'next'))
+    page.answer('/updates/apps.json', { body: '{}' })
+    expect(await ask('/')).toMatchObject({ body: 'the next release' })
+    expect(await ask('/assets/app.js')).toMatchObject({ status: 404 })
+    expect(await ask('/updates/apps.json')).toMatchObject({ status: 200, body: '{}' })
+    page.swap(join(folder, 'dist'))
+    page.answer('/updates/apps.json')
+    expect(await ask('/updates/apps.json')).toMatchObject({ status: 404 })
+  })
+
   it("responds to /api/health with the package's version", async () => {
     const health = await ask('/api/health')
     expect(health.header('content-type')).toBe('application/json')

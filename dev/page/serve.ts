@@ -3,14 +3,12 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, resolve, sep } from 'node:path'
+import { sleep } from '@/base/sleep'
 import { configScript } from '../../scripts/config-script.mjs'
 import { answerHealth, HEALTH_PATH } from '../../scripts/health.mjs'
 
 const PAGE_ADDRESSES =
   /^\/(index\.html|(join|invite)\/.*|(chat|profile)(\/.*)?|me|me\/write|network|memory|downloads-queue|background)?$/
-
-/** These files change without getting a new name, so the browser must not cache them. */
-const UNCACHED = new Set(['/config.js', '/sw.js'])
 
 const MEDIA_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -33,30 +31,70 @@ const POLICY = readFileSync(new URL('../../deploy/nginx.conf', import.meta.url),
   .match(/Content-Security-Policy "(.+)"/)![1]!
   .replace('wss:', 'ws:')
 
+/** What the server answers at one address in place of the built file. */
+export interface Answer {
+  body?: string | Buffer
+  status?: number
+  /** The media type. By default it follows from the address. */
+  type?: string
+  /** Waits before it answers. */
+  delayMs?: number
+  /** Sends the body one character a second. */
+  trickles?: boolean
+  /** Accepts the request and never answers. */
+  silent?: boolean
+}
+
 export interface ServedPage {
   /** The root URL, with a trailing slash. */
   url: string
+  /** The paths that were asked for, oldest first. */
+  requests: string[]
+  /** Serves another folder from now on, as after a new release. */
+  swap(folder: string): void
+  /**
+   * Replaces what is served at a path, such as "/updates/apps.json" or a remote configuration.
+   * Without an answer, the built file is served again.
+   */
+  answer(path: string, answer?: Answer): void
   close(): Promise<void>
 }
 
-/** Serves the built app from a folder. "/config.js" is generated only if `config` is given. */
-export async function servePage(folder: string, config?: object): Promise<ServedPage> {
-  const root = resolve(folder)
+/**
+ * Serves the built app from a folder. "/config.js" is generated only if `config` is given. Like a
+ * deployment, the page may connect to the host of the remote configuration that `config` names.
+ */
+export async function servePage(
+  folder: string,
+  config?: { configUrl?: string },
+): Promise<ServedPage> {
+  let root = resolve(folder)
+  const answers = new Map<string, Answer>()
+  const requests: string[] = []
+  const policy = config?.configUrl
+    ? POLICY.replace('connect-src ', `connect-src ${new URL(config.configUrl).origin} `)
+    : POLICY
   const server = createServer((request, response) => {
     // The query string can hold an invite's keys, so the URL is never logged.
     void answer(request.url?.split('?', 1)[0] ?? '/', response)
   })
 
   async function answer(path: string, response: ServerResponse) {
+    requests.push(path)
     if (path === HEALTH_PATH) return answerHealth(response)
     const file = PAGE_ADDRESSES.test(path) ? '/index.html' : path
-    const body = file === '/config.js' && config ? configScript(config) : await read(file)
     response.setHeader('referrer-policy', 'no-referrer')
-    response.setHeader('content-security-policy', POLICY)
-    if (body === undefined) return response.writeHead(404).end()
-    if (UNCACHED.has(file)) response.setHeader('cache-control', 'no-store')
-    const type = MEDIA_TYPES[extname(file)] ?? 'application/octet-stream'
-    return response.writeHead(200, { 'content-type': type }).end(body)
+    response.setHeader('content-security-policy', policy)
+    response.setHeader('content-type', MEDIA_TYPES[extname(file)] ?? 'application/octet-stream')
+    // All other files change without getting a new name, so the browser must not cache them.
+    if (!file.startsWith('/assets/')) response.setHeader('cache-control', 'no-store')
+    // Shells and pages of other hosts read these.
+    if (file.startsWith('/updates/') || answers.has(file))
+      response.setHeader('access-control-allow-origin', '*')
+    const replaced = answers.get(file)
+    if (replaced) return give(replaced, response)
+    const body = file === '/config.js' && config ? configScript(config) : await read(file)
+    return response.writeHead(body === undefined ? 404 : 200).end(body)
   }
 
   /**
@@ -74,10 +112,31 @@ export async function servePage(folder: string, config?: object): Promise<Served
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    requests,
+    swap: (next) => void (root = resolve(next)),
+    answer(path, next) {
+      if (next) answers.set(path, next)
+      else answers.delete(path)
+    },
     close: () =>
       new Promise((closed) => {
         server.close(() => closed())
         server.closeAllConnections()
       }),
   }
+}
+
+async function give(answer: Answer, response: ServerResponse): Promise<void> {
+  const { body = '', status = 200, type, delayMs = 0, trickles, silent } = answer
+  if (silent) return
+  if (delayMs) await sleep(delayMs)
+  if (type) response.setHeader('content-type', type)
+  response.writeHead(status)
+  if (!trickles) return void response.end(body)
+  for (const character of String(body)) {
+    if (response.destroyed) return
+    response.write(character)
+    await sleep(1000)
+  }
+  response.end()
 }
