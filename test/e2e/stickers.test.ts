@@ -1,0 +1,69 @@
+import { expect } from 'vitest'
+import type { StickerPackRow } from '@/storage/schema'
+import { until } from '../support/until'
+import { accessibilityFaults } from './support/accessibility'
+import { readTable } from './support/people'
+import { setUpTwoUserChat, test, type Visitor } from './support/screens'
+
+const PICTURES = ['transparent.png', 'photo.jpg'].map((name) => `test/fixtures/media/${name}`)
+
+const packsOf = async ({ page }: Visitor) =>
+  (await readTable(page, 'stickerPacks')) as StickerPackRow[]
+
+/** Waits until the timeline shows this many stickers, and returns the picture of the last one. */
+async function lastSticker({ page, see }: Visitor, count: number) {
+  const pictures = see('sticker-message').getByTestId('sticker-picture')
+  await until(async () => expect(await pictures.count()).toBe(count))
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLImageElement>('[data-testid=sticker-picture]')].every(
+      ({ naturalWidth }) => naturalWidth > 0,
+    ),
+  )
+  return pictures.last()
+}
+
+test('a pack is made and its sticker sent; the receiver gets the pack and sends one back', async ({
+  visitor,
+}) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  await anna.see('message-input').fill('Unsent')
+  await anna.see('sticker-button').click()
+  await anna.see('create-pack-empty').click()
+  await anna.see('pack-name-input').fill('Cats')
+  await anna.see('sticker-file-input').setInputFiles(PICTURES)
+  await anna.see('create-pack-submit').click()
+  const pack = await until(async () => {
+    const [row] = await packsOf(anna)
+    expect(row?.name).toBe('Cats')
+    expect(row?.pendingManifest).toBeUndefined()
+    return row!
+  })
+  const [transparent, photo] = pack.stickers
+
+  await anna.see('sticker-button').click()
+  await anna.see(`sticker-${transparent!.id}`).click()
+  const received = await lastSticker(boris, 1)
+  const corner = await received.evaluate((picture: HTMLImageElement) => {
+    const canvas = document.createElement('canvas')
+    const context = canvas.getContext('2d')!
+    context.drawImage(picture, 0, 0)
+    return context.getImageData(0, 0, 1, 1).data[3]
+  })
+  expect(corner).toBe(0)
+  expect(await packsOf(boris)).toEqual([])
+
+  await boris.see('get-pack').click()
+  await boris.see('get-pack').waitFor({ state: 'detached' })
+  await boris.see('sticker-enlarge').click()
+  await boris.see('view-pack').click()
+  await boris.see(`sticker-${photo!.id}`).getByTestId('sticker-picture').waitFor()
+  expect(await accessibilityFaults(boris.page)).toEqual([])
+  await boris.see(`sticker-${photo!.id}`).click()
+  for (const person of both) {
+    await lastSticker(person, 2)
+    expect(person.complaints).toEqual([])
+  }
+  // The pack's chat is no conversation.
+  expect(await boris.page.locator('[data-testid^=chat-row-]').count()).toBe(1)
+  expect(await anna.see('message-input').inputValue()).toBe('Unsent')
+})
