@@ -137,6 +137,31 @@ describe('calling at the same time', () => {
     ])
   })
 
+  const smallest = '0'.repeat(32)
+
+  it('moves to a call that was only announced when ours began', async () => {
+    const offer = buildCallOfferEnvelope('boris', smallest, 'audio', 'tablet')
+    anna!.service.handleEvent('chat', offer, { arrival: 'live', sentAt: Date.now() })
+    await anna!.service.startCall('chat')
+    const heartbeat = buildCallJoinEnvelope('boris', smallest, Date.now(), { device: 'tablet' })
+    anna!.service.handleEvent('chat', heartbeat, { arrival: 'live' })
+    await room.pass(100)
+    expect(anna!.service.viewFor('chat').cid).toBe(smallest)
+  })
+
+  it('follows a caller who moves to another call while we answer', async () => {
+    await boris!.service.startCall('chat')
+    await room.pass(100)
+    anna!.promptMs = 5000
+    void anna!.service.acceptCall('chat')
+    const heartbeat = buildCallJoinEnvelope('clara', smallest, Date.now(), { device: 'tablet' })
+    for (const { service } of room.devices)
+      service.handleEvent('chat', heartbeat, { arrival: 'live' })
+    await room.pass(6000)
+    expect(anna!.service.viewFor('chat').cid).toBe(smallest)
+    expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+  })
+
   it('keeps a listener and a muted microphone as they are', async () => {
     await boris!.service.startCall('chat', 'audio', { listenOnly: true })
     boris!.did = 'boris'
@@ -258,15 +283,19 @@ describe('a hostile member', () => {
     expect(anna!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
   })
 
-  it('opens no camera, and leaves nobody alone in an empty call', async () => {
-    await call()
+  it.each([
+    ['parts nobody who is talking', call, [['boris'], ['anna']]],
+    ['leaves nobody alone in an empty call', () => anna!.service.startCall('chat'), [[], []]],
+  ])('opens no camera with a call of their own, and %s', async (_, begin, heard) => {
+    await begin()
     const offer = buildCallOfferEnvelope('eve', small, 'video', 'x')
     anna!.service.handleEvent('chat', offer, { ...live, sentAt: Date.now() })
     await room.pass(100)
     expect(anna!.microphones).toHaveLength(1)
     await room.pass(60_000)
     expect(anna!.phase).not.toBe('reconnecting')
-    expect(anna!.openMicrophones + boris!.openMicrophones).toBe(0)
+    expect([anna!.hears, boris!.hears]).toEqual(heard)
+    expect(anna!.openMicrophones).toBe(heard[0]!.length)
   })
 })
 

@@ -122,7 +122,18 @@ export async function answerCall(
   }
   if (state.attempt !== attempt) return microphone?.stop()
   state.attempt = undefined
-  await enterCall(state, call, kept, microphone, iceServers)
+  await enterCall(state, attempt.call ?? call, kept, microphone, iceServers)
+}
+
+/** Makes an answer that waits for the microphone enter another call of the same chat. */
+export function redirectAnswer(
+  state: CallState,
+  attempt: CallAttempt,
+  call: Parameters<CallState['observe']>[0],
+): void {
+  attempt.call = state.observe(call)
+  state.forget(call.chatId, 'answered')
+  state.notify()
 }
 
 async function enterCall(
@@ -133,7 +144,6 @@ async function enterCall(
   iceServers: Promise<RTCIceServer[]>,
 ): Promise<void> {
   const { chatId, cid, media, at: startedAt, from, fromDevice, own } = call
-  state.forget(chatId, 'entered')
   const session = openSession(state, {
     chatId,
     cid,
@@ -168,10 +178,13 @@ export function switchTo(state: CallState, call: ObservedCall): void {
   if (!session) return
   const { choices } = session
   const microphone = session.takeMicrophone()
-  leave(state, 'switched').catch(logError('[CallService] Leaving for another call:'))
-  answerCall(state, call, choices, microphone).catch(
-    logError('[CallService] Встречный звонок не принят:'),
-  )
+  const goOn = () =>
+    answerCall(state, call, choices, microphone).catch(
+      logError('[CallService] Встречный звонок не принят:'),
+    )
+  // The others in the old call hear of the new one before we leave. Otherwise they would be alone, hang
+  // up, and then be called again.
+  leave(state, 'switched', goOn).catch(logError('[CallService] Leaving for another call:'))
 }
 
 interface NewSession {
@@ -191,6 +204,8 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   const redialOf = interrupted?.chatId === call.chatId ? interrupted : undefined
   const session = new CallSession({ ...call, did, device, listenOnly, isMuted, redialOf })
   state.session = session
+  // A call that rang here is settled against ours when its next heartbeat comes.
+  state.forget(call.chatId, 'entered')
   addParticipant(state, session, { did, device }, { muted: isMuted, listenOnly })
   state.notify()
   return session

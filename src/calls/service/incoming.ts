@@ -3,7 +3,7 @@ import type { CallEventArrival } from '@/chat/ports'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS, RING_EXPIRY_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
-import { answerCall, switchTo } from './entering'
+import { answerCall, redirectAnswer, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { answeredCall, close, dropAnswer, leave } from './leaving'
 import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
@@ -140,6 +140,11 @@ function notice(
   const call = { chatId, cid, from, fromDevice: device, fromName, media, at, live, ongoing }
   if (state.session?.chatId === chatId) {
     if (cid < state.session.cid) switchTo(state, state.observe(call))
+    return undefined
+  }
+  const { attempt } = state
+  if (attempt?.call && attempt.chatId === chatId && !attempt.call.own) {
+    if (cid < attempt.call.cid) redirectAnswer(state, attempt, call)
     return undefined
   }
   const rival = state.observed.get(chatId)

@@ -33,8 +33,15 @@ export async function hangUp(state: CallState): Promise<void> {
   else await leave(state, 'hung-up')
 }
 
-/** Leaves the running call. Resolves once the call's summary is logged, if that falls to us. */
-export async function leave(state: CallState, reason: LeaveReason): Promise<void> {
+/**
+ * Leaves the running call. Resolves once the call's summary is logged, if that falls to us. `goOn` runs
+ * once everything is off, and before the others are told.
+ */
+export async function leave(
+  state: CallState,
+  reason: LeaveReason,
+  goOn?: () => Promise<unknown>,
+): Promise<void> {
   const { session, on } = state
   if (!session) return
   const { chatId, startedAt, redialOf } = session
@@ -48,7 +55,13 @@ export async function leave(state: CallState, reason: LeaveReason): Promise<void
   close(state, session)
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
-  if (reason !== 'interrupted') await announceExit(state, session, { now, reason, isLastOut })
+  if (reason === 'interrupted') return
+  if (goOn) {
+    await goOn()
+    // An event of the old identity must not be signed by the new one.
+    if (state.deps.getCurrentDid() !== session.did) return
+  }
+  await announceExit(state, session, { now, reason, isLastOut })
 }
 
 async function announceExit(

@@ -8,8 +8,8 @@ import type { CallPhase, ObservedCall } from './types'
 export interface CallAttempt {
   readonly chatId: string
   readonly since: number
-  /** The call to enter. A start has none yet. */
-  readonly call?: ObservedCall
+  /** The call to enter. A start has none yet. It changes if another call wins in the meantime. */
+  call?: ObservedCall
 }
 
 /** What the modules of the call service share. */
