@@ -66,7 +66,7 @@ export interface ServedPage {
  */
 export async function servePage(
   folder: string,
-  config?: { configUrl?: string },
+  config?: { configUrl?: string; [field: string]: unknown },
 ): Promise<ServedPage> {
   let root = resolve(folder)
   const answers = new Map<string, Answer>()
