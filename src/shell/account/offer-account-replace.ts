@@ -1,4 +1,5 @@
 import { listAccountFileDids } from '@/account/file/account-file-names'
+import { nodeFacade } from '@/client/node/current-node'
 import { keyPorts } from '@/keys/ports'
 import { translate } from '@/locales'
 import { confirmDialog, escapeMarkup } from '../dialogs/dialog-queue'
@@ -20,7 +21,30 @@ export async function offerAccountReplace(
     translate('profile.backup.replace_btn'),
     { testId: 'replace-account-dialog' },
   )
-  if (isConfirmed) await replaceDeviceAccount(file, password, '')
+  const lockPassword = isConfirmed && (nodeFacade() ? await askLockPassword(name) : '')
+  if (typeof lockPassword === 'string') await replaceDeviceAccount(file, password, lockPassword)
+}
+
+/** The node erases nothing without its lock password. Resolves with undefined if the user cancels. */
+async function askLockPassword(name: string): Promise<string | undefined> {
+  const { role, data } = await confirmDialog.present({
+    title: translate('profile.backup.replace_title'),
+    message: translate('profile.backup.replace_password', { name: escapeMarkup(name) }),
+    inputs: [
+      {
+        name: 'password',
+        type: 'password',
+        placeholder: translate('node_gate.password_label'),
+        autocomplete: 'current-password',
+      },
+    ],
+    buttons: [
+      { text: translate('common.cancel'), role: 'cancel' },
+      { text: translate('profile.backup.replace_btn'), role: 'destructive' },
+    ],
+    outlivesScreen: true,
+  })
+  return (role === 'destructive' && data.password) || undefined
 }
 
 /** Whether the key-vault extension is open and holds an identity that is not in the file. */

@@ -1,6 +1,7 @@
 import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { leaveReimportParcel } from '@/account/reset/reimport-parcel'
 import { replaceAccount } from '@/account/reset/replace-account'
+import { nodeFacade } from '@/client/node/current-node'
 import { announceResetEnd } from '@/platform/device-tabs'
 import { eraseDevice, resumeAfterReset } from './reset-device'
 import { loadStartPage } from './load-start-page'
@@ -21,12 +22,17 @@ export const replaceDeviceAccount = (
     reset: eraseDevice,
     reacquire: resumeAfterReset,
     forgetExternal: disconnectExtension,
-    initNode: null,
+    initNode: nodeFacade() && setUpNode,
     leave: leaveReimportParcel,
     announceEnd: announceResetEnd,
     reload: loadStartPage,
     refused: showResetRefusal,
   })
+
+async function setUpNode(filePassword: string): Promise<boolean> {
+  const { setUpErasedNode } = await import('./node-ready')
+  return setUpErasedNode(filePassword)
+}
 
 /** Withdraws this site's access to the key-vault extension, which may hold another identity. */
 async function disconnectExtension(): Promise<void> {

@@ -1,6 +1,7 @@
 import type { ToastOptions } from '@ionic/vue'
 import { isAccountFileText } from '@/account/file/account-file-names'
 import type { ImportedAccount, Refusal } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
@@ -83,6 +84,11 @@ export async function importAccountFile(
   { stayWhenMerged = false }: AccountImportOptions = {},
 ): Promise<Refusal['present']> {
   const avatars = useAvatarStore()
+  const hasNode = nodeFacade() !== null
+  if (hasNode) {
+    const { ensureNodeReady } = await import('./node-ready')
+    if (!(await ensureNodeReady(password))) return undefined
+  }
   try {
     await avatars.initialize()
   } catch (error) {
@@ -91,8 +97,8 @@ export async function importAccountFile(
     return undefined
   }
   const owner = avatars.currentAvatar
-  // New keys are sealed like those that are here already.
-  if (owner && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
+  // New keys are sealed like those that are here already. A node keeps its own.
+  if (owner && !hasNode && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
 
   await showOnly({ message: translate('profile.backup.importing') })
   const answer = await chatContract().command('account.import', { file, password })

@@ -4,6 +4,7 @@ import {
   readReimportParcel,
 } from '@/account/reset/reimport-parcel'
 import { startWithParcel } from '@/account/reset/start-with-parcel'
+import { nodeFacade } from '@/client/node/current-node'
 import {
   announceResetBegin,
   announceResetEnd,
@@ -29,9 +30,14 @@ export async function startReimportOnStart(): Promise<void> {
     announceBegin: announceResetBegin,
     announceEnd: announceResetEnd,
     importing: setImporting,
-    askPassword: askImportPassword,
+    askPassword,
     importNow,
   })
+}
+
+async function askPassword(): Promise<string | undefined> {
+  if (nodeFacade()) await (await import('./node-ready')).waitNodeOpen()
+  return askImportPassword()
 }
 
 function waitElsewhere(): void {
