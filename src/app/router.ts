@@ -82,6 +82,11 @@ const routes: RouteRecordRaw[] = [
     name: 'background',
     component: () => import('@/diagnostics/background/BackgroundWorkView.vue'),
   },
+  {
+    path: '/downloads-queue',
+    name: 'downloads-queue',
+    component: () => import('@/diagnostics/downloads/DownloadsQueueView.vue'),
+  },
 ]
 
 const WARMING_DELAY_MS = 3000
