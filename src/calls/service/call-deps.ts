@@ -8,7 +8,7 @@ export interface CallDeps {
   /** Returns an empty string while there is no identity. */
   getCurrentDid(): string
   getDeviceId(): string
-  /** Returns whether the member has a seat now, or undefined if the chat's roster is not loaded. */
+  /** Returns whether the member has a seat now, or undefined if the chat's roster does not tell. */
   isSeated(chatId: string, did: string): boolean | undefined
   hasPeers(chatId: string): boolean
   /** Returns the DIDs of the other people in the chat. */

@@ -122,6 +122,9 @@ export class PageCallService implements CallService {
     // Declining now would be signed by the new identity.
     if (state.attempt || answeredCall(state)) dropAnswer(state)
     leave(state, 'hung-up').catch(logError('[CallService] Leaving at a change of identity:'))
+    // The new identity need not be in these chats. Where it is, the next heartbeat shows the call again.
+    state.observed.clear()
+    state.notify()
   }
 
   // ── What other members do ──

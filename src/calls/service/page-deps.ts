@@ -17,8 +17,11 @@ export function createCallDeps(chats: ChatService): CallDeps {
   return {
     getCurrentDid,
     getDeviceId,
+    // The roster of a chat that was just joined may lack the newest members, and even us.
     isSeated: (chatId, did) =>
-      membershipCache.isLoaded(chatId) ? membershipCache.get(chatId)?.isActive(did) : undefined,
+      membershipCache.isLoaded(chatId)
+        ? membershipCache.get(chatId)?.get(did)?.isActive
+        : undefined,
     hasPeers: (chatId) =>
       membershipCache
         .get(chatId)
