@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
 import { buildCallJoinEnvelope, buildCallOfferEnvelope } from '@/protocol/events/builders'
 import { buildCallEndEnvelope, buildCallSignalEnvelope } from '@/protocol/events/builders'
@@ -58,6 +58,26 @@ describe('a call of two', () => {
     // A last heartbeat does not ring again.
     await room.pass(20_000)
     expect(boris!.phase).toBe('idle')
+  })
+
+  it('logs a summary if both hang up at the same moment', async () => {
+    await call()
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    await room.pass(15_000)
+    expect(room.types()).toContain('CE')
+  })
+
+  it('does not ring again for somebody who left it', async () => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    const rang = vi.fn<() => void>()
+    clara.service.onIncoming(rang)
+    await clara.service.leaveCall()
+    await room.pass(10_000)
+    expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+    expect(rang).not.toHaveBeenCalled()
   })
 
   it('says why an answer failed, and lets the next try succeed', async () => {
@@ -193,6 +213,18 @@ describe('a call that is cut off', () => {
     await boris!.service.leaveCall()
     await room.pass(60_000)
     expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+  })
+
+  it('goes on with a redial that comes before we have given up', async () => {
+    await call()
+    room.cut(boris!)
+    await room.pass(17_000)
+    expect(anna!.phase).toBe('active')
+    const cid = 'f'.repeat(32)
+    const redial = buildCallJoinEnvelope('boris', cid, Date.now(), { device: 'boris-phone' })
+    anna!.service.handleEvent('chat', redial, { arrival: 'live' })
+    await room.pass(100)
+    expect(anna!.service.viewFor('chat')).toMatchObject({ phase: 'active', cid })
   })
 
   it.each([

@@ -204,6 +204,7 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   const redialOf = interrupted?.chatId === call.chatId ? interrupted : undefined
   const session = new CallSession({ ...call, did, device, listenOnly, isMuted, redialOf })
   state.session = session
+  state.entered.add(call.cid)
   // A call that rang here is settled against ours when its next heartbeat comes.
   state.forget(call.chatId, 'entered')
   addParticipant(state, session, { did, device }, { muted: isMuted, listenOnly })

@@ -6,6 +6,7 @@ import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { answeredCall, close, dropAnswer, leave } from './leaving'
+import { followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -29,6 +30,7 @@ export function handleCallEvent(
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     return
   }
+  followLeftCall(state, chatId, event)
   switch (event.kind) {
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
@@ -136,10 +138,14 @@ function notice(
   { at, media, live }: { at: number; media: CallMedia; live: boolean },
 ): ObservedCall | undefined {
   const fromName = state.deps.getParticipantName(chatId, from)
-  const ongoing = Date.now() - at >= RING_EXPIRY_MS
+  const ongoing = state.entered.has(cid) || Date.now() - at >= RING_EXPIRY_MS
   const call = { chatId, cid, from, fromDevice: device, fromName, media, at, live, ongoing }
-  if (state.session?.chatId === chatId) {
-    if (cid < state.session.cid) switchTo(state, state.observe(call))
+  const { session } = state
+  if (session?.chatId === chatId && isRedialOf(session, from)) {
+    // We go on as if we had noticed too, and answer.
+    leave(state, 'interrupted').catch(logError('[CallService] Leaving a lost call:'))
+  } else if (session?.chatId === chatId) {
+    if (cid < session.cid) switchTo(state, state.observe(call))
     return undefined
   }
   const { attempt } = state
@@ -158,6 +164,12 @@ function notice(
   state.notify()
   return shown
 }
+
+/** Whether a call by this member is there because they have noticed first that ours is cut off. */
+const isRedialOf = ({ wasConnected, others }: CallSession, did: string): boolean =>
+  wasConnected &&
+  others.some((person) => person.did === did) &&
+  others.every((person) => person.state !== 'connected')
 
 /** Rings, or answers by itself if the call continues the one that was cut off. */
 function confirm(state: CallState, call: ObservedCall): void {

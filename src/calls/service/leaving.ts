@@ -51,7 +51,7 @@ export async function leave(
   else if (reason === 'interrupted') rememberInterrupted(state, session, now)
   else if (reason !== 'switched') finishInterrupted(state)
 
-  const isLastOut = !session.others.length
+  const others = session.others.map(({ spot }) => spot)
   close(state, session)
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
@@ -61,14 +61,15 @@ export async function leave(
     // An event of the old identity must not be signed by the new one.
     if (state.deps.getCurrentDid() !== session.did) return
   }
-  await announceExit(state, session, { now, reason, isLastOut })
+  await announceExit(state, session, { now, reason, others })
 }
 
 async function announceExit(
-  { deps }: CallState,
+  state: CallState,
   { chatId, cid, did, device, startedAt, everyone, isEntering, offering }: CallSession,
-  { now, reason, isLastOut }: { now: number; reason: LeaveReason; isLastOut: boolean },
+  { now, reason, others }: { now: number; reason: LeaveReason; others: readonly string[] },
 ): Promise<void> {
+  const { deps } = state
   // Nobody knows of a call before it is offered. Its end must not overtake the offer.
   if (isEntering && !offering) return
   if (isEntering) await offering?.catch(() => {})
@@ -77,11 +78,16 @@ async function announceExit(
 
   deps.sendEnvelope(buildCallLeaveEnvelope(did, cid, device), chatId)
   const exit = reason === 'deserted' || publish(buildCallExitEnvelope(did, cid, device))
-  if (!isLastOut || reason === 'full') return
+  if (reason === 'full') return
+  const duration = secondsBetween(startedAt, now)
+  const summary = buildCallEndEnvelope(did, cid, startedAt, duration, [...everyone])
+  if (others.length) {
+    state.leftCall = { chatId, cid, summary, others: new Set(others), emptySince: now }
+    return
+  }
   // The last one out writes the summary.
   await exit
-  const duration = secondsBetween(startedAt, now)
-  await publish(buildCallEndEnvelope(did, cid, startedAt, duration, [...everyone]))
+  await publish(summary)
 }
 
 function rememberInterrupted(state: CallState, session: CallSession, now: number): void {

@@ -1,4 +1,5 @@
 import { spotOf } from '@/protocol/events/calls'
+import type { ProtocolEvent } from '@/protocol/types'
 import type { CallMicrophone } from '../audio/types'
 import type { Mesh } from '../mesh/types'
 import type { CallMedia, CallParticipant, ObservedCall } from './types'
@@ -19,6 +20,19 @@ export interface InterruptedCall {
   lastAttemptAt: number
   /** How the user took part, which a redial must keep. */
   readonly kept: KeptChoices
+}
+
+/**
+ * The last call that we left before others did. The last one out logs the summary, but if all hang up
+ * at the same moment, each of them sees somebody else who is still there.
+ */
+export interface LeftCall {
+  readonly chatId: string
+  readonly cid: string
+  readonly summary: ProtocolEvent
+  /** The spots that are still in the call. */
+  readonly others: Set<string>
+  emptySince: number
 }
 
 /** What carries over when one call takes the place of another. */

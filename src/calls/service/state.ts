@@ -1,7 +1,7 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
 import type { CallDeps } from './call-deps'
-import type { CallSession, InterruptedCall } from './session'
+import type { CallSession, InterruptedCall, LeftCall } from './session'
 import type { CallPhase, ObservedCall } from './types'
 
 /** A start or an answer that waits for the microphone. There is at most one. */
@@ -17,11 +17,14 @@ export class CallState {
   attempt: CallAttempt | undefined
   session: CallSession | undefined
   interrupted: InterruptedCall | undefined
+  leftCall: LeftCall | undefined
   /** The calls that this page is not in, by chat. */
   readonly observed = new Map<string, ObservedCall>()
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
   readonly declinedHere = new Set<string>()
+  /** The calls in which the user took part, on any device. They can be joined again, but do not ring. */
+  readonly entered = new Set<string>()
   /** The members who declined our call, by call id. */
   readonly declinedBy = new Map<string, Set<string>>()
   /** When participants vanished without leaving, by spot. */
@@ -85,6 +88,7 @@ export class CallState {
     if (this.observed.get(call.chatId)?.cid !== call.cid)
       console.log(`[CallService] Вызов: чат=${call.chatId.slice(-12)} звонок=${call.cid.slice(-6)}`)
     this.unavailable.delete(call.chatId)
+    if (call.own) this.entered.add(call.cid)
     this.observed.set(call.chatId, record)
     return record
   }

@@ -10,6 +10,7 @@ import {
 import { startCall } from './entering'
 import { finishInterrupted, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
+import { summarizeLeftCall } from './left-call'
 import { isExpired, reconcile } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -20,6 +21,7 @@ export function callTick(state: CallState): void {
   leaveLostChats(state)
   if (state.session) checkSession(state, state.session, now)
   if (checkObservedCalls(state, now)) state.notify()
+  summarizeLeftCall(state, now)
   redial(state, now)
 }
 
