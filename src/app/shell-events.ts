@@ -1,19 +1,45 @@
 import type { Router } from 'vue-router'
-import { logError } from '@/base/errors'
-import type { AppPlugin, LocalNotificationsPlugin } from '@/platform/bridge'
+import { errorMessageOf, logError } from '@/base/errors'
+import type { AppPlugin, LocalNotificationsPlugin, SharedFile } from '@/platform/bridge'
 import { notificationTapTarget } from '@/platform/local-notifications'
-import { navigateToChat, navigateToRoute } from '@/platform/notifications'
+import {
+  navigateToChat,
+  navigateToRoute,
+  requestNotificationPermission,
+} from '@/platform/notifications'
 import { shellPlugin } from '@/platform/plugins'
+import { startupHealth } from '@/platform/startup-health'
 import { deepLinkRoute } from '@/shell/navigation/deep-links'
-import { startSharedFilesWatch } from '@/shell/shared-files/native-shared-files'
+import { releaseSharedFile, startSharedFilesWatch } from '@/shell/shared-files/native-shared-files'
 import { updateService } from '@/shell/updates/update-service'
+import { runSteps } from './steps'
 
 /** Follows what a native shell reports: tapped notifications, opened links and shared files. */
-export async function followShellEvents(router: Router): Promise<void> {
+export const followShellEvents = (router: Router): Promise<void> =>
+  runSteps('[App]', {
+    'notification permission': askForNotifications,
+    'update check': checkForUpdate,
+    'notification taps': followNotificationTaps,
+    links: () => followLinks(router),
+    'shared files': () => startSharedFilesWatch((files) => void takeSharedFiles(files)),
+  })
+
+/** Does not wait for the answer, which the user may give much later. */
+function askForNotifications(): void {
+  requestNotificationPermission().catch((error: unknown) => {
+    console.error('[App] notifications:', error)
+    startupHealth.note('push', errorMessageOf(error) ?? String(error))
+  })
+}
+
+function checkForUpdate(): void {
   updateService
     .checkForUpdate()
     .catch((error: unknown) => console.warn('[App] update check:', error))
-  await shellPlugin<LocalNotificationsPlugin>('LocalNotifications')?.addListener(
+}
+
+const followNotificationTaps = () =>
+  shellPlugin<LocalNotificationsPlugin>('LocalNotifications')?.addListener(
     'localNotificationActionPerformed',
     ({ notification }) => {
       const target = notificationTapTarget(notification.extra)
@@ -21,19 +47,25 @@ export async function followShellEvents(router: Router): Promise<void> {
       else if (target) navigateToRoute(target.path)
     },
   )
-  await shellPlugin<AppPlugin>('App')?.addListener('appUrlOpen', ({ url }) => {
+
+const followLinks = (router: Router) =>
+  shellPlugin<AppPlugin>('App')?.addListener('appUrlOpen', ({ url }) => {
     const route = deepLinkRoute(url)
     // The shell has no address bar, so an unknown path would leave the user on an empty screen.
     if (!route || !router.resolve(route).matched.length) return
     console.log(`[App] ${maskSecrets(url)} → ${maskSecrets(route)}`)
     void router.push(route)
   })
-  await startSharedFilesWatch((files) => {
-    console.log('[App]', files.map(({ name }) => name).join(', '))
-    import('@/shell/shared-files/share-flow')
-      .then(({ handleSharedFiles }) => handleSharedFiles(files))
-      .catch(logError('[App] shared files:'))
-  })
+
+async function takeSharedFiles(files: SharedFile[]): Promise<void> {
+  console.log('[App]', files.map(({ name }) => name).join(', '))
+  try {
+    const { handleSharedFiles } = await import('@/shell/shared-files/share-flow')
+    await handleSharedFiles(files)
+  } catch (error) {
+    logError('[App] shared files:')(error)
+    for (const file of files) await releaseSharedFile(file)
+  }
 }
 
 /** Hides the query values and the fragment, which may hold the keys of a chat. */

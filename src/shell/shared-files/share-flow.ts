@@ -2,6 +2,7 @@ import { computed, readonly, shallowRef } from 'vue'
 import { isAccountFileName, isAccountFileText } from '@/account/file/account-file-names'
 import { ownIdentities } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identities'
+import { logError } from '@/base/errors'
 import { pickedFromPath } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { escapeHtml } from '@/text/escape-html'
@@ -142,7 +143,9 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
   const chat = sharedFilesPickerChats.value.find(({ id }) => id === chatId)?.name ?? chatId
   const files = takePending()
   if (!files.length) return
-  await navigate({ type: 'open-chat', chat: chatId, from: 'share' })
+  await navigate({ type: 'open-chat', chat: chatId, from: 'share' }).catch(
+    logError('[SharedFiles] The chat did not open:'),
+  )
   const store = useChatStore()
   const failed: string[] = []
   for (const file of files) {

@@ -68,18 +68,19 @@ async function start(version: string): Promise<void> {
     return
   }
   state.value = { stage: 'downloading', version, percent: 0 }
-  const progress = await plugin.addListener('progress', ({ percent }) => {
-    if (state.value.stage === 'downloading')
-      state.value = { ...state.value, percent: Number.isFinite(percent) ? percent : 0 }
-  })
+  let progress: { remove(): unknown } | undefined
   try {
+    progress = await plugin.addListener('progress', ({ percent }) => {
+      if (state.value.stage === 'downloading')
+        state.value = { ...state.value, percent: Number.isFinite(percent) ? percent : 0 }
+    })
     const { needsPermission } = await plugin.install({ url: release.url, version })
     state.value = { stage: needsPermission ? 'needs-permission' : 'confirm', version, percent: 100 }
   } catch (error) {
     console.warn('[Обновление] The package was not installed:', error)
     state.value = { ...state.value, stage: 'failed' }
   } finally {
-    progress.remove()
+    progress?.remove()
   }
 }
 
