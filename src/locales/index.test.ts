@@ -151,7 +151,7 @@ describe('pluralization', () => {
 it('resolves keys that are prefixes of other keys, empty messages and escaped characters', async () => {
   const { i18n, translate } = await openPage('en-US')
   expect(translate('call.platform.no_telecom')).toContain('No system call stack')
-  expect(translate('call.platform.no_telecom.title')).toBe('No system calls here')
+  expect(translate('call.platform.no_telecom.title')).toBe('The app shows the call itself')
   expect(translate('node_gate.hint.open')).toBe('')
   expect(translate('contacts.error_card_address')).toContain('key@pool')
   expect(i18n.global.te('refusal.no_such_code')).toBe(false)

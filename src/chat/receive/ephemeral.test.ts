@@ -22,8 +22,8 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
 })
 
-it('dispatches ephemeral events to their service and drops those missing required fields', async () => {
-  const calls = { handleJoin: vi.fn(), handleQuery: vi.fn(), handleSignal: vi.fn() }
+it('dispatches each kind of ephemeral event to its service', async () => {
+  const calls = { handleEvent: vi.fn() }
   const handleSyncEnvelope = vi.fn()
   const ports = { calls } as unknown as Partial<ChatPorts>
   const { service } = await Writer.named('anna', { ports })
@@ -34,17 +34,10 @@ it('dispatches ephemeral events to their service and drops those missing require
     handleEphemeralEvent(service, { T, S: 'did', ...members }, 'chat')
 
   for (const code of ['CJ', 'CS', 'CQ', 'BRQ', 'BRC', 'CSA', 'XX']) await take(code)
-  await take('CS', { cid: 'call' })
-  expect(calls.handleJoin).not.toHaveBeenCalled()
-  expect(calls.handleSignal).not.toHaveBeenCalled()
-  for (const handled of [calls.handleQuery, handleSyncEnvelope])
-    expect(handled).toHaveBeenCalledOnce()
+  expect(calls.handleEvent.mock.calls.map(([, { T }]) => T as string)).toEqual(['CJ', 'CS', 'CQ'])
+  expect(handleSyncEnvelope).toHaveBeenCalledOnce()
   expect(handleBlobFrame).toHaveBeenCalledTimes(2)
   expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), 'XX')
-  await take('CJ', { cid: 'call' })
-  await take('CS', { cid: 'call', pd: 'offer' })
-  expect(calls.handleJoin).toHaveBeenCalledWith('chat', expect.objectContaining({ cid: 'call' }))
-  expect(calls.handleSignal).toHaveBeenCalledOnce()
 })
 
 it('labels a typing member by nickname and falls back to the end of their DID', async () => {
