@@ -5,12 +5,14 @@ import { packViewRequested } from '../../stickers/pack-view'
 
 export interface StickerSheetOptions {
   chat: Readonly<Ref<string>>
+  /** Somebody who may not write in the chat can still look at a pack. */
+  mayWrite: () => boolean
   stopIfHeld: () => boolean
   onSelect: (packChatId: string, stickerId: string) => void
 }
 
 /** Holds the state of the composer's sticker picker, and tells the chat that the user is choosing. */
-export function useStickerSheet({ chat, stopIfHeld, onSelect }: StickerSheetOptions) {
+export function useStickerSheet({ chat, mayWrite, stopIfHeld, onSelect }: StickerSheetOptions) {
   const { activityService } = chatState()
   const sheet = shallowReactive({
     isOpen: false,
@@ -20,7 +22,7 @@ export function useStickerSheet({ chat, stopIfHeld, onSelect }: StickerSheetOpti
 
     select(packChatId: string, stickerId: string, fileId: string): void {
       sheet.close()
-      if (stopIfHeld()) return
+      if (!mayWrite() || stopIfHeld()) return
       onSelect(packChatId, stickerId)
       import('@/stickers/scores/hit-writer').then(
         ({ stickerHitWriter }) => stickerHitWriter().note(packChatId, fileId),
@@ -31,7 +33,7 @@ export function useStickerSheet({ chat, stopIfHeld, onSelect }: StickerSheetOpti
 
   watch(packViewRequested, (packChatId) => packChatId && sheet.open())
   watch([() => sheet.isOpen, chat], ([isOpen, chatId], _, onCleanup) => {
-    if (isOpen && chatId) onCleanup(activityService.sustain(chatId, 'sticker'))
+    if (isOpen && chatId && mayWrite()) onCleanup(activityService.sustain(chatId, 'sticker'))
   })
   closeOnNavigation(() => sheet.isOpen, sheet.close)
   return sheet
