@@ -48,26 +48,26 @@ export class MirrorWatches {
     onSnapshot: (value: ViewValues[Name]) => void,
     { as: name, origin = 'user' }: WatchOptions = {},
   ): StopWatch {
-    const { supports, supportsViewOption, send } = this.deps
+    const { supports, supportsViewOption } = this.deps
     if (!supports(view)) throw new Error(`[MirrorClient] Узел не отдаёт вид ${view}`)
     const nodeParams = viewParams(view, params)
-    if (PATCHABLE_VIEWS.has(view) && supportsViewOption(view, 'patch')) nodeParams.patch = true
 
     const tag = this.#aimTag(name, view)
     const before = this.#watches.get(tag)
     const keepsState = before?.seq !== undefined && supportsViewOption(view, 'retune')
     const call = {}
     const isSameChat = before?.params.chat === nodeParams.chat
-    this.#watches.set(tag, {
+    const watch: MirrorWatch = {
       view,
       params: nodeParams,
       call,
       onSnapshot,
       rows: before && isSameChat ? before.rows : new RowCache(),
       ...(keepsState && { state: before.state, seq: before.seq }),
-    })
+    }
+    this.#watches.set(tag, watch)
     if (name) this.#named.set(name, tag)
-    send({ watch: view, tag, origin, ...nodeParams, ...(keepsState && { seq: before.seq }) })
+    this.#send(tag, watch, { origin, seq: watch.seq })
 
     return () => {
       if (this.#watches.get(tag)?.call !== call) return // a later call has taken the name over
@@ -123,8 +123,24 @@ export class MirrorWatches {
 
   /** Sends all watches again, once the session has opened. The node answers with snapshots. */
   resubscribe(): void {
-    for (const [tag, { view, params }] of this.#watches)
-      this.deps.send({ watch: view, tag, origin: 'auto', ...params })
+    for (const [tag, watch] of this.#watches) this.#send(tag, watch)
+  }
+
+  /** What the node can do is known only after its hello, which the first watches come before. */
+  #send(
+    tag: number,
+    { view, params }: MirrorWatch,
+    { origin = 'auto', seq }: { origin?: string; seq?: number | undefined } = {},
+  ): void {
+    const canPatch = PATCHABLE_VIEWS.has(view) && this.deps.supportsViewOption(view, 'patch')
+    this.deps.send({
+      watch: view,
+      tag,
+      origin,
+      ...params,
+      ...(canPatch && { patch: true }),
+      ...(seq !== undefined && { seq }),
+    })
   }
 
   clear(): void {
@@ -140,7 +156,7 @@ export class MirrorWatches {
     watch.state = undefined
     watch.seq = undefined
     this.#askedAgain.add(watch)
-    this.deps.send({ watch: watch.view, tag, origin: 'auto', ...watch.params })
+    this.#send(tag, watch)
   }
 
   #deliver(watch: MirrorWatch, state: NodeRecord): void {

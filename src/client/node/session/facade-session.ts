@@ -56,10 +56,14 @@ export class FacadeSession {
   #channel: SealedChannel | undefined
   #hello: LinkHello | undefined
   #queue: Frame[] = []
+  /** The tags of the watches sent since the session opened. */
+  readonly #watchesSent = new Set<unknown>()
   #lastNodeKey: string | undefined
   #nextTag = SESSION_TAG_BASE
   #vaultTag = 0
   #vaultState: Frame | undefined
+  /** The handshake in which the user is asked to open a vault that was closed in an open session. */
+  #vaultAttempt: number | undefined
   /** How often the link was given up or an opening refused since a session was open. */
   #failures = 0
   #sending: Promise<unknown> = Promise.resolve()
@@ -84,6 +88,7 @@ export class FacadeSession {
   send(frame: Frame): void {
     if (this.deps.gate.isAsking() && isCommand(frame)) return this.#refuse(frame)
     if (!this.#canSend()) return void this.#queue.push(frame)
+    if ('watch' in frame) this.#watchesSent.add(frame.tag)
     this.#seal(frame).then(
       () => this.#marks.mark(frame),
       (error: unknown) => {
@@ -180,10 +185,14 @@ export class FacadeSession {
     for (const frame of commands) this.#refuse(frame)
   }
 
+  /** Sends what has waited, except for the watches that the open listeners have just sent again. */
   #flushQueue(): void {
     const frames = this.#queue
     this.#queue = []
-    for (const frame of frames) this.send(frame)
+    this.#watchesSent.clear()
+    this.#opens.emit()
+    for (const frame of frames)
+      if (!('watch' in frame && this.#watchesSent.has(frame.tag))) this.send(frame)
   }
 
   // ── Receiving ──
@@ -292,6 +301,13 @@ export class FacadeSession {
         hello: this.#hello!,
         report: this.#report,
         check,
+        ask: async (question) => {
+          const given = await gate.ask(question)
+          check()
+          // Another question has taken its place.
+          if (!given) throw new HandshakeSuperseded()
+          return given
+        },
         request: async (frame, origin = 'user') => settled(await this.#request(frame, origin)),
         open: async (channel, proof) => {
           const sealed = await channel.seal(proof)
@@ -317,7 +333,7 @@ export class FacadeSession {
   }
 
   async #shakeHands(handshake: Handshake): Promise<void> {
-    const { gate, keys, hello, check } = handshake
+    const { gate, keys, hello, ask, check } = handshake
     if (!(await verifyNodeKex(hello.nodeKey, hello.kexRaw, hello.kexSig))) {
       this.#report('подпись узла над обменом не сошлась')
       return gate.set({ kind: 'connecting' })
@@ -325,9 +341,8 @@ export class FacadeSession {
     let identity = await keys.load()
     check()
     if (identity?.nodeKey && identity.nodeKey !== hello.nodeKey) {
-      const answer = await gate.ask({ kind: 'node-changed' })
-      check()
-      if (answer?.kind !== 'forget') return
+      const answer = await ask({ kind: 'node-changed' })
+      if (answer.kind !== 'forget') return
       await keys.forget()
       identity = undefined
     }
@@ -385,7 +400,6 @@ export class FacadeSession {
 
   #resume(): void {
     this.deps.gate.set({ kind: 'open' })
-    this.#opens.emit()
     this.#flushQueue()
   }
 
@@ -414,15 +428,20 @@ export class FacadeSession {
       return
     }
     if (state.state !== 'locked' && state.state !== 'sealed') return
-    if (gate.isAsking()) return
+    // The state also comes again while an attempt of the user is on its way.
+    const generation = this.#handshake
+    if (this.#vaultAttempt === generation) return
+    this.#vaultAttempt = generation
     const lockState = state.state
     // Nothing may leave while the device's own key is being tried.
     if (lockState === 'sealed') gate.set({ kind: 'connecting' })
-    void this.#run('узел не открылся', this.#handshake, async (handshake) => {
+    void this.#run('узел не открылся', generation, async (handshake) => {
       const lock = { ...state, methods: this.#methodsOf(state) }
       if (!(await openVault(handshake, { state: lockState, lock }))) return
       handshake.check()
       if (gate.state().kind !== 'open') this.#resume()
+    }).finally(() => {
+      if (this.#vaultAttempt === generation) this.#vaultAttempt = undefined
     })
   }
 

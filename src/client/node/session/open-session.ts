@@ -71,22 +71,22 @@ export async function openSession(
 
 /** Returns undefined if the user's answer does not fit the question. */
 async function chooseProof(
-  { gate, hello: { state, lock } }: Handshake,
+  { ask, hello: { state, lock } }: Handshake,
   refusal: GateRefusal | undefined,
 ): Promise<Proof | undefined> {
   if (state === 'uninitialized') {
-    const answer = await gate.ask({ kind: 'uninitialized', refusal })
-    return answer?.kind === 'init' ? { method: 'init', password: answer.password } : undefined
+    const answer = await ask({ kind: 'uninitialized', refusal })
+    return answer.kind === 'init' ? { method: 'init', password: answer.password } : undefined
   }
   if (lock.orphan === true) return { method: 'orphan' }
-  const answer = await gate.ask({
+  const answer = await ask({
     kind: 'unknown-client',
     pin: lock.pin === true,
     pinClosed: lock.pinClosed === true,
     refusal,
   })
-  if (answer?.kind === 'password') return { method: 'password', password: answer.password }
-  return answer?.kind === 'pin' ? { method: 'pin', pin: answer.pin } : undefined
+  if (answer.kind === 'password') return { method: 'password', password: answer.password }
+  return answer.kind === 'pin' ? { method: 'pin', pin: answer.pin } : undefined
 }
 
 /** Adds the page's card to a proof, so that the node can recognise it from now on. */

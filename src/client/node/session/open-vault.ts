@@ -74,12 +74,12 @@ async function askUntilOpen(
   { state: first, lock }: VaultFacts,
   firstRefusal: GateRefusal | undefined,
 ): Promise<boolean> {
-  const { gate, keys, check } = handshake
+  const { gate, keys, ask } = handshake
   const methods = Array.isArray(lock.methods) ? lock.methods.map(String) : []
   let state = first
   let refusal = firstRefusal
   while (state === 'sealed' || state === 'locked') {
-    const answer = await gate.ask(
+    const answer = await ask(
       state === 'sealed'
         ? { kind: 'sealed', methods, refusal }
         : {
@@ -89,16 +89,14 @@ async function askUntilOpen(
             refusal,
           },
     )
-    check()
-    if (answer?.kind === 'reconnect') {
+    if (answer.kind === 'reconnect') {
       handshake.reconnect()
       return false
     }
-    const frame = answer && attemptFrame(state, answer)
+    const frame = attemptFrame(state, answer)
     if (!frame) continue
     if (frame.do !== 'vault.wipe') gate.set({ kind: 'connecting' })
     const result = await handshake.request(frame)
-    check()
     if (frame.do === 'vault.wipe' && result.ok) {
       await keys.forget()
       gate.set({ kind: 'connecting' })
@@ -127,7 +125,6 @@ function attemptFrame(state: 'sealed' | 'locked', answer: GateAnswer): Frame | u
 
 /** A vault that opens without a password gets one now. */
 async function finish(handshake: Handshake, opened: NodeAnswer & { ok: true }): Promise<true> {
-  const { gate, check } = handshake
   const { state, methods } = opened.result
   const needsPassword =
     state === 'unsealed' &&
@@ -136,11 +133,9 @@ async function finish(handshake: Handshake, opened: NodeAnswer & { ok: true }): 
     !methods.includes('password')
   let refusal: GateRefusal | undefined
   while (needsPassword) {
-    const answer = await gate.ask({ kind: 'needs-password', refusal })
-    check()
-    if (answer?.kind !== 'set-password') continue
+    const answer = await handshake.ask({ kind: 'needs-password', refusal })
+    if (answer.kind !== 'set-password') continue
     const result = await handshake.request({ do: 'vault.password', newPassword: answer.password })
-    check()
     if (result.ok || VAULT_STATES.includes(result.refusal.code)) break
     ;({ refusal } = result)
   }

@@ -3,7 +3,7 @@ import type { SealedChannel } from '../link/sealed-channel'
 import type { NodeTransport } from '../link/transport'
 import type { ClientKeyStore } from './client-keys'
 import type { DeviceKeyAccess, ServiceCard } from './device'
-import type { GateRefusal, NodeGate } from './gate'
+import type { GateAnswer, GateRefusal, GateState, NodeGate } from './gate'
 
 export interface SessionDeps {
   inner: NodeTransport
@@ -28,6 +28,8 @@ export interface Handshake extends Pick<SessionDeps, 'gate' | 'keys' | 'device' 
   report: (text: string) => void
   /** Throws if a newer handshake has begun. */
   check: () => void
+  /** Asks the user. Rejects if the question is withdrawn. */
+  ask: (question: GateState) => Promise<GateAnswer>
   /** Sends a sealed request of the session and waits for its answer. */
   request: (frame: Frame, origin?: 'user' | 'auto') => Promise<NodeAnswer>
   /** Sends the opening of a session, which travels in the open, and waits for its answer. */
