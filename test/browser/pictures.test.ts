@@ -1,5 +1,6 @@
 import { createApp, h } from 'vue'
 import { afterEach, expect, it, onTestFinished } from 'vitest'
+import { safeMediaUrl } from '@/files/cache/safe-media-url'
 import { syncAnimationSettings } from '@/media/pictures/animation-settings'
 import { dataUrlBytes, squeezeJpeg } from '@/media/pictures/squeeze-jpeg'
 import { useImagePicker } from '@/media/pictures/use-image-picker'
@@ -93,4 +94,28 @@ it('squeezes a 48-megapixel picture into 50 KiB, on white', async () => {
 
 it('returns the smallest attempt if nothing fits', async () => {
   expect((await loadImage(squeezeJpeg(createCanvas(1000, 1000).canvas, 0))).width).toBe(56)
+})
+
+it.each([
+  ['a script', '', '<script>parent.postMessage(name, "*")</script>'],
+  ['a handler', 'onload="parent.postMessage(name, \'*\')"', ''],
+])('draws an SVG with %s, which cannot run in a tab either', async (_, attribute, content) => {
+  const source = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30" ${attribute}>${content}</svg>`
+  const ran: string[] = []
+  const onMessage = ({ data }: MessageEvent<string>) => void ran.push(data)
+  addEventListener('message', onMessage)
+  const openPage = async (name: string, src: string) => {
+    const frame = Object.assign(document.createElement('iframe'), { name, src })
+    const loaded = new Promise((resolve) => frame.addEventListener('load', resolve))
+    document.body.append(frame)
+    onTestFinished(() => frame.remove())
+    await loaded
+  }
+  const url = await safeMediaUrl(new Blob([source], { type: 'image/svg+xml' }))
+  const { naturalWidth, naturalHeight } = await loadImage(url)
+  expect([naturalWidth, naturalHeight]).toEqual([40, 30])
+  await openPage('ours', url)
+  await openPage('original', `data:image/svg+xml,${encodeURIComponent(source)}`)
+  await until(() => expect(ran).toEqual(['original']))
+  removeEventListener('message', onMessage)
 })

@@ -77,9 +77,9 @@ test.each([
   ['', 'blob:', 'application/octet-stream'],
   ['image/svg+xml; charset=koi8-r', 'data:', 'image/svg+xml;charset=utf-8'],
 ])('serves a file declared as "%s" at a %s URL as %s', async (type, scheme, served) => {
-  const cache = new MediaBlobCache({ load: async () => new Blob(['<script>'], { type }) })
+  const cache = new MediaBlobCache({ load: async () => new Blob(['<svg/>'], { type }) })
   const { url } = (await cache.acquire('file'))!
   const response = await fetch(url)
   expect([url.slice(0, 5), response.headers.get('content-type')]).toEqual([scheme, served])
-  expect(await response.text()).toBe('<script>')
+  expect(await response.text()).toBe('<svg/>')
 })

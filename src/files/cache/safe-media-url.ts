@@ -1,10 +1,10 @@
 // A file's sender chooses its type. An object URL has the app's origin, so a type that the browser
 // renders as a document would run the sender's script with access to all keys and messages.
 
-import { uint8ArrayToBase64, utf8 } from '@/protocol/encoding'
 import { decodeTextBytes } from '@/text/charset'
 import { normalizeMime, UNKNOWN_MIME } from '../describe/media-types'
 import { isHeavySvg } from './is-heavy-svg'
+import { svgImageUrl } from './svg-image-url'
 
 const SVG_MIME = 'image/svg+xml'
 const MAX_SVG_BYTES = 16 * 1024 * 1024
@@ -31,6 +31,6 @@ async function svgUrl(blob: Blob): Promise<string | undefined> {
   if (normalizeMime(blob.type) !== SVG_MIME || blob.size > MAX_SVG_BYTES) return undefined
   const source = decodeTextBytes(new Uint8Array(await blob.arrayBuffer()))
   if (isHeavySvg(source)) return undefined
-  // Encoded anew, so that the browser cannot read another text in it than the one that was checked.
-  return `data:${SVG_MIME};charset=utf-8;base64,${uint8ArrayToBase64(utf8(source))}`
+  // A broken SVG gets an object URL as well, which shows that it cannot be drawn.
+  return svgImageUrl(source).catch(() => undefined)
 }
