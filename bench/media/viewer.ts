@@ -94,6 +94,7 @@ export default bench({
       name: 'press on a held photo of 12 megapixels until drawn, in a chat of 5,000',
       atMost: 1.3,
       async bare() {
+        await closeAll()
         const id = idOf((next += 3))
         return untilShown(async () => {
           const { url } = (await getMediaBlobCache().acquire(id))!
