@@ -10,9 +10,11 @@ import {
   openSideMenu,
   settleSideMenus,
 } from '@/shell/menus'
+import { nodeFacade } from '@/client/node/current-node'
 import { readLocalStorage } from '@/platform/local-storage'
 import { useAvatarStore } from '@/stores/avatar'
 import { CHATS_SEEN_KEY } from '@/stores/chat/chat-list'
+import { useNodeAway } from '@/stores/use-node-away'
 import type { MainScreenContext } from './main-screen-context'
 
 /** Shorter disconnects don't show the offline banner. */
@@ -39,6 +41,8 @@ export function useChatListColumn(
       : avatars.hasAvatars || (isExpected && (!avatars.isInitialized || avatars.identityPending)),
   )
 
+  const hasNode = nodeFacade() !== null
+  const isNodeAway = useNodeAway()
   const isOffline = ref(false)
   watch(
     () => store.isConnected,
@@ -91,8 +95,10 @@ export function useChatListColumn(
 
   return {
     isShown,
-    isAwaited: computed(() => isExpected && !store.chatsSnapshotSeen),
-    showOfflineBanner: computed(() => isOffline.value && store.currentUser !== null),
+    isAwaited: computed(() => (isExpected || hasNode) && !store.chatsSnapshotSeen),
+    showOfflineBanner: computed(
+      () => (isOffline.value || isNodeAway.value) && store.currentUser !== null,
+    ),
     open,
   }
 }

@@ -6,6 +6,7 @@ import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { useChatStore } from '@/stores/chat'
 import { visibleChats } from '@/stores/panes'
+import { useNodeAway } from '@/stores/use-node-away'
 import { usePersonName } from '../../people/person-name'
 import { usePeopleDialogs } from '../../people/use-people-dialogs'
 import { useChatRoute } from '../notices/use-chat-route'
@@ -21,6 +22,7 @@ export function useMainScreen(): MainScreenContext {
   const router = useRouter()
   const { t } = useInterfaceLanguage()
   const address = useChatAddress()
+  const isNodeAway = useNodeAway()
   const { routeChat } = address
 
   const currentChat = computed(() => store.currentChat?.id)
@@ -48,7 +50,8 @@ export function useMainScreen(): MainScreenContext {
     routeState: useChatRoute(currentChat, rowOf),
     sendHold: computed(() => {
       if (openState.value === 'failed') return t('chat.input.send_hold_failed')
-      return openState.value === 'opening' ? t('chat.input.send_hold_opening') : undefined
+      if (openState.value === 'opening') return t('chat.input.send_hold_opening')
+      return isNodeAway.value ? t('node_gate.title.connecting') : undefined
     }),
     rowOf,
     nameOf: usePersonName().personName,
