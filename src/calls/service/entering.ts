@@ -1,6 +1,10 @@
 import { logError } from '@/base/errors'
 import { randomUuid } from '@/base/uuid'
-import { buildCallEnterEnvelope, buildCallOfferEnvelope } from '@/protocol/events/builders'
+import {
+  buildCallDeclineEnvelope,
+  buildCallEnterEnvelope,
+  buildCallOfferEnvelope,
+} from '@/protocol/events/builders'
 import type { CallMicrophone } from '../audio/types'
 import { cancelAttempt, close, leave } from './leaving'
 import { addParticipant, openMesh, preloadMesh, reconcile, startHeartbeat } from './participants'
@@ -62,19 +66,25 @@ async function offerCall(
   iceServers: Promise<RTCIceServer[]>,
 ): Promise<string | undefined> {
   const { chatId, cid, media, did, device } = session
+  const offer = buildCallOfferEnvelope(did, cid, media, device)
   try {
     await openMesh(state, session, iceServers)
     if (session.isClosed) return undefined
-    const offer = buildCallOfferEnvelope(did, cid, media, device)
     session.offering = state.deps.sendCallEvent(offer, chatId)
+    // The heartbeat makes it ring, and does not wait until the offer is logged.
+    session.isEntering = false
+    startHeartbeat(state, session)
+    state.notify()
     await session.offering
   } catch (error) {
     if (session.isClosed) return undefined
+    if (session.offering)
+      state.deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, 'failed', device), chatId)
     close(state, session)
     throw error
   }
   if (session.isClosed) return undefined
-  announceEntry(state, session)
+  logEntry(state, session)
   return cid
 }
 
@@ -165,7 +175,10 @@ async function enterCall(
   }
   if (session.isClosed) return
   if (!own) addParticipant(state, session, { did: from, device: fromDevice })
-  announceEntry(state, session)
+  session.isEntering = false
+  startHeartbeat(state, session)
+  logEntry(state, session)
+  state.notify()
   reconcile(session)
 }
 
@@ -212,14 +225,10 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   return session
 }
 
-function announceEntry(state: CallState, session: CallSession): void {
-  const { chatId, cid, did, device } = session
-  session.isEntering = false
-  startHeartbeat(state, session)
-  state.deps
+function logEntry({ deps }: CallState, { chatId, cid, did, device }: CallSession): void {
+  deps
     .sendCallEvent(buildCallEnterEnvelope(did, cid, device), chatId)
     .catch(logError('[CallService] Entry not sent:'))
-  state.notify()
 }
 
 /** Starts while the microphone is being opened. A failure counts only once the servers are needed. */

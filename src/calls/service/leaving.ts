@@ -56,11 +56,7 @@ export async function leave(
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
   if (reason === 'interrupted') return
-  if (goOn) {
-    await goOn()
-    // An event of the old identity must not be signed by the new one.
-    if (state.deps.getCurrentDid() !== session.did) return
-  }
+  await goOn?.()
   await announceExit(state, session, { now, reason, others })
 }
 
@@ -70,13 +66,14 @@ async function announceExit(
   { now, reason, others }: { now: number; reason: LeaveReason; others: readonly string[] },
 ): Promise<void> {
   const { deps } = state
-  // Nobody knows of a call before it is offered. Its end must not overtake the offer.
-  if (isEntering && !offering) return
-  if (isEntering) await offering?.catch(() => {})
+  // Nobody knows of us yet.
+  if (isEntering) return
   const publish = (event: ProtocolEvent) =>
     deps.sendCallEvent(event, chatId).catch(logError('[CallService] Call event not sent:'))
 
   deps.sendEnvelope(buildCallLeaveEnvelope(did, cid, device), chatId)
+  // The end must not overtake the offer.
+  await offering?.catch(() => {})
   const exit = reason === 'deserted' || publish(buildCallExitEnvelope(did, cid, device))
   if (reason === 'full') return
   const duration = secondsBetween(startedAt, now)

@@ -24,6 +24,5 @@ export function summarizeLeftCall(state: CallState, now: number): void {
   if (!leftCall || leftCall.others.size || now - leftCall.emptySince < EMPTY_MS) return
   state.leftCall = undefined
   const { summary, chatId } = leftCall
-  if (deps.getCurrentDid() !== summary.S) return
   deps.sendCallEvent(summary, chatId).catch(logError('[CallService] Summary not sent:'))
 }
