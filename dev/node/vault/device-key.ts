@@ -5,9 +5,24 @@ import { createCipheriv, createDecipheriv, createECDH, randomBytes } from 'node:
  * password. A shell's `deviceKey`, `deviceWrap` and `openLegacySeal` answer with what these return.
  */
 export class DeviceKey {
+  readonly publicKey: string
   readonly #ecdh = createECDH('prime256v1')
-  readonly #sealing = randomBytes(32)
-  readonly publicKey = this.#ecdh.generateKeys('base64')
+  readonly #sealing: Buffer
+
+  /** Reads a key that `export` wrote, or makes a new one. */
+  constructor(stored?: { key: string; sealing: string }) {
+    if (stored) this.#ecdh.setPrivateKey(stored.key, 'base64')
+    else this.#ecdh.generateKeys()
+    this.publicKey = this.#ecdh.getPublicKey('base64')
+    this.#sealing = stored ? Buffer.from(stored.sealing, 'base64') : randomBytes(32)
+  }
+
+  export(): { key: string; sealing: string } {
+    return {
+      key: this.#ecdh.getPrivateKey('base64'),
+      sealing: this.#sealing.toString('base64'),
+    }
+  }
 
   /** The secret shared with the holder of the other half of `epk`. */
   wrap(epk: string): string {

@@ -1,0 +1,107 @@
+import { rm } from 'node:fs/promises'
+import { chromium, type BrowserContext, type Page } from 'playwright'
+import { chromiumOptions } from '../../../scripts/setup.mjs'
+import type { NodeContent } from '../content/content'
+import { isFrame, Refused, textOf, type Frame } from '../frame'
+
+export interface EngineOptions {
+  /** The address of the engine's page. Invite links lead to its host. */
+  url: string
+  /** Where the browser keeps the account. */
+  folder: string
+}
+
+/** The app's own engine, which runs without screens in a hidden browser. */
+export class BrowserEngine implements NodeContent {
+  views: readonly string[] = []
+  commands: readonly string[] = []
+  readonly #watchers = new Map<number, (state: Frame) => void>()
+  readonly #options: EngineOptions
+  #context!: BrowserContext
+  #page!: Page
+  #nextWatch = 1
+  #hasProfile = false
+
+  private constructor(options: EngineOptions) {
+    this.#options = options
+  }
+
+  static async start(options: EngineOptions): Promise<BrowserEngine> {
+    const engine = new BrowserEngine(options)
+    await engine.#open()
+    return engine
+  }
+
+  async #open(): Promise<void> {
+    const { url, folder } = this.#options
+    this.#context = await chromium.launchPersistentContext(folder, chromiumOptions())
+    const page = this.#context.pages()[0] ?? (await this.#context.newPage())
+    this.#page = page
+    page.on('pageerror', (error) => console.error('[node] engine:', error.message))
+    await page.exposeFunction('showState', (watch: number, state: string) =>
+      this.#watchers.get(watch)?.(JSON.parse(state) as Frame),
+    )
+    await page.goto(url)
+    await page.waitForFunction(() => 'nodeEngine' in globalThis, undefined, { timeout: 120_000 })
+    const { views, commands } = await page.evaluate(() => {
+      const { views, commands } = globalThis.nodeEngine
+      return { views, commands }
+    })
+    Object.assign(this, { views, commands })
+    await new Promise<void>((resolve) => {
+      this.watch('profile', {}, ({ self }) => {
+        this.#hasProfile = isFrame(self)
+        resolve()
+      })
+    })
+  }
+
+  hasProfile(): boolean {
+    return this.#hasProfile
+  }
+
+  watch(view: string, params: Frame, onState: (state: Frame) => void): () => void {
+    if (!this.views.includes(view)) throw new Refused('unsupported', `no view "${view}"`)
+    const id = this.#nextWatch++
+    this.#watchers.set(id, onState)
+    const start = ([id, view, params]: [number, string, Frame]) =>
+      globalThis.nodeEngine.watch(id, view as 'chats', params)
+    this.#page.evaluate(start, [id, view, params] as [number, string, Frame]).catch(logFailure)
+    return () => {
+      this.#watchers.delete(id)
+      this.#page.evaluate((id) => globalThis.nodeEngine.unwatch(id), id).catch(logFailure)
+    }
+  }
+
+  async command(name: string, params: Frame): Promise<Frame> {
+    if (!this.commands.includes(name)) throw new Refused('unknown_command')
+    const run = ([name, params]: [string, Frame]) =>
+      globalThis.nodeEngine.command(name as 'send', params, 'user')
+    const text = await this.#page.evaluate(run, [name, params] as [string, Frame])
+    const { result, refusal } = JSON.parse(text) as { result: Frame; refusal?: Frame }
+    if (refusal) {
+      const present = refusal.present as { id: string; name: string } | undefined
+      throw new Refused(
+        textOf(refusal.code),
+        textOf(refusal.message),
+        present ? { present } : undefined,
+      )
+    }
+    return result
+  }
+
+  async wipe(): Promise<void> {
+    await this.close()
+    await rm(this.#options.folder, { recursive: true, force: true })
+    await this.#open()
+  }
+
+  async close(): Promise<void> {
+    await this.#context.close()
+  }
+}
+
+/** A watch may end because its page was closed. */
+function logFailure(error: Error): void {
+  if (!/closed/.test(error.message)) console.error('[node] engine:', error.message)
+}
