@@ -306,6 +306,15 @@ describe('a hostile member', () => {
     expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
   })
 
+  it('cannot make a call that is over look cut off', async () => {
+    const cid = await call()
+    const heartbeat = buildCallJoinEnvelope('eve', cid, Date.now(), { device: 'x' })
+    boris!.service.handleEvent('chat', heartbeat, live)
+    await anna!.service.leaveCall()
+    await room.pass(20_000)
+    expect([boris!.phase, allOff()]).toEqual(['idle', true])
+  })
+
   it('cannot ring for longer than anybody else', async () => {
     const join = buildCallJoinEnvelope('eve', ours, Date.now() + 1e9, { device: 'x' })
     for (let at = 0; at < 50_000; at += 5000) {

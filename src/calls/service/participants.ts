@@ -61,6 +61,7 @@ export async function openMesh(
       if (!known) return
       if (link === 'connected') {
         session.wasConnected = true
+        state.connectedTo.add(spot)
         welcomeCompany(state, session)
       }
       const stateSince = known.state === link ? known.stateSince : Date.now()

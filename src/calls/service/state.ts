@@ -27,6 +27,8 @@ export class CallState {
   readonly entered = new Set<string>()
   /** The members who declined our call, by call id. */
   readonly declinedBy = new Map<string, Set<string>>()
+  /** The spots to which a connection has worked, in any call. */
+  readonly connectedTo = new Set<string>()
   /** When participants vanished without leaving, by spot. */
   readonly departed = new Map<string, number>()
   readonly queriedAt = new Map<string, number>()

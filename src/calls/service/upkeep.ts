@@ -55,7 +55,14 @@ function checkSession(state: CallState, session: CallSession, now: number): void
 
   if (session.fullSince && !session.wasConnected && now - session.fullSince > FULL_GRACE_MS)
     return leaveAs('full')
-  if (session.hadCompany && gone.length && !session.others.length) return leaveAs('interrupted')
+  if (session.hadCompany && gone.length && !session.others.length) {
+    // Somebody who only showed up, and never connected, is not a call that was cut off.
+    const wasCut = gone.some(
+      ({ spot, state: link }) =>
+        state.connectedTo.has(spot) || !['new', 'connecting'].includes(link),
+    )
+    return leaveAs(wasCut ? 'interrupted' : 'deserted')
+  }
   if (!session.hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
   // Repeats offers that got no answer.
