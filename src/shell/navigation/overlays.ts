@@ -47,6 +47,11 @@ export function closeTopmostOverlay(): boolean {
   return close !== undefined
 }
 
+/** Closes all dialogs, menus and pickers, for a step that shows the page without navigating. */
+export function closeOverlays(): void {
+  for (const close of [...closers].reverse()) close()
+}
+
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
 export function closeOverlaysWith(router: Router): void {
   if (isTouchDevice()) keepBackOnPage(router)
@@ -59,7 +64,7 @@ export function closeOverlaysWith(router: Router): void {
     return !closeTopmost
   })
   router.afterEach((_to, _from, failure) => {
-    if (!failure) for (const close of [...closers].reverse()) close()
+    if (!failure) closeOverlays()
   })
 }
 
