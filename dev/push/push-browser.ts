@@ -46,6 +46,7 @@ export class PushBrowser {
       return this.decision
     })
     await this.context.addInitScript(replacePushManager)
+    await this.setPermission('default')
   }
 
   #answer = async (action: 'read' | 'make' | 'end', key = ''): Promise<PageSubscription> => {
@@ -75,12 +76,15 @@ export class PushBrowser {
     if (this.subscription) this.subscription = this.#create(this.subscription.serverKey)
   }
 
-  /** Changes the permission as the user can in the browser's settings. */
+  /**
+   * Changes the permission as the user can in the browser's settings. Other permissions of the
+   * context are lost, unless the new one is "granted".
+   */
   async setPermission(permission: NotificationPermission): Promise<void> {
-    const session = await this.context.newCDPSession(await this.#anyPage())
-    const setting = permission === 'default' ? 'prompt' : permission
-    await session.send('Browser.setPermission', { permission: { name: 'notifications' }, setting })
-    await session.detach()
+    if (permission === 'granted') return this.context.grantPermissions(['notifications'])
+    await this.context.clearPermissions()
+    // Granting any permission denies all that were not named.
+    if (permission === 'denied') await this.context.grantPermissions(['clipboard-write'])
   }
 
   /** Hands an encrypted message to the page's worker, which the browser starts if needed. */

@@ -1,5 +1,5 @@
 import { errorMessageOf } from '@/base/errors'
-import { waitWithin } from '@/base/wait-within'
+import { waitWithin, WaitExpired } from '@/base/wait-within'
 import type { PushBinding } from '@/chat/start/push-binding'
 import { isPushBinding } from '@/collections/rules/checks'
 import { startupHealth } from '@/platform/startup-health'
@@ -115,15 +115,20 @@ export class WebPushService {
     await this.environment.setBinding(null)
   }
 
-  #pushManager = (): Promise<PushManager> =>
-    waitWithin(this.environment.pushManager(), PUSH_SERVICE_TIMEOUT_MS, 'service worker')
+  #pushManager = (): Promise<PushManager> => answered(this.environment.pushManager())
 }
 
 const subscribe = (manager: PushManager, { vp }: VapidKeys): Promise<PushSubscription> => {
   const applicationServerKey = base64ToUint8Array(base64UrlToBase64(vp))
   const subscribing = manager.subscribe({ userVisibleOnly: true, applicationServerKey })
-  return waitWithin(subscribing, PUSH_SERVICE_TIMEOUT_MS, 'push service')
+  return answered(subscribing)
 }
+
+/** The settings page shows the message of this error. */
+const answered = <Value>(promise: Promise<Value>): Promise<Value> =>
+  waitWithin(promise, PUSH_SERVICE_TIMEOUT_MS, 'push service').catch((error: unknown) => {
+    throw error instanceof WaitExpired ? new Error('The push service does not answer') : error
+  })
 
 function serverKeyOf({ options }: PushSubscription): string | undefined {
   const key = options.applicationServerKey
