@@ -28,12 +28,13 @@ let suspending: ReturnType<typeof setTimeout> | undefined
 /** The page's own graph, built on first use. Returns undefined if the browser has no sound. */
 function soundGraph(): (SoundGraph & { context: AudioContext }) | undefined {
   if (graph || !globalThis.AudioContext) return graph
-  const context = new AudioContext()
+  let context: AudioContext | undefined
   try {
+    context = new AudioContext()
     graph = { ...createSoundGraph(context), context }
   } catch (error) {
     console.warn('[Sound] The synthesizer could not be built:', error)
-    context.close().catch(() => {})
+    context?.close().catch(() => {})
   }
   return graph
 }
