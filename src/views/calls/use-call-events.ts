@@ -13,6 +13,7 @@ import { showToast } from '@/shell/dialogs/toast'
 import { pageCallService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
+import { isAnnounced } from './ringing'
 
 /** Answers what happens to the page's calls with a sound, a notification or a toast. */
 export function useCallEvents(titleOf: (chatId: string) => string | undefined): void {
@@ -57,8 +58,10 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
 
   // The overlay loads with the first call, which has rung by then.
   const calls = pageCallService()
-  for (const { chatId, joinable } of calls?.overview().incoming ?? []) {
-    const call = joinable ? null : calls?.observedCall(chatId)
+  for (const view of calls?.overview().incoming ?? []) {
+    // A call without a heartbeat yet is announced by the event when that arrives.
+    const hasRung = isAnnounced(view) && view.live !== false
+    const call = hasRung && calls?.observedCall(view.chatId)
     if (call) notify(call)
   }
 }
