@@ -6,9 +6,16 @@ import { nodeFacade } from '@/client/node/current-node'
 import { createNodeIdentity } from '@/client/node/companions/node-identity'
 import { nodeGate } from '@/client/node/session/gate'
 import { RefusedError } from '@/locales/refusal-words'
+import { loadStartPage } from '@/shell/account/load-start-page'
+import { resetElsewhere } from '@/shell/account/reset-elsewhere'
 import { db } from '@/storage/database'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
+
+/** Starts the page again, because it still shows the chats. A replacement does that by itself. */
+function onErased(): void {
+  if (resetElsewhere.value === 'none') loadStartPage()
+}
 
 const unsupported = async (): Promise<never> => {
   throw new RefusedError({ code: 'unsupported' })
@@ -18,7 +25,7 @@ const unsupported = async (): Promise<never> => {
 export function wireNode(): void {
   const client = nodeFacade()
   if (!client) return
-  accountPorts.fill({ nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db }) })
+  accountPorts.fill({ nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db, onErased }) })
   const engine = {
     pageEngine: createNodeEngine({ contract: client, state: chatState() }),
     keeperEngine: { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported },

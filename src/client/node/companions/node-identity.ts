@@ -15,10 +15,12 @@ export interface NodeIdentityDeps {
   client: Pick<NodeClient, 'watch' | 'command'>
   gate: Pick<NodeGate, 'state' | 'initialize' | 'onChange' | 'profileExpected'>
   db: ChatDatabase
+  /** Called when the node that held the identity has come back empty. */
+  onErased: () => void
 }
 
 /** Shows the node's profile as the page's only identity. */
-export function createNodeIdentity({ client, gate, db }: NodeIdentityDeps): NodeIdentity {
+export function createNodeIdentity({ client, gate, db, onErased }: NodeIdentityDeps): NodeIdentity {
   let owner = 'node'
   let purgedFor: string | undefined
 
@@ -40,7 +42,11 @@ export function createNodeIdentity({ client, gate, db }: NodeIdentityDeps): Node
   return {
     follow(localUserId) {
       owner = localUserId
-      gate.onChange(() => {
+      gate.onChange(({ kind }) => {
+        if (kind === 'uninitialized' && ownIdentities().length) {
+          applyIdentityChange([])
+          onErased()
+        }
         const isPending = gate.profileExpected() && !ownIdentities().length
         if (isPending !== identityPending()) setIdentityPending(isPending)
       })
