@@ -41,6 +41,11 @@ export class BrowserEngine implements NodeContent {
     await page.exposeFunction('showState', (watch: number, state: string) =>
       this.#watchers.get(watch)?.(JSON.parse(state) as Frame),
     )
+    // The development server asks for a reload when code has changed, which would end all watches.
+    await page.routeWebSocket(
+      ({ host }) => host === new URL(url).host,
+      () => {},
+    )
     await page.goto(url)
     await page.waitForFunction(() => 'nodeEngine' in globalThis, undefined, { timeout: 120_000 })
     const { views, commands } = await page.evaluate(() => {

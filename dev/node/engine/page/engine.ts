@@ -5,6 +5,7 @@ import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
 import { useChatStore } from '@/stores/chat'
 import type { Frame } from '../../frame'
 import { ENGINE_COMMANDS, engineParams, nodeCode, nodeResult } from './command-shapes'
+import { NODE_COMMANDS, NODE_VIEWS } from './node-only'
 import { VIEW_STATES } from './view-states'
 
 // The app's engine without its screens. The node's process opens this page in a hidden browser, and
@@ -21,17 +22,19 @@ type ServedView = keyof typeof VIEW_STATES
 const stops = new Map<number, () => void>()
 
 const offered = {
-  views: Object.keys(VIEW_STATES),
-  commands: ENGINE_COMMANDS as readonly string[],
+  views: [...Object.keys(VIEW_STATES), ...Object.keys(NODE_VIEWS)],
+  commands: [...ENGINE_COMMANDS, ...Object.keys(NODE_COMMANDS)],
 
   watch(id: number, view: ServedView, params: Frame): void {
+    const show = (state: object) => globalThis.showState(id, JSON.stringify(state))
+    const watchNode = NODE_VIEWS[view]
+    if (watchNode) return void stops.set(id, watchNode(params as never, show))
     // The value and its converter belong to the same view.
     const stateOf = VIEW_STATES[view] as (value: unknown) => object
-    const onValue = (value: unknown) => globalThis.showState(id, JSON.stringify(stateOf(value)))
     const stop = useChatStore().facade.watch<ViewName>(
       view,
       params as ViewParams[ViewName],
-      onValue,
+      (value) => show(stateOf(value)),
     )
     stops.set(id, stop)
   },
@@ -42,6 +45,8 @@ const offered = {
   },
 
   async command(name: CommandName, params: Frame, origin: 'user' | 'auto'): Promise<string> {
+    const runNode = NODE_COMMANDS[name] as ((params: Frame) => Frame | Promise<Frame>) | undefined
+    if (runNode) return JSON.stringify({ result: await runNode(params) })
     const { facade } = useChatStore()
     const answer = await facade.command(name, engineParams(name, params), { origin })
     return JSON.stringify(
@@ -51,11 +56,6 @@ const offered = {
     )
   },
 }
-
-// The development server asks for a reload when code has changed, which would end all watches.
-import.meta.hot?.on('vite:beforeFullReload', () => {
-  throw new Error('The engine keeps running the old code until the node is restarted')
-})
 
 setActivePinia(createPinia())
 fillPorts()
