@@ -206,6 +206,10 @@ describe('a call that is cut off', () => {
 
   it('comes back by itself, with the microphones as they were', async () => {
     await cutOff()
+    const opened = boris!.microphones.length
+    await room.pass(30_000)
+    // Redialling without a line does not open the microphone.
+    expect(boris!.microphones).toHaveLength(opened)
     room.offline.clear()
     await room.pass(50_000)
     expect([anna!.phase, boris!.phase]).toEqual(['active', 'active'])

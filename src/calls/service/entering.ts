@@ -32,6 +32,9 @@ export async function startCall(
   const iceServers = requestIceServers(state, chatId)
   let microphone: CallMicrophone | undefined
   try {
+    // A redial repeats for minutes. While nobody can be reached, it must not open the microphone.
+    if (continuing) await iceServers
+    if (state.attempt !== attempt) return undefined
     microphone = await openMicrophone(state, kept)
   } catch (error) {
     if (state.attempt !== attempt) return undefined

@@ -102,6 +102,7 @@ export class CallDevice {
       },
       getIceServers: async () => {
         await wait(this.iceMs)
+        if (room.offline.has(this)) throw new Error('No connection')
         return []
       },
       getUserMedia: () => Promise.reject(new Error('not captured in this test')),
