@@ -25,7 +25,7 @@ async function twoDevices(laptopOptions: Parameters<AccountDevice['device']>[2] 
   return { relay, phone, laptop, both }
 }
 
-it('syncs chats, pins, read marks, reading positions, folders, settings and pools', async () => {
+it('syncs chats, pins, read marks, reading positions, used stickers, folders, settings and pools', async () => {
   let seen: [FolderRecord[], FolderSource] | undefined
   const { relay, phone, laptop, both } = await twoDevices({
     applyRemoteFolders: async (...args) => void (seen = args),
@@ -40,6 +40,7 @@ it('syncs chats, pins, read marks, reading positions, folders, settings and pool
   await phone.client.service.state.readCursors.advanceCursor(chat, readAt, 'last')
   await phone.changeSettings({ enterToSend: false, fontSize: 'huge' })
   phone.personal.writeReadingSpot('msg:1', { y: 'message', i: '1' }, 300)
+  phone.personal.writeStickerHit('phone', 'cat.webp', 'cats', 3, readAt)
   phone.queues.publishFolderChange('work', folder)
   phone.queues.publishFolderChange('old', null)
 
@@ -49,6 +50,7 @@ it('syncs chats, pins, read marks, reading positions, folders, settings and pool
     expect(await laptop.settings()).toMatchObject({ enterToSend: false })
     expect(await db.getPoolBySlug('club')).toMatchObject({ poolKey: 'k' })
     expect(laptop.personal.readingSpot('msg:1')).toBe(300)
+    expect(laptop.personal.stickerHits()).toMatchObject([{ file: 'cat.webp', score: 3 }])
     expect(seen?.[0]).toEqual([folder])
     expect(seen?.[1].removedIds.has('old')).toBe(true)
   })
