@@ -170,7 +170,8 @@ async function openChat(chatId) {
 
 /** @param {string} chatId */
 async function describeChat(chatId) {
-  const name = chatId && (await readChatName(chatId))
+  // A browser that refuses storage throws.
+  const name = chatId && (await readChatName(chatId).catch(() => ''))
   return name ? texts.inChat(name) : ''
 }
 
