@@ -66,7 +66,6 @@ export function createDesktopSystem() {
   }
 
   return {
-    events,
     settings,
     record,
     globals: { remoteConfig, dock, shellUpdater, kivPlatform, kivWindow, kivDevice },

@@ -88,10 +88,7 @@ export async function startDesktopShell() {
     handOvers,
     calls: [] as string[],
     rejecting: new Set<string>(),
-    onPageStart(reload: () => Promise<unknown>) {
-      for (const events of [system.events, desktop.events]) events.clear()
-      desktop.setReload(reload)
-    },
+    onPageStart: desktop.setReload,
     close: () => Promise.all([stream.close(), disk.destroy()]),
   } satisfies Shell
   return { ...shell, system, desktop }

@@ -19,11 +19,6 @@ export class PluginEvents {
     if (!listeners?.size) return void this.#waiting.push({ event, detail })
     for (const listen of listeners) void callPage(listen, detail)
   }
-
-  /** Forgets the listeners of a page that was closed or loaded anew. */
-  clear(): void {
-    this.#listeners.clear()
-  }
 }
 
 /** A listener fails if its page has been closed. */

@@ -1,4 +1,4 @@
-import type { BrowserContext } from 'playwright'
+import type { BrowserContext, Page } from 'playwright'
 import type { PlatformPosterFrame } from '@/files/shell/types'
 import { followWithPictures } from './pictures'
 import type { Shell } from './types'
@@ -41,12 +41,15 @@ export async function installShell(
   pickedPaths: Record<string, string> = {},
 ): Promise<void> {
   await routeShellFiles(context, shell)
-  const handles: { remove(): unknown }[] = []
+  const handles: { page: Page; remove(): unknown }[] = []
   await context.exposeBinding('removeShellListener', (_, handle: number) =>
     handles[handle]?.remove(),
   )
   await context.exposeBinding('startInShell', ({ page, frame }) => {
-    if (frame === page.mainFrame()) shell.onPageStart(() => page.reload())
+    if (frame !== page.mainFrame()) return
+    // The listeners of the page that was here before are gone.
+    for (const handle of handles) if (handle.page === page) handle.remove()
+    shell.onPageStart?.(() => page.reload())
   })
   await context.exposeBinding(
     'callShell',
@@ -62,7 +65,10 @@ export async function installShell(
               })
           : arg
       const result = await (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
-      if (isHandle(result)) return { shellHandle: handles.push(result) - 1 } satisfies HandleRef
+      if (isHandle(result)) {
+        const shellHandle = handles.push({ page, remove: () => result.remove() }) - 1
+        return { shellHandle } satisfies HandleRef
+      }
       if (typeof result !== 'string') return result
       return result.replace(shell.url, new URL(SHELL_PATH, page.url()).href)
     },

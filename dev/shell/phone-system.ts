@@ -125,7 +125,6 @@ export function createPhoneSystem(disk: ShellDisk) {
     },
     /** Only Android installs packages. */
     androidPlugins: { KivUpdate },
-    events: [notificationEvents, updateEvents, sharedEvents],
     tapNotification: (notification: LocalNotification): void =>
       notificationEvents.emit('localNotificationActionPerformed', { notification }),
     /** Shares files of another app into this one. */

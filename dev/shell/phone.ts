@@ -83,9 +83,6 @@ export async function startPhoneShell({
     handOvers,
     calls: [] as string[],
     rejecting: new Set<string>(),
-    onPageStart() {
-      for (const events of [system.events, ...phone.events]) events.clear()
-    },
     close: () => Promise.all([server.close(), disk.destroy()]),
   } satisfies Shell
   return { ...shell, system, phone }

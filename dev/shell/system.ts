@@ -36,7 +36,6 @@ export function createSystem() {
   }
 
   return {
-    events,
     record,
     plugins: { App, Browser, Http },
     /** Moves the app to the foreground or the background. */

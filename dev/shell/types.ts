@@ -25,7 +25,7 @@ export interface Shell {
   /** The plugins and globals whose every method fails. */
   readonly rejecting: Set<string>
   /** Called when a page starts inside the shell, with a function that loads it anew. */
-  onPageStart(reload: () => Promise<unknown>): void
+  onPageStart?(reload: () => Promise<unknown>): void
   /** Stops the shell and deletes its disk. */
   close(): Promise<unknown>
 }
