@@ -154,6 +154,19 @@ it.each([
   expect(onPeerReplaced).toHaveBeenCalledExactlyOnceWith(gone)
 })
 
+it('looks for paths again if there was none', async () => {
+  onTheWay = (_, signal) => (signal.k === 'candidate' ? undefined : signal)
+  const [anna, boris] = [join('anna', 440), join('boris', 660)]
+  await meet()
+  await expect.poll(() => boris.heard.has('anna')).toBe(true)
+  onTheWay = (_, signal) => signal
+  const later = Date.now() + 20_000
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later)
+  await meet()
+  clock.mockRestore()
+  await hears(anna.heard, 'boris', 660)
+})
+
 it('tries other paths after the first ones have failed', async () => {
   let isBlocked = true
   onTheWay = (_, signal) => (isBlocked && signal.k === 'candidate' ? blocked(signal) : signal)

@@ -167,6 +167,7 @@ it('renders only the rows near the screen, and watches presence only for visible
   expect(contract.watched('presence')).toEqual([{ chat: 'dev:0:x' }])
   await expect.element(rowOf(100)).not.toBeInTheDocument()
 
+  await page.getByTestId('push-banner-dismiss').click()
   await page.getByTestId('search-bar-input').click()
   await userEvent.keyboard('{Tab}{Tab}{Tab}{ArrowDown}')
   await expect.element(rowOf(1)).toHaveFocus()

@@ -122,7 +122,7 @@ it('restores a rejected message and its reply target to the draft of the origina
   expect(ComposerDrafts.replyTo('tea')).toMatchObject({ id: 'm1' })
   expect(ComposerDrafts.entry('work')).toMatchObject({ replyTo: null, editing: { text: 'Old' } })
   await expect.element(field).toHaveValue('Old')
-  expect(toast()).toMatch(/^Message was not sent: .* back in the input$/)
+  await until(() => expect(toast()).toMatch(/^Message was not sent: .* back in the input$/))
 
   chat.value = 'tea'
   await expect.element(field).toHaveValue('Yes\nBlack\nAnd milk')
