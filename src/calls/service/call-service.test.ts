@@ -60,6 +60,14 @@ describe('a call of two', () => {
     expect(boris!.phase).toBe('idle')
   })
 
+  it('rings at once for somebody who is in another call', async () => {
+    await boris!.service.startCall('other')
+    anna!.publishMs = 300
+    void anna!.service.startCall('chat')
+    await room.pass(400)
+    expect(boris!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', live: true })
+  })
+
   it('logs a summary if both hang up at the same moment', async () => {
     await call()
     await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])

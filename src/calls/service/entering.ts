@@ -7,7 +7,14 @@ import {
 } from '@/protocol/events/builders'
 import type { CallMicrophone } from '../audio/types'
 import { cancelAttempt, close, leave } from './leaving'
-import { addParticipant, openMesh, preloadMesh, reconcile, startHeartbeat } from './participants'
+import {
+  addParticipant,
+  openMesh,
+  preloadMesh,
+  reconcile,
+  sendHeartbeat,
+  startHeartbeat,
+} from './participants'
 import { CallSession, type InterruptedCall, type KeptChoices } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, ObservedCall } from './types'
@@ -87,6 +94,8 @@ async function offerCall(
     throw error
   }
   if (session.isClosed) return undefined
+  // Whoever is in another call takes note of the offer only, and rings with the next heartbeat.
+  sendHeartbeat(state, session)
   logEntry(state, session)
   return cid
 }
