@@ -44,6 +44,8 @@ chatPorts.fill({
   showNotice: (notice) => void notices.push(notice),
 })
 
+chatStorePorts.fill({ loadEngine: () => import('@/app/engine-wiring') })
+
 const offered = {
   service,
   client: new LocalClient(contractDeps(service, () => current)),
@@ -103,7 +105,6 @@ const offered = {
   },
 
   async writeByCard(card: PeerCard): Promise<string> {
-    chatStorePorts.fill({ loadEngine: () => import('@/app/engine-wiring') })
     setCurrentIdentity(current)
     const order = { card, poolSlug: 'dev', creatorAvatarId: current!.id }
     return (await writeByCard(order)).chatId
