@@ -6,7 +6,8 @@ import { dirname } from 'node:path'
 import { WebSocketServer, type WebSocket } from 'ws'
 import type { NodeContent } from './content/content'
 import { ScriptedContent } from './content/scripted-content'
-import type { Frame } from './frame'
+import { ByteServer } from './files/byte-server'
+import { isFrame, Refused, type Frame } from './frame'
 import { Connection, type FrameFault } from './link/connection'
 import { NodeKey } from './link/node-keys'
 import { Session } from './session'
@@ -65,22 +66,50 @@ export class LocalNode {
   #seqError = 0
   #stored: StoredVault | undefined
   #server: Server | undefined
+  #bytes: ByteServer | undefined
 
   constructor(options: NodeOptions = {}) {
     this.#options = options
     this.content = new ScriptedContent(options.engine)
+    if (options.engine?.deliver) this.#serveFiles(options.engine)
     this.#stored = options.file ? readStored(options.file) : undefined
     this.vault = this.#loadVault()
   }
 
+  #serveFiles(engine: NodeContent): void {
+    const bytes = new ByteServer({
+      origin: () => (this.endpoint().url ?? '').replace('ws:', 'http:'),
+      deliver: async (...order) => engine.deliver?.(...order),
+    })
+    this.#bytes = bytes
+    this.content.setAnswer('upload.begin', (params) => bytes.begin(params))
+    this.content.setAnswer('file.open', (params) => bytes.open(params))
+    const withAddress = (attachment: unknown): unknown => {
+      if (!isFrame(attachment) || isFrame(attachment.held)) return attachment
+      const { staged, path, ...rest } = attachment
+      return { ...rest, url: bytes.attachmentUrl({ staged, path }) }
+    }
+    this.content.setAnswer('file.send', ({ attachments, artwork, ...rest }) => {
+      if (!Array.isArray(attachments)) throw new Refused('bad_request')
+      const order = { ...rest, attachments: attachments.map(withAddress) }
+      return engine.command(
+        'file.send',
+        artwork ? { ...order, artwork: withAddress(artwork) } : order,
+      )
+    })
+  }
+
   /** What a shell answers when the page asks for the node. */
-  endpoint(): { url: string } | { reason: string } {
+  endpoint(): { url: string } | { url?: undefined; reason: string } {
     const address = this.#server?.address() as AddressInfo | null | undefined
     return address ? { url: `ws://${HOST}:${address.port}/` } : { reason: 'starting' }
   }
 
   async start(port = 0): Promise<void> {
-    const server = createServer((_, response) => void response.writeHead(404).end())
+    const server = createServer((request, response) => {
+      if (this.#bytes) void this.#bytes.answer(request, response)
+      else response.writeHead(404).end()
+    })
     const sockets = new WebSocketServer({ server })
     sockets.on('connection', (socket) => this.#connect(socket))
     server.listen(port, HOST)

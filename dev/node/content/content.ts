@@ -12,6 +12,8 @@ export interface NodeContent {
   watch(view: string, params: Frame, onState: (state: Frame) => void): () => void
   /** Returns the result. Rejects with `Refused`. */
   command(name: string, params: Frame): Promise<Frame>
+  /** Posts the bytes of a chat's file to an address, with a ticket. */
+  deliver?(chat: string, file: string, url: string, token: string): Promise<void>
   /** Erases everything. */
   wipe(): Promise<void>
 }

@@ -4,6 +4,9 @@ import { chromiumOptions } from '../../../scripts/setup.mjs'
 import type { NodeContent } from '../content/content'
 import { isFrame, Refused, textOf, type Frame } from '../frame'
 
+/** The development server bundles the app's packages before it serves the first page. */
+const START_MS = 300_000
+
 export interface EngineOptions {
   /** The address of the engine's page. Invite links lead to its host. */
   url: string
@@ -46,8 +49,8 @@ export class BrowserEngine implements NodeContent {
       ({ host }) => host === new URL(url).host,
       () => {},
     )
-    await page.goto(url)
-    await page.waitForFunction(() => 'nodeEngine' in globalThis, undefined, { timeout: 120_000 })
+    await page.goto(url, { timeout: START_MS })
+    await page.waitForFunction(() => 'nodeEngine' in globalThis, undefined, { timeout: START_MS })
     const { views, commands } = await page.evaluate(() => {
       const { views, commands } = globalThis.nodeEngine
       return { views, commands }
@@ -93,6 +96,10 @@ export class BrowserEngine implements NodeContent {
       )
     }
     return result
+  }
+
+  async deliver(...order: [chat: string, file: string, url: string, token: string]): Promise<void> {
+    await this.#page.evaluate((order) => globalThis.nodeEngine.deliver(...order), order)
   }
 
   async wipe(): Promise<void> {

@@ -2,12 +2,16 @@ import { currentIdentity } from '@/account/current-user'
 import type { CommandName, CommandParams, CommandValues } from '@/client/contract/types'
 import { getPoolRouter } from '@/relay/router'
 import { textOf, type Frame } from '../../frame'
+import { fileSendParams } from './files'
 
 // Translates commands between the node's names and the engine's. What is not listed has the same
 // names on both sides.
 
 /** Fills in what the page leaves to the node: whose identity it is, and the pool. */
-export const ENGINE_PARAMS: { [Name in CommandName]?: (params: Frame) => Frame } = {
+export const ENGINE_PARAMS: {
+  [Name in CommandName]?: (params: Frame) => Frame | Promise<Frame>
+} = {
+  'file.send': fileSendParams,
   'chat.create': ({ title, kind, encryption, invite, target, pool, ...rest }) => ({
     ...rest,
     name: title,
@@ -86,6 +90,7 @@ export const ENGINE_COMMANDS = [
   'search.messages',
   'space.clear',
   'space.reclaim',
+  'file.send',
   'file.message',
   'file.info',
   'file.delete',
@@ -112,8 +117,8 @@ export const ENGINE_COMMANDS = [
 ] as const satisfies readonly CommandName[]
 
 /** The node's parameters in the engine's form. The engine checks them itself. */
-export const engineParams = <Name extends CommandName>(name: Name, params: Frame) =>
-  (ENGINE_PARAMS[name]?.(params) ?? params) as CommandParams[Name]
+export const engineParams = async <Name extends CommandName>(name: Name, params: Frame) =>
+  ((await ENGINE_PARAMS[name]?.(params)) ?? params) as CommandParams[Name]
 
 export const nodeResult = <Name extends CommandName>(name: Name, value: CommandValues[Name]) =>
   NODE_RESULTS[name]?.(value) ?? { ...value }

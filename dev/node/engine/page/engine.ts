@@ -5,6 +5,7 @@ import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
 import { useChatStore } from '@/stores/chat'
 import type { Frame } from '../../frame'
 import { ENGINE_COMMANDS, engineParams, nodeCode, nodeResult } from './command-shapes'
+import { deliverFile } from './files'
 import { NODE_COMMANDS, NODE_VIEWS } from './node-only'
 import { VIEW_STATES } from './view-states'
 
@@ -39,6 +40,8 @@ const offered = {
     stops.set(id, stop)
   },
 
+  deliver: deliverFile,
+
   unwatch(id: number): void {
     stops.get(id)?.()
     stops.delete(id)
@@ -48,7 +51,7 @@ const offered = {
     const runNode = NODE_COMMANDS[name] as ((params: Frame) => Frame | Promise<Frame>) | undefined
     if (runNode) return JSON.stringify({ result: await runNode(params) })
     const { facade } = useChatStore()
-    const answer = await facade.command(name, engineParams(name, params), { origin })
+    const answer = await facade.command(name, await engineParams(name, params), { origin })
     return JSON.stringify(
       answer.ok
         ? { result: nodeResult(name, answer.value) }

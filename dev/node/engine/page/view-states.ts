@@ -106,8 +106,9 @@ export const VIEW_STATES = {
   pools: ({ pools }) => ({
     pools: pools.map((pool) => ({ ...pool, createdAt: pool.createdAt?.getTime() })),
   }),
-  call: ({ chatId: _chat, callerDid, phase, ...call }) => ({
+  call: ({ chatId: _chat, callerDid, phase, participants, ...call }) => ({
     ...call,
+    participants: participants.map(({ did, ...participant }) => ({ id: did, ...participant })),
     phase: CALL_PHASES[phase] ?? phase,
     caller: callerDid,
   }),

@@ -80,7 +80,7 @@ export const COMMAND_VALUES: {
       chatName: givenText(result.chatName),
       inviterDid: givenText(result.inviterDid),
       chatType: oneOf(['direct', 'group', 'channel'], result.chatType),
-      encryptionMode: oneOf(['basic', 'enhanced'], result.encryptionMode),
+      encryptionMode: oneOf(['none', 'basic', 'enhanced'], result.encryptionMode),
       expiresAt: givenTextDate(result.expiresAt),
     }),
   }),

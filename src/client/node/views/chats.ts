@@ -50,7 +50,7 @@ function chatRowOf(chat: NodeRecord): ChatRow {
       readAt: givenNumber(chat.read),
       retention: retentionOf(recordOf(chat.retention)),
       type: chat.kind ? normalizeChatType(chat.kind) : undefined,
-      encryptionMode: oneOf(['basic', 'enhanced'], chat.encryption),
+      encryptionMode: oneOf(['none', 'basic', 'enhanced'], chat.encryption),
       inviteMode: oneOf(['open', 'closed'], chat.invite),
       peer: givenText(chat.peer),
       createdBy: givenText(chat.createdBy),

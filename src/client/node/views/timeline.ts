@@ -78,7 +78,7 @@ function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean
       pos: givenNumber(message.pos),
       tsUntrusted: ifTrue(message.tsUntrusted),
       undecrypted: ifTrue(message.undecrypted),
-      encryptionLevel: oneOf(['basic', 'enhanced'], message.encryption),
+      encryptionLevel: oneOf(['none', 'basic', 'enhanced'], message.encryption),
       format: oneOf(['md', 'adoc', 'html'], message.format),
       forwardedFrom,
       stickerMeta,
