@@ -1,0 +1,29 @@
+import { expect } from 'vitest'
+import { DESKTOP, test } from './support/screens'
+
+test('a page whose code is gone reloads once, then says so, and offers to reload', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await anna.see('message-input').fill('A draft')
+
+  const gone = /assets\/NotificationsPage-.*\.js/
+  await anna.context.route(gone, (route) => route.fulfill({ status: 404 }))
+  let loads = 0
+  anna.page.on('load', () => loads++)
+  await anna.see('sidebar-tab-settings').click()
+  await anna.see('settings-nav-notifications').click()
+  const notice = anna.page.locator('ion-toast')
+  await notice.getByText('Part of the app could not be loaded.').waitFor()
+  expect(loads).toBe(1)
+
+  await anna.context.unroute(gone)
+  await notice.getByRole('button', { name: 'Reload' }).click()
+  await anna.see('push-settings-card').waitFor()
+  await anna.see('sidebar-tab-chats').click()
+  await anna.choose('Tea')
+  expect(await anna.see('message-input').inputValue()).toBe('A draft')
+})
