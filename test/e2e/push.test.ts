@@ -1,0 +1,34 @@
+import { expect } from 'vitest'
+import { PushService } from '@dev/push/push-service'
+import { type PushAddress, sendPush } from '@dev/push/send-push'
+import { until } from '../support/until'
+import { readTable } from './support/people'
+import { PHONE, test } from './support/screens'
+
+test('a push shows a notification, whose tap opens the chat that the phone’s list covers', async ({
+  visitor,
+}) => {
+  const service = await PushService.start()
+  const anna = await visitor('Anna', PHONE)
+  const browser = await service.connect(anna.context)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  const c = new URL(anna.page.url()).searchParams.get('chatId')!
+  const tag = `kiv-chat-${c}`
+  await anna.see('chat-back').click()
+  await anna.see('push-banner-enable').click()
+
+  const address = await until(async () => {
+    const [user] = (await readTable(anna.page, 'localUsers')) as { pushBinding?: PushAddress }[]
+    return user?.pushBinding ?? expect.unreachable('not subscribed yet')
+  })
+  expect(await sendPush(address, { t: 'msg', c, ts: 1 })).toBe(201)
+  await until(async () =>
+    expect(await browser.notifications()).toMatchObject([{ title: 'New message', tag }]),
+  )
+  expect(await browser.tap(tag)).toBe('focus')
+  // The button can be pressed only while the chat is on top.
+  await anna.see('chat-back').click()
+  service.stop()
+})
