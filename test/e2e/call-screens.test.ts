@@ -69,3 +69,19 @@ test('a missed call can be returned from its card', async ({ visitor }) => {
   await boris.see('call-card').getByText('Call declined').waitFor()
   await anna.see('call-panel').waitFor({ state: 'detached' })
 })
+
+test('a double press answers once, and no dialog stays over the call', async ({ visitor }) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  await boris.see('chat-call').click()
+  await anna.see('call-accept').dblclick()
+  await Promise.all(both.map(talksWith))
+  await boris.see('call-leave').click()
+  await anna.see('call-panel').waitFor({ state: 'detached' })
+
+  await anna.see('chat-title').click()
+  await boris.see('chat-call').click()
+  await anna.see('call-overlay-accept').click()
+  await Promise.all(both.map(talksWith))
+  await anna.see('call-leave').click()
+  await boris.see('call-panel').waitFor({ state: 'detached' })
+})
