@@ -4,6 +4,7 @@ import { accountPorts } from '@/account/ports'
 import { chatState } from '@/chat/chat-state'
 import { nodeFacade } from '@/client/node/current-node'
 import { createNodeIdentity } from '@/client/node/companions/node-identity'
+import { nodeSpaceSource } from '@/client/node/node-space-source'
 import { nodeGate } from '@/client/node/session/gate'
 import { RefusedError } from '@/locales/refusal-words'
 import { loadStartPage } from '@/shell/account/load-start-page'
@@ -11,11 +12,15 @@ import { resetElsewhere } from '@/shell/account/reset-elsewhere'
 import { db } from '@/storage/database'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
+import { fileStorePorts } from '@/stores/files/ports'
+import { spaceStorePorts } from '@/stores/space'
 
 /** Starts the page again, because it still shows the chats. A replacement does that by itself. */
 function onErased(): void {
   if (resetElsewhere.value === 'none') loadStartPage()
 }
+
+const never = (): Promise<never> => new Promise(() => {})
 
 const unsupported = async (): Promise<never> => {
   throw new RefusedError({ code: 'unsupported' })
@@ -32,4 +37,7 @@ export function wireNode(): void {
     createPageClient: () => client,
   }
   chatStorePorts.fill({ loadEngine: async () => engine })
+  spaceStorePorts.fill({ loadSource: async (budget) => nodeSpaceSource(client, budget) })
+  // The page's own file service never starts, so its callers need not load the engine to wait for it.
+  fileStorePorts.fill({ whenFileService: never, whenMediaPreloader: never })
 }
