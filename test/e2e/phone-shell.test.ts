@@ -1,0 +1,184 @@
+import { randomBytes } from 'node:crypto'
+import { expect, onTestFinished } from 'vitest'
+import { installShell } from '@dev/shell/install'
+import { startPhoneShell } from '@dev/shell/phone'
+import { serve } from '@dev/shell/serve'
+import { configScript, devConfig } from '../../scripts/config-script.mjs'
+import { until } from '../support/until'
+import { PHONE, setUpTwoUserChat, test, type Visitor } from './support/screens'
+
+/** Puts a user's app into a phone's shell. It takes effect when their page loads. */
+async function enterPhone(person: Visitor) {
+  const shell = await startPhoneShell()
+  onTestFinished(async () => {
+    await shell.close()
+  })
+  await installShell(person.context, shell)
+  return shell
+}
+
+const goBack = ({ page }: Visitor) =>
+  page.evaluate(() => document.dispatchEvent(new Event('backbutton')))
+const seesList = ({ page }: Visitor) => page.locator('[data-testid^=chat-row-]').first().waitFor()
+
+test('notifications, links and the back button of a phone lead through the app', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const shell = await enterPhone(anna)
+  const { notifications } = shell.phone.record
+  await anna.page.reload()
+  await anna.isIn('Tea')
+  await boris.say('In the foreground')
+  await anna.message('In the foreground').waitFor()
+  expect(notifications).toEqual([])
+
+  const tells = (text: string) =>
+    until(() =>
+      expect(notifications.map(({ title, body }) => `${title}: ${body}`)).toContainEqual(
+        expect.stringContaining(text),
+      ),
+    )
+  shell.system.setForeground(false)
+  await boris.say('In the background')
+  await tells('Boris — Tea: In the background')
+
+  // A tap brings the app to the front, or starts it.
+  await goBack(anna)
+  await seesList(anna)
+  shell.system.setForeground(true)
+  shell.phone.tapNotification(notifications[0]!)
+  await anna.isIn('Tea')
+  await anna.page.goto('about:blank')
+  shell.phone.tapNotification(notifications[0]!)
+  await anna.page.goto('/')
+  await anna.isIn('Tea')
+
+  await boris.createChat('Coffee')
+  const { pathname, search } = new URL(await boris.copyLink())
+  shell.system.openLink('kiv://nowhere/at/all')
+  shell.system.openLink(`kiv:/${pathname}${search}`)
+  await anna.see('join-chat-button').click()
+  await anna.isIn('Coffee')
+  await boris.say('See https://kiv.example/page')
+  await anna.page.getByRole('link', { name: 'kiv.example' }).click()
+  await until(() => expect(shell.system.record.opened).toEqual(['https://kiv.example/page']))
+  const countWorkers = async () => (await navigator.serviceWorker.getRegistrations()).length
+  expect(await anna.page.evaluate(countWorkers)).toBe(0)
+
+  await anna.see('chat-invite').click()
+  await anna.see('generate-invite-button').waitFor()
+  await goBack(anna)
+  await anna.see('invite-modal').waitFor({ state: 'hidden' })
+  await anna.isIn('Coffee')
+  await goBack(anna)
+  await seesList(anna)
+  expect(shell.system.record.exits).toBe(0)
+  await goBack(anna)
+  await until(() => expect(shell.system.record.exits).toBe(1))
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('files of other apps reach a chat, and their copies are deleted', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const shell = await enterPhone(anna)
+  const files = ['a', 'b', 'c'].map((name) => ({
+    name: `${name}.bin`,
+    mime: 'application/octet-stream',
+    bytes: randomBytes(300_000),
+  }))
+  const copiesLeft = (count: number) =>
+    until(async () => expect(await shell.disk.list('shared')).toHaveLength(count))
+  const picker = anna.see('shared-files-chat-selector')
+
+  await anna.page.goto('about:blank')
+  await shell.phone.share(files)
+  await anna.page.goto('/')
+  await picker.getByText('Tea').click()
+  await anna.page.getByText('Sent 3 file(s) to "Tea"').waitFor()
+  await copiesLeft(0)
+  for (const { name } of files) await boris.see('file-press').filter({ hasText: name }).waitFor()
+
+  // A second share replaces the first one.
+  await shell.phone.share(files)
+  await picker.waitFor()
+  await shell.phone.share(files.slice(1))
+  await copiesLeft(2)
+  await goBack(anna)
+  await copiesLeft(0)
+
+  shell.phone.setPick(files)
+  await anna.see('attach-button').click()
+  await anna.page.getByRole('button', { name: 'File', exact: true }).click()
+  await anna.see('file-preview-send').waitFor()
+  await copiesLeft(3)
+  await goBack(anna)
+  await copiesLeft(0)
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+/** Serves the list of builds, and a package that takes a moment to arrive. */
+async function serveUpdates() {
+  let version = '9.1.0'
+  const server = await serve(async (path, _, response) => {
+    const android = { url: `${server.url}kiv.apk`, version }
+    if (path === 'updates/apps.json') return response.end(JSON.stringify({ android }))
+    if (path !== 'kiv.apk') throw new Error('There is no such file')
+    response.setHeader('content-length', 3_000_000)
+    for (let part = 0; part < 30; part++) {
+      response.write(Buffer.alloc(100_000))
+      await new Promise((next) => setTimeout(next, 30))
+    }
+    return response.end()
+  })
+  onTestFinished(async () => {
+    await server.close()
+  })
+  return { url: server.url, offer: (next: string) => void (version = next) }
+}
+
+test('installs a newer Android package, and keeps a closed offer closed', async ({
+  visitor,
+  relay,
+}) => {
+  const anna = await visitor('Anna', PHONE)
+  const host = await serveUpdates()
+  const { phone } = await enterPhone(anna)
+  const config = { ...devConfig(relay.url), configUrl: `${host.url}config` }
+  await anna.context.route('/config.js', (route) =>
+    route.fulfill({ contentType: 'text/javascript', body: configScript(config) }),
+  )
+  const banner = anna.see('app-update-banner')
+  const shows = (text: string | RegExp) => banner.getByText(text).waitFor()
+
+  await anna.page.goto('/')
+  await shows('Build 9.1.0 is out')
+  phone.faults.needsInstallPermission = true
+  await banner.click()
+  await shows('Allow installs from this source')
+  phone.faults.needsInstallPermission = false
+  phone.faults.failsInstalls = true
+  await banner.click()
+  await shows(/is coming: \d+%/)
+  await shows('could not be installed')
+  phone.faults.failsInstalls = false
+  await banner.click()
+  await shows('confirm the install')
+  expect(phone.record.installs).toEqual([{ version: '9.1.0', bytes: 3_000_000 }])
+
+  await anna.page.reload()
+  await shows('Build 9.1.0 is out')
+  await anna.see('app-update-banner-close').click()
+  const isRead = anna.page.waitForEvent('console', (line) => line.text().includes('→ 9.1.0'))
+  await anna.page.reload()
+  await isRead
+  await banner.waitFor({ state: 'hidden' })
+  host.offer('9.2.0')
+  await anna.page.reload()
+  await shows('Build 9.2.0 is out')
+  // An offer that was withdrawn goes away with the tap.
+  host.offer('9.3.0')
+  await banner.click()
+  await banner.waitFor({ state: 'hidden' })
+  expect(anna.complaints).toEqual([])
+})
