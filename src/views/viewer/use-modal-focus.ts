@@ -1,5 +1,6 @@
 import { useMutationObserver } from '@vueuse/core'
 import { onScopeDispose, type Ref, watch } from 'vue'
+import { isDialogOpen } from '@/shell/navigation/overlays'
 
 /** Ionic's own dialogs, menus and toasts lie above the viewer, and so does an incoming call. */
 const isAbove = (element: Element): boolean =>
@@ -42,5 +43,14 @@ export function useModalFocus(cover: Readonly<Ref<HTMLElement | null>>): void {
   )
   // The mini player appears with the first song that is started in the viewer.
   useMutationObserver(() => cover.value?.parentElement, coverSiblings, { childList: true })
+  // A button that goes once it has been pressed would take the focus with it.
+  useMutationObserver(
+    cover,
+    () => {
+      const isLost = document.activeElement === document.body && !isDialogOpen()
+      if (isLost) cover.value?.focus({ preventScroll: true })
+    },
+    { childList: true, subtree: true },
+  )
   onScopeDispose(uncover)
 }
