@@ -42,6 +42,14 @@ test('notifications, links and the back button of a phone lead through the app',
   shell.system.setForeground(false)
   await boris.say('In the background')
   await tells('Boris — Tea: In the background')
+  const notes = { name: 'notes.bin', mimeType: '', buffer: randomBytes(100_000) }
+  await boris.see('file-input').setInputFiles(notes)
+  await boris.see('file-preview-send').click()
+  await anna.see('file-press').filter({ hasText: 'notes.bin' }).click()
+  await tells('notes.bin — ')
+  await boris.see('chat-call').click()
+  await tells('Incoming call')
+  await boris.see('call-leave').click()
 
   // A tap brings the app to the front, or starts it.
   await goBack(anna)
