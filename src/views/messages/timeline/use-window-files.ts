@@ -13,7 +13,7 @@ const fileIdsOf = (messages: readonly MessageRow[]): string[] =>
   messages.flatMap((message) => fileRefsOf(message).slice(0, FILES_PER_STEP))
 
 /**
- * Follows `source`, but takes new messages only once their files can be drawn. A row would otherwise
+ * Follows `source`, but takes new messages only once their files and stickers can be drawn. A row would otherwise
  * grow just after it has been placed, and a deleted picture's row would flash.
  */
 export function useWhenFilesLoaded<Window extends { items: readonly MessageRow[] }>(
@@ -22,8 +22,12 @@ export function useWhenFilesLoaded<Window extends { items: readonly MessageRow[]
 ): ComputedRef<Window> {
   const fileIds = computed(() => fileIdsOf(source.value.items))
   const records = useFileMetadata(fileIds)
-  const isReady = computed(() =>
-    fileIds.value.every((id) => FileSlots.value && records.isLoaded(id)),
+  const hasSlots = computed(() => {
+    const needsSlots = fileIds.value.length || source.value.items.some((row) => row.stickerMeta)
+    return !needsSlots || FileSlots.value !== undefined
+  })
+  const isReady = computed(
+    () => hasSlots.value && fileIds.value.every((id) => records.isLoaded(id)),
   )
   const isOverdue = shallowRef(false)
   const deadline = useTimeoutFn(() => (isOverdue.value = true), WAIT_MS, { immediate: false })
