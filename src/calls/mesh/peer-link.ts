@@ -8,6 +8,8 @@ import type { LinkQuality, LinkSample, LinkTrouble } from './types'
 const PEER_SILENT_MS = 20_000
 /** So many times the offering side tries other network paths after a failure. */
 const ICE_RESTART_LIMIT = 2
+/** How long a link waits for network paths before it looks for them again. */
+const NO_PATH_RETRY_MS = 15_000
 /** So many times an unanswered offer is repeated. */
 const RENEGOTIATION_LIMIT = 3
 
@@ -104,8 +106,11 @@ export class PeerLink {
     })
   }
 
-  /** Repeats an offer that has not been answered in time. */
+  /** Repeats an offer that has not been answered in time, or that has led nowhere. */
   async repeatStalledOffer(stalledAfterMs: number): Promise<void> {
+    // Without a single path to try, a connection stays new and never fails. There may be one by now.
+    const isStuck = this.#hasRemoteDescription && this.state === 'new'
+    if (isStuck && Date.now() - this.#negotiatedAt > NO_PATH_RETRY_MS) return this.#restartIce()
     if (this.#hasRemoteDescription || this.#renegotiations >= RENEGOTIATION_LIMIT) return
     if (Date.now() - this.#negotiatedAt < stalledAfterMs) return
     const count = ++this.#renegotiations
@@ -228,11 +233,15 @@ export class PeerLink {
     if (!this.options.makesOffers || this.#iceRestarts >= ICE_RESTART_LIMIT)
       return this.options.onState(state, this.#relayTrouble ?? 'no_route')
     this.options.onState(state)
-    this.#iceRestarts++
-    this.#hasRemoteDescription = false
-    this.offer({ iceRestart: true }).catch((error: unknown) =>
+    this.#restartIce().catch((error: unknown) =>
       console.warn(`[MeshSession] ${this.#name} путь не перезапущен:`, error),
     )
+  }
+
+  #restartIce(): Promise<void> {
+    this.#iceRestarts++
+    this.#hasRemoteDescription = false
+    return this.offer({ iceRestart: true })
   }
 
   /** Notices when the other side falls silent, and when it is heard again. */
