@@ -192,7 +192,7 @@ it('opens a chat without waiting for the queued syncs of other chats', async () 
 })
 
 it('shows the status of the focused chat only, and queries it for an ongoing call', async () => {
-  const queryCall = vi.fn(() => Promise.reject(new Error('no line')))
+  const queryCall = vi.fn()
   const ports = { calls: { queryCall } as unknown as ChatPorts['calls'] }
   const { manager, open, views } = await page({ ports })
   manager.focusChat('dev:other')

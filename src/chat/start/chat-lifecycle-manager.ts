@@ -114,7 +114,7 @@ export class ChatLifecycleManager {
     const { status = 'idle', avatarId = null, error = null } = entry ?? {}
     this.#status.setChatOpenStatus({ status, chatId, avatarId, error })
     if (entry && status === 'ready') this.#showDone(entry)
-    void this.#askForCall(chatId)
+    this.#askForCall(chatId)
     console.log(`[Lifecycle] focusChat: ${chatId}`)
   }
 
@@ -235,12 +235,8 @@ export class ChatLifecycleManager {
   }
 
   /** Asks the chat's members whether a call is in progress. */
-  async #askForCall(chatId: string): Promise<void> {
-    try {
-      await this.options.ports().calls?.queryCall(chatId)
-    } catch (error) {
-      console.warn('[Lifecycle] Не удалось спросить про звонок:', error)
-    }
+  #askForCall(chatId: string): void {
+    this.options.ports().calls?.queryCall(chatId)
   }
 
   get #status(): OpeningStatus {
