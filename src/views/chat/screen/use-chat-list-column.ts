@@ -1,4 +1,6 @@
 import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
+import { useRoute } from 'vue-router'
+import { sleep } from '@/base/sleep'
 import { setOpenListHandler, useNavigation } from '@/shell/navigation'
 import {
   chatListKnown,
@@ -19,6 +21,7 @@ import type { MainScreenContext } from './main-screen-context'
 
 /** Shorter disconnects don't show the offline banner. */
 const OFFLINE_AFTER_MS = 5000
+const FIRST_CHAT_WAIT_MS = 1000
 
 /**
  * Controls the chat list: when it is shown, when it opens as an overlay, and its offline banner.
@@ -72,17 +75,32 @@ export function useChatListColumn(
     }),
   ]
   const { settingsSection } = useNavigation()
+  const route = useRoute()
+  const isChosen = () => Boolean(routeChat.value ?? store.currentChat ?? settingsSection.value)
+  /** Whether the user had no chats yet. The first one is usually opened right after it appears. */
+  let wasEmpty = false
+  async function openUnlessChosen(): Promise<void> {
+    if (wasEmpty) await sleep(FIRST_CHAT_WAIT_MS)
+    if (!isChosen()) await openAutomatically()
+  }
   if (!routeChat.value)
     stops.push(
+      watch(
+        () => store.chatsSnapshotSeen && !store.chats.length,
+        (isEmpty) => (wasEmpty ||= isEmpty),
+        { immediate: true, flush: 'sync' },
+      ),
       openListOnceAtStart({
+        // A page may cover the main screen, such as that of a "write me" link.
         known: () =>
+          route.name === 'chat' &&
           chatListKnown({
             snapshotSeen: store.chatsSnapshotSeen,
             hasIdentity: avatars.hasAvatars,
             chats: store.chats.length,
           }),
-        chosen: () => Boolean(routeChat.value ?? store.currentChat ?? settingsSection.value),
-        open: openAutomatically,
+        chosen: isChosen,
+        open: openUnlessChosen,
       }),
     )
   // Going back from a chat opens the chat list.
