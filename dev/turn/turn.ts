@@ -24,6 +24,8 @@ export async function startTurnServer({ quota = 0, port: wanted }: TurnOptions =
   const port = wanted ?? (await freeUdpPort())
   const options = [
     `-n -L ${HOST} -E ${HOST} -p ${port} -a -u ${USER.username}:${USER.credential} -r dev`,
+    // The port is free for UDP only: another program may use its number for TCP.
+    '--no-tcp --no-tcp-relay',
     '--allow-loopback-peers --no-cli --no-tls --no-dtls --log-file stdout',
     `--pidfile ${join(folder, 'pid')} -b ${join(folder, 'users')} --total-quota ${quota}`,
   ]
