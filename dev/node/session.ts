@@ -9,7 +9,7 @@ export interface SessionDeps extends Pick<WatchesDeps, 'content' | 'takeSeqError
   wipe(): void
 }
 
-/** Answers the frames of one admitted client. */
+/** Handles the commands and watches of one authenticated client. */
 export class Session {
   readonly #watches: Watches
   /** The watches of "vault" and "access", by tag. */

@@ -28,7 +28,7 @@ export class ScriptedContent implements NodeContent {
     for (const watcher of this.#watchers.get(view) ?? []) watcher(state)
   }
 
-  /** Answers a command. Throw `Refused` to refuse it. */
+  /** Sets the function that handles a command. It throws `Refused` to refuse the command. */
   setAnswer(command: string, answer: Answer): void {
     this.#answers.set(command, answer)
   }

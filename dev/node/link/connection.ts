@@ -56,7 +56,7 @@ export class Connection {
       if (!isFrame(inner)) throw new Error('not a frame')
       this.#deps.onFrame(inner)
     } catch {
-      // Whoever sends anything else does not hold the keys of this link, or has lost count.
+      // The frame did not decrypt under the expected key and counter, so the link cannot be trusted.
       this.#socket.terminate()
     }
   }

@@ -94,13 +94,13 @@ async function offerCall(
     throw error
   }
   if (session.isClosed) return undefined
-  // Whoever is in another call takes note of the offer only, and rings with the next heartbeat.
+  // Members who are in another call do not ring for the offer, only for a heartbeat.
   sendHeartbeat(state, session)
   logEntry(state, session)
   return cid
 }
 
-/** Answers or joins the chat's call. */
+/** Accepts the chat's incoming call, or joins the one in progress. */
 export async function acceptCall(
   state: CallState,
   chatId: string,

@@ -21,7 +21,7 @@ export type LeaveReason =
   | 'deserted'
   /** The connection to everybody else was lost. */
   | 'interrupted'
-  /** The call had no room for us. */
+  /** The call already had the maximum number of participants. */
   | 'full'
   /** We go on in another call of the same chat. */
   | 'switched'
@@ -164,7 +164,7 @@ function declineCall(state: CallState, { chatId, cid, from }: ObservedCall, reas
   const { deps, declinedHere } = state
   const [did, device] = [deps.getCurrentDid(), deps.getDeviceId()]
   declinedHere.add(cid)
-  // Whoever declines a redial does not want the call back.
+  // Declining the automatic redial after a lost connection ends the call for good.
   if (isReturningPeer(state, chatId, from)) finishInterrupted(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })
   deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, reason, device), chatId)

@@ -87,7 +87,7 @@ export class CallSession {
   hadCompany = false
   /** Whether a connection to anybody has worked. */
   wasConnected = false
-  /** When a member told us that there is no room. */
+  /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   isClosed = false
 

@@ -133,10 +133,10 @@ export interface CallService {
   readonly onUnanswered: Subscribe<[chatId: string]>
   readonly onReconnecting: Subscribe<[chatId: string]>
   readonly onPeerReturned: Subscribe<[chatId: string, did: string]>
-  /** The call had no room left for this device. */
+  /** Emitted when the call already has the maximum number of participants, so we cannot join. */
   readonly onFull: Subscribe<[chatId: string]>
 
-  /** Answers or joins the chat's call, or starts one. */
+  /** Accepts or joins the chat's call if there is one, and otherwise starts one. */
   call(chatId: string, media?: CallMedia): Promise<void>
   /**
    * Resolves to the id of the new call. It is undefined if the call was given up meanwhile, or if

@@ -24,7 +24,7 @@ export async function svgImageUrl(source: string): Promise<string> {
   if (!ACTIVE.test(source)) return url
   const { naturalWidth: width, naturalHeight: height } = await loadImage(url)
   const size = `width="${width}" height="${height}"`
-  // Without a size of its own, a picture fills the room that it gets.
+  // An SVG without its own width and height scales to its container, and must keep doing so.
   const ownSize = hasSize(source) ? size : ''
   return dataUrl(
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" ${ownSize}><image ${size} href="${url}"/></svg>`,

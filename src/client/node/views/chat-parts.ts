@@ -221,7 +221,7 @@ export const collectionsValue = (
     mayWrite: collection.mayWrite === true,
     ...omitNullish({
       title: givenText(collection.title),
-      // Whoever reads a description checks it, since other members write it.
+      // Not validated here: other members write descriptions, so callers must validate them.
       description: givenRecord(collection.description) as never,
     }),
   })),
