@@ -57,6 +57,8 @@ export function getDefaultPoolConfig(): DefaultPool | null {
 
 export const getBuddyLobby = (): ServiceCard | null => getRuntimeConfig().buddyLobby
 export const getStickerService = (): ServiceCard | null => getRuntimeConfig().stickerService
+/** Whether this deployment has a bot that turns other services' packs into packs of this one. */
+export const hasStickerService = (): boolean => getStickerService() !== null
 
 /** Turns a relay address, which may be a bare host name, into its WebSocket URL. */
 export function normalizeServerUrl(address: string | undefined): string {

@@ -21,9 +21,6 @@ export interface ServiceChatOrder {
   avatarName?: string
 }
 
-/** Whether this deployment has a bot that turns other services' packs into packs of this one. */
-export const hasStickerService = (): boolean => getStickerService() !== null
-
 const openings = new SingleFlight<object, { chatId: string; existed: boolean }>()
 
 /**

@@ -44,8 +44,6 @@ export interface WebPushEnvironment {
 export class WebPushService {
   constructor(private readonly environment: WebPushEnvironment) {}
 
-  askPermission = askPermission
-
   /** Whether pushes reach this browser. */
   async isOn(): Promise<boolean> {
     return this.environment.isAllowed() && (await this.environment.getBinding())?.s === 'webpush'

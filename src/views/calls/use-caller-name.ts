@@ -4,7 +4,8 @@ import type { CallView } from '@/calls/service/types'
 import { pageCallService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { waitForMember } from '@/stores/member-waits'
-import { shortDid, useDisplayName } from '../people/display-name'
+import { shortDidLabel } from '@/protocol/crypto/did'
+import { useDisplayName } from '../people/display-name'
 
 /** Returns the name of who calls. If it is not known yet, the chat's members are read. */
 export function useCallerName(call: () => CallView | undefined): ComputedRef<string> {
@@ -32,6 +33,6 @@ export function useCallerName(call: () => CallView | undefined): ComputedRef<str
     const shown = call()
     if (!shown) return ''
     const fromOffer = pageCallService()?.observedCall(shown.chatId)?.fromName
-    return knownName(shown) || fromOffer || shortDid(shown.caller?.did ?? '')
+    return knownName(shown) || fromOffer || shortDidLabel(shown.caller?.did ?? '')
   })
 }

@@ -2,10 +2,7 @@ import { currentIdentity, ownIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import { chatPorts } from '@/chat/ports'
 import { translate } from '@/locales'
-
-export function shortDid(did: string): string {
-  return did.length > 12 ? `…${did.slice(-8)}` : did
-}
+import { shortDidLabel } from '@/protocol/crypto/did'
 
 /** Returns a placeholder name, such as "User a1b2", for someone whose name is unknown. */
 export const placeholderName = (id: string): string =>
@@ -16,7 +13,7 @@ function displayName(id: string | undefined, chatId?: string, fallback?: string)
   if (!id) return fallback ?? ''
   const own = ownIdentities().find((identity) => identity.id === id || identity.did === id)
   const nickname = chatPorts.get().nickname?.(currentIdentity()?.id ?? '', id)
-  return nickname || own?.name || nameInChat(id, chatId) || (fallback ?? shortDid(id))
+  return nickname || own?.name || nameInChat(id, chatId) || (fallback ?? shortDidLabel(id))
 }
 
 function nameInChat(id: string, chatId: string | undefined): string | undefined {
