@@ -18,6 +18,7 @@ import {
   recordOf,
   recordsOf,
   textOf,
+  textsOf,
 } from '../readers'
 import type { ViewContext } from './view-context'
 
@@ -162,12 +163,10 @@ export const activityValue = (state: NodeRecord, context: ViewContext): ViewValu
 
 export const routeValue = (state: NodeRecord, context: ViewContext): ViewValues['route'] => ({
   chat: chatOf(context),
-  serving: listTexts(state.serving),
-  pending: listTexts(state.pending),
+  serving: textsOf(state.serving),
+  pending: textsOf(state.pending),
   ...omitNullish({ reason: oneOf(['no-pool', 'no-server'], state.reason) }),
 })
-
-const listTexts = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf) : [])
 
 const CALL_PHASES = new Map<unknown, CallValue['phase']>([
   ['ringing_out', 'ringing-out'],
