@@ -23,6 +23,8 @@ interface MirrorWatch {
   /** The last full state that the node has sent, and its number. */
   state?: NodeRecord | undefined
   seq?: number | undefined
+  /** Set after a gap. Until the node has sent the full state again, patches are skipped. */
+  awaitsSnapshot?: boolean
 }
 
 export interface MirrorWatchesDeps {
@@ -106,8 +108,7 @@ export class MirrorWatches {
     if (!watch) return
     const member = PATCHABLE_VIEWS.get(watch.view)
     const rows = member && watch.state?.[member]
-    // After a gap, patches are skipped until the new snapshot comes.
-    if (watch.seq === undefined && watch.state === undefined && this.#isAskedAgain(watch)) return
+    if (watch.awaitsSnapshot) return
     if (!member || !watch.state || !Array.isArray(rows) || numberOf(seq) !== (watch.seq ?? 0) + 1)
       return this.#watchAgain(tag, watch, 'разрыв номера обновления')
     try {
@@ -148,19 +149,16 @@ export class MirrorWatches {
     this.#named.clear()
   }
 
-  readonly #askedAgain = new WeakSet<MirrorWatch>()
-  #isAskedAgain = (watch: MirrorWatch): boolean => this.#askedAgain.has(watch)
-
   #watchAgain(tag: number, watch: MirrorWatch, reason: string): void {
     console.warn(`[MirrorClient] вид ${watch.view}: ${reason} — прошу снимок заново`)
     watch.state = undefined
     watch.seq = undefined
-    this.#askedAgain.add(watch)
+    watch.awaitsSnapshot = true
     this.#send(tag, watch)
   }
 
   #deliver(watch: MirrorWatch, state: NodeRecord): void {
-    this.#askedAgain.delete(watch)
+    watch.awaitsSnapshot = false
     const { view, params, rows } = watch
     const tellsRelayed = this.deps.supportsViewOption('timeline', 'relayed')
     try {
