@@ -28,15 +28,17 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   if (chatIsLeft(chat)) return
   const { id, did } = await ownAvatar(context, chat.participantAvatarId)
   const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
-  if ((await readPackChat(context, chatId)).kind !== 'other') {
-    await context.stickers?.uninstallPack(chatId)
-    if (!seat) return erasePack(context, chatId)
-  }
+  const isPack = (await readPackChat(context, chatId)).kind !== 'other'
   const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
-  if (seat ? seat.isActive : !isPublic) return sendLeaveEvent(context, chatId, id)
-  const since = Date.now()
-  const leftAt = seat?.leftAt?.getTime() ?? since
-  await db.chats.update(chatId, { participation: { state: 'leaving', since, leftAt } })
+  if (isPack && !seat) await erasePack(context, chatId)
+  else if (seat ? seat.isActive : !isPublic) await sendLeaveEvent(context, chatId, id)
+  else {
+    const since = Date.now()
+    const leftAt = seat?.leftAt?.getTime() ?? since
+    await db.chats.update(chatId, { participation: { state: 'leaving', since, leftAt } })
+  }
+  // Uninstalled last: until the chat is left, a manifest that arrives would install the pack again.
+  if (isPack) await context.stickers?.uninstallPack(chatId)
 }
 
 /**

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
@@ -103,6 +103,30 @@ test('an uninstalled pack stays away until it is installed again, and then has m
   relay.client('boris').cut({ outMs: 1000 })
   await packsOf(anna).updatePack({ ...edit, name: 'Birds', newStickers: [] })
   await untilPack(reloaded, packChatId, 'Birds', 2)
+})
+
+test('a pack that is uninstalled while its manifest is being applied stays away', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  await anna.service.sendStickerMessage(packChatId, pack.stickers[0]!.id, chat)
+  await install(boris, (await untilSticker(boris, chat)).stickerMeta)
+  await untilPack(boris, packChatId, 'Cats', 2)
+  await until(async () =>
+    expect((await packsOf(boris).getPack(packChatId))?.creatorDid).toBe(anna.did),
+  )
+
+  const manifest = buildStickerPackEnvelope(anna.did, { name: 'Dogs', icon: '', stickers: [] })
+  const muchLater = Date.now() * 2000
+  for (const client of [boris, anna]) {
+    const { db, service } = client
+    const lookUp = vi.spyOn(db.fileMetadata, 'bulkGet').mockImplementationOnce((async () => {
+      await service.leaveChat(packChatId)
+      return []
+    }) as never)
+    await packsOf(client).handleStickerPackManifest(manifest, packChatId, muchLater)
+    expect(lookUp).toHaveBeenCalled()
+    expect(await packsOf(client).hasPack(packChatId)).toBe(false)
+  }
 })
 
 test('a pack made without a connection is published later, and can be uninstalled by its creator', async () => {

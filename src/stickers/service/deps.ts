@@ -6,7 +6,7 @@ import type { StickerPackRow } from '@/storage/schema'
 
 export type StickerDatabase = Pick<
   ChatDatabase,
-  'fileChunks' | 'fileMetadata' | 'stickerPacks' | 'transaction'
+  'chats' | 'fileChunks' | 'fileMetadata' | 'stickerPacks' | 'transaction'
 >
 
 /** What a chat's genesis and its own marks say about it. */

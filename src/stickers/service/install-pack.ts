@@ -6,6 +6,7 @@ import {
   type StickerDefinition,
   type StickerPackContent,
 } from '@/protocol/events/sticker-packs'
+import { chatIsLeft } from '@/storage/log/events'
 import type { StickerPackRow } from '@/storage/schema'
 import { forgetPackChat, rememberPackChat } from '../pack-chats'
 import type { StickerPackDeps } from './deps'
@@ -88,7 +89,10 @@ export async function handleStickerPackManifest(
     const file = files[at]
     return file?.chatId === packChatId && file.ek ? { ...sticker, ...fileBodyOf(file) } : sticker
   })
-  const row = await db.transaction('rw', db.stickerPacks, async () => {
+  const row = await db.transaction('rw', db.chats, db.stickerPacks, async () => {
+    // The user may have uninstalled the pack since its chat was checked above.
+    const chat = await db.chats.get(packChatId)
+    if (!chat || chatIsLeft(chat)) return undefined
     const known = await db.stickerPacks.get(packChatId)
     if ((known?.manifestAt ?? 0) > manifestAt) return undefined
     const now = new Date()

@@ -45,8 +45,8 @@ export class StickerPackService {
     const { deps } = this
     const rows: StickerPackRow[] = []
     for (const row of await deps.db.stickerPacks.toArray()) {
-      const { kind } = await deps.packChatFacts(row.packChatId)
-      if (kind === 'other') await uninstallPack(deps, row.packChatId)
+      const { kind, isLeft } = await deps.packChatFacts(row.packChatId)
+      if (kind === 'other' || isLeft) await uninstallPack(deps, row.packChatId)
       else rows.push(row)
     }
     await knowStickerFiles(deps, rows)
