@@ -13,8 +13,8 @@ const fileIdsOf = (messages: readonly MessageRow[]): string[] =>
   messages.flatMap((message) => fileRefsOf(message).slice(0, FILES_PER_STEP))
 
 /**
- * Follows `source`, but takes new messages only once their files and stickers can be drawn. A row would otherwise
- * grow just after it has been placed, and a deleted picture's row would flash.
+ * Follows `source`, but takes new messages only once their files and stickers can be drawn. A row
+ * would otherwise grow just after it has been placed, and a deleted picture's row would flash.
  */
 export function useWhenFilesLoaded<Window extends { items: readonly MessageRow[] }>(
   source: Readonly<Ref<Window>>,
