@@ -66,6 +66,32 @@ describe('the default pool from the configuration', () => {
     expect(await events(client)).toEqual(['config-moved', 'config-confirmed', 'config-created'])
   })
 
+  it('takes the vault pool along when it moves to another relay', async () => {
+    configure(offer)
+    const client = testClient()
+    await client.router.initialize()
+    const vault = { type: 'vault', slug: '__v1', name: 'Vault', poolKey: '', createdAt: new Date() }
+    await client.db.pools.bulkPut([
+      { ...vault, id: 'vlt:1', serverUrl: URL },
+      { ...vault, id: 'vlt:2', slug: '__v2', serverUrl: 'ws://elsewhere.example/ws' },
+    ] as PoolConfig[])
+    const addresses = async () =>
+      (await reload(client)).getPools().map(({ slug, serverUrl }) => `${slug} ${serverUrl}`)
+
+    for (const [key, moved] of Object.entries({
+      first: 'ws://second/ws',
+      other: 'ws://third/ws',
+    })) {
+      configure({ ...offer, key, serverUrl: moved })
+      expect((await addresses()).toSorted()).toEqual([
+        `__v1 ${moved}`,
+        '__v2 ws://elsewhere.example/ws',
+        `dev ${moved}`,
+      ])
+    }
+    expect(await client.db.pools.get('vlt:1')).toMatchObject({ serverUrl: 'ws://third/ws' })
+  })
+
   it.each([
     ['the user edited', 'user' as const, 'user-edited' as const],
     ['predates the audit log', undefined, undefined],

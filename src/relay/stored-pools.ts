@@ -75,16 +75,17 @@ async function alignWithConfig(
     const row = { poolId, slug, event, source, site: siteConfig.site, serverUrl, note }
     return recordPoolEvent(row, db.poolAudit)
   }
-  const replace = (old: PoolConfig, pool: PoolConfig) =>
-    pools.map((each) => (each === old ? pool : each))
+  const replace = (old: PoolConfig, pool: PoolConfig, all: PoolConfig[]) =>
+    all.map((each) => (each === old ? pool : each))
 
   const same = pools.find(({ id }) => id === offered.id)
   if (same) {
     if (matchesConfig(same, offered)) return pools
     const confirmed = { ...same, ...offered }
+    const others = await moveVaultPools(pools, same.serverUrl, offered.serverUrl, db)
     await db.savePool(confirmed)
     await record('config-confirmed', confirmed, 'слаг и ключ совпали с конфигом')
-    return replace(same, confirmed)
+    return replace(same, confirmed, others)
   }
 
   const rival = pools.find(({ type, slug }) => type !== 'vault' && slug === offered.slug)
@@ -101,10 +102,30 @@ async function alignWithConfig(
     return pools
   }
   const moved = { ...rival, ...offered }
+  const others = await moveVaultPools(pools, rival.serverUrl, offered.serverUrl, db)
   await db.rekeyPool(rival.id, moved)
   await record('config-moved', moved, `прежняя запись ${rival.id.slice(0, 8)}…@${rival.serverUrl}`)
-  return replace(rival, moved)
+  return replace(rival, moved, others)
 }
+
+/**
+ * A vault pool uses the relay of another pool, so it moves with that pool. Otherwise the account's
+ * devices and those who knock would keep meeting at the old relay. Call this before the other pool
+ * is stored: if the page closes in between, the next start repeats both.
+ */
+const moveVaultPools = (
+  pools: PoolConfig[],
+  from: string,
+  serverUrl: string,
+  db: RelayDatabase,
+): Promise<PoolConfig[]> =>
+  Promise.all(
+    pools.map(async (pool) => {
+      if (pool.type !== 'vault' || pool.serverUrl !== from) return pool
+      await db.pools.update(pool.id, { serverUrl })
+      return { ...pool, serverUrl }
+    }),
+  )
 
 const matchesConfig = (pool: PoolConfig, { slug, name, serverUrl }: OfferedPool) =>
   pool.slug === slug &&
