@@ -1,4 +1,4 @@
-import { acquireTabLock } from '@/platform/tab-locks'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import type {
   LockholdChat,
   LockholdPool,

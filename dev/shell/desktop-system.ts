@@ -4,7 +4,7 @@ import type {
   RemoteConfigBridge,
   ShellUpdater,
   WindowBridge,
-} from '@/platform/bridge'
+} from '@/platform/native/bridge'
 import { PluginEvents } from './events'
 
 /** Creates the globals through which a desktop's system serves the app, and switches for it. */

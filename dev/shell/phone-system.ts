@@ -7,7 +7,7 @@ import type {
   LocalNotificationsPlugin,
   SharedFile,
   SharedFilesPlugin,
-} from '@/platform/bridge'
+} from '@/platform/native/bridge'
 import type { ShellDisk } from './disk'
 import { PluginEvents } from './events'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { StorageBridge } from '@/platform/storage'
+import type { StorageBridge } from '@/platform/native/storage'
 import type { ChunkFact } from '@/storage/chunk-store'
 import { type ShellDisk, sumSizes } from './disk'
 

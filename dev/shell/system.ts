@@ -1,4 +1,4 @@
-import type { AppPlugin, BrowserPlugin, HttpPlugin } from '@/platform/bridge'
+import type { AppPlugin, BrowserPlugin, HttpPlugin } from '@/platform/native/bridge'
 import { PluginEvents } from './events'
 
 /** Creates the plugins that every shell has, with switches for what the system does. */

@@ -1,5 +1,5 @@
 import { SingleFlight } from '@/base/single-flight'
-import { acquireTabLock } from '@/platform/tab-locks'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import type { LocalUserRow, PoolConfig } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'

@@ -29,7 +29,7 @@ import {
   setCanInstallPackages,
   setCanOpenFilesOutward,
   setCanRevealFiles,
-} from '@/platform/file-capabilities'
+} from '@/platform/native/file-capabilities'
 import { relayPorts } from '@/relay/ports'
 import { initStickerPackService } from '@/stickers/current-service'
 import { db } from '@/storage/database'

@@ -18,8 +18,8 @@ import {
   onWindowVisibility,
   personIsLooking,
   watchWindowVisibility,
-} from '@/platform/window-visibility'
-import { nativePlatform } from '@/platform/native'
+} from '@/platform/window/window-visibility'
+import { nativePlatform } from '@/platform/native/native-platform'
 import { setJournalSink } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { visibleChats } from '@/stores/panes'

@@ -8,7 +8,7 @@ import {
   type RouteRecordRaw,
   stringifyQuery,
 } from 'vue-router'
-import { nativePlatform } from '@/platform/native'
+import { nativePlatform } from '@/platform/native/native-platform'
 import { settingsSectionOf } from '@/shell/navigation/rules'
 import { loadToasts } from '@/shell/dialogs/toast'
 import { isChunkLoadError, saveStaleChunkRoute } from '@/shell/stale-chunks'

@@ -1,13 +1,13 @@
 import type { Router } from 'vue-router'
 import { errorMessageOf, logError } from '@/base/errors'
-import type { AppPlugin, LocalNotificationsPlugin, SharedFile } from '@/platform/bridge'
-import { notificationTapTarget } from '@/platform/local-notifications'
+import type { AppPlugin, LocalNotificationsPlugin, SharedFile } from '@/platform/native/bridge'
+import { notificationTapTarget } from '@/platform/native/local-notifications'
 import {
   navigateToChat,
   navigateToRoute,
   requestNotificationPermission,
 } from '@/platform/notifications'
-import { shellPlugin } from '@/platform/plugins'
+import { shellPlugin } from '@/platform/native/plugins'
 import { startupHealth } from '@/platform/startup-health'
 import { deepLinkRoute } from '@/shell/navigation/deep-links'
 import { releaseSharedFile, startSharedFilesWatch } from '@/shell/shared-files/native-shared-files'

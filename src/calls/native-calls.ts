@@ -1,4 +1,4 @@
-import { getShellBridge, shellPlugin } from '@/platform/plugins'
+import { getShellBridge, shellPlugin } from '@/platform/native/plugins'
 import { uint8ArrayToBase64 } from '@/protocol/encoding'
 
 /** A screen of the system's settings. */

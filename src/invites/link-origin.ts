@@ -1,4 +1,4 @@
-import { nativePlatform } from '@/platform/native'
+import { nativePlatform } from '@/platform/native/native-platform'
 import { getRuntimeConfig } from '@/relay/runtime-config'
 
 /** Returns the origin that links to this app point to. A native shell's own origin works only there. */

@@ -1,5 +1,5 @@
-import { personIsLooking, showWindow } from './window-visibility'
-import { nativePlatform } from './native'
+import { personIsLooking, showWindow } from './window/window-visibility'
+import { nativePlatform } from './native/native-platform'
 
 const SHOWN_MS = 5000
 export const guardNoticeRoute = '/background'

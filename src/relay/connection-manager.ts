@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { nativePlatform, type NativePlatform } from '@/platform/native'
+import { nativePlatform, type NativePlatform } from '@/platform/native/native-platform'
 import { getPoolRouter, type PoolRouter } from './router'
 
 const FOREGROUND_PING_MS = 30_000

@@ -1,5 +1,5 @@
 import type { Directive } from 'vue'
-import { isTouchDevice } from '@/platform/is-touch-device'
+import { isTouchDevice } from '@/platform/window/is-touch-device'
 
 type Focusable = Pick<HTMLElement, 'focus'>
 

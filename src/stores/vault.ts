@@ -7,7 +7,7 @@ import {
   setCanInstallPackages,
   setCanOpenFilesOutward,
   setCanRevealFiles,
-} from '@/platform/file-capabilities'
+} from '@/platform/native/file-capabilities'
 import type { ChatTables } from '@/storage/db/tables'
 import { useBusy } from './use-busy'
 

@@ -1,6 +1,6 @@
 import { isRecord } from '@/protocol/encoding'
 import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
-import { setKeyboardStyle } from '@/platform/prepare-window'
+import { setKeyboardStyle } from '@/platform/window/prepare-window'
 import type { ThemeBase } from './theme-file'
 import type { ThemeVariables } from './theme-variables'
 

@@ -11,7 +11,7 @@ import { copyText } from '@/shell/dialogs/clipboard'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
 import { createToast } from '@/shell/dialogs/toast'
-import { useNarrowScreen } from '@/platform/use-narrow-screen'
+import { useNarrowScreen } from '@/platform/window/use-narrow-screen'
 import { until } from '../support/until'
 
 const { present, confirm, confirmDestructive, prompt } = confirmDialog

@@ -1,6 +1,6 @@
 import { isNonEmptyString } from '@/base/values'
 import { InvalidAccountFileError, unpackAccountFile } from '@/keys/account-file/account-file-text'
-import { nativePlatform } from '@/platform/native'
+import { nativePlatform } from '@/platform/native/native-platform'
 import { isRecord } from '@/protocol/encoding'
 
 export const ACCOUNT_FILE_EXTENSION = '.kiv.json'

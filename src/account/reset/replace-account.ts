@@ -1,5 +1,5 @@
 import { logError } from '@/base/errors'
-import type { ReleaseLock } from '@/platform/tab-locks'
+import type { ReleaseLock } from '@/platform/tabs/tab-locks'
 import type { DeviceResetResult } from './device-reset'
 
 export interface ReplaceAccountPorts {

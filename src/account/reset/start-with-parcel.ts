@@ -1,4 +1,4 @@
-import type { ReleaseLock } from '@/platform/tab-locks'
+import type { ReleaseLock } from '@/platform/tabs/tab-locks'
 
 export interface ReimportPorts {
   /** Looks for a waiting account file. `mine` tells whether this tab left it. */

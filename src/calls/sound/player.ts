@@ -1,4 +1,4 @@
-import { type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
+import { type ReleaseLock, tryTabLock } from '@/platform/tabs/tab-locks'
 import { catalogChoice } from '../ringtones/catalog-choice'
 import { ringtoneState } from '../ringtones/ringtone-state'
 import { incomingById, outgoingById } from './catalog'

@@ -5,7 +5,7 @@ import {
   storageEstimate,
   type StorageEstimateBytes,
   storagePersisted,
-} from '@/platform/storage'
+} from '@/platform/native/storage'
 import type { ChatDatabase } from '@/storage/database'
 import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage } from '@/files/space/types'

@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
-import { watchWindowVisibility } from '@/platform/window-visibility'
+import { watchWindowVisibility } from '@/platform/window/window-visibility'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../chat-context'
 import { evaluateAllParticipation } from '../membership/upkeep'

@@ -1,5 +1,5 @@
-import { nativePlatform } from '@/platform/native'
-import { shellGlobal, shellPlugin } from '@/platform/plugins'
+import { nativePlatform } from '@/platform/native/native-platform'
+import { shellGlobal, shellPlugin } from '@/platform/native/plugins'
 import type { NodeEndpoint } from './link/transport'
 
 /** The global `kivNode` of the desktop shell, and the plugin "KivNode" of the phone. */

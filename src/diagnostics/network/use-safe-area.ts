@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
-import { cssVariableValue } from '@/platform/css-variable-value'
+import { cssVariableValue } from '@/platform/window/css-variable-value'
 
 const SIDES = ['top', 'right', 'bottom', 'left']
 

@@ -1,7 +1,7 @@
 import { errorMessageOf, logError } from '@/base/errors'
 import { ValueLatch } from '@/base/latch'
 import type { Listeners } from '@/base/listeners'
-import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
+import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tabs/tab-locks'
 import type { BlobPeer } from '@/protocol/events/blob-frames'
 import { DiskFullError } from '@/storage/chunk-store'
 import { isQuotaError } from '@/storage/cleanup/quota'

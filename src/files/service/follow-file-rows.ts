@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import type { Listeners } from '@/base/listeners'
-import { acquireTabLock } from '@/platform/tab-locks'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { watchTable } from '@/storage/db/watch-table'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileDatabase } from './deps'

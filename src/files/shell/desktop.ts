@@ -1,6 +1,6 @@
 // The desktop shell's globals for files. Each accessor returns undefined outside that shell.
 
-import { shellGlobal } from '@/platform/plugins'
+import { shellGlobal } from '@/platform/native/plugins'
 import type { Bytes } from '@/protocol/encoding'
 import type { AssemblyPlan, FileStat, PlatformPosterFrame, SavedCopy, StreamPlan } from './types'
 

@@ -1,6 +1,6 @@
 // The phone shell's plugins for files. Each accessor returns undefined outside that shell.
 
-import { getShellBridge, shellPlugin } from '@/platform/plugins'
+import { getShellBridge, shellPlugin } from '@/platform/native/plugins'
 import type { ChunkFact } from '@/storage/chunk-store'
 import type { FileStat, PlatformPosterFrame, SavedCopy } from './types'
 

@@ -1,4 +1,4 @@
-import type { StorageBridge } from '@/platform/storage'
+import type { StorageBridge } from '@/platform/native/storage'
 import type { ChatDatabase } from '@/storage/database'
 import {
   CHAT_CLASS_DIRECT,

@@ -1,4 +1,4 @@
-import { getStorageBridge, type StorageBridge } from '@/platform/storage'
+import { getStorageBridge, type StorageBridge } from '@/platform/native/storage'
 import type { ChunkFact } from '@/storage/chunk-store'
 import type { RetentionRule } from '@/storage/schema'
 import type { ReclaimOptions } from './types'

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@/base/errors'
 import { sleep } from '@/base/sleep'
-import { tryTabLock } from '@/platform/tab-locks'
+import { tryTabLock } from '@/platform/tabs/tab-locks'
 import { uint8ArrayToBase64 } from '@/protocol/encoding'
 import { BLOB_FRAME_CODES, type BlobFrame, type BlobPeer } from '@/protocol/events/blob-frames'
 import type { BlobTransferDeps } from './deps'

@@ -1,4 +1,4 @@
-import { getShellBridge } from '@/platform/plugins'
+import { getShellBridge } from '@/platform/native/plugins'
 import { mimeFromFileName } from '../describe/file-names'
 import { type VaultBridge, vaultBridge } from '../shell/desktop'
 import { type DeviceFilesPlugin, deviceFilesPlugin, toFileStat } from '../shell/phone'

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { nodeFacade } from '@/client/node/current-node'
 import type { QueueSource } from '@/client/contract/types'
-import { getShellBridge } from '@/platform/plugins'
+import { getShellBridge } from '@/platform/native/plugins'
 import { fileStorePorts } from '@/stores/files/ports'
 import { playbackMode } from './playback-mode'
 import type { PlaybackMode } from './types'

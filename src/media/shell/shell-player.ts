@@ -1,5 +1,5 @@
 import { isPhoneShell } from '@/files/shell/phone'
-import { shellGlobal, shellPlugin } from '@/platform/plugins'
+import { shellGlobal, shellPlugin } from '@/platform/native/plugins'
 import type { YuvFrame } from '../video/frames/i420'
 import { desktopPlayerAdapter } from './desktop-player-adapter'
 import type { DesktopPlayer, ShellPlayer } from './types'

@@ -1,4 +1,4 @@
-import { getShellBridge, shellPlugin } from '@/platform/plugins'
+import { getShellBridge, shellPlugin } from '@/platform/native/plugins'
 
 interface DevicePlugin {
   systemBars(args: { hidden: boolean }): Promise<unknown>

@@ -1,4 +1,4 @@
-import { cssVariableValue } from '@/platform/css-variable-value'
+import { cssVariableValue } from '@/platform/window/css-variable-value'
 
 /** The texts of the forms that add and edit a pool. */
 export type PoolFields = Record<'name' | 'slug' | 'serverUrl' | 'key' | 'icon' | 'color', string>

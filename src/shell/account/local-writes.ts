@@ -1,5 +1,5 @@
 import { OWN_PARCEL_FLAG } from '@/account/reset/reimport-parcel'
-import { allowStorageWrites, blockStorageWrites } from '@/platform/block-storage-writes'
+import { allowStorageWrites, blockStorageWrites } from '@/platform/tabs/block-storage-writes'
 import { currentPageJournal } from '@/storage/journal/journal'
 
 /**

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DEVICE_TABS_CHANNEL, resetDeviceTabs } from '@/platform/device-tabs'
+import { DEVICE_TABS_CHANNEL, resetDeviceTabs } from '@/platform/tabs/device-tabs'
 import { until } from '@test/support/until'
 import {
   askOrphan,

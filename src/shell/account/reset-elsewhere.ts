@@ -1,6 +1,6 @@
 import { readonly, shallowRef } from 'vue'
-import { holdDeviceResetLock, onDeviceTabs } from '@/platform/device-tabs'
-import type { ReleaseLock } from '@/platform/tab-locks'
+import { holdDeviceResetLock, onDeviceTabs } from '@/platform/tabs/device-tabs'
+import type { ReleaseLock } from '@/platform/tabs/tab-locks'
 import { onDatabaseDeleted } from '@/storage/database'
 import { pauseLocalWrites } from './local-writes'
 

@@ -10,7 +10,7 @@ import {
   announceResetEnd,
   holdDeviceResetLock,
   isDeviceResetLockHeld,
-} from '@/platform/device-tabs'
+} from '@/platform/tabs/device-tabs'
 import { translate } from '@/locales'
 import { showToast } from '../dialogs/toast'
 import { loadStartPage } from './load-start-page'

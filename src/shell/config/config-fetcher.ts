@@ -1,5 +1,5 @@
-import type { HttpPlugin, RemoteConfigBridge } from '@/platform/bridge'
-import { shellGlobal, shellPlugin } from '@/platform/plugins'
+import type { HttpPlugin, RemoteConfigBridge } from '@/platform/native/bridge'
+import { shellGlobal, shellPlugin } from '@/platform/native/plugins'
 
 export const CONFIG_FETCH_TIMEOUT_MS = 6000
 

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
-import { activatingPressTracker } from '@/platform/activation'
+import { activatingPressTracker } from '@/platform/window/activation'
 import { useDialogFields } from './use-dialog-fields'
 import type { ConfirmDialogOptions, DialogButton } from './dialog-queue'
 

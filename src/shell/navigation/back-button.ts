@@ -1,5 +1,5 @@
-import type { AppPlugin } from '@/platform/bridge'
-import { shellPlugin } from '@/platform/plugins'
+import type { AppPlugin } from '@/platform/native/bridge'
+import { shellPlugin } from '@/platform/native/plugins'
 import { navigate, setExitHandler } from '.'
 import { closeTopmostOverlay } from './overlays'
 

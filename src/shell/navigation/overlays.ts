@@ -1,6 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import type { Router } from 'vue-router'
-import { isTouchDevice } from '@/platform/is-touch-device'
+import { isTouchDevice } from '@/platform/window/is-touch-device'
 
 /** The functions that close the open dialogs and menus, topmost last. */
 const closers = shallowReactive<(() => void)[]>([])

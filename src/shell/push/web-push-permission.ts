@@ -1,5 +1,5 @@
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
-import { nativePlatform } from '@/platform/native'
+import { nativePlatform } from '@/platform/native/native-platform'
 
 // This part belongs to the first load: browsers ask the user only in direct response to a press, so
 // nothing may be awaited before the question.

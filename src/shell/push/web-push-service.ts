@@ -3,7 +3,7 @@ import { waitWithin, WaitExpired } from '@/base/wait-within'
 import type { PushBinding } from '@/chat/start/push-binding'
 import { isPushBinding } from '@/collections/rules/checks'
 import { startupHealth } from '@/platform/startup-health'
-import { acquireTabLock } from '@/platform/tab-locks'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import {
   base64ToUint8Array,
   base64UrlToBase64,

@@ -1,9 +1,9 @@
 import { deviceFileUrl } from '@/files/shell/phone'
-import type { AppPlugin, SharedFile, SharedFilesPlugin } from '@/platform/bridge'
-import { nativePlatform } from '@/platform/native'
-import { shellPlugin } from '@/platform/plugins'
+import type { AppPlugin, SharedFile, SharedFilesPlugin } from '@/platform/native/bridge'
+import { nativePlatform } from '@/platform/native/native-platform'
+import { shellPlugin } from '@/platform/native/plugins'
 
-export type { SharedFile } from '@/platform/bridge'
+export type { SharedFile } from '@/platform/native/bridge'
 
 const plugin = (): SharedFilesPlugin | undefined =>
   nativePlatform.hasNativeFilePicker ? shellPlugin('SharedFiles') : undefined

@@ -1,7 +1,7 @@
 import { hasNonEmptyStrings, isRecord } from '@/protocol/encoding'
 import { linkOrigin } from '@/invites/link-origin'
 import { downloadOrigin } from '@/platform/deployment'
-import { nativePlatform } from '@/platform/native'
+import { nativePlatform } from '@/platform/native/native-platform'
 
 /** Returns the address of a file on the host that offers the native apps. */
 export const downloadUrl = (path: string): string =>

@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { isGenesisChatId } from '@/protocol/events/genesis'
-import { updateBadgeCount } from '@/platform/badge'
+import { updateBadgeCount } from '@/platform/native/badge'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat } from '@/stickers/pack-chats'
 import { useContacts } from '../contacts'

@@ -1,5 +1,5 @@
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
-import { nextPaint } from '@/platform/next-paint'
+import { nextPaint } from '@/platform/window/next-paint'
 import type { ViewerEvents, ViewerInputs, ViewerItem, ViewerSlide } from './types'
 
 const OFFSETS = [-1, 0, 1] as const

@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
 import type { Shell } from '@dev/shell/types'
-import type { ShellBridge } from '@/platform/bridge'
+import type { ShellBridge } from '@/platform/native/bridge'
 
 /** Makes the current test run inside a stand-in shell, and closes the shell afterwards. */
 export async function enterShell<Started extends Shell>(

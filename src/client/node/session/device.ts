@@ -1,6 +1,6 @@
 import { clientPlatform } from '@/platform/client-platform'
-import { nativePlatform } from '@/platform/native'
-import { shellGlobal, shellPlugin } from '@/platform/plugins'
+import { nativePlatform } from '@/platform/native/native-platform'
+import { shellGlobal, shellPlugin } from '@/platform/native/plugins'
 
 /** The device's own key, which opens the node's vault without a password. */
 export interface DeviceKeyAccess {

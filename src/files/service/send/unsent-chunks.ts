@@ -1,4 +1,4 @@
-import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tab-locks'
+import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tabs/tab-locks'
 import type { ChunkPins } from '../chunk-pins'
 import type { FileDatabase } from '../deps'
 import { tombstoneRow } from '../file-rows'

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 import { type PickedFile, pickedFromFile } from '@/files/describe/picked-file'
-import { nativePlatform } from '@/platform/native'
+import { nativePlatform } from '@/platform/native/native-platform'
 import { releasePickedCopies } from '@/shell/shared-files/release-picked-copies'
 import type { MessageInputProps } from '../component-types'
 import { askTextAsFile } from './ask-text-as-file'

@@ -1,5 +1,5 @@
 import { nextTick, onMounted, type Ref, watch } from 'vue'
-import { isTouchDevice } from '@/platform/is-touch-device'
+import { isTouchDevice } from '@/platform/window/is-touch-device'
 import { focusIfIdle } from '@/shell/autofocus'
 import type { MessageInputProps } from '../component-types'
 

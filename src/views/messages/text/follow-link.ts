@@ -1,6 +1,6 @@
 import type { Router } from 'vue-router'
-import { nativePlatform } from '@/platform/native'
-import { openExternalUrl } from '@/platform/open-external-url'
+import { nativePlatform } from '@/platform/native/native-platform'
+import { openExternalUrl } from '@/platform/native/open-external-url'
 import { joinLinkRoute } from '@/text/links'
 
 /**

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
-import { personIsLooking } from '@/platform/window-visibility'
+import { personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
 import { unreadAboveView } from '../rules/initial-position'
 import type { useScrollAnchor } from './scrolling/use-scroll-anchor'

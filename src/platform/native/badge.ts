@@ -1,5 +1,5 @@
 import type { BadgePlugin, DockBridge } from './bridge'
-import { nativePlatform } from './native'
+import { nativePlatform } from './native-platform'
 import { shellGlobal, shellPlugin } from './plugins'
 
 interface BadgeChat {

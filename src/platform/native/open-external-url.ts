@@ -1,5 +1,5 @@
 import type { BrowserPlugin } from './bridge'
-import { nativePlatform } from './native'
+import { nativePlatform } from './native-platform'
 import { shellPlugin } from './plugins'
 
 export interface ExternalOpener {

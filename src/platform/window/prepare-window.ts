@@ -1,6 +1,6 @@
-import type { KeyboardPlugin } from './bridge'
-import { nativePlatform } from './native'
-import { shellPlugin } from './plugins'
+import type { KeyboardPlugin } from '../native/bridge'
+import { nativePlatform } from '../native/native-platform'
+import { shellPlugin } from '../native/plugins'
 
 /** Makes the page behave like an app. Call it once, before the first screen. */
 export function prepareWindow(): void {

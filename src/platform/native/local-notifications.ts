@@ -1,6 +1,6 @@
 import type { LocalNotificationsPlugin } from './bridge'
 import { getShellBridge, shellPlugin } from './plugins'
-import { platformPorts } from './ports'
+import { platformPorts } from '../ports'
 
 const MESSAGES_CHANNEL = 'messages'
 const DEFAULT_IMPORTANCE = 3

@@ -1,7 +1,7 @@
 import { Listeners } from '@/base/listeners'
-import type { WindowBridge } from './bridge'
-import { nativePlatform } from './native'
-import { shellGlobal } from './plugins'
+import type { WindowBridge } from '../native/bridge'
+import { nativePlatform } from '../native/native-platform'
+import { shellGlobal } from '../native/plugins'
 
 /** The window visibility last reported by the desktop shell, or null if none was reported. */
 let visible: boolean | null = null

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { openExternalUrl } from './open-external-url'
+import { openExternalUrl } from '../native/open-external-url'
 import { watchViewportInsets } from './viewport'
 
 it('sets the keyboard inset for an on-screen keyboard, but not for browser toolbars', () => {

@@ -1,4 +1,4 @@
-import { shellGlobal } from './plugins'
+import { shellGlobal } from '../native/plugins'
 
 /** Whether the window has just got the focus and nothing was pressed or moved since. */
 let isFreshFocus = false
