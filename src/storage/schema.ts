@@ -677,6 +677,78 @@ export interface RingtoneFileRow {
   storedAt: number
 }
 
+/** Which files a folder link lets through. A missing field sets no limit. */
+export interface FolderRules {
+  onlyKinds?: readonly string[]
+  onlyExtensions?: readonly string[]
+  exceptExtensions?: readonly string[]
+  maxAgeDays?: number
+  maxSizeBytes?: number
+  blockExecutables?: boolean
+}
+
+export type FolderDirection = 'both' | 'toChat' | 'toFolder'
+export type FolderServeMode = 'copy' | 'in-place'
+
+/** A file that a folder link did not take, and why. */
+export interface FolderRejection {
+  name: string
+  /** The refusing rule, or the code of a failed read. */
+  reason: string
+  side: 'toChat' | 'toFolder'
+  /** In milliseconds. */
+  at: number
+}
+
+export interface FolderCounts {
+  uploaded: number
+  downloaded: number
+  failed: number
+  blocked: number
+  skipped: number
+}
+
+/** A device folder that is linked to a chat. */
+export interface FolderLinkRow {
+  id: string
+  chatId: string
+  /** A path on a desktop, a document tree's URI on a phone. */
+  folderUri: string
+  folderLabel: string
+  /** Defaults to "both". */
+  direction?: FolderDirection
+  /** Defaults to "copy". */
+  serveMode?: FolderServeMode
+  /** Why the folder cannot be served in place. */
+  serveRefusal?: string
+  rulesToChat?: FolderRules
+  rulesToFolder?: FolderRules
+  enabled: boolean
+  createdAt: Date
+  accessLost?: boolean
+  lastRunAt?: Date
+  /** Summed over all passes. Older rows may lack the last two counts. */
+  totals?: Omit<FolderCounts, 'blocked' | 'skipped'> & Partial<FolderCounts>
+  recentRejections?: readonly FolderRejection[]
+  /** The id of the local node's link that has taken over. */
+  movedToNode?: string
+}
+
+/** A file that a folder link has synced, or was told to leave alone. */
+export interface FolderItemRow {
+  id?: number
+  linkId: string
+  /** The file's root hash. Empty for a file that was there before the link and stays unsent. */
+  hash: string
+  /** The root hash as announced in the chat, if sending changed the bytes or the chunk size. */
+  sentHash?: string
+  /** Name, size and time of the file as last seen in the folder. */
+  key?: string
+  /** The path inside the folder. */
+  name: string
+  syncedAt: Date
+}
+
 export interface MessageSearchRow {
   id: string
   chatId: string
@@ -719,8 +791,8 @@ export interface TableRows {
   readCursors: [ReadCursorRow, string]
   themes: [ThemeRow, string]
   mediaPositions: [MediaPositionRow, string]
-  folderSyncLinks: [StoredRow, string]
-  folderSyncItems: [StoredRow, number]
+  folderSyncLinks: [FolderLinkRow, string]
+  folderSyncItems: [FolderItemRow, number]
   knocks: [KnockRecord, string]
   vaultFiles: [VaultFileRow, string]
   messageSearch: [MessageSearchRow, string]

@@ -9,7 +9,7 @@ import type {
   MessageFormat,
 } from '@/protocol/types'
 import type { WireSearchResult, SearchCommand } from '@/search/contract'
-import type { RetentionRule } from '@/storage/schema'
+import type { FolderDirection, FolderRules, FolderServeMode, RetentionRule } from '@/storage/schema'
 
 export type EmptyObject = Record<string, never>
 export interface ChatRef {
@@ -343,24 +343,14 @@ interface AutoDownload {
 
 export type GuardMode = 'temporary' | 'permanent' | 'off'
 
-export interface FolderRules {
-  onlyKinds?: readonly string[]
-  onlyExtensions?: readonly string[]
-  exceptExtensions?: readonly string[]
-  maxAgeDays?: number
-  maxSizeBytes?: number
-  blockExecutables?: boolean
-}
-
 interface FolderChoices {
   label?: string
   direction?: FolderDirection
-  serveMode?: 'copy' | 'in-place'
+  serveMode?: FolderServeMode
   rulesToChat?: FolderRules
   rulesToFolder?: FolderRules
 }
 
-export type FolderDirection = 'both' | 'toChat' | 'toFolder'
 export type PlayQueueMode = 'down' | 'up' | 'one' | 'shuffle' | 'stop'
 export type QueueSource =
   | ({ kind: 'chat' } & ChatRef)

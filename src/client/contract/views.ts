@@ -6,11 +6,16 @@ import type {
   MessageFormat,
   MessageView,
 } from '@/protocol/types'
-import type { ClassHint, FieldClock, RetentionRule } from '@/storage/schema'
 import type {
-  CollectionDescription,
+  ClassHint,
+  FieldClock,
+  FolderCounts,
   FolderDirection,
   FolderRules,
+  RetentionRule,
+} from '@/storage/schema'
+import type {
+  CollectionDescription,
   GuardMode,
   ChatRef,
   EmptyObject,
@@ -48,7 +53,7 @@ export interface Views {
 
   // The remaining views are served only by a local node.
   activity: [ChatRef, { chatId: string; busy: { did: string; name: string; kind: string }[] }]
-  folders: [EmptyObject, { folders: FolderEntry[] }]
+  folders: [EmptyObject, { folders: NodeFolderLink[] }]
   keepers: [EmptyObject, { keepers: { id: string; name?: string; chat?: string }[] }]
   downloads: [EmptyObject, { downloads: DownloadEntry[] }]
   queue: [EmptyObject, QueueValue]
@@ -489,7 +494,8 @@ export interface BlockedEntry {
   did?: string
 }
 
-export interface FolderEntry extends ChatRef {
+/** A folder that the local node keeps in step with a chat. */
+export interface NodeFolderLink extends ChatRef {
   id: string
   path: string
   label: string
@@ -498,7 +504,7 @@ export interface FolderEntry extends ChatRef {
   serveMode: string
   state: string
   createdAt: number
-  totals: Record<'uploaded' | 'downloaded' | 'failed' | 'blocked' | 'skipped', number>
+  totals: FolderCounts
   recentRejections: { name: string; reason: string; side: string; at: number }[]
   lastRunAt?: number
   serveRefusal?: string
