@@ -1,15 +1,18 @@
 // Wires the page to the local node that serves it. Loaded only if there is one.
 
+import { localUser } from '@/account/current-user'
 import { accountPorts } from '@/account/ports'
 import { chatState } from '@/chat/chat-state'
 import { nodeFacade } from '@/client/node/current-node'
 import { createNodeIdentity } from '@/client/node/companions/node-identity'
 import { nodeSpaceSource } from '@/client/node/node-space-source'
 import { nodeGate } from '@/client/node/session/gate'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { RefusedError } from '@/locales/refusal-words'
 import { loadStartPage } from '@/shell/account/load-start-page'
 import { resetElsewhere } from '@/shell/account/reset-elsewhere'
 import { db } from '@/storage/database'
+import { settingOrDefault } from '@/storage/settings/defaults'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { fileStorePorts } from '@/stores/files/ports'
@@ -31,6 +34,7 @@ export function wireNode(): void {
   const client = nodeFacade()
   if (!client) return
   accountPorts.fill({ nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db, onErased }) })
+  setKeySharingPolicy(() => settingOrDefault(localUser()?.settings, 'askBeforeKeySharing'))
   const engine = {
     pageEngine: createNodeEngine({ contract: client, state: chatState() }),
     keeperEngine: { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported },
