@@ -12,8 +12,12 @@ export interface ChatFileEntry {
   mime: string
   /** The DID of the member who announced the file. */
   sender?: string
+  /** Defaults to the usual one for files of this size. */
+  chunkSize?: number
   /** Whether all of its bytes are on this device. */
   isHere: boolean
+  /** Whether its download waits for somebody who has the bytes. The file service resumes it. */
+  isStalled?: boolean
 }
 
 export interface InPlaceFile {
@@ -27,7 +31,10 @@ export interface InPlaceFile {
 export interface FolderSyncDeps {
   /** Lists the chat's files, except deleted ones and parts of others. */
   getChatFiles(chatId: string): Promise<ChatFileEntry[]>
-  /** Returns the file once all its bytes are here. */
+  /**
+   * Returns the file once all its bytes are here. Lets downloads that the user has asked for go
+   * first. Rejects with a DownloadStalledError if nobody can send the bytes now.
+   */
   downloadFile(fileId: string, chatId: string): Promise<Blob>
   /** Returns the id of the announced file, once it is stored and announced. Throws if it failed. */
   sendFile(chatId: string, file: File): Promise<string>
@@ -36,7 +43,7 @@ export interface FolderSyncDeps {
   /** Announces a file whose bytes stay where they are. Only a local node can. */
   sendFileInPlace?(chatId: string, file: InPlaceFile): Promise<string>
   /** Whether this user is in the chat and may post. A chat that was left runs no link. */
-  standingIn(chatId: string): { isMember: boolean; mayPost: boolean }
+  standingIn(chatId: string): Promise<{ isMember: boolean; mayPost: boolean }>
   folderPaths: ChatFolderPaths
 }
 

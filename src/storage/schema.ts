@@ -726,6 +726,8 @@ export interface FolderLinkRow {
   enabled: boolean
   createdAt: Date
   accessLost?: boolean
+  /** Whether the folder held several files at the last pass, so that an empty one is suspicious. */
+  hadFiles?: boolean
   lastRunAt?: Date
   /** Summed over all passes. Older rows may lack the last two counts. */
   totals?: Omit<FolderCounts, 'blocked' | 'skipped'> & Partial<FolderCounts>

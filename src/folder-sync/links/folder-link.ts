@@ -12,6 +12,11 @@ export interface FolderRunTotals extends FolderCounts {
   rejections: FolderRejection[]
 }
 
+export interface FolderPassResult extends FolderRunTotals {
+  /** When something that had to wait can go on, in milliseconds. */
+  dueAt?: number
+}
+
 /** A linked folder as screens and passes see it. */
 export interface FolderLink extends Omit<FolderLinkRow, 'movedToNode' | 'totals' | 'enabled'> {
   /** Missing in the list of links to run, which are all enabled. */
