@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { BrowserEngine } from './engine/browser-engine'
+import { BrowserEngine, type EngineOptions } from './engine/browser-engine'
 import { textOf, type Frame } from './frame'
 import { LocalNode } from './node'
 import { DeviceKey } from './vault/device-key'
@@ -26,10 +26,16 @@ export const shellCalls = (node: LocalNode, device: DeviceKey): ShellCalls => ({
   openLegacySeal: ({ envelope }) => ({ sealKey: device.openLegacy(textOf(envelope)) }),
 })
 
+export type DevelopmentNode = Awaited<ReturnType<typeof startDevelopmentNode>>
+
 /** Starts a node that keeps its account in a folder. `url` is the address of the engine's page. */
-export async function startDevelopmentNode(folder: string, url: string) {
+export async function startDevelopmentNode(
+  folder: string,
+  url: string,
+  options: Pick<EngineOptions, 'browser' | 'prepare'> = {},
+) {
   mkdirSync(folder, { recursive: true })
-  const engine = await BrowserEngine.start({ url, folder: join(folder, 'browser') })
+  const engine = await BrowserEngine.start({ ...options, url, folder: join(folder, 'browser') })
   const node = new LocalNode({ engine, file: join(folder, 'vault.json') })
   await node.start()
   return { node, engine, calls: shellCalls(node, loadDevice(join(folder, 'device.json'))) }

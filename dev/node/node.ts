@@ -59,6 +59,7 @@ export class LocalNode {
   /** The frames of admitted clients so far, opened. */
   readonly received: Frame[] = []
   vault: Vault
+  readonly bytes: ByteServer
   readonly #options: NodeOptions
   readonly #sessions = new Map<Connection, Session>()
   #switches: NodeSwitches = { hangs: false, delayMs: 0, forges: false, without: [] }
@@ -66,22 +67,19 @@ export class LocalNode {
   #seqError = 0
   #stored: StoredVault | undefined
   #server: Server | undefined
-  #bytes: ByteServer | undefined
 
   constructor(options: NodeOptions = {}) {
     this.#options = options
     this.content = new ScriptedContent(options.engine)
-    if (options.engine?.deliver) this.#serveFiles(options.engine)
+    const origin = () => (this.endpoint().url ?? '').replace('ws:', 'http:')
+    this.bytes = new ByteServer(origin, this.content)
+    if (options.engine) this.#serveFiles(options.engine)
     this.#stored = options.file ? readStored(options.file) : undefined
     this.vault = this.#loadVault()
   }
 
   #serveFiles(engine: NodeContent): void {
-    const bytes = new ByteServer({
-      origin: () => (this.endpoint().url ?? '').replace('ws:', 'http:'),
-      deliver: async (...order) => engine.deliver?.(...order),
-    })
-    this.#bytes = bytes
+    const { bytes } = this
     this.content.setAnswer('upload.begin', (params) => bytes.begin(params))
     this.content.setAnswer('file.open', (params) => bytes.open(params))
     const withAddress = (attachment: unknown): unknown => {
@@ -107,8 +105,7 @@ export class LocalNode {
 
   async start(port = 0): Promise<void> {
     const server = createServer((request, response) => {
-      if (this.#bytes) void this.#bytes.answer(request, response)
-      else response.writeHead(404).end()
+      void this.bytes.answer(request, response)
     })
     const sockets = new WebSocketServer({ server })
     sockets.on('connection', (socket) => this.#connect(socket))

@@ -15,15 +15,13 @@ import { db } from '@/storage/database'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
-import { fileStorePorts } from '@/stores/files/ports'
 import { spaceStorePorts } from '@/stores/space'
+import { wireNodeFiles } from './node-file-wiring'
 
 /** Starts the page again, because it still shows the chats. A replacement does that by itself. */
 function onErased(): void {
   if (resetElsewhere.value === 'none') loadStartPage()
 }
-
-const never = (): Promise<never> => new Promise(() => {})
 
 const unsupported = async (): Promise<never> => {
   throw new RefusedError({ code: 'unsupported' })
@@ -42,6 +40,5 @@ export function wireNode(): void {
   }
   chatStorePorts.fill({ loadEngine: async () => engine })
   spaceStorePorts.fill({ loadSource: async (budget) => nodeSpaceSource(client, budget) })
-  // The page's own file service never starts, so its callers need not load the engine to wait for it.
-  fileStorePorts.fill({ whenFileService: never, whenMediaPreloader: never })
+  wireNodeFiles(client)
 }

@@ -12,8 +12,10 @@ export interface NodeContent {
   watch(view: string, params: Frame, onState: (state: Frame) => void): () => void
   /** Returns the result. Rejects with `Refused`. */
   command(name: string, params: Frame): Promise<Frame>
-  /** Posts the bytes of a chat's file to an address, with a ticket. */
-  deliver?(chat: string, file: string, url: string, token: string): Promise<void>
+  /** Returns undefined if the file is unknown or has no bytes. */
+  describeBytes(chat: string, file: string): Promise<{ size: number; mime: string } | undefined>
+  /** Reads a piece of a file, and waits for what is still on its way to this device. */
+  readBytes(file: string, offset: number, length: number): Promise<Buffer>
   /** Erases everything. */
   wipe(): Promise<void>
 }

@@ -12,6 +12,8 @@ export class ScriptedContent implements NodeContent {
   readonly #answers = new Map<string, Answer>()
   readonly #watchers = new Map<string, Set<(state: Frame) => void>>()
 
+  readonly #files = new Map<string, { mime: string; bytes: Buffer }>()
+
   constructor(readonly engine?: NodeContent) {}
 
   get views(): string[] {
@@ -55,6 +57,25 @@ export class ScriptedContent implements NodeContent {
     if (answer) return answer(params)
     if (!this.engine) throw new Refused('unknown_command')
     return this.engine.command(name, params)
+  }
+
+  /** Serves these bytes as a file of any chat. */
+  setFile(id: string, mime: string, bytes: Buffer): void {
+    this.#files.set(id, { mime, bytes })
+  }
+
+  async describeBytes(chat: string, id: string) {
+    const file = this.#files.get(id)
+    return file
+      ? { size: file.bytes.length, mime: file.mime }
+      : this.engine?.describeBytes(chat, id)
+  }
+
+  async readBytes(id: string, offset: number, length: number): Promise<Buffer> {
+    const { bytes } = this.#files.get(id) ?? {}
+    if (bytes) return bytes.subarray(offset, offset + length)
+    if (!this.engine) throw new Refused('not_found')
+    return this.engine.readBytes(id, offset, length)
   }
 
   async wipe(): Promise<void> {

@@ -12,7 +12,13 @@ export interface EngineOptions {
   url: string
   /** Where the browser keeps the account. */
   folder: string
+  /** Further options of the browser. */
+  browser?: LaunchOptions
+  /** Called with each browser before it loads the engine's page. */
+  prepare?: (browser: BrowserContext) => Promise<void>
 }
+
+type LaunchOptions = Parameters<typeof chromium.launchPersistentContext>[1]
 
 /** The app's own engine, which runs without screens in a hidden browser. */
 export class BrowserEngine implements NodeContent {
@@ -36,8 +42,12 @@ export class BrowserEngine implements NodeContent {
   }
 
   async #open(): Promise<void> {
-    const { url, folder } = this.#options
-    this.#context = await chromium.launchPersistentContext(folder, chromiumOptions())
+    const { url, folder, browser, prepare } = this.#options
+    this.#context = await chromium.launchPersistentContext(folder, {
+      ...chromiumOptions(),
+      ...browser,
+    })
+    await prepare?.(this.#context)
     const page = this.#context.pages()[0] ?? (await this.#context.newPage())
     this.#page = page
     page.on('pageerror', (error) => console.error('[node] engine:', error.message))
@@ -62,6 +72,11 @@ export class BrowserEngine implements NodeContent {
         resolve()
       })
     })
+  }
+
+  /** The page in which the engine runs. */
+  get page(): Page {
+    return this.#page
   }
 
   hasProfile(): boolean {
@@ -98,8 +113,13 @@ export class BrowserEngine implements NodeContent {
     return result
   }
 
-  async deliver(...order: [chat: string, file: string, url: string, token: string]): Promise<void> {
-    await this.#page.evaluate((order) => globalThis.nodeEngine.deliver(...order), order)
+  describeBytes(...asked: [chat: string, file: string]) {
+    return this.#page.evaluate((asked) => globalThis.nodeEngine.describeBytes(...asked), asked)
+  }
+
+  async readBytes(...asked: [file: string, offset: number, length: number]): Promise<Buffer> {
+    const read = (range: typeof asked) => globalThis.nodeEngine.readBytes(...range)
+    return Buffer.from(await this.#page.evaluate(read, asked), 'base64')
   }
 
   async wipe(): Promise<void> {

@@ -4,67 +4,69 @@ import { mkdtemp, rm, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import type { NodeContent } from '../content/content'
 import { Refused, textOf, type Frame } from '../frame'
 
 const TICKET_MS = 60 * 60_000
+const PIECE_BYTES = 1024 * 1024
 
-interface StoredBytes {
-  path: string
+/** Bytes that can be read in any range. */
+interface Source {
+  size: number
   mime: string
+  read: (start: number, end: number) => Readable
 }
 
 interface Ticket {
   token: string
   expiresAt: number
-  bytes: StoredBytes
-  /** For an upload: the size that was announced. */
-  size?: number
-  /** For a file of a chat: brings its bytes here, once. */
-  fetch?: () => Promise<void>
-}
-
-export interface ByteServerDeps {
-  /** Returns the node's own address, such as "http://127.0.0.1:4000/". */
-  origin: () => string
-  /** Has the engine post the bytes of a chat's file to an address. */
-  deliver: (chat: string, file: string, url: string, token: string) => Promise<void>
+  /** Undefined for an upload that has not arrived yet. */
+  source?: Source
+  /** What was announced for an upload. */
+  upload?: { size: number; mime: string }
 }
 
 /** Takes and gives the bytes of files over HTTP. Each address is good for one file and one hour. */
 export class ByteServer {
   readonly #tickets = new Map<string, Ticket>()
-  readonly #folder = mkdtemp(join(tmpdir(), 'kiv-node-'))
-  readonly #deps: ByteServerDeps
+  #folder: Promise<string> | undefined
+  readonly #origin: () => string
+  readonly #content: Pick<NodeContent, 'describeBytes' | 'readBytes'>
 
-  constructor(deps: ByteServerDeps) {
-    this.#deps = deps
+  /** `origin` returns the node's own address, such as "http://127.0.0.1:4000/". */
+  constructor(origin: () => string, content: Pick<NodeContent, 'describeBytes' | 'readBytes'>) {
+    this.#origin = origin
+    this.#content = content
   }
 
   /** The command "upload.begin". */
-  async begin({ mime, size }: Frame): Promise<Frame> {
+  begin({ mime, size }: Frame): Frame {
     if (typeof size !== 'number' || !(size > 0)) throw new Refused('bad_request', 'no size')
-    return this.#issue({ size, bytes: { path: await this.#newPath(), mime: textOf(mime) } })
+    return this.#issue({ upload: { size, mime: textOf(mime) } })
   }
 
-  /** The command "file.open". The bytes are fetched when somebody asks for them. */
+  /** The command "file.open". */
   async open({ chat, file }: Frame): Promise<Frame> {
-    const bytes = { path: await this.#newPath(), mime: '' }
-    let fetching: Promise<void> | undefined
-    const fetch = async () => {
-      const upload = this.#issue({ bytes })
-      const url = new URL(upload.url, this.#deps.origin()).href
-      await this.#deps.deliver(textOf(chat), textOf(file), url, upload.token)
+    const content = this.#content
+    const id = textOf(file)
+    const description = await content.describeBytes(textOf(chat), id)
+    if (!description) throw new Refused('not_found', 'the file is unknown')
+    async function* pieces(start: number, end: number) {
+      for (let at = start; at <= end; at += PIECE_BYTES)
+        yield await content.readBytes(id, at, Math.min(PIECE_BYTES, end + 1 - at))
     }
-    return this.#issue({ bytes, fetch: () => (fetching ??= fetch()) })
+    const read = (start: number, end: number) => Readable.from(pieces(start, end))
+    return this.#issue({ source: { ...description, read } })
   }
 
   /** Returns the address at which the engine reads an attachment of "file.send". */
   attachmentUrl({ staged, path }: Frame): string {
     const id = textOf(staged) || this.#issueForPath(textOf(path))
     const ticket = this.#tickets.get(id)
-    if (!ticket) throw new Refused('not_found', 'the upload is unknown')
-    return new URL(`bytes/${id}?t=${ticket.token}`, this.#deps.origin()).href
+    if (!ticket?.source) throw new Refused('not_found', 'the upload has not arrived')
+    return new URL(`bytes/${id}?t=${ticket.token}`, this.#origin()).href
   }
 
   #issueForPath(path: string): string {
@@ -73,10 +75,8 @@ export class ByteServer {
     } catch {
       throw new Refused('not_found', `no file "${basename(path)}"`)
     }
-    return this.#issue({ bytes: { path, mime: '' } }).id
+    return this.#issue({ source: sourceOf(path) }).id
   }
-
-  #newPath = async (): Promise<string> => join(await this.#folder, randomBytes(12).toString('hex'))
 
   #issue(ticket: Omit<Ticket, 'token' | 'expiresAt'>) {
     const id = randomBytes(12).toString('hex')
@@ -84,6 +84,11 @@ export class ByteServer {
     const expiresAt = Date.now() + TICKET_MS
     this.#tickets.set(id, { ...ticket, token, expiresAt })
     return { id, url: `/bytes/${id}`, token, expiresAt: new Date(expiresAt).toISOString() }
+  }
+
+  /** Ends all tickets, as their time does. */
+  expireTickets(): void {
+    for (const ticket of this.#tickets.values()) ticket.expiresAt = 0
   }
 
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -95,53 +100,68 @@ export class ByteServer {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://node')
     const ticket = this.#tickets.get(pathname.replace('/bytes/', ''))
     const token = searchParams.get('t') ?? request.headers.authorization?.replace('Bearer ', '')
-    if (!ticket || ticket.token !== token || ticket.expiresAt < Date.now())
-      return void response.writeHead(403).end()
+    if (!ticket || ticket.token !== token) return refuse(response, 403, 'unknown ticket')
+    if (ticket.expiresAt < Date.now()) return refuse(response, 403, 'the ticket has expired')
     try {
-      if (request.method === 'POST') await receive(request, response, ticket)
-      else await serve(request, response, ticket)
+      if (request.method === 'POST') await this.#receive(request, response, ticket)
+      else if (ticket.source) await serve(request, response, ticket.source)
+      else refuse(response, 404, 'the upload has not arrived')
     } catch (error) {
-      console.error('[node] bytes:', error)
+      // Players end a request as soon as they have read enough.
+      if (!response.destroyed) console.error('[node] bytes:', error)
       if (response.headersSent) response.destroy()
-      else response.writeHead(502).end()
+      else refuse(response, 502, 'the bytes cannot be read')
     }
   }
 
+  async #receive(
+    request: IncomingMessage,
+    response: ServerResponse,
+    ticket: Ticket,
+  ): Promise<void> {
+    const { upload } = ticket
+    if (!upload) return refuse(response, 405, 'not an upload')
+    this.#folder ??= mkdtemp(join(tmpdir(), 'kiv-node-'))
+    const path = join(await this.#folder, randomBytes(12).toString('hex'))
+    await pipeline(request, createWriteStream(path))
+    const { size } = await stat(path)
+    if (size !== upload.size) return refuse(response, 400, `${size} of ${upload.size} bytes came`)
+    ticket.source = sourceOf(path, upload.mime)
+    response.writeHead(204).end()
+  }
+
   async close(): Promise<void> {
-    await rm(await this.#folder, { recursive: true, force: true })
+    if (this.#folder) await rm(await this.#folder, { recursive: true, force: true })
   }
 }
 
-async function receive(
-  request: IncomingMessage,
-  response: ServerResponse,
-  { bytes, size }: Ticket,
-): Promise<void> {
-  const { path } = bytes
-  bytes.mime ||= request.headers['content-type'] ?? ''
-  await pipeline(request, createWriteStream(path))
-  const isWhole = size === undefined || (await stat(path)).size === size
-  response.writeHead(isWhole ? 204 : 400).end()
+const sourceOf = (path: string, mime = ''): Source => ({
+  size: statSync(path).size,
+  mime,
+  read: (start, end) => createReadStream(path, { start, end }),
+})
+
+function refuse(response: ServerResponse, status: number, reason: string): void {
+  response.writeHead(status, { 'content-type': 'text/plain' }).end(reason)
 }
 
 async function serve(
   request: IncomingMessage,
   response: ServerResponse,
-  { bytes, fetch }: Ticket,
+  { size, mime, read }: Source,
 ): Promise<void> {
-  await fetch?.()
-  const { path, mime } = bytes
-  const { size } = await stat(path)
   response.setHeader('accept-ranges', 'bytes')
   response.setHeader('content-type', mime || 'application/octet-stream')
   const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '') ?? []
   const start = Number(from ?? 0)
   const end = Math.min(to ? Number(to) : size - 1, size - 1)
-  if (from !== undefined && start > end)
-    return void response.writeHead(416, { 'content-range': `bytes */${size}` }).end()
+  if (from !== undefined && start > end) {
+    response.setHeader('content-range', `bytes */${size}`)
+    return refuse(response, 416, 'beyond the end')
+  }
   response.setHeader('content-length', end - start + 1)
   if (from !== undefined) response.setHeader('content-range', `bytes ${start}-${end}/${size}`)
   response.writeHead(from === undefined ? 200 : 206)
   if (size === 0) return void response.end()
-  await pipeline(createReadStream(path, { start, end }), response)
+  await pipeline(read(start, end), response)
 }

@@ -4,9 +4,8 @@ import { fullFileInfoRef } from '@/protocol/events/file-info'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { InfoBlock } from '@/protocol/types'
 import { useChatStore } from '@/stores/chat'
-import { fileDescription } from '@/stores/files/file-descriptions'
+import { fileDescription, fullFileInfo } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
-import { whenFileService } from '@/stores/files/ports'
 import { chatPictureBase64 } from '../pictures/chat-picture'
 import { playerState } from '../player/player-state'
 import type { TrackKind } from '../player/types'
@@ -26,7 +25,7 @@ export async function announceTrack(fileId: string): Promise<void> {
     setNowPlayingNames(fileId, namesOf(file.info))
     void announceWidgetArt(fileId, playerState.currentKind, file)
     if (!fullFileInfoRef(file.info) || playerState.currentFileId !== fileId) return
-    const info = await (await whenFileService()).fullFileInfo(file.chatId, fileId)
+    const info = await fullFileInfo(fileId, file.chatId)
     if (playerState.currentFileId === fileId) setNowPlayingNames(fileId, namesOf(info))
   } catch (error) {
     console.warn('[Запись] звучит без описания:', error)

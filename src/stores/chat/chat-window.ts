@@ -11,6 +11,7 @@ import type {
   TimelineWindow,
   WindowOutcome,
 } from './types'
+import { nodeFiles } from '../files/ports'
 import type { TimelineEdges } from './timeline-edges'
 import { watchView } from './watch-view'
 import type { ChatVisits } from './chat-visits'
@@ -251,6 +252,8 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
 
   function show(value: TimelineValue): void {
     const { askedAt } = request.value
+    // Before the rows are drawn, so that they are drawn with their files.
+    if (value.files) nodeFiles()?.seedRows(chatId, value.files)
     const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, filling = false } = value
     const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
     const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX, askedAt }

@@ -1,6 +1,8 @@
 import type { ChatState } from '@/chat/chat-state'
 import type { ContractClient, MembersValue, StopWatch } from '@/client/contract/types'
-import { RefusedError } from '@/locales/refusal-words'
+import { sendStickerThroughContract } from '@/client/node/companions/node-stickers'
+import { whenStickerPackService } from '@/stickers/current-service'
+import { nodeFiles } from '../files/ports'
 import type { ChatEngine } from './types'
 import { watchView } from './watch-view'
 
@@ -19,7 +21,7 @@ export interface NodeEngineDeps {
 
 /**
  * The engine that the chat store uses behind a local node. The node opens, syncs and joins chats by
- * itself, so this only brings their members, and what those are doing, to the page.
+ * itself, so this only brings their members, what those are doing, and their files to the page.
  */
 export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngine {
   const { membershipCache, activityService } = state
@@ -41,6 +43,7 @@ export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngin
       watchView(contract, 'activity', { chat }, undefined, ({ busy }) =>
         activityService.setBusy(chat, busy),
       ),
+      nodeFiles()?.watchChat(chat) ?? (() => {}),
     ]
     opened.set(chat, { stops, loaded })
     return { stops, loaded }
@@ -71,9 +74,8 @@ export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngin
     // A node holds one identity.
     switchAvatar: nothing,
     inviteOwnAvatar: async () => ({ ok: true }),
-    sendSticker: async () => {
-      throw new RefusedError({ code: 'unsupported' })
-    },
+    sendSticker: async (...sticker) =>
+      sendStickerThroughContract(contract, await whenStickerPackService(), sticker),
   }
 }
 

@@ -7,12 +7,11 @@ import type {
   ContractClient,
   StopWatch,
 } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
 import { pickedBytes, type PickedFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
 import { PARTS_INFO_SOURCE, partLinksOf, withPartLink } from '@/protocol/events/file-info'
 import { fileDescription } from '../files/file-descriptions'
-import { type PreparedFiles, requireNodeFiles, type SendFilesOptions } from '../files/ports'
+import { nodeFiles, type PreparedFiles, type SendFilesOptions } from '../files/ports'
 import { orderAttachments } from './attachment-order'
 import { logRefusal } from './log-refusal'
 import type { FileSendOutcome } from './types'
@@ -98,10 +97,9 @@ async function send(
   options: SendFilesOptions = {},
 ): Promise<SendAnswer> {
   if (!chat) return refusal('bad-params', 'Нет чата')
-  const files = batch.map(({ file }) => file)
   let prepared: PreparedFiles
   try {
-    prepared = await prepareFiles(files, options)
+    prepared = await prepareFiles(batch, options)
   } catch (error) {
     console.error('[ChatStore] The attachments could not be read:', error)
     return refusal('internal', errorMessageOf(error) ?? String(error))
@@ -116,24 +114,26 @@ async function send(
   return logRefusal('file.send', await contract.command('file.send', params))
 }
 
-/** Turns picked files into attachments of the "file.send" command. */
-export const prepareFiles = (
-  files: readonly PickedFile[],
-  options: SendFilesOptions = {},
-): Promise<PreparedFiles> =>
-  (nodeFacade() ? requireNodeFiles().prepare : prepareInPage)(files, options)
-
-async function prepareInPage(
-  files: readonly PickedFile[],
-  { artwork }: SendFilesOptions,
+async function prepareFiles(
+  batch: readonly { file: PickedFile; part?: AttachmentPart }[],
+  options: SendFilesOptions,
 ): Promise<PreparedFiles> {
+  const node = nodeFiles()
+  const files = batch.map(({ file }) => file)
+  // Nothing is told about a file that is added to another one later.
+  const isLatePart = batch.some(({ part }) => part && 'of' in part)
+  if (node && !isLatePart) return node.prepare(files, options)
+  const { artwork } = options
   return {
-    attachments: await Promise.all(files.map(toBlobAttachment)),
-    ...(artwork && { artwork: await toBlobAttachment(artwork) }),
+    attachments: await Promise.all(files.map(toAttachment)),
+    ...(artwork && { artwork: await toAttachment(artwork) }),
   }
 }
 
-async function toBlobAttachment(file: PickedFile): Promise<ContractAttachment> {
+/** Turns a picked file into an attachment of the "file.send" command. */
+export async function toAttachment(file: PickedFile): Promise<ContractAttachment> {
+  const node = nodeFiles()
+  if (node) return node.attach(file)
   const { name, mime, size } = file
   return { name, mime, size, bytes: { kind: 'blob', blob: await pickedBytes(file) } }
 }

@@ -1,10 +1,9 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { ContractClient } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { userInfoBlock } from '@/protocol/events/file-info'
 import { fileDescription } from '../files/file-descriptions'
-import { requireNodeFiles, whenFileService } from '../files/ports'
+import { nodeFiles, whenFileService } from '../files/ports'
 import { logRefusal } from './log-refusal'
 import { type SendingState, summarizeSendingState } from './sending-state'
 import type { FileStoreActions } from './types'
@@ -65,21 +64,22 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreAction
 
     async downloadFile(fileId, onProgress, givenChat) {
       const chat = givenChat ?? (await requireChatOf(fileId))
-      if (!nodeFacade()) return (await whenFileService()).downloadFile(fileId, chat, onProgress)
+      const node = nodeFiles()
+      if (!node) return (await whenFileService()).downloadFile(fileId, chat, onProgress)
       await members.ensureFileHere(fileId, chat)
-      return requireNodeFiles().bytes(fileId, chat)
+      return node.bytes(fileId, chat)
     },
 
     async ensureFileHere(fileId, givenChat, options) {
-      const record = await fileDescription(fileId)
+      const record = await fileDescription(fileId, givenChat)
       if (record?.downloadStatus === 'complete') return
       const chat = givenChat ?? record?.chatId
       if (!chat) throw new Error('Not connected')
-      if (!nodeFacade())
-        return (await whenFileService()).ensureFile(fileId, chat, undefined, options)
+      const node = nodeFiles()
+      if (!node) return (await whenFileService()).ensureFile(fileId, chat, undefined, options)
       const answer = await members.fetchFile({ chat, file: fileId })
       if (!answer.ok && answer.code !== 'timeout') throw new Error(answer.message)
-      await requireNodeFiles().whenComplete(fileId)
+      await node.whenComplete(fileId, chat)
     },
 
     fetchFile: async (params) =>

@@ -1,7 +1,7 @@
 import type { CommandParams, ContractClient } from '@/client/contract/types'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
-import { fileSendOutcome, prepareFiles } from './file-sending'
+import { fileSendOutcome, toAttachment } from './file-sending'
 import { logRefusal } from './log-refusal'
 import type { VideoNote } from './types'
 
@@ -34,7 +34,7 @@ export async function sendVideoNote(
 
 /** Sends a recording, and resolves once it is stored and will reach the chat by itself. */
 async function send(contract: ContractClient, chat: string, file: File, details: Details) {
-  const { attachments } = await prepareFiles([pickedFromFile(file)])
+  const attachments = [await toAttachment(pickedFromFile(file))]
   const answer = await contract.command('file.send', { chat, attachments, ...details })
   logRefusal('file.send', answer)
   if (!answer.ok) throw new RefusedError(answer)

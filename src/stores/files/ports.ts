@@ -1,9 +1,10 @@
 import { definePorts, REQUIRED } from '@/base/ports'
-import type { FilesToSend, StopWatch } from '@/client/contract/types'
+import type { ContractAttachment, FileEntry, FilesToSend, StopWatch } from '@/client/contract/types'
 import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { PickedFile } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
-import type { FileMetadataRow } from '@/storage/schema'
+import type { InfoBlock } from '@/protocol/types'
+import type { FileRecord } from './file-record'
 
 /** What the user has changed about a single audio or video file. */
 export interface SendFilesOptions {
@@ -14,17 +15,27 @@ export interface SendFilesOptions {
 
 /** The file operations that differ when a local node holds the files in place of the page. */
 export interface NodeFiles {
-  /** Describes the files and uploads those that the node cannot read by their path. */
+  /** Uploads a file, unless the node can read it by its path. */
+  attach(file: PickedFile): Promise<ContractAttachment>
+  /** Describes the files and attaches them. */
   prepare: (files: readonly PickedFile[], options: SendFilesOptions) => Promise<PreparedFiles>
-  whenComplete(fileId: string): Promise<void>
-  bytes(fileId: string, chatId: string): Promise<Blob>
-  /** Returns the row of a file in a watched chat. */
-  row(fileId: string): FileMetadataRow | undefined
+  /** A file whose chat is not being watched is found only if `chatId` is given. */
+  find(fileId: string, chatId?: string): Promise<FileRecord | undefined>
+  findInChat(chatId: string, options?: { includeParts?: boolean }): Promise<FileRecord[]>
+  fullInfo(fileId: string, chatId?: string): Promise<InfoBlock[] | undefined>
+  /** Returns what is known about a file at this moment. */
+  record(fileId: string): FileRecord | undefined
   chatOf(fileId: string): string | undefined
+  /** Tells the chat of a file that no watched chat lists. */
+  rememberChat(fileId: string, chatId: string): void
+  /** Takes in the rows that came with a chat's timeline. */
+  seedRows(chatId: string, rows: readonly FileEntry[]): void
   /** Keeps the rows of a chat current until the returned function is called. */
   watchChat(chatId: string): StopWatch
   /** Calls the listener with a chat's id when its rows change. */
   onRowsChanged(listener: (chatId: string) => void): StopWatch
+  whenComplete(fileId: string, chatId: string): Promise<void>
+  bytes(fileId: string, chatId: string): Promise<Blob>
 }
 
 export type PreparedFiles = Pick<FilesToSend, 'attachments' | 'artwork' | 'artworkSize' | 'media'>
@@ -46,8 +57,10 @@ export const fileStorePorts = definePorts<FileStorePorts>('file store', {
 export const whenFileService = async () => fileStorePorts.get().whenFileService()
 export const whenMediaPreloader = async () => fileStorePorts.get().whenMediaPreloader()
 
-export function requireNodeFiles(): NodeFiles {
-  const { nodeFiles } = fileStorePorts.get()
-  if (!nodeFiles) throw new Error('Files on a local node are not supported')
-  return nodeFiles
+/** Resolves once files can be read. After a reload, the screens are drawn before that. */
+export async function whenFilesReadable(): Promise<void> {
+  if (!nodeFiles()) await whenFileService()
 }
+
+/** Returns null unless a local node holds the files. */
+export const nodeFiles = (): NodeFiles | null => fileStorePorts.get().nodeFiles

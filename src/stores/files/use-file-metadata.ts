@@ -7,13 +7,19 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileRecord } from './file-record'
 import { FileRecords } from './file-records'
+import { nodeFiles } from './ports'
 
 /** Looks up file records by id. Reading one is reactive for that file alone. */
 export type FileMetadata = Pick<FileRecords, 'get' | 'isLoaded'>
 
 const records = new FileRecords({
-  readRows: (ids) => db.fileMetadata.bulkGet(ids),
+  readRows: async (ids) => {
+    const node = nodeFiles()
+    return node ? ids.map((id) => node.record(id)) : db.fileMetadata.bulkGet(ids)
+  },
   watchRows(listener) {
+    const node = nodeFiles()
+    if (node) return node.onRowsChanged(() => listener())
     // The scope is detached, because the watch outlives the component that caused it.
     const scope = effectScope(true)
     scope.run(() => {
@@ -45,7 +51,8 @@ export function useFileMetadata(fileIds: MaybeRefOrGetter<readonly string[]>): F
 const settings = () => localUser()?.settings ?? null
 
 function toRecord(row: FileMetadataRow): FileRecord {
-  if (row.downloadStatus === 'complete') return row
+  // A node's rows come with what this page would have to look up.
+  if (row.downloadStatus === 'complete' || nodeFiles()) return row
   const files = filePorts.get().fileService?.()
   return {
     ...row,

@@ -11,8 +11,9 @@ import type { PlaybackMode } from '@/media/player/types'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { fileDescriptions } from '@/stores/files/file-descriptions'
+import { fileDescription, fileDescriptions } from '@/stores/files/file-descriptions'
 import { downloadPercent, type FileRecord } from '@/stores/files/file-record'
+import { nodeFiles } from '@/stores/files/ports'
 
 export interface Track {
   fileId: string
@@ -93,12 +94,13 @@ async function start(
 /** Lets the player go on in this order, and leaves all other files to the chat's own order. */
 function follow(order: readonly Track[]): void {
   const ids = new Set(order.map(({ fileId }) => fileId))
+  for (const { fileId, chatId } of order) nodeFiles()?.rememberChat(fileId, chatId)
   const next = playlistNextResolver({
     // The resolver sorts by the time of the announcement, so the place in the list takes its place.
     describe: async () =>
       (await describe(order)).map((file, index) => ({ ...file, announcedAtMs: index })),
     ensure: async (fileId, _, inBackground) => {
-      const [file] = await describe([{ fileId, chatId: '' }])
+      const file = await fileDescription(fileId)
       await useChatStore().ensureFileHere(fileId, file?.chatId, { background: inBackground })
     },
     offline: () => !navigator.onLine,
@@ -113,7 +115,7 @@ function follow(order: readonly Track[]): void {
 
 /** Reads the files of these tracks. Deleted and unknown ones are left out. */
 async function describe(tracks: readonly Track[]): Promise<FileRecord[]> {
-  const files = await fileDescriptions(tracks.map(({ fileId }) => fileId))
+  const files = await fileDescriptions(tracks)
   return files.flatMap((file) =>
     file && !file.isDeleted ? [{ ...file, mime: mimeOf(file.mime, file.name) }] : [],
   )

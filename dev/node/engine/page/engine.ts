@@ -3,9 +3,9 @@ import { initialize as readIdentities } from '@/account/identities'
 import { fillPorts } from '@/app/wiring'
 import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
 import { useChatStore } from '@/stores/chat'
-import type { Frame } from '../../frame'
+import { Refused, type Frame } from '../../frame'
 import { ENGINE_COMMANDS, engineParams, nodeCode, nodeResult } from './command-shapes'
-import { deliverFile } from './files'
+import { describeBytes, readBytes } from './files'
 import { NODE_COMMANDS, NODE_VIEWS } from './node-only'
 import { VIEW_STATES } from './view-states'
 
@@ -34,13 +34,15 @@ const offered = {
     const stateOf = VIEW_STATES[view] as (value: unknown) => object
     const stop = useChatStore().facade.watch<ViewName>(
       view,
-      params as ViewParams[ViewName],
+      // A node lists the parts of files too.
+      { ...params, ...(view === 'files' && { includeParts: true }) } as ViewParams[ViewName],
       (value) => show(stateOf(value)),
     )
     stops.set(id, stop)
   },
 
-  deliver: deliverFile,
+  describeBytes,
+  readBytes,
 
   unwatch(id: number): void {
     stops.get(id)?.()
@@ -48,8 +50,13 @@ const offered = {
   },
 
   async command(name: CommandName, params: Frame, origin: 'user' | 'auto'): Promise<string> {
-    const runNode = NODE_COMMANDS[name] as ((params: Frame) => Frame | Promise<Frame>) | undefined
-    if (runNode) return JSON.stringify({ result: await runNode(params) })
+    try {
+      const result = await NODE_COMMANDS[name]?.(params)
+      if (result) return JSON.stringify({ result })
+    } catch (error) {
+      if (!(error instanceof Refused)) throw error
+      return JSON.stringify({ refusal: { code: error.code, message: error.message } })
+    }
     const { facade } = useChatStore()
     const answer = await facade.command(name, await engineParams(name, params), { origin })
     return JSON.stringify(

@@ -1,7 +1,9 @@
 import { watchEffect } from 'vue'
 import { chatState } from '@/chat/chat-state'
-import type { ChatRef, CommandName, CommandParams, ViewName } from '@/client/contract/types'
-import type { Frame } from '../../frame'
+import type { ChatRef, CommandName, ViewName } from '@/client/contract/types'
+import { useBuddyBotStore } from '@/stores/buddy-bots'
+import { isFrame, Refused, textOf, type Frame } from '../../frame'
+import { joinAnnouncedPack, sendSticker } from './stickers'
 
 // Views and commands that the page's own client leaves to a node. The engine's services do the work.
 
@@ -19,15 +21,33 @@ export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
         })),
       })
     }),
+  keepers: (_params, onState) => {
+    const store = useBuddyBotStore()
+    void store.initialize()
+    return watchEffect(() =>
+      onState({ keepers: store.buddyBots.map(({ buddyDid: id, name }) => ({ id, name })) }),
+    )
+  },
 }
 
+/** A handler that returns undefined leaves the command to the page's client. */
 export const NODE_COMMANDS: {
-  [Name in CommandName]?: (params: CommandParams[Name]) => Frame | Promise<Frame>
+  [Name in CommandName]?: (params: Frame) => Promise<Frame> | Frame | undefined
 } = {
   /** The hidden browser never loses the focus, so it takes over the one of the user's page. */
   'device.front'({ on }) {
-    document.hasFocus = () => on
+    document.hasFocus = () => on === true
     dispatchEvent(new Event(on ? 'focus' : 'blur'))
     return {}
   },
+  async 'keeper.invite'({ chat, keeper, confirmed }) {
+    const store = useBuddyBotStore()
+    await store.initialize()
+    const bot = store.buddyBots.find(({ buddyDid }) => buddyDid === keeper)
+    if (!bot) throw new Refused('not_keeper')
+    await store.inviteBuddyToChat(bot.id, textOf(chat), { confirmed: confirmed === true })
+    return {}
+  },
+  'file.send': (params) => (params.sticker ? sendSticker(params) : undefined),
+  'chat.join': ({ from }) => (isFrame(from) ? joinAnnouncedPack(from) : undefined),
 }

@@ -1,6 +1,7 @@
 import { currentIdentity } from '@/account/current-user'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import type { Frame } from '../../frame'
+import { thumbIdOf } from './files'
 
 // Turns the engine's view values into the node's states. Dates become ISO strings when the state is
 // written as JSON, so only times in microseconds need a conversion.
@@ -184,7 +185,9 @@ function fileState({
   createdAt,
   ...file
 }: ViewValues['files']['files'][number]): Frame {
-  return { ...file, ts: micros(createdAt) }
+  // The engine learns a file's width when it makes the thumbnail.
+  const thumbId = file.width ? thumbIdOf(file.id) : undefined
+  return { ...file, ts: micros(createdAt), thumbId }
 }
 
 const memberState = (member: MemberEntry): Frame => ({

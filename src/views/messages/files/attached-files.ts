@@ -39,7 +39,7 @@ export async function readAttachedFiles(message: MessageWithFiles): Promise<File
   const refs = fileRefsOf(message)
   const records = await (refs.length > FILES_PER_STEP
     ? chatFileDescriptions(message.chatId, { includeParts: true })
-    : Promise.all(refs.map(fileDescription)))
+    : Promise.all(refs.map((id) => fileDescription(id, message.chatId))))
   const byId = new Map(records.map((record) => [record?.id, record]))
   return refs
     .flatMap((id) => ifAttachedTo(message, byId.get(id)) ?? [])

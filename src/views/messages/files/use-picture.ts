@@ -6,7 +6,7 @@ import { safeMediaType } from '@/files/cache/safe-media-url'
 import { useNearView } from '@/media/use-near-view'
 import { loadImage } from '@/platform/canvas'
 import type { FileRecord } from '@/stores/files/file-record'
-import { whenFileService } from '@/stores/files/ports'
+import { whenFilesReadable } from '@/stores/files/ports'
 import { checkImageTransparency, type SizedImage } from '../animation/image-transparency'
 
 export interface Picture extends SizedImage {
@@ -46,7 +46,7 @@ export function usePicture(
       void loads.run(async () => {
         try {
           // After a reload the rows are drawn before the services that read the bytes have started.
-          await whenFileService()
+          await whenFilesReadable()
           if (!isOver) lease = await getMediaBlobCache().acquire(file.id)
           const decoded = lease && !isOver ? await decode(lease, file.name) : undefined
           if (!isOver) picture.value = decoded

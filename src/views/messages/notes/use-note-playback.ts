@@ -3,7 +3,7 @@ import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { PlaybackLease } from '@/files/cache/media-streams'
 import { animationSettings } from '@/media/pictures/animation-settings'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
-import { whenFileService } from '@/stores/files/ports'
+import { whenFilesReadable } from '@/stores/files/ports'
 import { claimVideoNotePlayback, releaseVideoNotePlayback } from './playing-note'
 
 export type NoteError = 'missing' | 'network' | 'decode' | 'blocked' | 'broken'
@@ -42,7 +42,7 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
   async function borrow(): Promise<void> {
     try {
       // After a reload the rows are drawn before the services that read the bytes have started.
-      await whenFileService()
+      await whenFilesReadable()
       const borrowed = await getMediaBlobCache().acquireForPlayback(fileId)
       if (isRemoved) borrowed?.release()
       else lease.value = borrowed

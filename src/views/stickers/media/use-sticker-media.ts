@@ -2,7 +2,7 @@ import { type Ref, shallowRef, watch } from 'vue'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { BlobLease } from '@/files/cache/media-blob-cache'
 import { fitsStickerLimits } from '@/protocol/events/sticker-packs'
-import { whenFileService } from '@/stores/files/ports'
+import { whenFilesReadable } from '@/stores/files/ports'
 import { readStickerMedia, type StickerMedia } from './sticker-media'
 
 export interface StickerFile {
@@ -46,7 +46,7 @@ export function useStickerMedia(
         isLoading = true
         const wasHeld = sticker.isHeld
         try {
-          await whenFileService()
+          await whenFilesReadable()
           if (isOver) return
           lease = await getMediaBlobCache().acquire(sticker.fileId, sticker.chatId)
           const read = lease && !isOver ? await readStickerMedia(lease, sticker.format) : undefined

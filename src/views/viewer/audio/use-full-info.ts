@@ -2,8 +2,7 @@ import { shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { fullFileInfoRef } from '@/protocol/events/file-info'
 import type { InfoBlock } from '@/protocol/types'
-import { fileDescription } from '@/stores/files/file-descriptions'
-import { whenFileService } from '@/stores/files/ports'
+import { fullFileInfo } from '@/stores/files/file-descriptions'
 import type { ViewerSlide } from '../types'
 
 /** Returns a file's info: the short list at first, and the full one once its own file is read. */
@@ -12,8 +11,7 @@ export function useFullInfo(slide: () => ViewerSlide) {
   let isFull = false
 
   async function readFull(fileId: string): Promise<void> {
-    const file = await fileDescription(fileId)
-    const full = file && (await (await whenFileService()).fullFileInfo(file.chatId, fileId))
+    const full = await fullFileInfo(fileId)
     if (!full) return
     info.value = full
     isFull = true

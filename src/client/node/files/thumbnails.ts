@@ -1,0 +1,87 @@
+import { uint8ArrayToBase64 } from '@/protocol/encoding'
+import type { ContractClient, FileEntry } from '../../contract/types'
+import { nodeEndpoint } from '../node-shell'
+import { fileOpenUrl } from './file-url'
+import { emitFilesChangedSoon } from './file-changes'
+
+/** Returns a thumbnail in base64, or undefined if there is none. */
+type ThumbReader = (
+  facade: ContractClient,
+  chatId: string,
+  thumbId: string,
+) => Promise<string | undefined>
+
+/** The sender of a file chose its thumbnail. No proper one comes near this size. */
+const MAX_BYTES = 512 * 1024
+
+const thumbs = new Map<string, string>()
+const tries = new Map<string, Promise<string | undefined>>()
+let readThumb: ThumbReader = readFromNode
+
+/** Returns the thumbnail of a file in base64, if it has been fetched. */
+export const nodeFileThumb = (fileId: string): string | undefined => thumbs.get(fileId)
+
+/** Replaces the way in which thumbnails are read. For tests. */
+export function setNodeThumbReader(reader: ThumbReader): void {
+  readThumb = reader
+}
+
+/** Fetches a file's thumbnail, which is tried only once. */
+export function ensureNodeThumb(
+  facade: ContractClient,
+  chatId: string,
+  fileId: string,
+  thumbId: string,
+): Promise<string | undefined> {
+  const known = tries.get(fileId)
+  if (known) return known
+  const reading = read(facade, chatId, fileId, thumbId)
+  tries.set(fileId, reading)
+  return reading
+}
+
+async function read(
+  facade: ContractClient,
+  chatId: string,
+  fileId: string,
+  thumbId: string,
+): Promise<string | undefined> {
+  try {
+    const thumb = await readThumb(facade, chatId, thumbId)
+    if (!thumb) return undefined
+    thumbs.set(fileId, thumb)
+    emitFilesChangedSoon(chatId)
+    return thumb
+  } catch (error) {
+    console.warn('[Опись] превью не прочитано', fileId, error)
+    return undefined
+  }
+}
+
+/** Fetches the missing thumbnails of a chat's files, one after another. */
+export async function prefetchNodeThumbs(
+  facade: ContractClient,
+  chatId: string,
+  rows: readonly FileEntry[],
+): Promise<void> {
+  for (const { id, thumbId, deleted } of rows)
+    if (thumbId && !deleted && !tries.has(id)) await ensureNodeThumb(facade, chatId, id, thumbId)
+}
+
+async function readFromNode(
+  facade: ContractClient,
+  chatId: string,
+  thumbId: string,
+): Promise<string | undefined> {
+  const { url } = await nodeEndpoint()
+  if (!url) return undefined
+  const response = await fetch(await fileOpenUrl(facade, url, chatId, thumbId))
+  if (!response.ok) return undefined
+  const bytes = new Uint8Array(await response.arrayBuffer())
+  return bytes.length > MAX_BYTES ? undefined : uint8ArrayToBase64(bytes)
+}
+
+export function resetNodeThumbs(): void {
+  thumbs.clear()
+  tries.clear()
+}
