@@ -18,6 +18,8 @@ export function createDesktopSystem() {
     configUrl: '',
     isTranslated: false,
     failsReset: false,
+    /** The user lets runnable files into linked folders when the app asks. */
+    allowsExecutables: true,
   }
   const record = { badge: 0, isWindowVisible: true, restarts: 0, resets: 0 }
   let reload: () => Promise<unknown> = async () => {}

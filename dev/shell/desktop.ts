@@ -1,9 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
-import { join } from 'node:path'
-import type { ChunksBridge, FolderBridge, VaultBridge } from '@/files/shell/desktop'
+import type { ChunksBridge, VaultBridge } from '@/files/shell/desktop'
 import { assembleTo } from './decrypt'
+import { createDesktopFolders } from './desktop-folders'
 import { createDesktopSystem } from './desktop-system'
 import { ShellDisk } from './disk'
+import { ShellFolders } from './folders'
 import { createStorage } from './storage'
 import { startStream } from './stream'
 import { createSystem } from './system'
@@ -17,6 +18,7 @@ export async function startDesktopShell() {
   const handOvers: HandOver[] = []
   const system = createSystem()
   const desktop = createDesktopSystem()
+  const folders = new ShellFolders(disk)
 
   async function handOver(action: HandOver['action'], path: string): Promise<void> {
     await stat(disk.checked(path))
@@ -61,16 +63,10 @@ export async function startDesktopShell() {
     revealSaved: async (name) => handOver('reveal', disk.path('downloads', name)),
   }
 
-  const folderSync: FolderBridge = {
-    async stat(folder, name) {
-      const path = disk.checked(join(folder, name))
-      const { size, mtimeMs } = await stat(path)
-      return { path, size, mtime: mtimeMs }
-    },
-    openFile: (folder, name) => handOver('open', join(folder, name)),
-    reveal: (folder, name) => handOver('reveal', join(folder, name)),
-  }
-
+  const folderSync = createDesktopFolders(folders, {
+    handOver,
+    allowsExecutables: () => desktop.settings.allowsExecutables,
+  })
   const storage = createStorage(disk, chatOfChunk)
   const shell = {
     platform: 'desktop',
@@ -89,7 +85,7 @@ export async function startDesktopShell() {
     calls: [] as string[],
     rejecting: new Set<string>(),
     onPageStart: desktop.setReload,
-    close: () => Promise.all([stream.close(), disk.destroy()]),
+    close: () => Promise.all([stream.close(), disk.destroy(), folders.close()]),
   } satisfies Shell
-  return { ...shell, system, desktop }
+  return { ...shell, system, desktop, folders }
 }

@@ -16,7 +16,7 @@ import { basename, dirname, join, parse, resolve, sep } from 'node:path'
 import type { FileStat } from '@/files/shell/types'
 import type { ChunkFact } from '@/storage/chunk-store'
 
-type Folder = 'chunks' | 'copies' | 'downloads' | 'shared'
+type Folder = 'chunks' | 'copies' | 'downloads' | 'shared' | 'staged' | 'folders'
 
 /** The disk of a stand-in shell: a real temporary folder. */
 export class ShellDisk {

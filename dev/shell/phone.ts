@@ -5,6 +5,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { BlobChunksPlugin, DeviceFilesPlugin } from '@/files/shell/phone'
 import { createCallsPlugin } from './calls'
 import { ShellDisk } from './disk'
+import { ShellFolders } from './folders'
+import { createPhoneFolders } from './phone-folders'
 import { createPhoneSystem } from './phone-system'
 import { startStream } from './stream'
 import { createSystem } from './system'
@@ -31,6 +33,8 @@ export async function startPhoneShell({
   const system = createSystem()
   const phone = createPhoneSystem(disk)
   const calls = createCallsPlugin()
+  const folders = new ShellFolders(disk)
+  const folderSync = createPhoneFolders(disk, folders)
   const handOvers: HandOver[] = []
 
   async function handOver(action: HandOver['action'], path: string, mime: string): Promise<void> {
@@ -68,7 +72,12 @@ export async function startPhoneShell({
     openSaved: async ({ uri, mime }) => handOver('open', fileURLToPath(uri), mime),
   }
 
-  const android = { BlobChunks, DeviceFiles, ...phone.androidPlugins }
+  const android = {
+    BlobChunks,
+    DeviceFiles,
+    FolderSync: folderSync.plugin,
+    ...phone.androidPlugins,
+  }
   const shell = {
     platform,
     disk,
@@ -83,7 +92,7 @@ export async function startPhoneShell({
     handOvers,
     calls: [] as string[],
     rejecting: new Set<string>(),
-    close: () => Promise.all([server.close(), disk.destroy()]),
+    close: () => Promise.all([server.close(), disk.destroy(), folders.close()]),
   } satisfies Shell
-  return { ...shell, system, phone }
+  return { ...shell, system, phone, folders, folderSync }
 }
