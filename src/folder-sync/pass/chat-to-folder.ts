@@ -11,6 +11,7 @@ import { FolderNames, safeFolderName, safeFolderPath, uniqueFolderPath } from '.
 
 /** How long a new file may wait for its path. The sender announces it only after the file. */
 export const PATH_WAIT_MS = 10_000
+const PATH_CHECK_MS = 1500
 
 /** Writes the chat's files that the link has not seen yet. Those whose bytes are here come first. */
 export async function chatToFolder(pass: FolderPass): Promise<void> {
@@ -37,7 +38,7 @@ export async function chatToFolder(pass: FolderPass): Promise<void> {
     const { addedAt = 0, isHere, isStalled, sender } = file
     const needsPath = deps.adapter.subfolders && !folder.tree?.pathOf(file.fileId)
     if (needsPath && pass.now < addedAt + PATH_WAIT_MS) {
-      pass.waitUntil(addedAt + PATH_WAIT_MS)
+      pass.waitUntil(Math.min(addedAt + PATH_WAIT_MS, Date.now() + PATH_CHECK_MS))
       continue
     }
     if (!isHere && (isStalled || absentSenders.has(sender))) continue

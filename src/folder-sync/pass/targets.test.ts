@@ -18,7 +18,7 @@ describe.each([
     ['', 'id'],
     ['report.pdf. .', 'report.pdf'],
     ['a.e\0xe', 'a.e_xe'],
-    ['C:/x', 'C:_x', 'C__x'],
+    ['C:/x', 'C__x'],
     ['a.exe::$DATA', 'a.exe::$DATA', 'a.exe__$DATA'],
     ['NUL', 'NUL', '_NUL'],
     ['com1.tar.gz', 'com1.tar.gz', '_com1.tar.gz'],
@@ -33,7 +33,7 @@ describe.each([
     ['Photos/.. /a.jpg'],
     ['Photos/ /a.jpg'],
     [`${'a/'.repeat(600)}b`],
-    ['C:/x', 'C:/x', 'C_/x'],
+    ['C:/x', 'C_/x'],
     ['aux/notes.', 'aux/notes', '_aux/notes'],
   ])('turns the path %j into %j', (path, safe, strict = safe) => {
     expect(safeFolderPath(path, isStrict)).toBe(isStrict ? strict : safe)

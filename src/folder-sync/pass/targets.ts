@@ -11,6 +11,7 @@ const MAX_SEGMENT_BYTES = 255
 const MAX_PATH_BYTES = 1024
 const MAX_EXTENSION_BYTES = 16
 
+const DRIVE = /^([a-z]):/i
 const RESERVED_CHARACTERS = /[<>:"?*|]/g
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³])\s*(\.|$)/i
 
@@ -33,7 +34,7 @@ export function safeFolderPath(path: string, isStrict = reservesNames()): string
 
 function safeSegment(segment: string, isStrict: boolean): string {
   // Replaced, not removed: "a.e\0xe" must not turn into another extension.
-  let safe = safeFileName(segment.replace(/[\p{Cc}\p{Cs}]/gu, '_'), '')
+  let safe = safeFileName(segment.replace(/[\p{Cc}\p{Cs}]/gu, '_'), '').replace(DRIVE, '$1_')
   if (isStrict) safe = safe.replace(RESERVED_CHARACTERS, '_').replace(DEVICE_NAME, '_$&')
   return numbered(safe, '')
 }
