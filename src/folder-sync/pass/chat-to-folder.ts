@@ -5,7 +5,7 @@ import { folderItemKey } from '../links/folder-item-index'
 import { folderRuleRefusal, type FolderRuleName, withExecutableBlock } from '../links/rules'
 import type { ChatFileEntry } from '../ports'
 import { contentHashesOf, hasUsualChunks } from './chat-files'
-import type { FolderPass } from './folder-pass'
+import type { FolderCopy, FolderPass } from './folder-pass'
 import type { FolderTree } from './folder-tree'
 import { FolderNames, safeFolderName, safeFolderPath, uniqueFolderPath } from './targets'
 
@@ -131,7 +131,7 @@ async function takeFile(
     folder.names.add(entry)
     const isUntouched = place?.size === bytes.size
     await pass.remember({ ...content, name, ...(isUntouched && { key: folderItemKey(entry) }) })
-    if (place) await announceCopy(pass, { ...place, ...file, name, folder: link.folderUri })
+    if (place) await announceCopy(pass, { ...place, name, hash: file.hash, folder: link.folderUri })
   } finally {
     unlock()
   }
@@ -181,10 +181,7 @@ async function isOnDisk(pass: FolderPass, path: string): Promise<boolean> {
   return new FolderNames(await adapter.list(uri)).has(path)
 }
 
-async function announceCopy(
-  { deps }: FolderPass,
-  copy: Parameters<NonNullable<FolderPass['deps']['onCopied']>>[0],
-): Promise<void> {
+async function announceCopy({ deps }: FolderPass, copy: FolderCopy): Promise<void> {
   try {
     await deps.onCopied?.(copy)
   } catch (error) {

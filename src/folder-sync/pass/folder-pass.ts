@@ -11,7 +11,7 @@ export const MAX_RUN_REJECTIONS = 20
 
 /** A file that was written into a folder, for the list of copies on this device. */
 export interface FolderCopy extends FolderLocation {
-  fileId: string
+  /** As announced. */
   hash: string
   /** The path inside the folder. */
   name: string
