@@ -23,11 +23,10 @@ export interface NodeIdentity {
 }
 
 /**
- * Hooks that sync folders, pictures and themes between the account's devices. While a hook is
+ * Hooks that sync pictures and themes between the account's devices. While a hook is
  * null, its data is not synced.
  */
 export interface AccountPorts {
-  applyRemoteFolders: Hook<'applyRemoteFolders'>
   announceAvatarImageFile: Hook<'announceAvatarImageFile'>
   applyRemoteAvatarImage: Hook<'applyRemoteAvatarImage'>
   themes: AccountThemes | null
@@ -38,7 +37,6 @@ export interface AccountPorts {
 }
 
 export const accountPorts = definePorts<AccountPorts>('account', {
-  applyRemoteFolders: null,
   announceAvatarImageFile: null,
   applyRemoteAvatarImage: null,
   themes: null,

@@ -1,6 +1,5 @@
 // Wires the account's storage and personal state to the page's engine.
 
-import { currentIdentity } from '@/account/current-user'
 import { lockholdPorts } from '@/account/lockhold/account-sync'
 import { accountPorts } from '@/account/ports'
 import { AccountStorage } from '@/chat/devices/account-storage'
@@ -9,15 +8,13 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { nodeFacade } from '@/client/node/current-node'
 import { changeQueues, publishSettingsChange } from '@/collections/personal/change-queues'
 import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
-import { getContactsService } from '@/contacts/contacts-service'
-import { mediaPositionStore } from '@/files/media-position-store'
 import { keyPorts } from '@/keys/ports'
 import { storagePorts } from '@/storage/ports'
-import { applyIncomingSettings } from '@/storage/settings/actions'
 import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
 import { personalFacade } from '@/stores/chat/account/personal-facade'
 import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
 import { chatContract } from '@/stores/chat/chat-contract'
+import { pageHooks } from './page-hooks'
 
 export const pageAccount = new AccountStorage(sharedChatService, getPersonalState)
 
@@ -40,16 +37,9 @@ export async function startAccount(): Promise<void> {
   hotKeys.start()
   initPersonalState({
     ...engineHooks(sharedChatService, changeQueues),
+    ...pageHooks,
     facade: personalFacade(chatContract(), pageAccount),
-    positions: mediaPositionStore,
     adoptHotKeys: hotKeys.adopt,
-    applyRemoteSettings: applyIncomingSettings,
-    setContactsWriter: (writer) => getContactsService().setWriter(writer),
-    async applyRemoteContacts(contacts) {
-      const owner = currentIdentity()
-      if (owner) await getContactsService().applyRemote(owner.id, contacts)
-    },
-    applyRemoteFolders: async (...args) => accountPorts.get().applyRemoteFolders?.(...args),
     announceAvatarImageFile: async (...args) =>
       accountPorts.get().announceAvatarImageFile?.(...args),
     applyRemoteAvatarImage: async (...args) =>

@@ -11,7 +11,6 @@ import { avatarPictures } from '@/chat/rosters/pictures'
 import { avatarImageFileFor } from '@/chat/send/avatar-image-file'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { db } from '@/storage/database'
-import { useFolderStore } from '@/stores/folders'
 
 export function wireIdentities(): void {
   avatarPictures().files = pictureFiles(sharedChatService)
@@ -26,7 +25,6 @@ export function wireIdentities(): void {
   })
 
   accountPorts.fill({
-    applyRemoteFolders: (folders, source) => useFolderStore().applyRemoteFolders(folders, source),
     async announceAvatarImageFile(chatId, picture) {
       const did = currentIdentity()?.did
       return did && avatarImageFileFor(sharedChatService, chatId, did, picture)

@@ -2,16 +2,20 @@
 // the node reports. Loaded only with a node.
 
 import { currentIdentity, localUser } from '@/account/current-user'
+import { logError } from '@/base/errors'
 import { chatState } from '@/chat/chat-state'
-import type { NodeClient, StopWatch } from '@/client/contract/types'
+import type { GuardValue, NodeClient, StopWatch, ViewValues } from '@/client/contract/types'
 import { startFrontReporter } from '@/client/node/companions/front-reporter'
+import { guardNoticeDue } from '@/client/node/companions/guard-notice'
 import { type NodeNotice, startNodeMessageNotices } from '@/client/node/companions/message-notices'
 import { nodeFacade } from '@/client/node/current-node'
+import { translate } from '@/locales'
 import {
   mayShowNotifications,
   noticeAllowedForChat,
   noticeSoundAllowed,
   shouldShowInAppNotice,
+  showGuardMissingNotification,
   showMessageNotification,
 } from '@/platform/notifications'
 import {
@@ -22,7 +26,9 @@ import {
 import { nativePlatform } from '@/platform/native/native-platform'
 import { setJournalSink } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
+import { watchOnce } from '@/shell/watch-once'
 import { visibleChats } from '@/stores/panes'
+import { startNodeDownloads } from './node-file-wiring'
 
 const AUTO = { origin: 'auto' } as const
 
@@ -37,7 +43,14 @@ export function startNodeCompanions(): void {
     watchChats: (onRows) => node.watch('chats', {}, onRows, AUTO),
     show: showNotice,
   })
+  watchGuard(node)
   node.onAnnounced(() => installNavigationJournal(node))
+  watchOnce(currentIdentity, () => {
+    startNodeDownloads(node)
+    import('./node-account')
+      .then(({ startNodeAccount }) => startNodeAccount(node))
+      .catch(logError('[App] account of the node:'))
+  })
 }
 
 /** The node notifies the user only while nobody looks at the app. */
@@ -95,6 +108,19 @@ function showNotice(notice: NodeNotice, chatType: string | undefined): boolean {
   })
   if (isShown) inAppNotice.show(notice)
   return isShown
+}
+
+/** Notifies the user when nobody listens to the chats of a sleeping device any more. */
+function watchGuard(node: NodeClient): void {
+  let last: GuardValue | undefined
+  const onConnection = ({ guard }: ViewValues['connection']): void => {
+    if (guard && guardNoticeDue(last, guard))
+      showGuardMissingNotification({ t: translate }).catch(
+        logError('[Охрана] уведомление об ушедшем стороже не показано'),
+      )
+    last = guard
+  }
+  node.watch('connection', {}, onConnection, AUTO)
 }
 
 /** Copies the lines about the user's way through the app into the node's log. */

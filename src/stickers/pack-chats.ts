@@ -15,6 +15,9 @@ export const isPackChat = (chatId: string): boolean => packChats.value.has(chatI
 /** A new set after each change. */
 export const packChatIds = (): ReadonlySet<string> => packChats.value
 
+export const packNameOf = (title: string): string =>
+  isPackChatTitle(title) ? title.slice(PACK_TITLE_PREFIX.length) : title
+
 export const isPackChatTitle = (title: string): boolean => title.startsWith(PACK_TITLE_PREFIX)
 
 export function setPackChats(chatIds: Iterable<string>): void {

@@ -3,7 +3,7 @@
 import type { DiagnosticsValue, GuardValue } from '@/client/contract/types'
 import { translate as t } from '@/locales'
 import { codeFact, type Fact, fact } from '../fact'
-import { guardStateOf } from '../guard-state'
+import { guardStateOf } from '@/client/contract/guard-state'
 import { shortText, timeText, withRemark } from './value-texts'
 
 export function guardFacts(guard: GuardValue, silencedChats: number | undefined): Fact[] {

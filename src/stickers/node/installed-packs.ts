@@ -1,4 +1,5 @@
 import type { StickerPackRow } from '@/storage/schema'
+import { packNameOf } from '../pack-chats'
 
 /** What the list of packs needs from a local node's chat row. */
 export interface NodeChat {
@@ -35,7 +36,7 @@ export async function nodeInstalledPacks(ports: NodePackPorts): Promise<StickerP
     const updatedAt = chat.lastActivity ?? new Date(0)
     packs.push({
       packChatId: id,
-      name: title,
+      name: packNameOf(title),
       icon: avatar,
       creatorDid: createdBy,
       stickers: [],

@@ -63,6 +63,8 @@ export interface StickerPackDeps {
   chatAccess(chatId: string): Promise<Omit<PackInvite, 'chatId' | 'content'> | undefined>
   /** Throws a `PackInstallRefusal` if the chat cannot be joined. */
   joinChat(invite: PackInvite): Promise<void>
+  /** Joins the pack's chat through the sticker message that offers it. Only a local node can. */
+  joinAnnounced?(packChatId: string, message: { chat: string; message: string }): Promise<void>
   /** Downloads a file after all downloads that the user has asked for. */
   fetchFile(fileId: string, chatId: string): Promise<unknown>
   /** Set if the files are kept by a local node, and this device knows only their ids. */

@@ -8,6 +8,7 @@ import {
 } from '@/protocol/events/sticker-packs'
 import { chatIsLeft } from '@/storage/log/events'
 import type { StickerPackRow } from '@/storage/schema'
+import { PackInstallRefusal } from '../errors'
 import { forgetPackChat, rememberPackChat } from '../pack-chats'
 import type { StickerPackDeps } from './deps'
 import { fileBodyOf } from './list-packs'
@@ -27,6 +28,18 @@ export async function installPackFromInvite(
   deps.noteOwned(chatId, true)
   if (content) await installFromEmbeddedManifest(deps, chatId, content)
   else console.log('[StickerPackService] No embedded manifest, waiting for SP sync')
+}
+
+/** Installs the pack that a sticker message offers, if a local node keeps the chats. */
+export async function installAnnouncedPack(
+  deps: StickerPackDeps,
+  packChatId: string,
+  message: { chat: string; message: string },
+): Promise<void> {
+  if (!deps.joinAnnounced) throw new PackInstallRefusal('bad-invite', 'The message has no invite')
+  await deps.joinAnnounced(packChatId, message)
+  rememberPackChat(packChatId)
+  deps.noteOwned(packChatId, true)
 }
 
 /** Shows the pack at once, as the sender of its invite described it, until the creator's manifest comes. */

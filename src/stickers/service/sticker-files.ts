@@ -3,7 +3,7 @@ import { fitsStickerLimits, type StickerDefinition } from '@/protocol/events/sti
 import type { FileMetadataRow, StickerPackRow } from '@/storage/schema'
 import type { StickerPackDeps } from './deps'
 
-const TYPES = {
+export const STICKER_FILE_TYPES = {
   webp: { extension: 'webp', mime: 'image/webp' },
   webm: { extension: 'webm', mime: 'video/webm' },
   lottie: { extension: 'json', mime: 'application/json' },
@@ -35,7 +35,7 @@ function fileRowOf(
   { id, fileId, format, size, chunks, chunkSize, ek, iv, hash, thumb, w, h }: StickerDefinition,
 ): FileMetadataRow | undefined {
   if (!ek || !iv || !hash || !chunkSize || !chunks.length) return undefined
-  const { extension, mime } = TYPES[format]
+  const { extension, mime } = STICKER_FILE_TYPES[format]
   const body = { size, chunks, chunkSize, ek, iv, hash }
   const file = { id: fileId, name: `${id}.${extension}`, mime, ...body, thumb, w, h }
   return rowFromDescriptor(file, packChatId, '')

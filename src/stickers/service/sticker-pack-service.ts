@@ -1,7 +1,12 @@
 import type { StickerPackRow } from '@/storage/schema'
 import type { StickerPackDeps } from './deps'
 import { createPack, updatePack } from './edit-pack'
-import { handleStickerPackManifest, installPackFromInvite, uninstallPack } from './install-pack'
+import {
+  handleStickerPackManifest,
+  installAnnouncedPack,
+  installPackFromInvite,
+  uninstallPack,
+} from './install-pack'
 import { findSticker, getInstalledPacks, getPack, searchStickers } from './list-packs'
 import { publishOwnPackRecords, retryPendingManifests } from './publish-pack'
 import { buildPackInvite, buildStickerMeta } from './share-pack'
@@ -18,6 +23,7 @@ export class StickerPackService {
   readonly updatePack = this.#method(updatePack)
   /** Throws a `PackInstallRefusal` if the invite cannot be used. */
   readonly installPackFromInvite = this.#method(installPackFromInvite)
+  readonly installAnnouncedPack = this.#method(installAnnouncedPack)
   readonly uninstallPack = this.#method(uninstallPack)
   readonly buildPackInvite = this.#method(buildPackInvite)
   readonly buildStickerMeta = this.#method(buildStickerMeta)
@@ -32,7 +38,9 @@ export class StickerPackService {
 
   /** Whether the pack is installed. Reads only its key, since packs can be large. */
   async hasPack(packChatId: string): Promise<boolean> {
-    return (await this.deps.db.stickerPacks.where({ packChatId }).count()) > 0
+    const { deps } = this
+    if (await deps.db.stickerPacks.where({ packChatId }).count()) return true
+    return (await deps.installedPacks?.())?.some((pack) => pack.packChatId === packChatId) ?? false
   }
 
   /** Whether the current identity created the pack, and so may edit it. */

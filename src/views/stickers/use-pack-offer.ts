@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { errorMessageOf, logError } from '@/base/errors'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
 import type { StickerMeta } from '@/protocol/types'
@@ -10,12 +11,15 @@ import { isPackChat } from '@/stickers/pack-chats'
 import { useBusy } from '@/stores/use-busy'
 
 /** Follows whether the pack of a sticker message is installed, and installs it from the message. */
-export function usePackOffer(sticker: () => StickerMeta) {
+export function usePackOffer(
+  message: () => Pick<MessageRow, 'chatId' | 'id'>,
+  sticker: () => StickerMeta,
+) {
   const { t } = useInterfaceLanguage()
   const { busy, whileBusy } = useBusy()
   const isInstalled = shallowRef<boolean>()
   // Only the ids are compared. The invite holds the whole pack, and is read when it is used.
-  const isOffered = computed(() => sticker().pi?.['chatId'] === sticker().pk)
+  const isOffered = computed(() => sticker().joinable ?? sticker().pi?.['chatId'] === sticker().pk)
 
   watch(
     () => [sticker().pk, isPackChat(sticker().pk)] as const,
@@ -32,12 +36,22 @@ export function usePackOffer(sticker: () => StickerMeta) {
     { immediate: true },
   )
 
+  async function installPack(): Promise<void> {
+    const service = await whenStickerPackService()
+    const { joinable, pk } = sticker()
+    if (joinable) {
+      const { chatId: chat, id } = message()
+      return service.installAnnouncedPack(pk, { chat, message: id })
+    }
+    const invite = readPackInvite(sticker())
+    if (!invite) throw new PackInstallRefusal('bad-invite', 'The invite is not valid')
+    await service.installPackFromInvite(invite)
+  }
+
   const install = (): Promise<void> =>
     whileBusy(async () => {
       try {
-        const invite = readPackInvite(sticker())
-        if (!invite) throw new PackInstallRefusal('bad-invite', 'The invite is not valid')
-        await (await whenStickerPackService()).installPackFromInvite(invite)
+        await installPack()
         isInstalled.value = true
       } catch (error) {
         console.warn('[StickerMessage] The pack was not installed:', error)

@@ -3,9 +3,12 @@ import { chatState } from '@/chat/chat-state'
 import type { ChatRef, CommandName, ViewName } from '@/client/contract/types'
 import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { isFrame, Refused, textOf, type Frame } from '../../frame'
-import { joinAnnouncedPack, sendSticker } from './stickers'
+import { setAutoDownload, watchDownloads } from './downloads'
 
 // Views and commands that the page's own client leaves to a node. The engine's services do the work.
+
+/** Loaded late, because the engine needs its ports first. */
+const loadStickers = () => import('./stickers')
 
 type Watcher = (params: ChatRef, onState: (state: object) => void) => () => void
 
@@ -21,6 +24,7 @@ export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
         })),
       })
     }),
+  downloads: (_params, onState) => watchDownloads(onState),
   keepers: (_params, onState) => {
     const store = useBuddyBotStore()
     void store.initialize()
@@ -32,7 +36,7 @@ export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
 
 /** A handler that returns undefined leaves the command to the page's client. */
 export const NODE_COMMANDS: {
-  [Name in CommandName]?: (params: Frame) => Promise<Frame> | Frame | undefined
+  [Name in CommandName]?: (params: Frame) => Promise<Frame | undefined> | Frame
 } = {
   /** The hidden browser never loses the focus, so it takes over the one of the user's page. */
   'device.front'({ on }) {
@@ -40,6 +44,7 @@ export const NODE_COMMANDS: {
     dispatchEvent(new Event(on ? 'focus' : 'blur'))
     return {}
   },
+  'autodownload.set': setAutoDownload,
   async 'keeper.invite'({ chat, keeper, confirmed }) {
     const store = useBuddyBotStore()
     await store.initialize()
@@ -48,6 +53,10 @@ export const NODE_COMMANDS: {
     await store.inviteBuddyToChat(bot.id, textOf(chat), { confirmed: confirmed === true })
     return {}
   },
-  'file.send': (params) => (params.sticker ? sendSticker(params) : undefined),
-  'chat.join': ({ from }) => (isFrame(from) ? joinAnnouncedPack(from) : undefined),
+  async 'file.send'(params) {
+    return params.sticker ? (await loadStickers()).sendSticker(params) : undefined
+  },
+  async 'chat.join'({ from }) {
+    return isFrame(from) ? (await loadStickers()).joinAnnouncedPack(from) : undefined
+  },
 }

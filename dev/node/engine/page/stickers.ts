@@ -1,7 +1,7 @@
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
 import { whenStickerPackService } from '@/stickers/current-service'
-import { PACK_TITLE_PREFIX } from '@/stickers/pack-chats'
+import { packNameOf } from '@/stickers/pack-chats'
 import { db } from '@/storage/database'
 import { isFrame, Refused, textOf, type Frame } from '../../frame'
 
@@ -27,10 +27,10 @@ async function knowPack(packChatId: string): Promise<void> {
   const now = new Date()
   await db.stickerPacks.put({
     packChatId,
-    name: chat.name.replace(PACK_TITLE_PREFIX, ''),
+    name: packNameOf(chat.name),
     icon: '',
     stickers: [],
-    creatorDid: chat.createdBy,
+    creatorDid: chat.createdBy ?? '',
     installedAt: now,
     updatedAt: now,
   })

@@ -4,32 +4,24 @@ import { getPushBinding } from '@/chat/start/push-binding'
 import type { ChangeQueues } from '@/collections/personal/change-queues'
 import type { PersonalStateHooks } from '@/collections/personal/hooks'
 import { nativePlatform } from '@/platform/native/native-platform'
+import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { poolHooks } from './shared-pools'
 
-/** Builds the hooks of `PersonalState` that one engine can serve. */
-export function engineHooks(chats: ChatService, queues: ChangeQueues) {
-  const { db, state } = chats
+/** Builds the hooks of `PersonalState` for what a device stores itself, even behind a local node. */
+export function deviceHooks(db: ChatDatabase, queues: ChangeQueues) {
   return {
-    ...poolHooks(db, chats.wsAdapter.getPoolRouter()),
     setSettingsWriter: queues.bindSettingsWriter,
     setFoldersWriter: queues.bindFoldersWriter,
-    setAvatarImageWriter: queues.setAvatarImageWriter,
-    setReadWriter: (writer) => state.readPosition.setCollectionWriter(writer),
-    advanceReadCursor: (chatId, readAt) => remoteReadAdvance(chats, chatId, readAt),
 
     async device() {
       const id = (await firstLocalUser(db))?.deviceId
-      return id ? { id, ...deviceKind(), push: await getPushBinding(chats) } : null
+      return id ? { id, ...deviceKind(), push: await getPushBinding({ db }) } : null
     },
     async localSettings() {
       const user = await firstLocalUser(db)
       return { values: user?.settings ?? {}, stamps: user?.settingsStamps ?? {} }
-    },
-    async readMarks(owner) {
-      const own = (await db.readCursors.toArray()).filter(({ avatarDid }) => avatarDid === owner)
-      return new Map(own.map(({ chatId, lastReadTs }) => [chatId, lastReadTs]))
     },
     async positionTimes() {
       const rows = await db.mediaPositions.toArray()
@@ -39,6 +31,23 @@ export function engineHooks(chats: ChatService, queues: ChangeQueues) {
       (await db.messagesView.where({ fileRefs: fileId }).toArray()).some(
         ({ type }) => type === 'voice',
       ),
+  } satisfies Partial<PersonalStateHooks>
+}
+
+/** Builds the hooks of `PersonalState` for a device that runs the engine itself. */
+export function engineHooks(chats: ChatService, queues: ChangeQueues) {
+  const { db, state } = chats
+  return {
+    ...deviceHooks(db, queues),
+    ...poolHooks(db, chats.wsAdapter.getPoolRouter()),
+    setAvatarImageWriter: queues.setAvatarImageWriter,
+    setReadWriter: (writer) => state.readPosition.setCollectionWriter(writer),
+    advanceReadCursor: (chatId, readAt) => remoteReadAdvance(chats, chatId, readAt),
+
+    async readMarks(owner) {
+      const own = (await db.readCursors.toArray()).filter(({ avatarDid }) => avatarDid === owner)
+      return new Map(own.map(({ chatId, lastReadTs }) => [chatId, lastReadTs]))
+    },
     onFileChanged: (fileId, listener) =>
       liveQuery(() => db.fileMetadata.get(fileId)).subscribe({
         next: listener,

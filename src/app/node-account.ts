@@ -1,0 +1,48 @@
+// Starts what the account's devices share, when a local node holds the account. Loaded only then.
+
+import { logError } from '@/base/errors'
+import type { NodeClient } from '@/client/contract/types'
+import { nodeStickerDeps } from '@/client/node/companions/node-stickers'
+import { nodeGate } from '@/client/node/session/gate'
+import { changeQueues } from '@/collections/personal/change-queues'
+import { initPersonalState } from '@/collections/personal/personal-state'
+import { pickedFromFile } from '@/files/describe/picked-file'
+import { initStickerPackService } from '@/stickers/current-service'
+import { StickerPackService } from '@/stickers/service/sticker-pack-service'
+import { db } from '@/storage/database'
+import { useChatStore } from '@/stores/chat'
+import { personalFacade } from '@/stores/chat/account/personal-facade'
+import { deviceHooks } from '@/stores/chat/account/personal-state-hooks'
+import { pageHooks } from './page-hooks'
+import { startRingtones } from './ringtone-wiring'
+import { startThemeSync } from './theme-wiring'
+
+/** Call once the node has named its account. */
+export function startNodeAccount(client: NodeClient): void {
+  initPersonalState({
+    ...deviceHooks(db, changeQueues),
+    ...pageHooks,
+    facade: personalFacade(client, {
+      canWrite: async () => nodeGate.state().kind === 'open',
+      // The node syncs with the other devices by itself, and shows no removals.
+      isCaughtUp: () => true,
+      removals: async () => new Map(),
+      onRemovals: () => () => {},
+    }),
+    // The node keeps and shares the read marks.
+    setReadWriter() {},
+    readMarks: async () => new Map(),
+    async advanceReadCursor() {},
+  })
+  initStickerPackService(
+    new StickerPackService(
+      nodeStickerDeps({
+        client,
+        db,
+        sendFile: (chat, file) => useChatStore().sendFilesTo(chat, [pickedFromFile(file)]),
+      }),
+    ),
+  )
+  startThemeSync()
+  startRingtones().catch(logError('[Ringtones] Not started:'))
+}

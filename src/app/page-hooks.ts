@@ -1,0 +1,18 @@
+import { currentIdentity } from '@/account/current-user'
+import type { PersonalStateHooks } from '@/collections/personal/hooks'
+import { getContactsService } from '@/contacts/contacts-service'
+import { mediaPositionStore } from '@/files/media-position-store'
+import { applyIncomingSettings } from '@/storage/settings/actions'
+import { useFolderStore } from '@/stores/folders'
+
+/** Connects `PersonalState` to the page's services that run with and without a local node. */
+export const pageHooks = {
+  positions: mediaPositionStore,
+  applyRemoteSettings: applyIncomingSettings,
+  applyRemoteFolders: (folders, source) => useFolderStore().applyRemoteFolders(folders, source),
+  setContactsWriter: (writer) => getContactsService().setWriter(writer),
+  async applyRemoteContacts(contacts) {
+    const owner = currentIdentity()
+    if (owner) await getContactsService().applyRemote(owner.id, contacts)
+  },
+} satisfies Partial<PersonalStateHooks>
