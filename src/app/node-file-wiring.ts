@@ -1,6 +1,15 @@
-import type { NodeClient } from '@/client/contract/types'
+import { localUser } from '@/account/current-user'
+import { logError } from '@/base/errors'
+import type { NodeClient, StopWatch } from '@/client/contract/types'
+import { startNodeAutoDownload } from '@/client/node/files/auto-download'
 import { createNodeFiles } from '@/client/node/files/create-node-files'
+import { pullBytes } from '@/client/node/files/file-bytes'
+import { onNodeFilesChanged } from '@/client/node/files/file-changes'
+import { nodeChatFiles, nodeWatchedChats } from '@/client/node/files/file-rows'
+import { tellNodeAutoDownload } from '@/client/node/tell-node-auto-download'
+import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { filePorts } from '@/files/ports'
+import { storagePorts } from '@/storage/ports'
 import { fileStorePorts } from '@/stores/files/ports'
 
 const never = (): Promise<never> => new Promise(() => {})
@@ -11,4 +20,36 @@ export function wireNodeFiles(client: NodeClient): void {
   filePorts.fill({ hasNode: () => true, nodeMedia: () => nodeFiles.media })
   // The page's own file service never starts, so its callers need not load the engine to wait for it.
   fileStorePorts.fill({ whenFileService: never, whenMediaPreloader: never, nodeFiles })
+  const tellAutoDownload = (settings: object) =>
+    // The setting's own applier has read it from the user's settings.
+    client.command('autodownload.set', settings as ReturnType<typeof context>['settings'])
+  storagePorts.fill({ node: () => ({ tellAutoDownload }) })
+}
+
+const context = () => autoDownloadContextOf(localUser()?.settings ?? null)
+
+/** Hands the downloading of announced files to the node, now and whenever the node comes back. */
+export function startNodeDownloads(client: NodeClient): void {
+  let stopQueue: StopWatch | undefined
+  async function start(): Promise<void> {
+    const outcome = await tellNodeAutoDownload(client, context().settings)
+    stopQueue?.()
+    stopQueue = undefined
+    if (outcome.kind === 'told')
+      return console.log('[Автозагрузка] настройки у узла: качает он, в том числе в фоне')
+    if (outcome.kind === 'refused')
+      console.warn(
+        `[Автозагрузка] узел настроек не принял (${outcome.code}): ${outcome.message ?? ''} — решает страница, как прежде`,
+      )
+    stopQueue = startNodeAutoDownload({
+      chats: nodeWatchedChats(),
+      filesOf: nodeChatFiles,
+      onChanged: onNodeFilesChanged,
+      context,
+      ask: (chatId, fileId) => pullBytes(client, fileId, chatId),
+    })
+  }
+  const startAgain = (): void => void start().catch(logError('[Автозагрузка]'))
+  startAgain()
+  client.onReopen(startAgain)
 }

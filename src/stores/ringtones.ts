@@ -43,7 +43,7 @@ function createRingtoneLibrary(): RingtoneLibrary {
 }
 
 async function readFile(chatId: string, fileId: string): Promise<File | undefined> {
-  const row = await fileDescription(fileId)
+  const row = await fileDescription(fileId, chatId)
   if (row?.chatId !== chatId || row.isDeleted || row.downloadStatus !== 'complete') return undefined
   const lease = await getMediaBlobCache().acquire(fileId, chatId)
   lease?.release()
@@ -54,7 +54,7 @@ async function readFile(chatId: string, fileId: string): Promise<File | undefine
 function awaitFile(chatId: string, fileId: string, onArrived: () => void): () => void {
   const scope = effectScope(true)
   scope.run(() => {
-    const files = useFileMetadata([fileId])
+    const files = useFileMetadata([fileId], [chatId])
     const statusOf = () => files.get(fileId)?.downloadStatus
     watch(
       statusOf,

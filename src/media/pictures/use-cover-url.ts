@@ -11,10 +11,11 @@ const MAX_PIXELS = 16_000_000
 /**
  * Borrows the picture of a track's cover file until the effect scope ends. Stays undefined for a
  * file that is unsafe to draw and, unless `mayDownload` is set, for one that is not on this device.
+ * `chatId` is the file's chat. Behind a local node it is needed if that chat is not open.
  */
 export function useCoverUrl(
   fileId: () => string | undefined,
-  { mayDownload = false } = {},
+  { chatId, mayDownload = false }: { chatId?: string; mayDownload?: boolean } = {},
 ): Readonly<Ref<string | undefined>> {
   const url = shallowRef<string>()
   watch(
@@ -28,7 +29,7 @@ export function useCoverUrl(
         run.lease?.release()
       })
       try {
-        run.lease = await borrowCover(id, mayDownload)
+        run.lease = await borrowCover(id, chatId, mayDownload)
         if (run.isOver) run.lease?.release()
         else url.value = run.lease?.url
       } catch (error) {
@@ -41,11 +42,16 @@ export function useCoverUrl(
 }
 
 /** The cover's sender chose its type and size, so both are checked before anything is drawn. */
-async function borrowCover(id: string, mayDownload: boolean): Promise<BlobLease | undefined> {
-  const file = await fileDescription(id)
+async function borrowCover(
+  id: string,
+  chatId: string | undefined,
+  mayDownload: boolean,
+): Promise<BlobLease | undefined> {
+  const file = await fileDescription(id, chatId)
   const isDrawable = file && !file.isDeleted && safeMediaType(file.mime).startsWith('image/')
   if (!isDrawable || file.mime.includes('svg') || file.size > MAX_BYTES) return undefined
-  const lease = await getMediaBlobCache().acquire(id, mayDownload ? file.chatId : undefined)
+  if (!mayDownload && file.downloadStatus !== 'complete') return undefined
+  const lease = await getMediaBlobCache().acquire(id, file.chatId)
   if (!lease) return undefined
   const size = await loadImage(lease.url).catch(() => undefined)
   if (size && size.naturalWidth * size.naturalHeight <= MAX_PIXELS) return lease

@@ -402,7 +402,7 @@ export interface FileStoreActions {
     part: { kind: string; lang?: string | undefined },
   ) => Promise<CommandAnswer<unknown>>
 
-  getFileMetadata: (fileId: string) => Promise<FileRecord | undefined>
+  getFileMetadata: (fileId: string, chatId?: string) => Promise<FileRecord | undefined>
   downloadFile: (fileId: string, onProgress?: OnProgress, chat?: string) => Promise<Blob>
   /** Downloads a file unless it is complete, without keeping its bytes in memory. */
   ensureFileHere: (fileId: string, chat?: string, options?: DownloadOptions) => Promise<void>

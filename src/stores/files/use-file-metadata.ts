@@ -1,13 +1,14 @@
 import { effectScope, type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
 import { localUser } from '@/account/current-user'
 import { autoDownloadContextOf, autoSkipOf } from '@/files/auto/auto-download-decision'
+import type { StopWatch } from '@/client/contract/types'
 import { filePorts } from '@/files/ports'
 import { db } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileRecord } from './file-record'
 import { FileRecords } from './file-records'
-import { nodeFiles } from './ports'
+import { type NodeFiles, nodeFiles } from './ports'
 
 /** Looks up file records by id. Reading one is reactive for that file alone. */
 export type FileMetadata = Pick<FileRecords, 'get' | 'isLoaded'>
@@ -31,8 +32,16 @@ const records = new FileRecords({
   toRecord,
 })
 
-/** Keeps the records of the listed files up to date while the current effect scope lives. */
-export function useFileMetadata(fileIds: MaybeRefOrGetter<readonly string[]>): FileMetadata {
+/**
+ * Keeps the records of the listed files up to date while the current effect scope lives. Behind a
+ * local node, it needs the files' chats, unless they are open anyway.
+ */
+export function useFileMetadata(
+  fileIds: MaybeRefOrGetter<readonly string[]>,
+  chatIds: MaybeRefOrGetter<readonly string[]> = [],
+): FileMetadata {
+  const node = nodeFiles()
+  if (node) holdChatRows(node, chatIds)
   let release: (() => void) | undefined
   watch(
     () => toValue(fileIds),
@@ -46,6 +55,20 @@ export function useFileMetadata(fileIds: MaybeRefOrGetter<readonly string[]>): F
   )
   onScopeDispose(() => release?.())
   return records
+}
+
+function holdChatRows(node: NodeFiles, chatIds: MaybeRefOrGetter<readonly string[]>): void {
+  const held = new Map<string, StopWatch>()
+  function hold(wanted: ReadonlySet<string>): void {
+    for (const chat of wanted) if (!held.has(chat)) held.set(chat, node.watchChat(chat))
+    for (const [chat, release] of held) if (!wanted.has(chat) && held.delete(chat)) release()
+  }
+  watch(
+    () => toValue(chatIds),
+    (chats) => hold(new Set(chats)),
+    { immediate: true },
+  )
+  onScopeDispose(() => hold(new Set()))
 }
 
 const settings = () => localUser()?.settings ?? null

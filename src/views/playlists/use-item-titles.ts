@@ -15,7 +15,10 @@ export function useItemTitles(
   items: () => readonly CollectionItem[],
 ): ComputedRef<ReadonlyMap<string, string>> {
   const ofType = (type: string) => items().filter(({ pointer }) => pointer.y === type)
-  const files = useFileMetadata(computed(() => ofType('file').map(({ pointer }) => pointer.i)))
+  const files = useFileMetadata(
+    computed(() => ofType('file').map(({ pointer }) => pointer.i)),
+    computed(() => ofType('file').map(({ pointer }) => pointer.c ?? chat)),
+  )
 
   const messages = shallowReactive(new Map<string, string>())
   watch(

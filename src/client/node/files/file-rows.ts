@@ -50,6 +50,7 @@ function forgetChat(chatId: string): void {
   for (const [id, chat] of rememberedChats) if (chat === chatId) rememberedChats.delete(id)
 }
 
+export const nodeWatchedChats = (): string[] => [...watchedChats.keys()]
 export const nodeWatchesChat = (chatId: string): boolean => watchedChats.has(chatId)
 
 /** Returns the rows of a watched chat. */

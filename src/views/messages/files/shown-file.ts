@@ -2,6 +2,7 @@ import { isPlayableMime, mimeOf, UNKNOWN_MIME } from '@/files/describe/media-typ
 import { translate } from '@/locales'
 import { fileSizeText } from '@/locales/byte-format'
 import { downloadPercent, type FileRecord } from '@/stores/files/file-record'
+import { nodeFiles } from '@/stores/files/ports'
 import { shownFileName } from '@/text/shown-file-name'
 import type { FileAction } from '../component-types'
 
@@ -19,6 +20,8 @@ export interface ShownFile {
   /** False for a deleted file and for one whose record is missing. No press acts on those. */
   isUsable: boolean
   isFetchOffered: boolean
+  /** A local node does not stop a download once it has begun. */
+  isCancelOffered: boolean
 }
 
 export type FileBody = 'picture' | 'video' | 'note' | 'voice' | 'audio' | 'card'
@@ -34,6 +37,8 @@ export function shownFileOf(
   const isPartial = record?.downloadStatus === 'partial'
   const isUsable = record?.isDeleted === false
   const percent = record?.chunks.length ? (downloadPercent(record) ?? 100) : 0
+  const isNodes = nodeFiles() !== null
+  const isRunning = isNodes ? record?.downloadActive : isPartial
   const state = isComplete ? 'here' : isPartial ? 'coming' : 'not_here'
   return {
     id,
@@ -45,7 +50,8 @@ export function shownFileOf(
     isPartial,
     percent,
     isUsable,
-    isFetchOffered: isUsable && !isComplete && !isPartial,
+    isFetchOffered: isUsable && !isComplete && !isRunning,
+    isCancelOffered: isPartial && !isNodes,
   }
 }
 

@@ -1,7 +1,7 @@
 import { useChatStore } from '@/stores/chat'
 import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
-import { whenFileService, whenMediaPreloader } from '@/stores/files/ports'
+import { nodeFiles, whenFileService, whenMediaPreloader } from '@/stores/files/ports'
 import { useSpaceStore } from '@/stores/space'
 
 /**
@@ -11,15 +11,16 @@ import { useSpaceStore } from '@/stores/space'
 export async function fetchForUser(file: FileRecord): Promise<FileRecord> {
   if (file.downloadStatus === 'complete') return file
   const store = useChatStore()
-  const preloader = await whenMediaPreloader()
+  // A local node decides by itself what it downloads first.
+  const preloader = nodeFiles() ? undefined : await whenMediaPreloader()
   markFileAsked(file.id)
-  preloader.notifyManualDownloadStarted(file.id)
+  preloader?.notifyManualDownloadStarted(file.id)
   try {
     await store.ensureFileHere(file.id, file.chatId)
-    return (await store.getFileMetadata(file.id)) ?? file
+    return (await store.getFileMetadata(file.id, file.chatId)) ?? file
   } finally {
     clearFileAsked(file.id)
-    preloader.notifyManualDownloadCompleted(file.id)
+    preloader?.notifyManualDownloadCompleted(file.id)
     // The question about a storage budget comes again after the next download if it fails now.
     useSpaceStore()
       .maybeAsk()
