@@ -1,3 +1,4 @@
+import { readonly, shallowRef } from 'vue'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { askPermission, webPushSupported } from './web-push-permission'
 
@@ -19,6 +20,7 @@ export async function askAndSubscribe(): Promise<void> {
   } catch (error) {
     console.error('[Push] Разрешение на уведомления не получено:', error)
   }
+  updatePushBanner()
 }
 
 /** Asks for permission once per device, when the user opens a chat. */
@@ -28,11 +30,21 @@ export function askPushOnChatOpen(chatCount: number): void {
   void askAndSubscribe()
 }
 
-/** Whether to offer notifications above the chat list. "Not now" hides the offer for a week. */
-export const shouldShowPushBanner = (): boolean =>
-  mayAsk() && Date.now() - (storedTime(DISMISSED_AT_KEY) ?? -Infinity) >= PUSH_BANNER_PAUSE_MS
+const isBannerShown = shallowRef(false)
+/** Whether to offer notifications above the chat list. */
+export const isPushBannerShown = readonly(isBannerShown)
 
-export const dismissPushBanner = (): void => writeLocalStorage(DISMISSED_AT_KEY, String(Date.now()))
+/** Shows the offer while the user has not decided. "Not now" hides it for a week. */
+export function updatePushBanner(): void {
+  const pause = Date.now() - (storedTime(DISMISSED_AT_KEY) ?? -Infinity)
+  isBannerShown.value = mayAsk() && pause >= PUSH_BANNER_PAUSE_MS
+}
+
+export function dismissPushBanner(): void {
+  writeLocalStorage(DISMISSED_AT_KEY, String(Date.now()))
+  // Hidden even if the browser refuses storage.
+  isBannerShown.value = false
+}
 
 const mayAsk = (): boolean => webPushSupported() && Notification.permission === 'default'
 
