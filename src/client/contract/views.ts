@@ -1,3 +1,4 @@
+import type { NodeFolderLink } from '@/folder-sync/node/link-from-node'
 import type { PeerCard } from '@/protocol/contact/cards'
 import type {
   EncryptionMode,
@@ -6,14 +7,7 @@ import type {
   MessageFormat,
   MessageView,
 } from '@/protocol/types'
-import type {
-  ClassHint,
-  FieldClock,
-  FolderCounts,
-  FolderDirection,
-  FolderRules,
-  RetentionRule,
-} from '@/storage/schema'
+import type { ClassHint, FieldClock, RetentionRule } from '@/storage/schema'
 import type {
   CollectionDescription,
   GuardMode,
@@ -492,24 +486,6 @@ export interface BlockedEntry {
   ts: number
   chat?: string
   did?: string
-}
-
-/** A folder that the local node keeps in step with a chat. */
-export interface NodeFolderLink extends ChatRef {
-  id: string
-  path: string
-  label: string
-  enabled: boolean
-  direction: FolderDirection
-  serveMode: string
-  state: string
-  createdAt: number
-  totals: FolderCounts
-  recentRejections: { name: string; reason: string; side: string; at: number }[]
-  lastRunAt?: number
-  serveRefusal?: string
-  rulesToChat?: FolderRules
-  rulesToFolder?: FolderRules
 }
 
 export interface DownloadEntry extends ChatFileRef {

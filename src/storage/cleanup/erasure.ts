@@ -115,6 +115,8 @@ export async function clearChatData(
     db.vectorClocks,
     db.chats,
     db.invites,
+    db.folderSyncLinks,
+    db.folderSyncItems,
   ]
   const unused = await db.transaction('rw', [...whole, ...membership, ...others], async () => {
     const files = await db.fileMetadata.where({ chatId }).toArray()
@@ -128,6 +130,7 @@ export async function clearChatData(
     for (const table of whole) await table.where({ chatId }).delete()
     if (keepMembership) await db.chatKeys.where({ chatId, keyType: 'content' }).delete()
     else for (const table of membership) await table.where({ chatId }).delete()
+    if (!keepMembership) await deleteFolderLinks(db, chatId)
     // Delete the chat's invites too, because they contain its keys.
     await db.invites.filter(({ data }) => data.chatId === chatId).delete()
 
@@ -139,6 +142,12 @@ export async function clearChatData(
   if (keepChatRecord) emitChatsNeedRecount([chatId])
   if (unused.length) await fileChunksOf(db).delete(unused)
   invalidateChatFacts(chatId)
+}
+
+async function deleteFolderLinks(db: ChatTables, chatId: string): Promise<void> {
+  const ids = await db.folderSyncLinks.where({ chatId }).primaryKeys()
+  await db.folderSyncItems.where('linkId').anyOf(ids).delete()
+  await db.folderSyncLinks.bulkDelete(ids)
 }
 
 /** Deletes a chat's content older than `cutoff` (ms since 1970). Membership events are kept. */

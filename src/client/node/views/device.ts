@@ -26,7 +26,7 @@ export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
       label: textOf(folder.label),
       enabled: folder.enabled === true,
       direction: oneOf(['both', 'toChat', 'toFolder'], folder.direction) ?? 'both',
-      serveMode: givenText(folder.serveMode) ?? 'copy',
+      serveMode: oneOf(['copy', 'in-place'], folder.serveMode) ?? 'copy',
       state: givenText(folder.state) ?? 'idle',
       createdAt: numberOf(folder.createdAt),
       totals: {
@@ -39,7 +39,7 @@ export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
       recentRejections: recordsOf(folder.recentRejections).map(({ name, reason, side, at }) => ({
         name: textOf(name),
         reason: textOf(reason),
-        side: textOf(side),
+        side: oneOf(['toChat', 'toFolder'], side) ?? 'toChat',
         at: numberOf(at),
       })),
       ...omitNullish({
