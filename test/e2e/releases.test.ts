@@ -27,3 +27,24 @@ test('a page whose code is gone reloads once, then says so, and offers to reload
   await anna.choose('Tea')
   expect(await anna.see('message-input').inputValue()).toBe('A draft')
 })
+
+test('says that messaging did not load while offline, and recovers once the network is back', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+
+  const messaging = /assets\/services-.*\.js/
+  await anna.context.route(messaging, async (route) => {
+    await anna.context.setOffline(true)
+    await route.abort()
+  })
+  await anna.page.goto('/')
+  await anna.see('messaging-reload').click()
+  expect(await anna.see('pool-welcome').count()).toBe(0)
+  await anna.context.unroute(messaging)
+  await anna.context.setOffline(false)
+  await anna.choose('Tea')
+})
