@@ -12,6 +12,9 @@ export function useNodeCapabilities(): Readonly<NodeCapabilities> {
   if (!node) return { calls: true, folders: false }
   const read = () => ({ calls: node.supports('call'), folders: node.supports('folders') })
   const capabilities = shallowReactive(read())
-  onScopeDispose(node.onAnnounced(() => Object.assign(capabilities, read())))
+  const refresh = () => void Object.assign(capabilities, read())
+  // An updated node can offer more than the one before it.
+  const stops = [node.onAnnounced(refresh), node.onReopen(refresh)]
+  onScopeDispose(() => stops.forEach((stop) => stop()))
   return capabilities
 }

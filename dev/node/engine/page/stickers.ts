@@ -30,7 +30,8 @@ async function knowPack(packChatId: string): Promise<void> {
     name: packNameOf(chat.name),
     icon: '',
     stickers: [],
-    creatorDid: chat.createdBy ?? '',
+    // The genesis tells whose records count.
+    creatorDid: '',
     installedAt: now,
     updatedAt: now,
   })
