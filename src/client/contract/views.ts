@@ -20,6 +20,8 @@ import type {
   RecordPointer,
 } from './commands'
 
+export type { NodeFolderLink }
+
 /** Maps each view to `[params, value]`. */
 export interface Views {
   chats: [EmptyObject, ChatRow[]]
