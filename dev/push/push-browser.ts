@@ -107,8 +107,9 @@ export class PushBrowser {
     await session.detach()
   }
 
+  /** The latest one: the list keeps workers that were unregistered. */
   async #worker() {
-    return this.context.serviceWorkers()[0] ?? this.context.waitForEvent('serviceworker')
+    return this.context.serviceWorkers().at(-1) ?? this.context.waitForEvent('serviceworker')
   }
 
   /** The notifications that are shown, the newest last. */

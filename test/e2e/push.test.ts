@@ -30,5 +30,12 @@ test('a push shows a notification, whose tap opens the chat that the phone’s l
   expect(await browser.tap(tag)).toBe('focus')
   // The button can be pressed only while the chat is on top.
   await anna.see('chat-back').click()
+
+  await anna.page.close()
+  expect(await sendPush(address, { t: 'reaction', c, ts: 2 })).toBe(201)
+  await until(async () =>
+    expect(await browser.notifications()).toMatchObject([{ title: 'New reaction', tag }]),
+  )
+  expect(await browser.tap(tag)).toContain(`/?chatId=${encodeURIComponent(c)}`)
   service.stop()
 })
