@@ -29,12 +29,10 @@ export async function createPageFolderSync(): Promise<FolderSync | undefined> {
   return createFolderSync({ db, ...(node ? nodeSide(node) : await pageSide()) })
 }
 
-const client = chatContract
-
 async function pageSide() {
   const files = await whenFileService()
   const deps = folderSyncDeps({
-    client,
+    client: chatContract,
     chatFiles: chatFileDescriptions,
     downloadFile: (fileId, chatId) =>
       files.downloadFile(fileId, chatId, undefined, { background: true }),
@@ -46,7 +44,7 @@ async function pageSide() {
 /** Behind a local node, the page still walks the folders that the node cannot reach. */
 function nodeSide(node: NodeClient) {
   const deps = folderSyncDeps({
-    client,
+    client: () => node,
     chatFiles: chatFileDescriptions,
     downloadFile: (fileId, chatId) => useChatStore().downloadFile(fileId, undefined, chatId),
     ownStanding: (chatId) => standingInNode(node, chatId),
