@@ -23,8 +23,8 @@ export interface NodeFiles {
   find(fileId: string, chatId?: string): Promise<FileRecord | undefined>
   findInChat(chatId: string, options?: { includeParts?: boolean }): Promise<FileRecord[]>
   fullInfo(fileId: string, chatId?: string): Promise<InfoBlock[] | undefined>
-  /** Returns what is known about a file at this moment. */
-  record(fileId: string): FileRecord | undefined
+  /** Returns what is known about these files now. */
+  records(fileIds: readonly string[]): Promise<(FileRecord | undefined)[]>
   chatOf(fileId: string): string | undefined
   /** Tells the chat of a file that no watched chat lists. */
   rememberChat(fileId: string, chatId: string): void

@@ -14,10 +14,7 @@ import { type NodeFiles, nodeFiles } from './ports'
 export type FileMetadata = Pick<FileRecords, 'get' | 'isLoaded'>
 
 const records = new FileRecords({
-  readRows: async (ids) => {
-    const node = nodeFiles()
-    return node ? ids.map((id) => node.record(id)) : db.fileMetadata.bulkGet(ids)
-  },
+  readRows: (ids) => nodeFiles()?.records(ids) ?? db.fileMetadata.bulkGet(ids),
   watchRows(listener) {
     const node = nodeFiles()
     if (node) return node.onRowsChanged(() => listener())

@@ -14,7 +14,7 @@ import {
 import { findNodeChatFiles, findNodeFile } from './find-file'
 import { nodeFullInfo } from './full-info'
 import { attachToNode, type FileChanges, prepareNodeFiles } from './prepare-files'
-import { ensureNodeThumb } from './thumbnails'
+import { showNodeThumbs } from './thumbnails'
 import { whenNodeFileComplete } from './wait-for-file'
 
 /** Everything that the screens and the media cache ask about files while a local node holds them. */
@@ -39,13 +39,12 @@ export function createNodeFiles(client: NodeClient) {
       return file && nodeFullInfo(context, file)
     },
 
-    /** Returns what is known about a file at this moment, and fetches its thumbnail. */
-    record(fileId: string) {
-      const row = nodeFileRow(fileId)
-      // The thumbnails that a screen shows do not wait for those of the chat's other files.
-      if (row?.thumbId && !row.deleted)
-        void ensureNodeThumb(client, row.chatId, fileId, row.thumbId)
-      return row && describeNodeRow(row)
+    async records(fileIds: readonly string[]) {
+      await showNodeThumbs(client, fileIds.map(nodeFileRow))
+      return fileIds.map((id) => {
+        const row = nodeFileRow(id)
+        return row && describeNodeRow(row)
+      })
     },
     chatOf: nodeFileChat,
     rememberChat: rememberFileChat,

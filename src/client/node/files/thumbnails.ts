@@ -1,3 +1,4 @@
+import { sleep } from '@/base/sleep'
 import { uint8ArrayToBase64 } from '@/protocol/encoding'
 import type { ContractClient, FileEntry } from '../../contract/types'
 import { nodeEndpoint } from '../node-shell'
@@ -13,9 +14,13 @@ type ThumbReader = (
 
 /** The sender of a file chose its thumbnail. No proper one comes near this size. */
 const MAX_BYTES = 512 * 1024
+/** How long a screen that shows a file waits for its thumbnail. */
+const SHOW_WAIT_MS = 500
 
 const thumbs = new Map<string, string>()
 const tries = new Map<string, Promise<string | undefined>>()
+/** Resolve once the thumbnail is there, or has taken too long. */
+const waits = new Map<string, Promise<unknown>>()
 let readThumb: ThumbReader = readFromNode
 
 /** Returns the thumbnail of a file in base64, if it has been fetched. */
@@ -37,7 +42,21 @@ export function ensureNodeThumb(
   if (known) return known
   const reading = read(facade, chatId, fileId, thumbId)
   tries.set(fileId, reading)
+  waits.set(fileId, Promise.race([reading, sleep(SHOW_WAIT_MS)]))
   return reading
+}
+
+/** Fetches the thumbnails of files that are about to be shown, and waits for them for a moment. */
+export async function showNodeThumbs(
+  facade: ContractClient,
+  rows: readonly (FileEntry | undefined)[],
+): Promise<void> {
+  const shown = rows.flatMap((row) => {
+    if (!row?.thumbId || row.deleted) return []
+    void ensureNodeThumb(facade, row.chatId, row.id, row.thumbId)
+    return waits.get(row.id) ?? []
+  })
+  await Promise.all(shown)
 }
 
 async function read(
@@ -84,4 +103,5 @@ async function readFromNode(
 export function resetNodeThumbs(): void {
   thumbs.clear()
   tries.clear()
+  waits.clear()
 }
