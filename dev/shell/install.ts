@@ -1,5 +1,6 @@
 import type { BrowserContext, Page } from 'playwright'
 import type { PlatformPosterFrame } from '@/files/shell/types'
+import { BYTES_KEY_LENGTH, type BytesRef, startByteParcels } from './byte-parcels'
 import { followWithPictures } from './pictures'
 import type { Shell } from './types'
 
@@ -9,16 +10,22 @@ type Method = (...args: unknown[]) => unknown
 type CallbackRef = { shellCallback: number }
 /** Stands for the handle of a registered listener, which cannot leave the shell. */
 type HandleRef = { shellHandle: number }
+/** Stands for a thrown error, whose code a binding would drop. */
+type ErrorRef = { shellError: { message: string; code?: unknown } }
 
 /**
  * Where the shell's server appears on the page's own origin, as it does in a real shell. The content
  * security policy would block any other origin.
  */
 const SHELL_PATH = '/shell/'
+const BYTES_PATH = '/shell-bytes/'
 
 interface PageSetup {
   platform: Shell['platform']
   shellPath: string
+  bytesPath: string
+  bytesKeyLength: number
+  bytesSocket: string
   pickedPaths: Record<string, string>
   /** The method names of each global and each plugin. */
   methods: Record<Group, [name: string, methods: string[]][]>
@@ -41,6 +48,9 @@ export async function installShell(
   pickedPaths: Record<string, string> = {},
 ): Promise<void> {
   await routeShellFiles(context, shell)
+  const parcels = await startByteParcels()
+  context.once('close', () => parcels.close())
+  await routeTo(context, BYTES_PATH, parcels.fetchUrl)
   const handles: { page: Page; remove(): unknown }[] = []
   await context.exposeBinding('removeShellListener', (_, handle: number) =>
     handles[handle]?.remove(),
@@ -55,16 +65,25 @@ export async function installShell(
     'callShell',
     async ({ page }, group: Group, name: string, method: string, args: unknown[]) => {
       shell.calls.push(`${name}.${method}`)
-      if (shell.rejecting.has(name)) throw new Error(`${name} does not work`)
-      const revive = (arg: unknown) =>
-        isCallbackRef(arg)
-          ? (...values: unknown[]) =>
-              page.evaluate((call) => shellCallbacks[call.shellCallback]!(...call.values), {
-                ...arg,
-                values,
-              })
-          : arg
-      const result = await (Reflect.get(shell[group][name]!, method) as Method)(...args.map(revive))
+      const revive = (arg: unknown) => {
+        if (isBytesRef(arg)) return parcels.take(arg)
+        if (!isCallbackRef(arg)) return arg
+        return (...values: unknown[]) =>
+          page.evaluate((call) => shellCallbacks[call.shellCallback]!(...call.values), {
+            ...arg,
+            values,
+          })
+      }
+      let result: unknown
+      try {
+        if (shell.rejecting.has(name)) throw new Error(`${name} does not work`)
+        const run = Reflect.get(shell[group][name]!, method) as Method
+        result = await run(...(await Promise.all(args.map(revive))))
+      } catch (error) {
+        const { message, code } = error as Error & { code?: unknown }
+        return { shellError: { message, code } } satisfies ErrorRef
+      }
+      if (result instanceof Uint8Array) return parcels.offer(result)
       if (isHandle(result)) {
         const shellHandle = handles.push({ page, remove: () => result.remove() }) - 1
         return { shellHandle } satisfies HandleRef
@@ -78,6 +97,9 @@ export async function installShell(
   await context.addInitScript(setUpPage, {
     platform: shell.platform,
     shellPath: SHELL_PATH,
+    bytesPath: BYTES_PATH,
+    bytesKeyLength: BYTES_KEY_LENGTH,
+    bytesSocket: parcels.socketUrl,
     pickedPaths,
     methods: { globals: methodsOf('globals'), plugins: methodsOf('plugins') },
   })
@@ -86,28 +108,63 @@ export async function installShell(
 
 /** Lets a browser context reach the shell's server under its own origin. */
 export const routeShellFiles = (context: BrowserContext, shell: Pick<Shell, 'url'>) =>
-  context.route(`**${SHELL_PATH}*`, (route) =>
-    route.continue({
-      url: shell.url + new URL(route.request().url()).pathname.slice(SHELL_PATH.length),
-    }),
+  routeTo(context, SHELL_PATH, shell.url)
+
+const routeTo = (context: BrowserContext, path: string, server: string) =>
+  context.route(`**${path}*`, (route) =>
+    route.continue({ url: server + new URL(route.request().url()).pathname.slice(path.length) }),
   )
 
 const isHandle = (value: unknown): value is { remove(): unknown } =>
   typeof value === 'object' && value !== null && 'remove' in value
 
+const isBytesRef = (value: unknown): value is BytesRef =>
+  typeof value === 'object' && value !== null && 'shellBytes' in value
+
 const isCallbackRef = (value: unknown): value is CallbackRef =>
   typeof value === 'object' && value !== null && 'shellCallback' in value
 
 /** Runs in the page, so it can use nothing else from this module. */
-function setUpPage({ platform, shellPath, pickedPaths, methods }: PageSetup): void {
+function setUpPage(setup: PageSetup): void {
+  const { platform, shellPath, pickedPaths, methods } = setup
   globalThis.shellCallbacks = []
-  const toWire = (arg: unknown) =>
-    typeof arg === 'function' ? { shellCallback: shellCallbacks.push(arg as Method) - 1 } : arg
+  let socket: Promise<WebSocket> | undefined
+
+  async function sendBytes(bytes: Uint8Array<ArrayBuffer>): Promise<BytesRef> {
+    socket ??= new Promise((resolve, reject) => {
+      const opening = new WebSocket(setup.bytesSocket)
+      opening.onopen = () => resolve(opening)
+      opening.onerror = reject
+    })
+    const shellBytes = `${Math.random()}`
+    const message = new Blob([shellBytes.padEnd(setup.bytesKeyLength), bytes])
+    ;(await socket).send(message)
+    return { shellBytes }
+  }
+
+  async function fetchBytes({ shellBytes }: BytesRef): Promise<Uint8Array> {
+    const response = await fetch(setup.bytesPath + shellBytes)
+    return new Uint8Array(await response.arrayBuffer())
+  }
+
+  const toWire = (arg: unknown) => {
+    if (arg instanceof Uint8Array) return sendBytes(arg as Uint8Array<ArrayBuffer>)
+    return typeof arg === 'function'
+      ? { shellCallback: shellCallbacks.push(arg as Method) - 1 }
+      : arg
+  }
 
   function proxies(group: Group): Record<string, object> {
     async function call(name: string, method: string, args: unknown[]): Promise<unknown> {
-      const result = await callShell(group, name, method, args.map(toWire))
-      if (typeof result !== 'object' || !result || !('shellHandle' in result)) return result
+      const wired = await Promise.all(args.map(toWire))
+      const result = await callShell(group, name, method, wired)
+      if (typeof result !== 'object' || !result) return result
+      if ('shellError' in result) {
+        const { message, ...code } = result.shellError as ErrorRef['shellError']
+        throw Object.assign(new Error(message), code)
+      }
+      if ('shellBytes' in result) return fetchBytes(result as BytesRef)
+      if (!('shellHandle' in result)) return result
       const handle = Number(result.shellHandle)
       return { remove: () => removeShellListener(handle) }
     }
