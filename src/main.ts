@@ -27,7 +27,6 @@ import { fillPorts } from '@/app/wiring'
 import { followDeviceReset, resumeReplacement } from '@/app/device-reset'
 import { createAppRouter, warmScreens } from '@/app/router'
 import { runSteps } from '@/app/steps'
-import { nativePlatform } from '@/platform/native/native-platform'
 import { getShellBridge } from '@/platform/native/plugins'
 import { prepareWindow } from '@/platform/window/prepare-window'
 import { getRuntimeConfig } from '@/relay/runtime-config'
@@ -82,10 +81,9 @@ async function loadConfig(): Promise<void> {
   await loadRemoteConfig()
 }
 
-/** Uses the time that the configuration takes. In a shell, the code is on the device already. */
+/** Uses the time that the configuration takes. */
 function downloadMessaging(): void {
-  if (getRuntimeConfig().configUrl && !nativePlatform.isNative && !nodeFacade())
-    import('@/app/services').catch(() => {})
+  if (getRuntimeConfig().configUrl && !nodeFacade()) import('@/app/services').catch(() => {})
 }
 
 /** Opens the screen whose code was missing before the page reloaded because of a new release. */

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { configScript, devConfig } from '../../../scripts/config-script.mjs'
 import { getDefaultPoolConfig, getRuntimeConfig } from '@/relay/runtime-config'
 import { parseRuntimeConfig } from './parse-runtime-config'
-import { loadRemoteConfig } from './remote-config'
+import { loadRemoteConfig, readCachedConfig } from './remote-config'
 
 const POOL = { name: 'Tea', key: 'k' }
 
@@ -68,6 +68,15 @@ it('prefers the fetched configuration, and lives on the last one while the host 
   await vi.advanceTimersByTimeAsync(6000)
   await loading
   expect(getDefaultPoolConfig()?.name).toBe('Tea')
+
+  // The page began more than 6 s ago, so it no longer waits, and the answer counts from the next start.
+  const late = JSON.stringify({ defaultPool: { ...POOL, name: 'Rain' } })
+  const starting = loadRemoteConfig(() => new Promise((answer) => setTimeout(answer, 5000, late)))
+  await vi.advanceTimersByTimeAsync(0)
+  await starting
+  expect(getDefaultPoolConfig()?.name).toBe('Tea')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(readCachedConfig()?.defaultPool.name).toBe('Rain')
 
   globalThis.__KIV_CONFIG__ = devConfig('ws://old.example/ws')
   const fetchConfig = vi.fn<() => Promise<string>>()

@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@/base/errors'
+import { sleep } from '@/base/sleep'
 import { waitWithin } from '@/base/wait-within'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { getRuntimeConfig } from '@/relay/runtime-config'
@@ -7,9 +8,12 @@ import { parseRuntimeConfig, type RemoteConfig } from './parse-runtime-config'
 
 const RUNTIME_CONFIG_CACHE_KEY = 'kiv.runtimeConfig'
 
+/** How long after its beginning a page load still waits for the configuration, if it has a copy. */
+const START_WAIT_MS = 6000
+
 /**
- * Fetches the deployment's current configuration, if the page's `config.js` says from where. Until
- * it arrives, or if it does not within 6 s, the copy of the last one applies. Never rejects.
+ * Fetches the deployment's current configuration, if the page's `config.js` says from where. If it
+ * does not come in time, the copy of the last one applies. Never rejects.
  */
 export async function loadRemoteConfig(fetchConfig: ConfigFetcher = configFetcher): Promise<void> {
   const { configUrl } = getRuntimeConfig()
@@ -17,16 +21,17 @@ export async function loadRemoteConfig(fetchConfig: ConfigFetcher = configFetche
   try {
     const cached = readCachedConfig()
     if (cached) applyRuntimeConfig(cached)
-    const config = await fetchRemoteConfig(configUrl, fetchConfig)
-    if (!config) return
-    applyRuntimeConfig(config)
-    saveCachedConfig(config)
-    console.log(`[RemoteConfig] ${configUrl}: ${config.defaultPool.name}`)
+    const fetching = fetchRemoteConfig(configUrl, fetchConfig)
+    // A device may have taken seconds to get here. Without a copy, the first pool depends on this.
+    const limit = cached ? [sleep(START_WAIT_MS - performance.now())] : []
+    const config = await Promise.race([fetching, ...limit])
+    if (config) applyRuntimeConfig(config)
   } catch (error) {
     console.warn('[RemoteConfig] The configuration could not be applied:', error)
   }
 }
 
+/** Fetches the configuration and keeps a copy, which the next start uses if this one goes on. */
 async function fetchRemoteConfig(
   url: string,
   fetchConfig: ConfigFetcher,
@@ -40,7 +45,10 @@ async function fetchRemoteConfig(
     return undefined
   }
   try {
-    return parseRuntimeConfig(text)
+    const config = parseRuntimeConfig(text)
+    saveCachedConfig(config)
+    console.log(`[RemoteConfig] ${url}: ${config.defaultPool.name}`)
+    return config
   } catch (error) {
     console.warn('[RemoteConfig] The answer is not a configuration:', errorMessageOf(error))
     return undefined
