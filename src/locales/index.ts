@@ -44,6 +44,9 @@ export const i18n = createI18n({
 export const translate = (key: string, named: Record<string, unknown> = {}): string =>
   i18n.global.t(key, named)
 
+/** Whether there is a text for the key. For keys that are built from a code that others chose. */
+export const hasTranslation = (key: string): boolean => i18n.global.te(key, 'en')
+
 export const currentLocale = (): LocaleCode => i18n.global.locale.value as LocaleCode
 
 /** Returns the supported locale that best matches a tag such as "es-MX", or undefined. */

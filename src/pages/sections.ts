@@ -1,6 +1,7 @@
 import {
   colorPaletteOutline,
   constructOutline,
+  folderOutline,
   globeOutline,
   happyOutline,
   keyOutline,
@@ -80,6 +81,13 @@ const ROWS: Omit<SectionRow, 'titleKey'>[] = [
     icon: pieChartOutline,
     group: 'data',
     load: () => import('./storage/StoragePage.vue'),
+  },
+  {
+    id: 'folders',
+    icon: folderOutline,
+    group: 'data',
+    capability: 'folders',
+    load: () => import('./folders/FoldersPage.vue'),
   },
   {
     id: 'network',

@@ -1,13 +1,13 @@
 import { errorMessageOf } from '@/base/errors'
 import { CollectionRefusal } from '@/client/collections-client'
-import { i18n, translate } from '@/locales'
+import { hasTranslation, translate } from '@/locales'
 import { showToast } from '@/shell/dialogs/toast'
 
 /** Says in words why something could not be done to a list. */
 export function collectionErrorText(error: unknown, t = translate): string {
   const reason = errorMessageOf(error) ?? String(error)
   const key = `collections.error.${nameOf(error) ?? reason}`
-  return i18n.global.te(key, 'en') ? t(key) : t('collections.error.other', { reason })
+  return hasTranslation(key) ? t(key) : t('collections.error.other', { reason })
 }
 
 function nameOf(error: unknown): string | undefined {

@@ -17,7 +17,10 @@ const STALL_KEYS = {
   'waiting-holder': 'file_message.stalled_waiting_holder',
 }
 
-export const stallReasonKey = (reason: keyof typeof STALL_KEYS): string => STALL_KEYS[reason]
+export const stallReasonKey = (reason: string): string =>
+  Object.hasOwn(STALL_KEYS, reason)
+    ? STALL_KEYS[reason as keyof typeof STALL_KEYS]
+    : STALL_KEYS['no-answer']
 
 export function downloadStallKey(
   reason: Download['downloadStalled'],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { fileDateText } from './file-date'
+import { groupByFolder } from '../group-by-folder'
 import { folderListing } from './folder-listing'
 
 const ENTRIES = [
@@ -16,7 +17,8 @@ test.each([
   [[], 'date', ['a 2', 'e.txt', 'f.txt', 'ab.txt']],
   [['a'], 'name', ['b 1', 'd.txt']],
 ] as const)('lists the folder %j by %s, subfolders first', (path, sort, expected) => {
-  const rows = folderListing(ENTRIES, path, sort, 'en')
+  const root = groupByFolder(ENTRIES.map((entry) => [entry.key, entry]))
+  const rows = folderListing(root, path, sort, 'en')
   expect(rows.map((row) => ('count' in row ? `${row.name} ${row.count}` : row.name))).toEqual(
     expected,
   )

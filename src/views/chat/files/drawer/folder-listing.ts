@@ -1,5 +1,6 @@
 import type { CollectionRecord } from '@/client/contract/types'
 import { isRecord } from '@/protocol/encoding'
+import { folderAt, type FolderNode } from '../group-by-folder'
 
 export const FOLDER_SORTS = ['name', 'size', 'date'] as const
 export type FolderSort = (typeof FOLDER_SORTS)[number]
@@ -16,29 +17,22 @@ export interface FolderFile {
 /** A subfolder has the `count` of all files beneath it, at any depth. */
 export type FolderRow = { name: string; count: number } | FolderFile
 
-/** Lists one folder of entries whose keys are paths: subfolders by name, then the sorted files. */
+/** Lists one folder of the tree: subfolders by name, then the sorted files. */
 export function folderListing(
-  entries: readonly FolderEntry[],
+  root: FolderNode<FolderEntry>,
   path: readonly string[],
   sort: FolderSort,
   locale: string,
 ): FolderRow[] {
-  const prefix = path.map((name) => `${name}/`).join('')
-  const counts = new Map<string, number>()
-  const files: FolderFile[] = []
-  for (const entry of entries) {
-    if (!entry.key.startsWith(prefix)) continue
-    const [name = '', deeper] = entry.key.slice(prefix.length).split('/', 2)
-    if (deeper === undefined) files.push(readFile(name, entry))
-    else counts.set(name, (counts.get(name) ?? 0) + 1)
-  }
-
+  const { folders = [], files = [] } = folderAt(root, path) ?? {}
   const collator = new Intl.Collator(locale)
   const byName = (a: FolderRow, b: FolderRow) => collator.compare(a.name, b.name)
   const weightOf = ({ size = 0, mtime = 0 }: FolderFile) => ({ name: 0, size, date: mtime })[sort]
   return [
-    ...Array.from(counts, ([name, count]) => ({ name, count })).sort(byName),
-    ...files.sort((a, b) => weightOf(b) - weightOf(a) || byName(a, b)),
+    ...Array.from(folders, ([name, { fileCount }]) => ({ name, count: fileCount })).sort(byName),
+    ...Array.from(files, ([name, entry]) => readFile(name, entry)).sort(
+      (a, b) => weightOf(b) - weightOf(a) || byName(a, b),
+    ),
   ]
 }
 
@@ -49,5 +43,5 @@ function readFile(name: string, { state, pointer }: FolderEntry): FolderFile {
   return { name, fileId, size: ifFinite(z), mtime: ifFinite(mt) }
 }
 
-const ifFinite = (value: unknown): number | undefined =>
+export const ifFinite = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined
