@@ -1,8 +1,11 @@
 import { mergeConfig } from 'vite'
 import app from '../../vite.config.ts'
 
-/** Builds the test page that runs the engine without a UI. */
+/** Builds the pages that run the engine without a UI: that of the tests and the local node's. */
 export default mergeConfig(app, {
   base: '/engine/',
-  build: { manifest: false, rolldownOptions: { input: 'test/e2e/engine.html' } },
+  build: {
+    manifest: false,
+    rolldownOptions: { input: ['test/e2e/engine.html', 'dev/node/engine/page/engine.html'] },
+  },
 })

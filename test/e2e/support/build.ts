@@ -3,8 +3,10 @@ import { join } from 'node:path'
 
 /** The address of the test page that runs the engine without a UI, relative to the app's. */
 export const ENGINE_PATH = 'engine/test/e2e/engine.html'
+/** That of the page in which a local node's engine runs. */
+export const NODE_ENGINE_PATH = 'engine/dev/node/engine/page/engine.html'
 
-/** Builds the app and the engine's test page into one folder. */
+/** Builds the app and the engine's pages into one folder. */
 export function buildPages(folder: string): void {
   build('vite.config.ts', folder)
   build('test/e2e/engine.config.mjs', join(folder, 'engine'))
@@ -14,8 +16,10 @@ export function buildPages(folder: string): void {
  * Builds in a child process, because NODE_ENV is 'test' here and would produce a development build.
  */
 function build(config: string, folder: string): void {
-  const options = ['build', '--logLevel=warn', `--config=${config}`, `--outDir=${folder}`]
-  execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...options, '--emptyOutDir'], {
+  const options = [`--config=${config}`, `--outDir=${folder}`, '--emptyOutDir', '--logLevel=warn']
+  // The folder is this run's own, so other builds may go on at the same time.
+  const command = ['node_modules/vite/bin/vite.js', 'build', '--bypass-lock', ...options]
+  execFileSync(process.execPath, command, {
     stdio: 'inherit',
     env: { ...process.env, NODE_ENV: 'production' },
   })

@@ -8,6 +8,13 @@ import { configScript, devConfig } from '../../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../../scripts/setup.mjs'
 import { until } from '../../support/until'
 import { WAIT_LIMIT_MS } from '../../support/wait-limit.mjs'
+import {
+  answerConfig,
+  isBehindNode,
+  LOCK_PASSWORD,
+  type NodeAccount,
+  startNodeAccount,
+} from './behind-node'
 
 export const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
@@ -25,8 +32,14 @@ export class Visitor {
     readonly name: string,
     readonly page: Page,
     readonly context: BrowserContext,
+    readonly node?: NodeAccount,
   ) {
     this.watch(page)
+  }
+
+  /** The page whose database holds the user's account. */
+  get account(): Page {
+    return this.node?.engine.page ?? this.page
   }
 
   watch(page: Page): void {
@@ -51,6 +64,8 @@ export class Visitor {
 
   async createIdentity(): Promise<void> {
     await this.see('avatar-name-input').fill(this.name)
+    for (const field of this.node ? ['lock-password-input', 'lock-password-repeat'] : [])
+      await this.see(field).fill(LOCK_PASSWORD)
     await this.see('join-chat-button').click()
   }
 
@@ -127,7 +142,7 @@ export class Visitor {
     input: Input,
   ): Promise<Result> {
     const chat = new URL(this.page.url()).searchParams.get('chatId')!
-    const tab = await this.context.newPage()
+    const tab = await this.account.context().newPage()
     await tab.goto(inject('engine'))
     await tab.waitForFunction(() => 'engine' in globalThis)
     await tab.evaluate((name) => engine.start(name), this.name)
@@ -208,21 +223,24 @@ export const test = base.extend<Screens>({
         userAgent: name,
         permissions: ['clipboard-read', 'clipboard-write'],
       })
+      const node = isBehindNode(name)
+        ? await startNodeAccount(context, name, relay.url)
+        : await answerConfig(context, configScript(devConfig(relay.url)))
       ends.push(async () => {
-        await context.close()
-        await rm(profile, { recursive: true, force: true })
+        try {
+          await node?.close()
+        } finally {
+          await context.close()
+          await rm(profile, { recursive: true, force: true })
+        }
       })
-      const config = configScript(devConfig(relay.url))
-      await context.route('/config.js', (route) =>
-        route.fulfill({ contentType: 'text/javascript', body: config }),
-      )
       // Shorter than the test timeout, so that a failure names what it was waiting for.
       context.setDefaultTimeout(WAIT_LIMIT_MS)
       const [page = await context.newPage()] = context.pages()
       // Only one window can have the real focus, and messages are not marked as read without it.
       const session = await context.newCDPSession(page)
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      return new Visitor(name, page, context)
+      return new Visitor(name, page, context, node)
     })
     await Promise.all(ends.map((end) => end()))
   },

@@ -1,9 +1,12 @@
 import { createPinia, setActivePinia } from 'pinia'
+import { currentIdentity } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identities'
 import { fillPorts } from '@/app/wiring'
+import { logError } from '@/base/errors'
 import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
 import { useChatStore } from '@/stores/chat'
-import { Refused, type Frame } from '../../frame'
+import { chatStorePorts } from '@/stores/chat/ports'
+import { Refused, textOf, type Frame } from '../../frame'
 import { ENGINE_COMMANDS, engineParams, nodeCode, nodeResult } from './command-shapes'
 import { describeBytes, readBytes } from './files'
 import { NODE_COMMANDS, NODE_VIEWS } from './node-only'
@@ -28,6 +31,7 @@ const offered = {
 
   watch(id: number, view: ServedView, params: Frame): void {
     const show = (state: object) => globalThis.showState(id, JSON.stringify(state))
+    if (view === 'timeline') openChat(textOf(params.chat)).catch(logError('[node] opening a chat:'))
     const watchNode = NODE_VIEWS[view]
     if (watchNode) return void stops.set(id, watchNode(params as never, show))
     // The value and its converter belong to the same view.
@@ -65,6 +69,17 @@ const offered = {
         : { refusal: { ...answer, code: nodeCode(answer.code) } },
     )
   },
+}
+
+/** Connects and syncs a chat, as the page's own engine does for each chat that is shown. */
+async function openChat(chat: string): Promise<void> {
+  const self = currentIdentity()
+  if (!self) return
+  const { pageEngine } = await chatStorePorts.get().loadEngine()
+  await pageEngine.ready(self.id)
+  await pageEngine.loadCursor(chat)
+  await pageEngine.open(chat, self)
+  await pageEngine.runHousekeeping(chat, self.id)
 }
 
 setActivePinia(createPinia())
