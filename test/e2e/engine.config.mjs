@@ -6,6 +6,10 @@ export default mergeConfig(app, {
   base: '/engine/',
   build: {
     manifest: false,
-    rolldownOptions: { input: ['test/e2e/engine.html', 'dev/node/engine/page/engine.html'] },
+    rolldownOptions: {
+      input: ['test/e2e/engine.html', 'dev/node/engine/page/engine.html'],
+      // The pages share chunks, which would otherwise run before the test page has filled its ports.
+      output: { strictExecutionOrder: true },
+    },
   },
 })
