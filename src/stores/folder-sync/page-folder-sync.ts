@@ -23,10 +23,16 @@ import { waitForMembersLoaded } from '../member-waits'
 import { collectionOwnerDid } from '../pins/message-pins'
 import { folderSyncDeps } from './folder-sync-deps'
 
-/** Creates the folder sync that runs in this page, once files can be read. */
-export async function createPageFolderSync(): Promise<FolderSync | undefined> {
+/**
+ * Creates the folder sync that runs in this page, once files can be read. `sendFileInPlace` is for a
+ * page that can send files from where they lie.
+ */
+export async function createPageFolderSync(
+  own: Pick<FolderSyncDeps, 'sendFileInPlace'> = {},
+): Promise<FolderSync | undefined> {
   const node = nodeFacade()
-  return createFolderSync({ db, ...(node ? nodeSide(node) : await pageSide()) })
+  const { deps, fileEvents } = node ? nodeSide(node) : await pageSide()
+  return createFolderSync({ db, deps: { ...deps, ...own }, fileEvents })
 }
 
 async function pageSide() {

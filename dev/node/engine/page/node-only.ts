@@ -1,6 +1,7 @@
 import { watchEffect } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRef, CommandName, ViewName } from '@/client/contract/types'
+import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { isFrame, Refused, textOf, type Frame } from '../../frame'
 import { setAutoDownload, watchDownloads } from './downloads'
@@ -9,6 +10,8 @@ import { setAutoDownload, watchDownloads } from './downloads'
 
 /** Loaded late, because the engine needs its ports first. */
 const loadStickers = () => import('./stickers')
+
+const loadFolders = () => import('./folders')
 
 type Watcher = (params: ChatRef, onState: (state: object) => void) => () => void
 
@@ -25,6 +28,12 @@ export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
       })
     }),
   downloads: (_params, onState) => watchDownloads(onState),
+  ...(hasFolderAccess() && {
+    folders(_params: object, onState: (state: object) => void) {
+      const stop = loadFolders().then(({ watchFolders }) => watchFolders(onState))
+      return () => void stop.then((end) => end())
+    },
+  }),
   keepers: (_params, onState) => {
     const store = useBuddyBotStore()
     void store.initialize()
@@ -53,6 +62,14 @@ export const NODE_COMMANDS: {
     await store.inviteBuddyToChat(bot.id, textOf(chat), { confirmed: confirmed === true })
     return {}
   },
+  ...(hasFolderAccess() && {
+    'folder.link': async (params: Frame) => (await loadFolders()).linkFolder(params),
+    'folder.update': async (params: Frame) => (await loadFolders()).updateFolder(params),
+    'folder.unlink': async (params: Frame) => (await loadFolders()).unlinkFolder(params),
+    'folder.run': async (params: Frame) => (await loadFolders()).runFolders(params),
+    'file.hashAt': async (params: Frame) => (await loadFolders()).hashFileAt(params),
+    'file.sendInPlace': async (params: Frame) => (await loadFolders()).sendFileInPlace(params),
+  }),
   async 'file.send'(params) {
     return params.sticker ? (await loadStickers()).sendSticker(params) : undefined
   },
