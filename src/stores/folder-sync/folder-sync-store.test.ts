@@ -55,8 +55,11 @@ beforeEach(async () => {
     loaded: true,
   })
   contract.answer('folder.link', () => ({ link: { id: 'new' } }))
-  const node = { ...contract.client, whenAnnounced: async () => true } as unknown as NodeClient
-  setCurrentNode(node, null)
+  const onAnnounced: NodeClient['onAnnounced'] = (listener) => {
+    listener()
+    return () => {}
+  }
+  setCurrentNode({ ...contract.client, onAnnounced } as NodeClient, null)
   chatFiles = []
   fileStorePorts.fill({
     nodeFiles: {

@@ -53,14 +53,16 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
 
   async function start(): Promise<void> {
     startupFailure.value = ''
+    const node = nodeFacade()
+    // A locked node says what it offers once the user has unlocked it.
+    if (node) await new Promise<void>((resolve) => node.onAnnounced(resolve))
     const { createPageFolderSync, moveLinksToNode } = await import('./page-folder-sync')
     const created = await createPageFolderSync()
     if (!created) return
     created.service.onRun(() => void refresh())
     pageLinks.value = await created.links.all()
     sync.value = created
-    await nodeFacade()?.whenAnnounced()
-    if (viaNode()) await moveLinksToNode(created, nodeFacade()!)
+    if (node?.supports('folders')) await moveLinksToNode(created, node)
     watchNode()
     await created.start()
     await refresh()

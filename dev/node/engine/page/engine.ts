@@ -4,6 +4,7 @@ import { initialize as readIdentities } from '@/account/identities'
 import { fillPorts } from '@/app/wiring'
 import { logError } from '@/base/errors'
 import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
+import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import { useChatStore } from '@/stores/chat'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { Refused, textOf, type Frame } from '../../frame'
@@ -90,4 +91,6 @@ connectRelays()
 await startChats()
 void startMessageSearch()
 useChatStore()
+if (hasFolderAccess())
+  import('./folders').then(({ folderSync }) => folderSync()).catch(logError('[node] folders:'))
 globalThis.nodeEngine = offered

@@ -3,7 +3,6 @@ import { omitNullish } from '@/base/values'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import type { CommandParams } from '@/client/contract/types'
 import { fileRootHash } from '@/files/chunks/hashes'
-import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import type { FolderSync } from '@/folder-sync/create'
 import type { FolderLink } from '@/folder-sync/links/folder-link'
 import { db } from '@/storage/database'
@@ -19,12 +18,8 @@ const watchers = new Set<() => void>()
 const update = (): void => watchers.forEach((show) => show())
 let starting: Promise<FolderSync> | undefined
 
-/** Starts folder sync, if this browser was given access to folders. */
-export function startFolders(): void {
-  if (hasFolderAccess()) void folderSync()
-}
-
-const folderSync = (): Promise<FolderSync> => (starting ??= start())
+/** Starts folder sync on the first call. Call it only in a browser that has access to folders. */
+export const folderSync = (): Promise<FolderSync> => (starting ??= start())
 
 async function start(): Promise<FolderSync> {
   const sync = await createPageFolderSync({ sendFileInPlace: sendAsItIs })
