@@ -25,7 +25,7 @@ export async function folderToChat(pass: FolderPass): Promise<void> {
       pass.noteRejection(entry.name, refusal, 'toChat')
       continue
     }
-    if (Math.abs(Date.now() - entry.mtime) < SETTLE_MS) {
+    if (mayBeUnfinished(pass, entry)) {
       pass.waitUntil(entry.mtime + SETTLE_MS)
       continue
     }
@@ -48,6 +48,10 @@ export const newFolderItems = (
   listing
     .filter((entry) => !items.get(entry))
     .sort((a, b) => a.mtime - b.mtime || compareStrings(a.name, b.name))
+
+/** Judges by the time of the listing, which may be long ago. A wrong clock must not hold up a file. */
+const mayBeUnfinished = ({ now }: FolderPass, { mtime }: FolderEntry): boolean =>
+  mtime > now - SETTLE_MS && mtime < Date.now() + SETTLE_MS
 
 async function takeItem(pass: FolderPass, entry: FolderEntry): Promise<void> {
   const { hash, sentHash, sentSize, all, send } = await openItem(pass, entry)
