@@ -44,7 +44,7 @@ const TEXTS = {
     call: 'Llamada entrante',
     missed: 'Llamada perdida',
     /** @param {string} name */
-    inChat: (name) => `en “${name}”`,
+    inChat: (name) => `en «${name}»`,
   },
 }
 
