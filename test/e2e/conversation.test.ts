@@ -42,7 +42,7 @@ test('a reload keeps the scroll position, the draft and the reply target', async
       const shown = { cards: 0 }
       Object.assign(globalThis, { shown })
       new MutationObserver(() => {
-        if (document.querySelector('[data-testid=welcome-card]')) shown.cards++
+        if (document.querySelector('[data-testid=join-chat-button]')) shown.cards++
       }).observe(document, { childList: true, subtree: true })
     })
     await page.reload()

@@ -168,9 +168,16 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
 
   // The first request is made after the current tick, by when it may have been aimed elsewhere.
   const isStarted = shallowRef(false)
-  watch([request, isStarted], ([next], _, onCleanup) => onCleanup(follow(next)))
+  let stopFollowing = (): void => {}
+  watch([request, isStarted], ([next]) => {
+    const stopBefore = stopFollowing
+    stopFollowing = follow(next)
+    // Only now, so that a local node re-aims its named watches and sends just what has changed.
+    stopBefore()
+  })
   isStarted.value = true
   onScopeDispose(() => {
+    stopFollowing()
     for (const waiter of waiters) supersede(waiter)
   })
 
@@ -180,19 +187,22 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     if (!lists.get(chatId)?.length) lists.setLoading(chatId, true)
     const feed = watchFeedSnapshot(chatId)
     const place = { chat: chatId, ...window }
+    // Without the request's number in each value, only a new watch tells old values from new ones.
+    const isNumbered = contract.supportsViewOption('timeline', 'win')
+    const name = isNumbered ? `timeline:${chatId}` : undefined
     const stops = [
-      watchView(contract, 'timeline', { ...place, win }, undefined, (value) => {
+      watchView(contract, 'timeline', { ...place, win }, name, (value) => {
         // A newer request may exist before this watch has been stopped.
         if (request.value !== next) return
-        if (value.win !== undefined && value.win < win)
-          return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win })
+        if (isNumbered && (value.win ?? 0) < win)
+          return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win ?? 0 })
         feed.snapshot(Boolean(value.filling))
         take(value)
       }),
-      watchView(contract, 'receipts', place, undefined, ({ receipts }) =>
+      watchView(contract, 'receipts', place, `receipts:${chatId}`, ({ receipts }) =>
         receiptCache.showForChat(chatId, receipts),
       ),
-      watchView(contract, 'reactions', place, undefined, ({ reactions }) =>
+      watchView(contract, 'reactions', place, `reactions:${chatId}`, ({ reactions }) =>
         reactionCache.showForChat(chatId, reactions),
       ),
     ]

@@ -1,5 +1,6 @@
 import type {
   ContractClient,
+  NodeClient,
   StopWatch,
   ViewName,
   ViewParams,
@@ -8,19 +9,30 @@ import type {
 
 const missing = new Set<ViewName>()
 
-/** Watches a view without throwing. An unavailable view delivers nothing and is logged once. */
+/**
+ * Watches a view without throwing. An unavailable view delivers nothing and is logged once. A local
+ * node says only when it first connects which views it has, so its watches start then.
+ */
 export function watchView<Name extends ViewName>(
-  contract: ContractClient,
+  contract: ContractClient & Partial<Pick<NodeClient, 'onAnnounced'>>,
   view: Name,
   params: ViewParams[Name],
   as: string | undefined,
   onValue: (value: ViewValues[Name]) => void,
 ): StopWatch {
-  try {
-    return contract.watch(view, params, onValue, { origin: 'auto', ...(as && { as }) })
-  } catch (error) {
-    if (!missing.has(view)) console.warn(`[ChatStore] View ${view} is not there:`, error)
-    missing.add(view)
-    return () => {}
+  let stop: StopWatch | undefined
+  function start(): void {
+    try {
+      stop = contract.watch(view, params, onValue, { origin: 'auto', ...(as && { as }) })
+    } catch (error) {
+      if (!missing.has(view)) console.warn(`[ChatStore] View ${view} is not there:`, error)
+      missing.add(view)
+    }
+  }
+  const stopWaiting = contract.onAnnounced?.(start)
+  if (!stopWaiting) start()
+  return () => {
+    stopWaiting?.()
+    stop?.()
   }
 }

@@ -144,7 +144,8 @@ export class Visitor {
     const chat = new URL(this.page.url()).searchParams.get('chatId')!
     const tab = await this.account.context().newPage()
     await tab.goto(inject('engine'))
-    await tab.waitForFunction(() => 'engine' in globalThis)
+    // The tab may lie behind another, where no frames are drawn.
+    await tab.waitForFunction(() => 'engine' in globalThis, undefined, { polling: 100 })
     await tab.evaluate((name) => engine.start(name), this.name)
     const answer = await tab.evaluate(work as never, { ...input, chat })
     await tab.close()
