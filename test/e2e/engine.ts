@@ -1,11 +1,14 @@
 import '../support/key-ports'
 import '@/app/engine-wiring'
 import { createPinia } from 'pinia'
+import { randomUuid } from '@/base/uuid'
 import { setCurrentIdentity } from '@/account/current-user'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService as service } from '@/chat/shared-chat-service'
 import { LocalClient } from '@/client/local/local-client'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
+import type { FolderSyncBridge } from '@/folder-sync/access/desktop-folder-access'
+import type { FolderRunTotals } from '@/folder-sync/links/folder-link'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { AvatarRow } from '@/keys/rows'
 import { ownCardReader } from '@/knocks/own-card'
@@ -13,12 +16,14 @@ import type { PeerCard } from '@/protocol/contact/cards'
 import { getConnectionManager } from '@/relay/connection-manager'
 import type { TransportEnvelope } from '@/protocol/types'
 import { db } from '@/storage/database'
+import type { FolderDirection } from '@/storage/schema'
 import type { ChunkResponse } from '@/sync/wire/frames'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { writeByCard } from '@/stores/direct-chat-invite'
 import { useVaultStore } from '@/stores/vault'
 import { countResponseEvents } from '@/sync/exchange/serving'
 import { contractDeps } from '../support/chat/contract'
+import { chatsOf, linkForPasses } from '../support/folders/folder-passes'
 import { NO_SCREENS } from '../support/fakes/chat-ports'
 import { makeIdentity } from '../support/identity'
 import { type Invitation, invite, join, membersOf, readMessages } from '../support/chat/joining'
@@ -108,6 +113,22 @@ const offered = {
     setCurrentIdentity(current)
     const order = { card, poolSlug: 'dev', creatorAvatarId: current!.id }
     return (await writeByCard(order)).chatId
+  },
+
+  /** Runs one pass between a chat and a folder that the desktop shell's bridge reaches. */
+  async syncFolder(
+    chatId: string,
+    bridge: FolderSyncBridge,
+    direction: FolderDirection,
+  ): Promise<FolderRunTotals> {
+    const link = { id: randomUuid(), chatId, direction }
+    const run = await linkForPasses(
+      service,
+      chatsOf(service, () => current),
+      bridge,
+      link,
+    )
+    return run()
   },
 
   invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),

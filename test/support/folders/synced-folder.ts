@@ -6,16 +6,13 @@ import { onTestFinished } from 'vitest'
 import { createDesktopFolders } from '@dev/shell/desktop-folders'
 import { ShellDisk } from '@dev/shell/disk'
 import { ShellFolders } from '@dev/shell/folders'
-import { readOwnStanding } from '@/chat/membership/read-own-standing'
-import { LocalClient } from '@/client/local/local-client'
 import { desktopFolderAccess } from '@/folder-sync/access/desktop-folder-access'
 import type { FolderAccess } from '@/folder-sync/access/folder-access'
 import { createFolderSync, type FolderSync } from '@/folder-sync/create'
 import type { FolderLinkOptions } from '@/folder-sync/links/folder-link'
-import { folderSyncDeps } from '@/stores/folder-sync/folder-sync-deps'
 import type { ChatClient } from '../chat/chat-client'
-import { contractDeps } from '../chat/contract'
 import { filesOf } from '../files/file-members'
+import { chatsOf } from './folder-passes'
 
 /** One user's folder on a real disk, inside a stand-in desktop shell. */
 export class SyncedFolder {
@@ -44,19 +41,11 @@ export class SyncedFolder {
 
   /** Starts folder sync for a client. */
   async sync(client: ChatClient): Promise<FolderSync> {
-    const contract = new LocalClient(contractDeps(client.service, () => client.avatar))
-    const files = filesOf(client)
-    const deps = folderSyncDeps({
-      client: () => contract,
-      chatFiles: (chatId) => files.getChatFiles(chatId),
-      downloadFile: (...file) => files.downloadFile(...file, undefined, { background: true }),
-      ownStanding: (chatId) => readOwnStanding(client.service, chatId, client.did),
-    })
     const sync = createFolderSync({
       db: client.db,
-      deps,
+      deps: chatsOf(client.service, () => client.avatar),
       access: this.access,
-      fileEvents: files,
+      fileEvents: filesOf(client),
       intervalMs: 1000,
     })!
     onTestFinished(() => sync.stop())
