@@ -1,11 +1,15 @@
 import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
 import { expect, onTestFinished } from 'vitest'
 import { installShell } from '@dev/shell/install'
 import { startPhoneShell } from '@dev/shell/phone'
 import { serve } from '@dev/shell/serve'
 import { configScript, devConfig } from '../../scripts/config-script.mjs'
+import { accountFileFixture } from '../support/account-files'
 import { until } from '../support/until'
 import { PHONE, setUpTwoUserChat, test, type Visitor } from './support/screens'
+
+const DOT = '<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><circle r="99"/></svg>'
 
 /** Puts a user's app into a phone's shell. It takes effect when their page loads. */
 async function enterPhone(person: Visitor) {
@@ -21,9 +25,7 @@ const goBack = ({ page }: Visitor) =>
   page.evaluate(() => document.dispatchEvent(new Event('backbutton')))
 const seesList = ({ page }: Visitor) => page.locator('[data-testid^=chat-row-]').first().waitFor()
 
-test('notifications, links and the back button of a phone lead through the app', async ({
-  visitor,
-}) => {
+test('notifications and links of a phone lead into the app', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const shell = await enterPhone(anna)
   const { notifications } = shell.phone.record
@@ -73,12 +75,34 @@ test('notifications, links and the back button of a phone lead through the app',
   await until(() => expect(shell.system.record.opened).toEqual(['https://kiv.example/page']))
   const countWorkers = async () => (await navigator.serviceWorker.getRegistrations()).length
   expect(await anna.page.evaluate(countWorkers)).toBe(0)
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('Back closes what covers the page, then leaves the screen, then the app', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const shell = await enterPhone(anna)
+  await anna.page.reload()
+  await anna.isIn('Tea')
+  const picture = { name: 'dot.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(DOT) }
+  await boris.see('file-input').setInputFiles(picture)
+  await boris.see('file-preview-send').click()
+  await anna.page.getByRole('button', { name: 'dot.svg' }).click()
+  await anna.see('lightbox-header').waitFor()
+  await goBack(anna)
+  await anna.see('lightbox-header').waitFor({ state: 'hidden' })
 
   await anna.see('chat-invite').click()
   await anna.see('generate-invite-button').waitFor()
   await goBack(anna)
   await anna.see('invite-modal').waitFor({ state: 'hidden' })
-  await anna.isIn('Coffee')
+  await anna.isIn('Tea')
+  await goBack(anna)
+  await seesList(anna)
+  // On a phone, the settings' sections replace the chats in the side menu.
+  await anna.see('sidebar-tab-settings').click()
+  await anna.see('settings-nav-sound').waitFor()
   await goBack(anna)
   await seesList(anna)
   expect(shell.system.record.exits).toBe(0)
@@ -105,7 +129,31 @@ test('files of other apps reach a chat, and their copies are deleted', async ({ 
   await picker.getByText('Tea').click()
   await anna.page.getByText('Sent 3 file(s) to "Tea"').waitFor()
   await copiesLeft(0)
-  for (const { name } of files) await boris.see('file-press').filter({ hasText: name }).waitFor()
+  for (const { name, bytes } of files) {
+    await boris.see('file-press').filter({ hasText: name }).click()
+    const [saved] = await Promise.all([
+      boris.page.waitForEvent('download'),
+      boris.see('lightbox-download').click(),
+    ])
+    expect(bytes.equals(await readFile(await saved.path()))).toBe(true)
+    await boris.page.keyboard.press('Escape')
+  }
+
+  await shell.phone.share(files)
+  await picker.waitFor()
+  const [lost] = await shell.disk.list('shared')
+  await shell.disk.remove(shell.disk.path('shared', lost!))
+  await picker.getByText('Tea').click()
+  await anna.page.getByText(/Failed to send: .\.bin$/).waitFor()
+  await copiesLeft(0)
+  anna.complaints.length = 0
+
+  const mime = 'application/json'
+  const bytes = Buffer.from(accountFileFixture('account.kiv.json'))
+  await shell.phone.share([{ name: '<b>Anna</b>.kiv.json', mime, bytes }])
+  await anna.see('shared-file-question').getByText('<b>Anna</b>.kiv.json').waitFor()
+  await goBack(anna)
+  await copiesLeft(0)
 
   // A second share replaces the first one.
   await shell.phone.share(files)

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { deviceFileUrl } from '@/files/shell/phone'
 import type { AppPlugin, SharedFile, SharedFilesPlugin } from '@/platform/native/bridge'
 import { nativePlatform } from '@/platform/native/native-platform'
@@ -40,8 +41,10 @@ export async function startSharedFilesWatch(onFiles: (files: SharedFile[]) => vo
   if (!shared || isWatching) return
   isWatching = true
   const drain = createDrain(shared, onFiles)
-  void shared.addListener('sharedFilesReceived', drain)
-  void shellPlugin<AppPlugin>('App')?.addListener('resume', drain)
+  const app = shellPlugin<AppPlugin>('App')
+  const noListener = logError('[SharedFiles] New files are not announced:')
+  shared.addListener('sharedFilesReceived', drain).catch(noListener)
+  app?.addListener('resume', drain).catch(noListener)
   await drain()
 }
 

@@ -93,7 +93,7 @@ async function askAboutAccountFile(file: SharedFile): Promise<void> {
     message: translate('share.account_file.message', { name: escapeHtml(file.name) }),
     buttons: [
       { text: translate('share.account_file.import'), role: 'import' },
-      { text: translate('share.account_file.send'), role: 'send' },
+      { text: translate('share.account_file.send'), role: 'send', isQuiet: true },
       { text: translate('common.cancel'), role: 'cancel' },
     ],
     verticalButtons: true,
