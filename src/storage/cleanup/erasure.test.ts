@@ -120,14 +120,18 @@ async function fillChat(chatId: string): Promise<void> {
     { ...keys, id: `${chatId}-content`, keyType: 'content' },
   ])
   await db.vectorClocks.put({ id: chatId, clock: {}, updatedAt: day(0) })
-  for (const table of PLAIN_TABLES) await db.table(table).put({ id: chatId, chatId })
+  for (const table of PLAIN_TABLES)
+    await db.table(table).put({ id: chatId, chatId, linkId: chatId })
 }
 
-const MEMBERSHIP_TABLES = [
+/** What stays of a chat that the user has left. */
+const KEPT_TABLES = [
   'chatIntroductions',
   'chatParticipants',
   'chatRoles',
   'collectionDeclarations',
+  'folderSyncLinks',
+  'folderSyncItems',
 ] as const
 const CONTENT_TABLES = [
   'chatAvatarBindings',
@@ -136,7 +140,7 @@ const CONTENT_TABLES = [
   'collectionValues',
   'collectionPending',
 ] as const
-const PLAIN_TABLES = [...MEMBERSHIP_TABLES, ...CONTENT_TABLES]
+const PLAIN_TABLES = [...KEPT_TABLES, ...CONTENT_TABLES]
 
 /** Returns the ids of the chat's remaining rows by table, without the chat id prefix. */
 async function left(chatId: string) {
@@ -156,7 +160,7 @@ test('retiring a chat keeps its membership, clearing keeps nothing, and other ch
   await retireChatData(db, CHAT)
   expect(await left(CHAT)).toEqual({
     chats: [''],
-    ...Object.fromEntries(MEMBERSHIP_TABLES.map((table) => [table, ['']])),
+    ...Object.fromEntries(KEPT_TABLES.map((table) => [table, ['']])),
     chatKeys: ['-meta'],
     rawEvents: ['-join-0', '-join-1', '-join-2'],
     chunks: [':membership:2026-05-01:0'],
