@@ -1,5 +1,6 @@
 import { localUser } from '@/account/current-user'
 import { logError } from '@/base/errors'
+import { avatarPictures, type PictureFiles } from '@/chat/rosters/pictures'
 import type { NodeClient, StopWatch } from '@/client/contract/types'
 import { startNodeAutoDownload } from '@/client/node/files/auto-download'
 import { createNodeFiles } from '@/client/node/files/create-node-files'
@@ -10,13 +11,25 @@ import { tellNodeAutoDownload } from '@/client/node/tell-node-auto-download'
 import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { filePorts } from '@/files/ports'
 import { storagePorts } from '@/storage/ports'
-import { fileStorePorts } from '@/stores/files/ports'
+import { fileStorePorts, type NodeFiles } from '@/stores/files/ports'
+
+/** Reads the pictures of members and chats that are files. */
+const pictureFiles = (files: NodeFiles): PictureFiles => ({
+  fileMetadata: (fileId, chatId) => files.find(fileId, chatId),
+  async acquireForViewer(fileId, _kind, chatId) {
+    // The event that names a picture can overtake its announcement. The next drawing tries again.
+    if (!(await files.find(fileId, chatId))) return null
+    const url = URL.createObjectURL(await files.bytes(fileId, chatId))
+    return { url, release: () => URL.revokeObjectURL(url) }
+  },
+})
 
 const never = (): Promise<never> => new Promise(() => {})
 
 /** Lets the screens and the media cache read files from the local node. */
 export function wireNodeFiles(client: NodeClient): void {
   const nodeFiles = createNodeFiles(client)
+  avatarPictures().files = pictureFiles(nodeFiles)
   filePorts.fill({ hasNode: () => true, nodeMedia: () => nodeFiles.media })
   // The page's own file service never starts, so its callers need not load the engine to wait for it.
   fileStorePorts.fill({ whenFileService: never, whenMediaPreloader: never, nodeFiles })

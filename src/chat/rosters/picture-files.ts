@@ -8,7 +8,6 @@ import type { PictureFiles } from './pictures'
 export const pictureFiles = (
   context: Pick<ChatContext, 'db' | 'fileServiceReady'>,
 ): PictureFiles => ({
-  nodeFileRow: () => null,
   fileMetadata: (fileId) => whenAnnounced(context.db, fileId),
   async acquireForViewer(fileId, _kind, chatId) {
     // A member must not make us ask this chat for a file of another one.

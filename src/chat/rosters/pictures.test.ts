@@ -26,7 +26,6 @@ function picturesWith(forms: Record<string, PictureMetadata> = {}) {
     release,
   }))
   pictures.files = {
-    nodeFileRow: () => null,
     fileMetadata: async (fileId) => forms[fileId],
     acquireForViewer,
   }
@@ -45,10 +44,10 @@ test('reads a picture file once, and bumps the version once', async () => {
 })
 
 test('never fetches a file of an unsupported type', async () => {
-  const { pictures, acquireForViewer } = picturesWith({ file: { mime: 'text/html' } })
-  expect(await pictures.avatarPictureBytes('chat', 'file')).toBeUndefined()
-  pictures.files.nodeFileRow = () => ({ mime: 'image/png' })
-  expect(await pictures.avatarPictureBytes('chat', 'file')).toBe('dGVh')
+  const forms = { page: { mime: 'text/html' }, picture: { mime: 'image/png' } }
+  const { pictures, acquireForViewer } = picturesWith(forms)
+  expect(await pictures.avatarPictureBytes('chat', 'page')).toBeUndefined()
+  expect(await pictures.avatarPictureBytes('chat', 'picture')).toBe('dGVh')
   expect(acquireForViewer).toHaveBeenCalledOnce()
 })
 

@@ -23,10 +23,8 @@ export interface PictureMetadata {
 
 /** Access to the metadata and contents of picture files. */
 export interface PictureFiles {
-  /** The file's metadata according to the local node. */
-  nodeFileRow(fileId: string): PictureMetadata | null
   /** The file's metadata as announced in its chat. */
-  fileMetadata(fileId: string): Promise<PictureMetadata | undefined>
+  fileMetadata(fileId: string, chatId: string): Promise<PictureMetadata | undefined>
   /** Returns a URL for the complete file, valid until `release` is called. */
   acquireForViewer(
     fileId: string,
@@ -36,7 +34,6 @@ export interface PictureFiles {
 }
 
 const noFiles: PictureFiles = {
-  nodeFileRow: () => null,
   fileMetadata: async () => undefined,
   acquireForViewer: async () => undefined,
 }
@@ -47,7 +44,7 @@ export class AvatarPictures {
   readonly #loading = new Set<string>()
   readonly #version = shallowRef(0)
 
-  /** Replaced with the page's file service at start-up. */
+  /** Replaced at start-up with the files of the page or of its local node. */
   files = noFiles
 
   /**
@@ -68,7 +65,7 @@ export class AvatarPictures {
   trackAvatarPictures = (): number => this.#version.value
 
   async avatarPictureBytes(chatId: string, fileId: string): Promise<string | undefined> {
-    const refusal = await this.avatarPictureRefusal(fileId)
+    const refusal = await this.avatarPictureRefusal(chatId, fileId)
     if (refusal) {
       console.warn('[Картинка] файл не годится в картинку:', fileId, refusal)
       return undefined
@@ -94,15 +91,9 @@ export class AvatarPictures {
    * Returns why the file cannot be used as a picture, or the empty string if it can or its metadata
    * is unknown.
    */
-  async avatarPictureRefusal(fileId: string): Promise<string> {
+  async avatarPictureRefusal(chatId: string, fileId: string): Promise<string> {
     try {
-      const row = this.files.nodeFileRow(fileId)
-      if (row) return pictureFormRefusal(row)
-    } catch (error) {
-      console.warn('[Картинка] опись узла не прочитана', fileId, error)
-    }
-    try {
-      return pictureFormRefusal(await this.files.fileMetadata(fileId))
+      return pictureFormRefusal(await this.files.fileMetadata(fileId, chatId))
     } catch (error) {
       console.warn('[Картинка] объявление файла не прочитано', fileId, error)
       return ''

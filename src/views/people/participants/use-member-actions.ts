@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
 import { translate as t } from '@/locales'
 import { caughtWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
@@ -87,7 +88,8 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       const { isActive, isCreator } = member()
       return chat().type === 'channel' && standing.value.isCreator && isActive && !isCreator
     }),
-    mayBlock: computed(() => member().avatarDid !== store.myDid()),
+    // A local node can only block chats.
+    mayBlock: computed(() => !nodeFacade() && member().avatarDid !== store.myDid()),
     mayRemove: computed(() => member().canRemove && standing.value.mayPost),
     toggleCoauthor,
     block,
