@@ -9,8 +9,8 @@ import type { CallMicrophone } from '../audio/types'
 import { cancelAttempt, close, leave } from './leaving'
 import {
   addParticipant,
+  type ConnectionParts,
   openMesh,
-  preloadMesh,
   reconcile,
   sendHeartbeat,
   startHeartbeat,
@@ -36,11 +36,11 @@ export async function startCall(
   const kept = continuing?.kept ?? { listenOnly, isMuted: false, hasCamera: media === 'video' }
   const attempt: CallAttempt = { chatId, since: Date.now() }
   state.attempt = attempt
-  const iceServers = requestIceServers(state, chatId)
+  const connecting = prepareConnections(state, chatId)
   let microphone: CallMicrophone | undefined
   try {
     // A redial repeats for minutes. While nobody can be reached, it must not open the microphone.
-    if (continuing) await iceServers
+    if (continuing) await connecting
     if (state.attempt !== attempt) return undefined
     microphone = await openMicrophone(state, kept)
   } catch (error) {
@@ -55,7 +55,7 @@ export async function startCall(
   state.attempt = undefined
   const rival = state.observed.get(chatId)
   if (rival?.live && !rival.own) {
-    await enterCall(state, rival, kept, microphone, iceServers)
+    await enterCall(state, rival, kept, microphone, connecting)
     return undefined
   }
   const session = openSession(state, {
@@ -67,18 +67,18 @@ export async function startCall(
     kept,
     microphone,
   })
-  return offerCall(state, session, iceServers)
+  return offerCall(state, session, connecting)
 }
 
 async function offerCall(
   state: CallState,
   session: CallSession,
-  iceServers: Promise<RTCIceServer[]>,
+  connecting: ConnectionParts,
 ): Promise<string | undefined> {
   const { chatId, cid, media, did, device } = session
   const offer = buildCallOfferEnvelope(did, cid, media, device)
   try {
-    await openMesh(state, session, iceServers)
+    await openMesh(state, session, connecting)
     if (session.isClosed) return undefined
     session.offering = state.deps.sendCallEvent(offer, chatId)
     // The heartbeat makes it ring, and does not wait until the offer is logged.
@@ -133,7 +133,7 @@ export async function answerCall(
   // The other tabs stop ringing now, not only once the user has allowed the microphone.
   if (!call.own) state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
   state.notify()
-  const iceServers = requestIceServers(state, chatId)
+  const connecting = prepareConnections(state, chatId)
   try {
     microphone ??= await openMicrophone(state, kept)
   } catch (error) {
@@ -144,7 +144,7 @@ export async function answerCall(
   }
   if (state.attempt !== attempt) return microphone?.stop()
   state.attempt = undefined
-  await enterCall(state, attempt.call ?? call, kept, microphone, iceServers)
+  await enterCall(state, attempt.call ?? call, kept, microphone, connecting)
 }
 
 /** Makes an answer that waits for the microphone enter another call of the same chat. */
@@ -163,7 +163,7 @@ async function enterCall(
   call: ObservedCall,
   kept: KeptChoices,
   microphone: CallMicrophone | undefined,
-  iceServers: Promise<RTCIceServer[]>,
+  connecting: ConnectionParts,
 ): Promise<void> {
   const { chatId, cid, media, at: startedAt, from, fromDevice, own } = call
   const session = openSession(state, {
@@ -178,7 +178,7 @@ async function enterCall(
   if (own === 'tab')
     state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, takeover: true })
   try {
-    await openMesh(state, session, iceServers)
+    await openMesh(state, session, connecting)
   } catch (error) {
     if (session.isClosed) return
     state.unavailable.set(chatId, 'no-media')
@@ -243,12 +243,11 @@ function logEntry({ deps }: CallState, { chatId, cid, did, device }: CallSession
     .catch(logError('[CallService] Entry not sent:'))
 }
 
-/** Starts while the microphone is being opened. A failure counts only once the servers are needed. */
-function requestIceServers({ deps }: CallState, chatId: string): Promise<RTCIceServer[]> {
-  preloadMesh(deps)
-  const servers = deps.getIceServers(chatId)
-  servers.catch(() => {})
-  return servers
+/** Runs while the microphone is being opened. A failure counts only once the parts are needed. */
+function prepareConnections({ deps }: CallState, chatId: string): ConnectionParts {
+  const parts = Promise.all([deps.loadMesh(), deps.getIceServers(chatId)])
+  parts.catch(() => {})
+  return parts
 }
 
 async function openMicrophone(

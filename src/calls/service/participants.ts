@@ -13,6 +13,7 @@ import {
   PEER_RECOVERY_MS,
   RECONNECT_WINDOW_MS,
 } from './call-timing'
+import type { CreateMesh } from '../mesh/types'
 import type { CallDeps } from './call-deps'
 import { finishInterrupted } from './interrupted'
 import type { CallSession } from './session'
@@ -22,13 +23,16 @@ import type { CallParticipant } from './types'
 /** Loads the code for connections before it is needed. A failure is repeated and reported then. */
 export const preloadMesh = (deps: CallDeps): void => void deps.loadMesh().catch(() => {})
 
+/** The code for connections, and the servers that help to establish them. */
+export type ConnectionParts = Promise<[CreateMesh, RTCIceServer[]]>
+
 /** Connects a call to its participants, now and as they come and go. */
 export async function openMesh(
   state: CallState,
   session: CallSession,
-  iceServers: Promise<RTCIceServer[]>,
+  connecting: ConnectionParts,
 ): Promise<void> {
-  const [createMesh, servers] = await Promise.all([state.deps.loadMesh(), iceServers])
+  const [createMesh, iceServers] = await connecting
   if (session.isClosed) return
   const { chatId, cid, did, device } = session
   const update = (spot: string, patch: Partial<CallParticipant>) => {
@@ -36,7 +40,7 @@ export async function openMesh(
   }
   session.mesh = createMesh({
     selfSpot: session.spot,
-    iceServers: servers,
+    iceServers,
     receiveOnly: session.listenOnly,
     sendSignal(spot, signal) {
       if (session.isClosed) return

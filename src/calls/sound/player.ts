@@ -1,3 +1,4 @@
+import { sleep } from '@/base/sleep'
 import { type ReleaseLock, tryTabLock } from '@/platform/tabs/tab-locks'
 import { catalogChoice } from '../ringtones/catalog-choice'
 import { ringtoneState } from '../ringtones/ringtone-state'
@@ -13,10 +14,20 @@ import { canPlay, play, playSound, PREVIEW_CYCLES, type SoundHandle } from './sy
 
 const RING_LOCK = 'kiv.call.ringtone'
 const TONE_LOCK = 'kiv.call.sound'
+/**
+ * Building a melody's reverb blocks the page for a while. By then, the call should be on the screen,
+ * and the offer on its way.
+ */
+const HEAD_START_MS = 100
 
-/** The ring of this tab. Replaced for every call, so that a late start notices that it is over. */
-let ringing: { sound?: SoundHandle; release?: ReleaseLock } | undefined
-let ringback: SoundHandle | undefined
+interface CallSound {
+  sound?: SoundHandle | undefined
+  release?: ReleaseLock
+}
+
+/** The sounds of this tab. Replaced for every call, so that a late start notices that it is over. */
+let ringing: CallSound | undefined
+let ringback: CallSound | undefined
 let preview: { sound?: SoundHandle | undefined; onDone: () => void } | undefined
 
 /**
@@ -25,7 +36,8 @@ let preview: { sound?: SoundHandle | undefined; onDone: () => void } | undefined
  */
 export function startRinging(): void {
   if (ringing) return
-  const ring = (ringing = {})
+  const ring: CallSound = {}
+  ringing = ring
   void ringInOneTab(ring).then((isStarted) => {
     if (!isStarted && ringing === ring) ringing = undefined
   })
@@ -40,7 +52,9 @@ export function stopRinging(): void {
 export const isRinging = (): boolean => ringing?.sound !== undefined
 
 /** Returns whether the ring sounds now. */
-async function ringInOneTab(ring: NonNullable<typeof ringing>): Promise<boolean> {
+async function ringInOneTab(ring: CallSound): Promise<boolean> {
+  await sleep(HEAD_START_MS)
+  if (ringing !== ring) return false
   // Asked first, because a silent tab must not even briefly hold the lock that another one needs.
   if (!(await canPlay())) return false
   const release = await takeLock(RING_LOCK)
@@ -61,12 +75,16 @@ async function ringInOneTab(ring: NonNullable<typeof ringing>): Promise<boolean>
 const takeLock = (name: string): Promise<ReleaseLock | undefined> =>
   tryTabLock(name).catch(() => () => {})
 
-export function startRingback(): void {
-  ringback ??= play(outgoingById(catalogChoice.outgoing), 'endless')
+export async function startRingback(): Promise<void> {
+  if (ringback) return
+  const own: CallSound = {}
+  ringback = own
+  await sleep(HEAD_START_MS)
+  if (ringback === own) own.sound = play(outgoingById(catalogChoice.outgoing), 'endless')
 }
 
 export function stopRingback(): void {
-  ringback?.stop()
+  ringback?.sound?.stop()
   ringback = undefined
 }
 
