@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { CallView } from '@/calls/service/types'
 import { callDuration } from './call-duration'
-import { callNoSoundNotice } from './no-sound-notice'
+import { callNoSoundNotice } from './starting/no-sound-notice'
 import { commonTrouble } from './participant-state'
-import { ringingChatOf } from './ringing'
-import { columnsFor } from './stage-grid'
+import { ringingChatOf } from './overlay/ringing'
+import { columnsFor } from './stage/stage-grid'
 
 test.each([
   [undefined, ''],

@@ -5,7 +5,7 @@ import { pageCallService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { waitForMember } from '@/stores/member-waits'
 import { shortDidLabel } from '@/protocol/crypto/did'
-import { useDisplayName } from '../people/display-name'
+import { useDisplayName } from '../../people/display-name'
 
 /** Returns the name of who calls. If it is not known yet, the chat's members are read. */
 export function useCallerName(call: () => CallView | undefined): ComputedRef<string> {
