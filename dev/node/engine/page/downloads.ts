@@ -23,7 +23,8 @@ export function watchDownloads(onState: (state: object) => void): () => void {
     onState({
       downloads: downloads.flatMap(({ fileId, ...download }, index) => {
         const row = rows[index]
-        if (!row || row.isDeleted) return []
+        // A file that was refused may since have been downloaded at the user's request.
+        if (!row || row.isDeleted || row.downloadStatus === 'complete') return []
         return {
           ...download,
           // Rows are told apart by their ids.
