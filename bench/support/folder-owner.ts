@@ -1,4 +1,5 @@
-import { chatsOf, linkForPasses } from '@test/support/folders/folder-passes'
+import { FolderLinkTable } from '@/folder-sync/links/folder-link-table'
+import { chatsOf, folderPasses } from '@test/support/folders/folder-passes'
 import { memoryFolder } from './memory-folder'
 import { createGroup, offlineMember } from './offline-member'
 
@@ -12,8 +13,9 @@ export async function folderOwner() {
   async function linkFolder(id: string) {
     const chatId = await createGroup(anna, id)
     const folder = memoryFolder()
-    const run = await linkForPasses(service, chats, folder.bridge, { id, chatId })
-    return { ...folder, chatId, run }
+    await new FolderLinkTable(db).add({ id, chatId, folderUri: '/shared', folderLabel: id })
+    const runLink = folderPasses(service, chats, folder.bridge)
+    return { ...folder, chatId, run: () => runLink(id) }
   }
   return { db, service, avatar, chats, linkFolder }
 }

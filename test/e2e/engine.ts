@@ -9,6 +9,7 @@ import { LocalClient } from '@/client/local/local-client'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { FolderSyncBridge } from '@/folder-sync/access/desktop-folder-access'
 import type { FolderRunTotals } from '@/folder-sync/links/folder-link'
+import { FolderLinkTable } from '@/folder-sync/links/folder-link-table'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { AvatarRow } from '@/keys/rows'
 import { ownCardReader } from '@/knocks/own-card'
@@ -23,7 +24,7 @@ import { writeByCard } from '@/stores/direct-chat-invite'
 import { useVaultStore } from '@/stores/vault'
 import { countResponseEvents } from '@/sync/exchange/serving'
 import { contractDeps } from '../support/chat/contract'
-import { chatsOf, linkForPasses } from '../support/folders/folder-passes'
+import { chatsOf, folderPasses } from '../support/folders/folder-passes'
 import { NO_SCREENS } from '../support/fakes/chat-ports'
 import { makeIdentity } from '../support/identity'
 import { type Invitation, invite, join, membersOf, readMessages } from '../support/chat/joining'
@@ -121,14 +122,11 @@ const offered = {
     bridge: FolderSyncBridge,
     direction: FolderDirection,
   ): Promise<FolderRunTotals> {
-    const link = { id: randomUuid(), chatId, direction }
-    const run = await linkForPasses(
-      service,
-      chatsOf(service, () => current),
-      bridge,
-      link,
-    )
-    return run()
+    const id = randomUuid()
+    const link = { id, chatId, direction, folderUri: '/shared', folderLabel: id }
+    await new FolderLinkTable(db).add(link)
+    const chats = chatsOf(service, () => current)
+    return folderPasses(service, chats, bridge)(id)
   },
 
   invite: (chatId: string, guestDid: string) => invite(service, current!, chatId, guestDid),

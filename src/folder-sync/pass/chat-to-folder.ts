@@ -118,13 +118,10 @@ async function takeFile(
 
   const unlock = await deps.lockWrites()
   try {
-    const isTaken = async (path: string) => folder.names.has(path) || isOnDisk(pass, path)
-    const name = await uniqueFolderPath(target, isTaken)
-    // The user may have saved a file of that name while ours was being written.
-    const mayCommit = async () => {
-      if (await isOnDisk(pass, name)) throw new Error(`${name} is taken by now`)
-    }
-    await deps.adapter.write(link.folderUri, name, bytes, mayCommit)
+    const name = await uniqueFolderPath(target, (path) => folder.names.has(path))
+    // The user may have saved a file of that name since the listing, or while ours is written.
+    await requireFree(pass, name)
+    await deps.adapter.write(link.folderUri, name, bytes, () => requireFree(pass, name))
     result.downloaded++
     const place = await deps.adapter.locate?.(link.folderUri, name).catch(() => undefined)
     const entry: FolderEntry = { name, size: bytes.size, mtime: place?.mtime ?? 0 }
@@ -169,7 +166,13 @@ async function isCopy(pass: FolderPass, entry: FolderEntry, file: ChatFileEntry)
   return true
 }
 
-/** Asks the disk, because the listing may be hours old by now. */
+/** Throws if a file has appeared there. The next pass then lists it, and can tell what it is. */
+async function requireFree(pass: FolderPass, path: string): Promise<void> {
+  if (!(await isOnDisk(pass, path))) return
+  pass.waitUntil(Date.now())
+  throw new Error(`${path} is taken by now`)
+}
+
 async function isOnDisk(pass: FolderPass, path: string): Promise<boolean> {
   const { adapter } = pass.deps
   const uri = pass.link.folderUri

@@ -9,7 +9,7 @@ import { FolderItemIndex } from '@/folder-sync/links/folder-item-index'
 import { FolderLinkTable } from '@/folder-sync/links/folder-link-table'
 import { FolderSyncEngine } from '@/folder-sync/pass/folder-sync-engine'
 import type { FolderSyncDeps } from '@/folder-sync/ports'
-import type { AvatarRow, FolderDirection } from '@/storage/schema'
+import type { AvatarRow } from '@/storage/schema'
 import { folderSyncDeps } from '@/stores/folder-sync/folder-sync-deps'
 import { contractDeps } from '../chat/contract'
 
@@ -27,13 +27,8 @@ export function chatsOf(service: ChatService, me: () => AvatarRow | null): Folde
   })
 }
 
-/** Links a folder to a chat. Returns a function that runs one pass. */
-export async function linkForPasses(
-  service: ChatService,
-  chat: FolderSyncDeps,
-  bridge: FolderSyncBridge,
-  link: { id: string; chatId: string; direction?: FolderDirection },
-) {
+/** Returns a function that runs one pass over a link. */
+export function folderPasses(service: ChatService, chat: FolderSyncDeps, bridge: FolderSyncBridge) {
   const links = new FolderLinkTable(service.db)
   const engine = new FolderSyncEngine({
     adapter: new DesktopFolderAdapter(bridge),
@@ -42,6 +37,5 @@ export async function linkForPasses(
     index: new FolderItemIndex(service.db),
     lockWrites: async () => () => {},
   })
-  await links.add({ ...link, folderUri: '/shared', folderLabel: link.id })
-  return async () => engine.runOnce((await links.get(link.id))!)
+  return async (linkId: string) => engine.runOnce((await links.get(linkId))!)
 }

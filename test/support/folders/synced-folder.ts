@@ -6,7 +6,10 @@ import { onTestFinished } from 'vitest'
 import { createDesktopFolders } from '@dev/shell/desktop-folders'
 import { ShellDisk } from '@dev/shell/disk'
 import { ShellFolders } from '@dev/shell/folders'
-import { desktopFolderAccess } from '@/folder-sync/access/desktop-folder-access'
+import {
+  desktopFolderAccess,
+  type FolderSyncBridge,
+} from '@/folder-sync/access/desktop-folder-access'
 import type { FolderAccess } from '@/folder-sync/access/folder-access'
 import { createFolderSync, type FolderSync } from '@/folder-sync/create'
 import type { FolderLinkOptions } from '@/folder-sync/links/folder-link'
@@ -14,12 +17,15 @@ import type { ChatClient } from '../chat/chat-client'
 import { filesOf } from '../files/file-members'
 import { chatsOf } from './folder-passes'
 
+const NEVER = new Promise<never>(() => {})
+
 /** One user's folder on a real disk, inside a stand-in desktop shell. */
 export class SyncedFolder {
   private constructor(
     readonly path: string,
     readonly folders: ShellFolders,
     readonly disk: ShellDisk,
+    readonly bridge: FolderSyncBridge,
     readonly access: FolderAccess,
   ) {}
 
@@ -36,7 +42,21 @@ export class SyncedFolder {
       handOver: async () => {},
       allowsExecutables: () => true,
     })
-    return new SyncedFolder(path, folders, disk, desktopFolderAccess(bridge))
+    return new SyncedFolder(path, folders, disk, bridge, desktopFolderAccess(bridge))
+  }
+
+  /** Returns a bridge whose calls never return once the client's page is closed. */
+  bridgeFor({ fuse }: ChatClient): FolderSyncBridge {
+    const guarded = Object.entries(this.bridge).map(([name, call]: [string, unknown]) => [
+      name,
+      async (...args: unknown[]) => {
+        if (fuse.isBlown) return NEVER
+        const result: unknown = await (call as (...args: unknown[]) => unknown)(...args)
+        return fuse.isBlown ? NEVER : result
+      },
+    ])
+    // Each method keeps its parameters and result.
+    return Object.fromEntries(guarded) as FolderSyncBridge
   }
 
   /** Starts folder sync for a client. */
