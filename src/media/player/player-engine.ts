@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { audioPlaybackRoad, audioProbe, probeKnowsMp3 } from '@/files/describe/playback-support'
+import { nodeFiles } from '@/stores/files/ports'
 import { hasShellPlayer } from '../shell/shell-player'
 import { onShellPlayerOwnerChange } from '../shell/shell-player-owner'
 import type { ShellPlayerEvents } from '../shell/types'
@@ -437,6 +438,8 @@ export class PlayerEngine {
     previous.release?.()
     const track = loadTrack(file, url, { kind: 'file', name })
     track.queue = { chat: chat ?? previous.queue?.chat ?? '', file }
+    // The track is described by its file, whose chat may not be open.
+    nodeFiles()?.rememberChat(file, track.queue.chat)
     this.#track = track
     this.#shell.adopt(track)
     Object.assign(playerState, {
