@@ -10,7 +10,8 @@ let observer: ResizeObserver | undefined
 export function registerTopStrip(element: HTMLElement): () => void {
   if (typeof ResizeObserver === 'function') observer ??= new ResizeObserver(publishHeight)
   strips.add(element)
-  observer?.observe(element)
+  // The strip that becomes the topmost one gets padding, which the content box does not include.
+  observer?.observe(element, { box: 'border-box' })
   publishHeight()
   return () => {
     observer?.unobserve(element)
