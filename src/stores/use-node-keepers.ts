@@ -4,11 +4,13 @@ import { nodeFacade } from '@/client/node/current-node'
 
 export type NodeKeeper = ViewValues['keepers']['keepers'][number]
 
+/** Kept between the screens, so that a menu has its entries at once. */
+const keepers = shallowRef<readonly NodeKeeper[]>([])
+
 /** Follows the keepers of the local node, if one runs and has any to offer. */
 export function useNodeKeepers() {
   const node = nodeFacade()
   const viaNode = node?.supports('keepers') ?? false
-  const keepers = shallowRef<readonly NodeKeeper[]>([])
   if (node && viaNode)
     onScopeDispose(
       node.watch('keepers', {}, (view) => (keepers.value = view.keepers), { origin: 'auto' }),

@@ -79,10 +79,11 @@ async function updateClassFromGenesis(
   { id: chatId, type, encryptionMode, promises, createdBy }: ChatRow,
   { creatorDid, chatForm, encryptionMode: mode, promises: made }: GenesisFacts,
 ): Promise<void> {
-  const creator = createdBy === '' && (await db.avatars.where({ did: creatorDid }).first())
+  const isUnnamed = createdBy === ''
+  // Another of the user's devices may have created the chat.
+  const own = isUnnamed ? await db.avatars.where({ did: creatorDid }).first() : undefined
   const change: Partial<ChatRow> = {
-    // A chat that another device created.
-    ...(creator && { createdBy: creator.id }),
+    ...(isUnnamed && { createdBy: own?.id ?? creatorDid }),
     ...(isValidChatType(chatForm) && chatForm !== type && { type: chatForm }),
     ...(mode && mode !== encryptionMode && { encryptionMode: mode }),
     ...(made.known && !isKept(made, promises) && { promises: flagsOf(made) }),

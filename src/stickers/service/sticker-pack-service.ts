@@ -1,4 +1,5 @@
 import type { StickerPackRow } from '@/storage/schema'
+import { isPackChat } from '../pack-chats'
 import type { StickerPackDeps } from './deps'
 import { createPack, updatePack } from './edit-pack'
 import {
@@ -40,7 +41,10 @@ export class StickerPackService {
   async hasPack(packChatId: string): Promise<boolean> {
     const { deps } = this
     if (await deps.db.stickerPacks.where({ packChatId }).count()) return true
-    return (await deps.installedPacks?.())?.some((pack) => pack.packChatId === packChatId) ?? false
+    if (!deps.installedPacks) return false
+    // A pack that was just joined is missing from the node's chat list for a moment.
+    if (isPackChat(packChatId)) return true
+    return (await deps.installedPacks()).some((pack) => pack.packChatId === packChatId)
   }
 
   /** Whether the current identity created the pack, and so may edit it. */

@@ -1,5 +1,7 @@
 import { currentIdentity } from '@/account/current-user'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
+import { translate } from '@/locales'
+import type { TechnicalData } from '@/protocol/types'
 import type { Frame } from '../../frame'
 import { thumbIdOf } from './files'
 
@@ -30,6 +32,8 @@ const SYSTEM_KINDS: ReadonlyMap<string, string> = new Map([
   ['access_change', 'access_change'],
   ['chat_key_rotation', 'key_epoch'],
   ['system', 'other'],
+  // The wire has no name for it, so the line travels as the text of the message.
+  ['invite', 'other'],
 ])
 
 type StateOf = { [Name in ViewName]?: (value: ViewValues[Name]) => object }
@@ -59,7 +63,7 @@ export const VIEW_STATES = {
       encryption: row.encryptionMode,
       invite: row.inviteMode,
       peer: row.peer,
-      createdBy: row.createdBy,
+      createdBy: didOf(row.createdBy),
       isSystem: row.isSystem,
       leftAt: row.leftAt,
       purgeAt: row.purgeAt,
@@ -124,7 +128,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
   return {
     id: row.id,
     author: { id: didOf(row.senderAvatarId), name: row.senderName },
-    text: row.content,
+    text: row.type === 'invite' ? inviteLine(facts) : row.content,
     kind: system ? 'system' : row.call ? 'call' : row.fileRefs?.length ? 'file' : 'text',
     ts: row.ts,
     clockOffset: row.clockOffset,
@@ -164,6 +168,9 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
     }),
   }
 }
+
+const inviteLine = ({ avatarName, avatarDid = '' }: TechnicalData = {}): string =>
+  `${avatarName || `…${avatarDid.slice(-6)}`} ${translate('chat.system.was_invited')}`
 
 function callState({ type, call }: TimelineRow): Frame | undefined {
   if (!call) return undefined

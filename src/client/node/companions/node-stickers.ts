@@ -65,7 +65,10 @@ export function nodeStickerDeps({ client, db, sendFile }: NodeStickerOptions): S
     },
     collectionWriter: recordWriter(client, records.written),
     collectionStickers: (places) =>
-      Promise.all(places.map(({ chatId, owner }) => records.values(chatId, owner))),
+      Promise.all(
+        // The creator of a pack that was just joined is not known yet.
+        places.map(async ({ chatId, owner }) => (owner ? records.values(chatId, owner) : [])),
+      ),
     installedPacks: () =>
       nodeInstalledPacks({
         chats,
