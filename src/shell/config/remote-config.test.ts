@@ -69,13 +69,13 @@ it('prefers the fetched configuration, and lives on the last one while the host 
   await loading
   expect(getDefaultPoolConfig()?.name).toBe('Tea')
 
-  // The page began more than 6 s ago, so it no longer waits, and the answer counts from the next start.
+  // The page began more than 6 s ago, so it hardly waits, and the answer counts from the next start.
   const late = JSON.stringify({ defaultPool: { ...POOL, name: 'Rain' } })
   const starting = loadRemoteConfig(() => new Promise((answer) => setTimeout(answer, 5000, late)))
-  await vi.advanceTimersByTimeAsync(0)
+  await vi.advanceTimersByTimeAsync(500)
   await starting
   expect(getDefaultPoolConfig()?.name).toBe('Tea')
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(4500)
   expect(readCachedConfig()?.defaultPool.name).toBe('Rain')
 
   globalThis.__KIV_CONFIG__ = devConfig('ws://old.example/ws')

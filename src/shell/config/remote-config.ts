@@ -10,6 +10,8 @@ const RUNTIME_CONFIG_CACHE_KEY = 'kiv.runtimeConfig'
 
 /** How long after its beginning a page load still waits for the configuration, if it has a copy. */
 const START_WAIT_MS = 6000
+/** However slow the page was, an answer that is on its way gets this long. */
+const LEAST_WAIT_MS = 500
 
 /**
  * Fetches the deployment's current configuration, if the page's `config.js` says from where. If it
@@ -22,8 +24,10 @@ export async function loadRemoteConfig(fetchConfig: ConfigFetcher = configFetche
     const cached = readCachedConfig()
     if (cached) applyRuntimeConfig(cached)
     const fetching = fetchRemoteConfig(configUrl, fetchConfig)
-    // A device may have taken seconds to get here. Without a copy, the first pool depends on this.
-    const limit = cached ? [sleep(START_WAIT_MS - performance.now())] : []
+    // A slow device may have taken seconds to get here. Without a copy, the first pool depends on
+    // the answer.
+    const left = Math.max(LEAST_WAIT_MS, START_WAIT_MS - performance.now())
+    const limit = cached ? [sleep(left)] : []
     const config = await Promise.race([fetching, ...limit])
     if (config) applyRuntimeConfig(config)
   } catch (error) {
