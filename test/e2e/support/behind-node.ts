@@ -35,17 +35,24 @@ export interface NodeAccount extends DevelopmentNode {
   close(): Promise<void>
 }
 
-/** Puts a browser's pages into a shell that carries a local node. The relay knows it by `name`. */
+/**
+ * Puts a browser's pages into a shell that carries a local node. The relay knows it by `name`.
+ * `prepare` can add to the browser in which the node's engine runs.
+ */
 export async function startNodeAccount(
   context: BrowserContext,
   name: string,
   relayUrl: string,
+  prepare?: (engine: BrowserContext) => Promise<void>,
 ): Promise<NodeAccount> {
   const config = configScript(devConfig(relayUrl))
   const folder = await mkdtemp(join(tmpdir(), 'kiv-node-'))
   const node = await startDevelopmentNode(folder, inject('page') + NODE_ENGINE_PATH, {
     browser: { userAgent: name, locale: 'en', bypassCSP: true },
-    prepare: (browser) => answerConfig(browser, config),
+    async prepare(browser) {
+      await answerConfig(browser, config)
+      await prepare?.(browser)
+    },
   })
   await answerConfig(context, config + SHELL_SCRIPT)
   await context.route('**/local-node/*', async (route) => {
