@@ -91,7 +91,10 @@ export class PushBrowser {
   receive = (body: Buffer): Promise<void> =>
     this.deliver(body.length && this.subscription ? decryptPush(body, this.subscription) : '')
 
-  /** Hands any text to the page's worker. An empty one is a push without a body. */
+  /**
+   * Hands any text to the page's worker, and waits until it has dealt with it. An empty text is a
+   * push without a body.
+   */
   async deliver(data: string): Promise<void> {
     const session = await this.context.newCDPSession(await this.#anyPage())
     const registration = new Promise<{ registrationId: string; scopeURL: string }>((found) =>
@@ -103,7 +106,17 @@ export class PushBrowser {
     await session.send('ServiceWorker.enable')
     const { registrationId, scopeURL } = await registration
     const { origin } = new URL(scopeURL)
+    // Chromium drops a notification whose list is read while it is being displayed.
+    const handled = new Promise<void>((done) =>
+      session.on('BackgroundService.backgroundServiceEventReceived', (event) => {
+        if (event.backgroundServiceEvent.eventName === 'Push event completed') done()
+      }),
+    )
+    const service = 'pushMessaging'
+    await session.send('BackgroundService.setRecording', { shouldRecord: true, service })
+    await session.send('BackgroundService.startObserving', { service })
     await session.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data })
+    await handled
     await session.detach()
   }
 

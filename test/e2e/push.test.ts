@@ -24,18 +24,14 @@ test('a push shows a notification, whose tap opens the chat that the phone’s l
     return user?.pushBinding ?? expect.unreachable('not subscribed yet')
   })
   expect(await sendPush(address, { t: 'msg', c, ts: 1 })).toBe(201)
-  await until(async () =>
-    expect(await browser.notifications()).toMatchObject([{ title: 'New message', tag }]),
-  )
+  expect(await browser.notifications()).toMatchObject([{ title: 'New message', tag }])
   expect(await browser.tap(tag)).toBe('focus')
   // The button can be pressed only while the chat is on top.
   await anna.see('chat-back').click()
 
   await anna.page.close()
   expect(await sendPush(address, { t: 'reaction', c, ts: 2 })).toBe(201)
-  await until(async () =>
-    expect(await browser.notifications()).toMatchObject([{ title: 'New reaction', tag }]),
-  )
+  expect(await browser.notifications()).toMatchObject([{ title: 'New reaction', tag }])
   expect(await browser.tap(tag)).toContain(`/?chatId=${encodeURIComponent(c)}`)
   service.stop()
 })
