@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
+import { errorMessageOf } from '@/base/errors'
 import type { CommandName, CommandParams, StopWatch } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import type { AllFilesAccess, PickedFolder } from '@/folder-sync/access/folder-access'
@@ -48,7 +49,12 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
    */
   function initialize(): Promise<void> {
     if (sync.value || !hasFolderAccess()) return Promise.resolve()
-    return (starting ??= start().finally(() => (starting = undefined)))
+    return (starting ??= start()
+      .catch((error: unknown) => {
+        startupFailure.value = errorMessageOf(error) ?? String(error)
+        throw error
+      })
+      .finally(() => (starting = undefined)))
   }
 
   async function start(): Promise<void> {
@@ -59,10 +65,10 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     const { createPageFolderSync, moveLinksToNode } = await import('./page-folder-sync')
     const created = await createPageFolderSync()
     if (!created) return
+    if (node?.supports('folders')) await moveLinksToNode(created, node)
     created.service.onRun(() => void refresh())
     pageLinks.value = await created.links.all()
     sync.value = created
-    if (node?.supports('folders')) await moveLinksToNode(created, node)
     watchNode()
     await created.start()
     await refresh()
