@@ -4,7 +4,13 @@ import { installShell } from '@dev/shell/install'
 import { startPhoneShell } from '@dev/shell/phone'
 import type { Shell } from '@dev/shell/types'
 import { until } from '../support/until'
-import { DESKTOP, PHONE, setUpTwoUserChat, test, type Visitor } from './support/screens'
+import {
+  DESKTOP,
+  PHONE,
+  setUpTwoUserChat,
+  testInWholeBrowser as test,
+  type Visitor,
+} from './support/screens'
 
 declare global {
   /** The system notifications that the page has shown. */

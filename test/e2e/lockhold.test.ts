@@ -20,11 +20,14 @@ beforeAll(async () => {
 })
 afterAll(() => rm(extension, { recursive: true }))
 
+const wholeBrowser = chromiumOptions({ isWhole: true })
+
 /** A desktop whose browser has the key-vault extension. */
 const withLockhold = () => ({
   ...DESKTOP,
+  ...wholeBrowser,
   args: [
-    ...chromiumOptions().args,
+    ...wholeBrowser.args,
     `--load-extension=${extension}`,
     `--disable-extensions-except=${extension}`,
   ],

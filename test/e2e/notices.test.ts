@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { type EngineClient, test, until } from './support/engines'
+import { setUpTwoUserChat, testInWholeBrowser } from './support/screens'
 
 /** Returns the system notifications and in-app notices that the page has shown. */
 const shown = (client: EngineClient) =>
@@ -63,3 +64,17 @@ test('shows a system or in-app notification depending on focus, and none for an 
   await sleep(300)
   expect(await shown(anna)).toEqual(second)
 })
+
+testInWholeBrowser(
+  'a card tells of a message in another chat, and opens it',
+  async ({ visitor }) => {
+    const { anna, boris } = await setUpTwoUserChat(visitor)
+    await boris.createChat('Walk')
+    await boris.see('message-input').blur() // The cards are hidden while the user writes.
+    await anna.say('Tea is ready')
+    const cards = boris.see('in-app-notices')
+    await cards.getByText('Tea is ready').click()
+    await boris.isIn('Tea')
+    await cards.getByText('Tea is ready').waitFor({ state: 'detached' })
+  },
+)

@@ -3,7 +3,7 @@ import { PushService } from '@dev/push/push-service'
 import { type PushAddress, sendPush } from '@dev/push/send-push'
 import { until } from '../support/until'
 import { readTable } from './support/people'
-import { PHONE, test } from './support/screens'
+import { PHONE, testInWholeBrowser as test } from './support/screens'
 
 test('a push shows a notification, whose tap opens the chat that the phone’s list covers', async ({
   visitor,
@@ -11,12 +11,15 @@ test('a push shows a notification, whose tap opens the chat that the phone’s l
   const service = await PushService.start()
   const anna = await visitor('Anna', PHONE)
   const browser = await service.connect(anna.context)
+  // Opening the first chat asks too, and then the list no longer offers notifications.
+  browser.decision = 'default'
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
   const c = new URL(anna.page.url()).searchParams.get('chatId')!
   const tag = `kiv-chat-${c}`
   await anna.see('chat-back').click()
+  browser.decision = 'granted'
   await anna.see('push-banner-enable').click()
 
   const address = await until(async () => {

@@ -42,6 +42,11 @@ export class Visitor {
     return this.node?.engine.page ?? this.page
   }
 
+  /** The fields in which a new local node's password is chosen, together with the first identity. */
+  get lockFields(): string[] {
+    return this.node ? ['lock-password-input', 'lock-password-repeat'] : []
+  }
+
   watch(page: Page): void {
     page.on('pageerror', (error) => this.complaints.push(String(error)))
     page.on('console', (line) => {
@@ -64,8 +69,7 @@ export class Visitor {
 
   async createIdentity(): Promise<void> {
     await this.see('avatar-name-input').fill(this.name)
-    for (const field of this.node ? ['lock-password-input', 'lock-password-repeat'] : [])
-      await this.see(field).fill(LOCK_PASSWORD)
+    for (const field of this.lockFields) await this.see(field).fill(LOCK_PASSWORD)
     await this.see('join-chat-button').click()
   }
 
@@ -196,6 +200,8 @@ export class Visitor {
 }
 
 interface Screens {
+  /** Runs the visitors' pages in the whole browser, which shows system notifications. */
+  isWholeBrowser: boolean
   /** A relay used only by this test. */
   relay: Relay
   /** `options` are further options of the browser's command line. */
@@ -204,16 +210,17 @@ interface Screens {
 
 /** `test` with fixtures for users who drive the UI on separate devices, over a dedicated relay. */
 export const test = base.extend<Screens>({
+  isWholeBrowser: false,
   // oxlint-disable-next-line no-empty-pattern -- Vitest requires a destructuring pattern
   relay: async ({}, use) => {
     const relay = await startRelay()
     await use(relay)
     await relay.stop()
   },
-  visitor: async ({ relay }, use) => {
+  visitor: async ({ relay, isWholeBrowser }, use) => {
     const ends: (() => Promise<void>)[] = []
     await use(async (name, device, options = []) => {
-      const browser = chromiumOptions()
+      const browser = chromiumOptions({ isWhole: isWholeBrowser })
       const profile = await mkdtemp(join(tmpdir(), 'kiv-profile-'))
       const context = await chromium.launchPersistentContext(profile, {
         ...browser,
@@ -246,6 +253,9 @@ export const test = base.extend<Screens>({
     await Promise.all(ends.map((end) => end()))
   },
 })
+
+/** Like `test`, in browsers that show system notifications. */
+export const testInWholeBrowser = test.extend({ isWholeBrowser: true })
 
 /** Waits until every user's timeline shows exactly these texts. */
 export const waitForTexts = (people: readonly Visitor[], texts: readonly string[]) =>
