@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowRef } from 'vue'
+import { onScopeDispose, shallowRef, watch } from 'vue'
 import type { ViewValues } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 
@@ -10,18 +10,21 @@ export function useNodeDownloads() {
   /** Undefined until the first state has arrived. */
   const rows = shallowRef<readonly DownloadEntry[]>()
   const isSupported = shallowRef(false)
-  const read = (): void => void (isSupported.value = node?.supports('downloads') ?? false)
+  if (!node) return { rows, isSupported }
+
+  const read = (): void => void (isSupported.value = node.supports('downloads'))
   read()
-  if (node) {
-    onScopeDispose(node.onAnnounced(read))
-    // The node may come back as another version.
-    onScopeDispose(node.onReopen(read))
-    if (isSupported.value)
-      onScopeDispose(
-        node.watch('downloads', {}, ({ downloads }) => (rows.value = downloads), {
-          origin: 'auto',
-        }),
-      )
-  }
+  onScopeDispose(node.onAnnounced(read))
+  // The node may come back as another version.
+  onScopeDispose(node.onReopen(read))
+  watch(
+    isSupported,
+    (supported, _, onCleanup) => {
+      if (!supported) return
+      const show = ({ downloads }: ViewValues['downloads']) => void (rows.value = downloads)
+      onCleanup(node.watch('downloads', {}, show, { origin: 'auto' }))
+    },
+    { immediate: true },
+  )
   return { rows, isSupported }
 }

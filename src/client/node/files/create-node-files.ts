@@ -10,6 +10,7 @@ import {
   rememberFileChat,
   seedNodeFileRows,
   watchChatFiles,
+  whenNodeRowsLoaded,
 } from './file-rows'
 import { findNodeChatFiles, findNodeFile } from './find-file'
 import { nodeFullInfo } from './full-info'
@@ -40,6 +41,7 @@ export function createNodeFiles(client: NodeClient) {
     },
 
     async records(fileIds: readonly string[]) {
+      if (!fileIds.every(nodeFileRow)) await whenNodeRowsLoaded()
       await showNodeThumbs(client, fileIds.map(nodeFileRow))
       return fileIds.map((id) => {
         const row = nodeFileRow(id)

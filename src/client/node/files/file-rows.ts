@@ -1,11 +1,18 @@
+import { ValueLatch } from '@/base/latch'
+import { sleep } from '@/base/sleep'
 import type { ContractClient, FileEntry, StopWatch } from '../../contract/types'
 import { emitFilesChanged } from './file-changes'
 import { prefetchNodeThumbs, resetNodeThumbs } from './thumbnails'
 
 // The page's copy of the file rows that the local node holds. All screens share it.
 
+/** How long a screen waits for the first rows of a chat before it shows a file as unknown. */
+const FIRST_ROWS_MS = 500
+
 interface WatchedChat {
   rows: ReadonlyMap<string, FileEntry>
+  /** Resolves once the first rows are there, or have taken too long. */
+  loaded: Promise<unknown>
   readers: number
   stop: StopWatch
 }
@@ -31,12 +38,15 @@ export function watchChatFiles(facade: ContractClient, chatId: string): StopWatc
 }
 
 function startWatch(facade: ContractClient, chatId: string): WatchedChat {
-  const chat: WatchedChat = { rows: new Map(), readers: 0, stop: () => {} }
+  const first = new ValueLatch<ReadonlyMap<string, FileEntry>>()
+  const loaded = Promise.race([first.when(), sleep(FIRST_ROWS_MS)])
+  const chat: WatchedChat = { rows: new Map(), loaded, readers: 0, stop: () => {} }
   watchedChats.set(chatId, chat)
   function show({ files }: { files: readonly FileEntry[] }): void {
     const rows = new Map<string, FileEntry>()
     for (const file of files) rows.set(file.id, file)
     chat.rows = rows
+    first.set(rows)
     emitFilesChanged(chatId)
     void prefetchNodeThumbs(facade, chatId, files)
   }
@@ -52,6 +62,10 @@ function forgetChat(chatId: string): void {
 
 export const nodeWatchedChats = (): string[] => [...watchedChats.keys()]
 export const nodeWatchesChat = (chatId: string): boolean => watchedChats.has(chatId)
+
+export async function whenNodeRowsLoaded(): Promise<void> {
+  await Promise.all([...watchedChats.values()].map(({ loaded }) => loaded))
+}
 
 /** Returns the rows of a watched chat. */
 export const nodeChatFiles = (chatId: string): FileEntry[] => [
