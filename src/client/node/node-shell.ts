@@ -9,6 +9,10 @@ export interface NodeShell {
   logPath?(): Promise<string>
   /** Shows the log in the file manager. */
   revealLog?(): Promise<boolean>
+  /** On a phone: whether the node also writes to the system's log, which others can read. */
+  logMirror?(): Promise<{ on?: unknown }>
+  /** Returns the choice that now holds. */
+  setLogMirror?(choice: { on: boolean }): Promise<{ on?: unknown }>
 }
 
 function nodeShell(): NodeShell | undefined {
@@ -38,6 +42,27 @@ export async function revealNodeLog(): Promise<boolean> {
   try {
     return (await nodeShell()?.revealLog?.()) ?? false
   } catch {
+    return false
+  }
+}
+
+/** Whether the node also writes to the phone's system log. Undefined if the shell cannot tell. */
+export async function readLogMirror(): Promise<boolean | undefined> {
+  try {
+    const answer = await nodeShell()?.logMirror?.()
+    return answer && answer.on === true
+  } catch (error) {
+    console.warn('[nodeLogMirror] состояние не спрошено:', error)
+    return undefined
+  }
+}
+
+/** Resolves to false if the shell did not take the choice over. */
+export async function saveLogMirror(on: boolean): Promise<boolean> {
+  try {
+    return (await nodeShell()?.setLogMirror?.({ on }))?.on === on
+  } catch (error) {
+    console.warn('[nodeLogMirror] выбор не сохранён:', error)
     return false
   }
 }
