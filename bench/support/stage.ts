@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright'
-import { servePage } from '@dev/page/serve'
+import { type ServedPage, servePage } from '@dev/page/serve'
 import { type Relay, type RelayOptions, startRelay } from '@dev/relay/relay'
 import { sleep } from '@/base/sleep'
 import { buildPages, ENGINE_PATH } from '@test/e2e/support/build'
@@ -21,7 +21,7 @@ export class Stage {
 
   private constructor(
     readonly relay: Relay,
-    private readonly server: Awaited<ReturnType<typeof servePage>>,
+    readonly server: ServedPage,
     private readonly folder: string,
   ) {}
 
