@@ -1,10 +1,12 @@
 // Starts what the account's devices share, when a local node holds the account. Loaded only then.
 
 import { logError } from '@/base/errors'
+import { once } from '@/client/contract/once'
 import type { NodeClient } from '@/client/contract/types'
 import { nodeStickerDeps } from '@/client/node/companions/node-stickers'
 import { nodeGate } from '@/client/node/session/gate'
 import { changeQueues } from '@/collections/personal/change-queues'
+import type { StorageTarget } from '@/collections/personal/record-store'
 import { initPersonalState } from '@/collections/personal/personal-state'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { initStickerPackService } from '@/stickers/current-service'
@@ -17,13 +19,25 @@ import { pageHooks } from './page-hooks'
 import { startRingtones } from './ringtone-wiring'
 import { startThemeSync } from './theme-wiring'
 
+/** The storage chats in which the account has been seen to have its seat. */
+const seated = new Set<string>()
+
+/** After an import, the node refuses records until it has synced the account's seat. */
+async function hasSeat(client: NodeClient, { chat, owner }: StorageTarget): Promise<boolean> {
+  if (nodeGate.state().kind !== 'open') return false
+  if (seated.has(chat)) return true
+  const members = await once(client, 'members', { chat }).catch(() => undefined)
+  if (members?.active.some(({ did }) => did === owner)) seated.add(chat)
+  return seated.has(chat)
+}
+
 /** Call once the node has named its account. */
 export function startNodeAccount(client: NodeClient): void {
   initPersonalState({
     ...deviceHooks(db, changeQueues),
     ...pageHooks,
     facade: personalFacade(client, {
-      canWrite: async () => nodeGate.state().kind === 'open',
+      canWrite: (target) => hasSeat(client, target),
       // The node syncs with the other devices by itself, and shows no removals.
       isCaughtUp: () => true,
       removals: async () => new Map(),

@@ -5,7 +5,7 @@ import { nodeFacade } from '@/client/node/current-node'
 import { announceResetEnd } from '@/platform/tabs/device-tabs'
 import { eraseDevice, resumeAfterReset } from './reset-device'
 import { loadStartPage } from './load-start-page'
-import { beginReset } from './reset-elsewhere'
+import { beginReset, setImporting } from './reset-elsewhere'
 import { showResetRefusal } from './reset-refusal'
 
 /**
@@ -30,6 +30,8 @@ export const replaceDeviceAccount = (
   })
 
 async function setUpNode(filePassword: string): Promise<boolean> {
+  // Unlike the cover of the reset, this one lies below the question for the new lock password.
+  setImporting(true)
   const { setUpErasedNode } = await import('./node-ready')
   return setUpErasedNode(filePassword)
 }
