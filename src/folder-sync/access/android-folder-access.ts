@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { mimeFromFileName } from '@/files/describe/file-names'
 import { deviceFileUrl } from '@/files/shell/phone'
 import { stageBlob } from '@/files/vault/stage-blob'
@@ -52,12 +53,14 @@ export interface FolderSyncPlugin {
   treePath?(args: { uri: string }): Promise<FolderPath>
   allFilesAccess?(): Promise<AllFilesAccess>
   openAllFilesAccess?(): Promise<void>
-  addListener(event: 'folderChanged', listener: (change: { uri: string }) => void): unknown
+  addListener(event: 'folderChanged', listener: (change: { uri: string }) => void): Promise<unknown>
 }
 
 export function androidFolderAccess(plugin: FolderSyncPlugin): FolderAccess {
   const watchers = new Map<string, () => void>()
-  plugin.addListener('folderChanged', ({ uri }) => watchers.get(uri)?.())
+  plugin
+    .addListener('folderChanged', ({ uri }) => watchers.get(uri)?.())
+    .catch(logError('[FolderSync] Changes are not reported:'))
 
   return {
     adapter: new AndroidFolderAdapter(plugin),
