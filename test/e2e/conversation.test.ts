@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { until, untilStable } from '../support/until'
+import { LOCK_PASSWORD } from './support/behind-node'
 import { readTable } from './support/people'
 import { waitForTexts, DESKTOP, setUpTwoUserChat, rowsInView, test } from './support/screens'
 
@@ -195,7 +196,7 @@ test('delivers HTML, right-to-left and very long texts intact, without executing
 test('sign-up, chat creation, inviting, sending and editing work by keyboard alone', async ({
   visitor,
 }) => {
-  const { page, see, message, isIn, complaints } = await visitor('Anna', DESKTOP)
+  const { page, see, message, isIn, complaints, lockFields } = await visitor('Anna', DESKTOP)
   const { keyboard } = page
   const focused = () =>
     page.evaluate(() =>
@@ -211,6 +212,10 @@ test('sign-up, chat creation, inviting, sending and editing work by keyboard alo
   await see('welcome-card').waitFor()
   await reach('avatar-name-input')
   await keyboard.type('Anna')
+  for (const field of lockFields) {
+    await reach(field)
+    await keyboard.type(LOCK_PASSWORD)
+  }
   await keyboard.press('Enter')
   await see('pool-welcome-create').waitFor()
 

@@ -1,13 +1,10 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { LocalNode } from '@dev/node/node'
 import { DeviceKey } from '@dev/node/vault/device-key'
+import { connectPage, memoryKeys, type PageOptions } from '@test/support/node-page'
 import { until } from '@test/support/until'
 import type { ChatRow } from '../contract/views'
-import { nodeTransport } from './link/transport'
-import { MirrorClient } from './mirror/mirror-client'
-import type { ClientIdentity, ClientKeyStore } from './session/client-keys'
-import { FacadeSession } from './session/facade-session'
-import { type GateAnswer, type GateState, NodeGate } from './session/gate'
+import type { GateAnswer, GateState } from './session/gate'
 
 // The page's side of the link meets a node that was written separately, from the same description.
 
@@ -26,44 +23,13 @@ async function startNode(): Promise<LocalNode> {
 
 const chat = (id: string, title = `chat ${id}`) => ({ id, title })
 
-function memoryKeys(): ClientKeyStore {
-  let stored: ClientIdentity | undefined
-  return {
-    load: async () => stored && { ...stored },
-    save: async (identity) => void (stored = { ...identity }),
-    forget: async () => void (stored = undefined),
-  }
-}
-
-interface PageOptions {
-  /** Tabs of one page share their keys. */
-  keys?: ClientKeyStore
-  device?: DeviceKey
-}
-
 /** A page behind the node, which does not answer its questions by itself. */
-function openPage(node: LocalNode, { keys = memoryKeys(), device }: PageOptions = {}) {
-  const gate = new NodeGate()
-  const log: string[] = []
-  const transport = nodeTransport(async () => node.endpoint(), {
-    retryMs: 20,
-    // Unlike a browser's socket, this one throws an error that nobody handles.
-    createSocket: (url) => Object.assign(new WebSocket(url), { onerror: () => {} }),
-  })
-  const session = new FacadeSession({
-    inner: transport,
-    keys,
-    gate,
-    onRefused: (text) => void log.push(text),
-    device: device && {
-      publicKey: async () => device.publicKey,
-      wrapping: async (epk) => device.wrap(epk),
-      legacySeal: async (envelope) => device.openLegacy(String(envelope)),
-    },
-  })
+function openPage(node: LocalNode, options?: PageOptions) {
+  const connected = connectPage(node, options)
+  onTestFinished(connected.close)
+  const { gate, client } = connected
   const states: GateState[] = []
   gate.onChange((state) => states.push(state))
-  const client = new MirrorClient(session)
   const titles: string[][] = []
   client.onAnnounced(() => {
     client.watch('chats', {}, (chats: ChatRow[]) => titles.push(chats.map(({ title }) => title)))
@@ -72,11 +38,8 @@ function openPage(node: LocalNode, { keys = memoryKeys(), device }: PageOptions 
     await until(() => expect(gate.state()).toMatchObject(state))
   }
   const page = {
-    gate,
-    log,
+    ...connected,
     states,
-    session,
-    client,
     titles,
     isAt,
     send: (text: string) => client.command('send', { chat: 'a', text }),
@@ -100,9 +63,7 @@ function openPage(node: LocalNode, { keys = memoryKeys(), device }: PageOptions 
         return state
       })
     },
-    close: () => transport.close(),
   }
-  onTestFinished(page.close)
   return page
 }
 
