@@ -32,14 +32,16 @@ async function hasSeat(client: NodeClient, { chat, owner }: StorageTarget): Prom
 }
 
 /** Call once the node has named its account. */
-export function startNodeAccount(client: NodeClient): void {
+export async function startNodeAccount(client: NodeClient): Promise<void> {
+  // The folders and settings of somebody who used this page before it had a node stay here.
+  const mayPublishMissing = (await db.avatars.count()) === 0
   initPersonalState({
     ...deviceHooks(db, changeQueues),
     ...pageHooks,
     facade: personalFacade(client, {
       canWrite: (target) => hasSeat(client, target),
-      // The node syncs with the other devices by itself, and shows no removals.
-      isCaughtUp: () => true,
+      isCaughtUp: () => mayPublishMissing,
+      // The node shows no removals.
       removals: async () => new Map(),
       onRemovals: () => () => {},
     }),
