@@ -8,7 +8,11 @@ import { sleep } from '@/base/sleep'
 import { FolderLinkTable } from './links/folder-link-table'
 
 it('brings a tree of files to other members, also to one who joins later', async () => {
-  const { relay, anna, boris, chat } = await twoMembers()
+  // Only a basic chat shows its history to new members.
+  const { relay, anna, boris, chat } = await twoMembers({
+    encryptionMode: 'basic',
+    inviteMode: 'closed',
+  })
   const [from, to, late] = [
     await SyncedFolder.create(),
     await SyncedFolder.create(),
