@@ -114,14 +114,15 @@ async function takeFile(
   const bytes = await deps.chat.downloadFile(file.fileId, link.chatId)
   const hash = hasUsualChunks(file) ? file.hash : await fileRootHash(bytes)
   const content = { hash, ...(hash !== file.hash && { sentHash: file.hash }) }
-  if (items.hasHash(hash)) return pass.remember({ ...content, name: target })
+  // The folder holds the same content, which was announced with other chunks.
+  if (items.hasHash(hash)) return pass.remember({ hash: file.hash, name: '' })
 
   const unlock = await deps.lockWrites()
   try {
-    const name = await uniqueFolderPath(target, (path) => folder.names.has(path))
-    // The user may have saved a file of that name since the listing, or while ours is written.
-    await requireFree(pass, name)
-    await deps.adapter.write(link.folderUri, name, bytes, () => requireFree(pass, name))
+    const name = await uniqueFolderPath(target, (path) => isTaken(pass, folder, path))
+    await deps.adapter.write(link.folderUri, name, bytes, async () => {
+      if (await isOnDisk(pass, name)) throw takenMeanwhile(pass, name)
+    })
     result.downloaded++
     const place = await deps.adapter.locate?.(link.folderUri, name).catch(() => undefined)
     const entry: FolderEntry = { name, size: bytes.size, mtime: place?.mtime ?? 0 }
@@ -166,11 +167,19 @@ async function isCopy(pass: FolderPass, entry: FolderEntry, file: ChatFileEntry)
   return true
 }
 
-/** Throws if a file has appeared there. The next pass then lists it, and can tell what it is. */
-async function requireFree(pass: FolderPass, path: string): Promise<void> {
-  if (!(await isOnDisk(pass, path))) return
+/** Also asks the disk, because the listing may be hours old, and lacks empty folders and links. */
+async function isTaken(pass: FolderPass, { names }: Folder, path: string): Promise<boolean> {
+  if (names.has(path)) return true
+  if (!(await isOnDisk(pass, path))) return false
+  const listing = await pass.deps.adapter.list(pass.link.folderUri)
+  if (new FolderNames(listing).fileAt(path)) throw takenMeanwhile(pass, path)
+  return true
+}
+
+/** The next pass sees the file that has appeared, and can tell whether it holds the same content. */
+function takenMeanwhile(pass: FolderPass, path: string): Error {
   pass.waitUntil(Date.now())
-  throw new Error(`${path} is taken by now`)
+  return new Error(`${path} is taken by now`)
 }
 
 async function isOnDisk(pass: FolderPass, path: string): Promise<boolean> {

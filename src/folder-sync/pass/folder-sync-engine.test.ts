@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { randomUuid } from '@/base/uuid'
@@ -107,12 +107,16 @@ it('never replaces a file, on a disk that ignores case and Unicode form', async 
   await chat.send('boris', text('2', 'й.txt'))
   await chat.send('boris', text('3', 'b.txt'), { path: 'notes/b.txt' })
   await chat.send('boris', text('4', 'PHOTOS'))
-  expect(await anna.run()).toEqual({ downloaded: 4 })
+  // A listing does not show an empty folder.
+  await mkdir(join(anna.folder.path, 'Empty'))
+  await chat.send('boris', text('5', 'empty'))
+  expect(await anna.run()).toEqual({ downloaded: 5 })
   const names = await anna.folder.names()
   expect(names.map((name) => name.normalize('NFC'))).toEqual(
     [
       'Photos/a',
       'PHOTOS (2)',
+      'empty (2)',
       'Report.PDF',
       'b.txt',
       'notes',
