@@ -229,6 +229,8 @@ export const test = base.extend<Screens>({
         baseURL: inject('page'),
         locale: 'en',
         userAgent: name,
+        // A shell brings the page itself, and lets it play files from the node's address.
+        bypassCSP: isBehindNode(name),
         permissions: ['clipboard-read', 'clipboard-write'],
       })
       const node = isBehindNode(name)
