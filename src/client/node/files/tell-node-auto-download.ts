@@ -1,5 +1,5 @@
 import type { AutoDownloadSettings } from '@/files/auto/auto-download-decision'
-import type { ContractClient } from '../contract/types'
+import type { ContractClient } from '../../contract/types'
 
 export type NodeAutoDownloadOutcome =
   | { kind: 'told' | 'unsupported' }
