@@ -39,7 +39,7 @@ test('sends a dropped song with edited tags, and returns the caption of a failed
   await boris.see('file-preview-message').fill('For the tea')
   await boris.page.keyboard.press('Control+Enter')
   await anna.message('For the tea').waitFor()
-  const files = (await readTable(anna.page, 'fileMetadata')) as FileMetadataRow[]
+  const files = (await readTable(anna.account, 'fileMetadata')) as FileMetadataRow[]
   expect(files.find(({ name }) => name === 'v24.mp3')?.info).toContainEqual({
     t: 'user',
     v: { album: 'Rainy days' },
