@@ -112,6 +112,8 @@ export const ENGINE_COMMANDS = [
   'profile.name',
   'profile.key.rotate',
   'sync.set',
+  'log.measure',
+  'log.send',
   'account.export',
   'account.import',
 ] as const satisfies readonly CommandName[]

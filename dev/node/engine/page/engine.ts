@@ -1,3 +1,5 @@
+// The engine's log is the node's own. This comes first, to record what other modules log.
+import '@/storage/journal/install'
 import { createPinia, setActivePinia } from 'pinia'
 import { currentIdentity } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identities'

@@ -54,6 +54,10 @@ export const NODE_COMMANDS: {
     return {}
   },
   'autodownload.set': setAutoDownload,
+  'log.note'({ line }) {
+    console.info(textOf(line))
+    return {}
+  },
   async 'keeper.invite'({ chat, keeper, confirmed }) {
     const store = useBuddyBotStore()
     await store.initialize()
