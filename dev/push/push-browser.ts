@@ -114,6 +114,8 @@ export class PushBrowser {
     )
     const service = 'pushMessaging'
     await session.send('BackgroundService.setRecording', { shouldRecord: true, service })
+    // Observing begins with the events of earlier pushes.
+    await session.send('BackgroundService.clearEvents', { service })
     await session.send('BackgroundService.startObserving', { service })
     await session.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data })
     await handled
