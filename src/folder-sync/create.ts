@@ -77,6 +77,8 @@ export class FolderSync {
       // Its link may have gone with its chat.
       this.#updateWatches()
     })
+    // A folder that was unplugged can be watched once it is back.
+    this.service.onRun(() => this.#updateWatches())
     this.#fileEvents = fileEvents
   }
 
