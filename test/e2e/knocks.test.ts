@@ -8,7 +8,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
 }) => {
   relay.set({ difficulty: 12 })
   const { anna, boris } = await setUpTwoUserChat(visitor)
-  const [avatar] = (await readTable(anna.page, 'avatars')) as { did: string }[]
+  const [avatar] = (await readTable(anna.account, 'avatars')) as { did: string }[]
   const tab = new Visitor('Anna', await anna.context.newPage(), anna.context)
   tab.watch(tab.page)
   await tab.page.goto('/')

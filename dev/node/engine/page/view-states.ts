@@ -48,7 +48,11 @@ export const VIEW_STATES = {
         ts: micros(row.lastActivity),
         text: row.lastMessagePreview,
         author: row.lastMessageSenderName,
-        message: row.lastMessage,
+        message: row.lastMessage && {
+          id: row.lastMessageId,
+          authorId: didOf(row.lastMessageSenderId),
+          ...row.lastMessage,
+        },
       },
       classKnown: row.classKnown ?? Boolean(row.encryptionMode),
       readReceipts: row.readReceipts,
@@ -192,8 +196,8 @@ function fileState({
   createdAt,
   ...file
 }: ViewValues['files']['files'][number]): Frame {
-  // The engine learns a file's width when it makes the thumbnail.
-  const thumbId = file.width ? thumbIdOf(file.id) : undefined
+  // The engine learns a file's width when it makes the thumbnail. Covers have none of their own.
+  const thumbId = file.width && !file.role ? thumbIdOf(file.id) : undefined
   return { ...file, ts: micros(createdAt), thumbId }
 }
 
