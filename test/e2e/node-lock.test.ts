@@ -1,7 +1,12 @@
 import { expect, vi } from 'vitest'
+import { installShell } from '@dev/shell/install'
+import { withNode } from '@dev/shell/node'
+import { startPhoneShell } from '@dev/shell/phone'
+import { configScript, devConfig } from '../../scripts/config-script.mjs'
 import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
-import { LOCK_PASSWORD } from './support/behind-node'
-import { DESKTOP, setUpTwoUserChat, test, type Visitor } from './support/screens'
+import { until } from '../support/until'
+import { answerConfig, LOCK_PASSWORD } from './support/behind-node'
+import { DESKTOP, PHONE, setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 vi.stubEnv('LOCAL_NODE', 'yes')
 
@@ -86,4 +91,34 @@ test('another account replaces that of a node, but not with a wrong lock passwor
   anna.node!.node.lock()
   await unlock(anna, 'sage and thyme')
   await see('node-gate').waitFor({ state: 'detached' })
+})
+
+test("a phone's background service gets in with its user's password, and again by hand", async ({
+  relay,
+  visitor,
+}) => {
+  const anna = await visitor('Anna', PHONE)
+  const { see, page } = anna
+  const { node, calls } = anna.node!
+  const { shell, service } = withNode(await startPhoneShell(), calls)
+  await installShell(anna.context, shell)
+  // Without the globals of the desktop's shell.
+  await answerConfig(anna.context, configScript(devConfig(relay.url)))
+  await page.goto('/')
+  await anna.createIdentity()
+  await until(() => expect(service.isAdmitted).toBe(true))
+  expect(node.vault.access.find(service.id)?.name).toBe('KIV в фоне')
+
+  node.vault.access.remove(service.id)
+  await page.goto('/profile/security')
+  await see('node-lock-admit-service').click()
+  await see('confirm-dialog-container').locator('input').fill(LOCK_PASSWORD)
+  await page.getByRole('button', { name: 'OK' }).click()
+  await page.getByText('Background service admitted').waitFor()
+  await see('node-lock-service-notice').waitFor({ state: 'hidden' })
+
+  await page.goto('/profile/service')
+  await see('node-log-mirror-toggle').click()
+  await until(() => expect(service.isMirrored).toBe(true))
+  await shell.close()
 })

@@ -38,7 +38,7 @@ test('a pack is made and its sticker sent; the receiver gets the pack and sends 
     expect(row?.pendingManifest).toBeUndefined()
     return row!
   })
-  const [transparent, photo] = pack.stickers
+  const [transparent] = pack.stickers
 
   await anna.see('sticker-button').click()
   await anna.see(`sticker-${transparent!.id}`).click()
@@ -56,9 +56,10 @@ test('a pack is made and its sticker sent; the receiver gets the pack and sends 
   await boris.see('get-pack').waitFor({ state: 'detached' })
   await boris.see('sticker-enlarge').click()
   await boris.see('view-pack').click()
-  await boris.see(`sticker-${photo!.id}`).getByTestId('sticker-picture').waitFor()
+  const photo = boris.see('sticker-picker').getByTestId('sticker-picture').nth(1)
+  await photo.waitFor()
   expect(await accessibilityFaults(boris.page)).toEqual([])
-  await boris.see(`sticker-${photo!.id}`).click()
+  await photo.click()
   for (const person of both) {
     await lastSticker(person, 2)
     expect(person.complaints).toEqual([])
