@@ -59,6 +59,16 @@ it('watches a folder as long as a running link uses it, and then gives up the pe
   expect(methods().filter((method) => method === 'watch')).toHaveLength(1)
 })
 
+it('sends each file once if a folder is linked to the same chat twice', async () => {
+  const [chat, folder] = [new SharedFiles(), await SyncedFolder.create()]
+  const { sync, picked } = await folderSync(chat.seenBy('anna'), folder)
+  for (const direction of ['both', 'toChat'] as const)
+    await sync.linkPicked('chat', picked, { direction })
+  await folder.put('new.txt', 'new')
+  await sync.service.runAll()
+  expect(chat.log).toEqual(['anna sends new.txt'])
+})
+
 it('shows a withdrawn permission, and repairs it when the folder is chosen again', async () => {
   const [chat, folder] = [new SharedFiles(), await SyncedFolder.create()]
   const { sync, picked } = await folderSync(chat.seenBy('anna'), folder)

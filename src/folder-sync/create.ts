@@ -64,7 +64,8 @@ export class FolderSync {
     this.service = new FolderSyncScheduler(engine, this.links, {
       ...options,
       isMember,
-      lockLink: (linkId) => acquireTabLock(`kiv-folder-link:${db.name}:${linkId}`),
+      lockPass: ({ chatId, folderUri }) =>
+        acquireTabLock(`kiv-folder-link:${db.name}:${chatId}:${folderUri}`),
     })
     const runningFolders = async () => {
       const folders: string[] = []

@@ -32,7 +32,7 @@ function startScheduler(...chatIds: string[]) {
   }
   const scheduler = new FolderSyncScheduler(engine, table, {
     isMember: async (chatId) => chatId !== 'left',
-    lockLink: async () => () => {},
+    lockPass: async () => () => {},
   })
   scheduler.start()
   return scheduler

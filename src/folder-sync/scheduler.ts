@@ -14,14 +14,14 @@ export interface FolderSyncSchedulerOptions {
   coalesceMs?: number
   /** Whether the user is in the chat. A link of a chat that was left does not run. */
   isMember(chatId: string): Promise<boolean>
-  /** Takes the lock that lets one page at a time run a link. */
-  lockLink(linkId: string): Promise<() => void>
+  /** Takes the lock that lets one pass at a time compare a folder with a chat, in all pages. */
+  lockPass(link: Pick<FolderLink, 'chatId' | 'folderUri'>): Promise<() => void>
 }
 
 /** Decides when the linked folders are compared with their chats. */
 export class FolderSyncScheduler {
   /** A change that is reported during a pass causes one more pass. */
-  readonly #runs = new SharedRuns<void>((linkId) => this.#runInOnePage(linkId))
+  readonly #runs = new SharedRuns<void>((linkId) => this.#runAlone(linkId))
   readonly #recorded = new Listeners<[link: FolderLink, run: FolderRunTotals]>(
     '[FolderSync] A listener failed:',
   )
@@ -78,15 +78,17 @@ export class FolderSyncScheduler {
     }
   }
 
-  async #runInOnePage(linkId: string): Promise<void> {
-    const unlock = await this.options.lockLink(linkId)
+  async #runAlone(linkId: string): Promise<void> {
+    let unlock: (() => void) | undefined
     try {
+      const listed = await this.links.get(linkId)
+      unlock = listed && (await this.options.lockPass(listed))
       const link = await this.links.get(linkId)
       if (link?.enabled && (await this.options.isMember(link.chatId))) await this.#pass(link)
     } catch (error) {
       console.error(`[FolderSync] Связка ${linkId} не обошлась:`, error)
     } finally {
-      unlock()
+      unlock?.()
     }
   }
 
