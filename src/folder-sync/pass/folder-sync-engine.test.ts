@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { randomUuid } from '@/base/uuid'
 import { ChatDatabase } from '@/storage/database'
 import { mediaFixture } from '@test/support/files/media-fixtures'
@@ -40,7 +40,7 @@ async function linkedFolder(
   /** Forgets everything that a page would have lost if it had been closed before storing it. */
   const forget = () => db.folderSyncItems.clear()
   const methods = () => folder.folders.calls.map(({ method }) => method)
-  return { folder, links, run, forget, methods, put: folder.put.bind(folder) }
+  return { chat: deps, folder, links, run, forget, methods, put: folder.put.bind(folder) }
 }
 
 const text = (content: string, name: string) => new File([content], name, { type: 'text/plain' })
@@ -290,4 +290,19 @@ it('names the reason why nothing can be served in place, before it reads anythin
   await anna.put('a', 'a')
   expect(await anna.run()).toMatchObject({ failed: 1, rejections: [{ reason: 'unsupported' }] })
   expect(anna.methods()).toEqual(['list'])
+})
+
+it('records missing paths later, and does not insist while they are refused', async () => {
+  const chat = new SharedFiles()
+  const anna = await linkedFolder(chat, 'anna')
+  await anna.put('a', 'one')
+  await anna.put('b', 'two')
+  const put = vi.spyOn(anna.chat.folderPaths, 'put').mockRejectedValue(new Error('denied'))
+  expect(await anna.run()).toEqual({ uploaded: 2 })
+  expect(put).toHaveBeenCalledTimes(3)
+  await anna.run()
+  expect(put).toHaveBeenCalledTimes(4)
+  put.mockRestore()
+  await anna.run()
+  expect([...chat.tree.keys()].sort()).toEqual(['a', 'b'])
 })

@@ -179,5 +179,7 @@ async function repairPaths(pass: FolderPass, listing: readonly FolderEntry[]): P
     if (!file || tree.pathOf(file.fileId)) continue
     if (!(await pass.mayTakeNext('toChat'))) return
     await recordPath(pass, entry, file)
+    // Whatever has refused this path would refuse thousands of others, in every pass.
+    if (!tree.fileAt(entry.name)) return
   }
 }
