@@ -9,6 +9,8 @@ import { nodeFacade } from '@/client/node/current-node'
 type CallCommand = Extract<keyof CommandParams, `call.${string}`>
 
 const views = shallowReactive(new Map<string, CallValue>())
+/** The views that are not idle. Of a thousand watched chats, hardly one has a call. */
+const calls = shallowReactive(new Map<string, CallValue>())
 const watches = new Map<string, StopWatch>()
 
 /** Returns the node's call of a chat, and watches it from then on. */
@@ -23,7 +25,7 @@ export function viewFor(chatId: string): CallView {
 export function overview(): CallOverview {
   let active: CallView | null = null
   const incoming: CallView[] = []
-  for (const [chatId, value] of views) {
+  for (const [chatId, value] of calls) {
     const view = callViewFromNode(chatId, value)
     if (view.phase === 'ringing_in') incoming.push(view)
     else if (view.phase === 'active' || view.phase === 'answering') active = view
@@ -42,6 +44,7 @@ export function watchOnly(chatIds: readonly string[]): void {
     stop()
     watches.delete(chatId)
     views.delete(chatId)
+    calls.delete(chatId)
   }
   for (const chatId of wanted) watchChat(node, chatId)
 }
@@ -52,8 +55,14 @@ function watchChat(node: NodeClient, chat: string): void {
   watches.set(chat, () => {})
   watches.set(
     chat,
-    node.watch('call', { chat }, (value) => views.set(chat, value), { origin: 'auto' }),
+    node.watch('call', { chat }, (value) => take(chat, value), { origin: 'auto' }),
   )
+}
+
+function take(chatId: string, value: CallValue): void {
+  views.set(chatId, value)
+  if (value.phase === 'idle') calls.delete(chatId)
+  else calls.set(chatId, value)
 }
 
 /** Sends a command to the node. Throws an error that begins with the command's name. */
