@@ -37,26 +37,45 @@ export const chatFolderOf = (records: readonly CollectionRecord[]): ChatFolder =
     }),
   )
 
-const collator = new Intl.Collator('ru')
-const byName = ([a]: [string, unknown], [b]: [string, unknown]) => collator.compare(a, b)
+const { compare } = new Intl.Collator('ru')
+
+/**
+ * Returns the first names in order. Comparing is slow, so names that come too late to be among them
+ * are dropped early instead of being sorted.
+ */
+export function firstByName(names: Iterable<string>, count: number): string[] {
+  const first: string[] = []
+  let last: string | undefined
+  const cut = () => {
+    first.sort(compare).splice(count)
+    last = first[count - 1]
+  }
+  for (const name of names) {
+    if (last !== undefined && compare(name, last) >= 0) continue
+    first.push(name)
+    if (first.length >= 2 * count) cut()
+  }
+  cut()
+  return first
+}
 
 const joinPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name)
 
-/** Lists a folder by name. An unknown path gives an empty level. */
-export function folderLevel(root: ChatFolder, at: string) {
-  const folder = folderAt(root, at ? at.split('/') : [])
-  const dirs = [...(folder?.folders ?? [])]
-    .sort(byName)
-    .map(([name, { fileCount, folderCount }]): PreviewDir => ({
-      name,
+/** Lists a folder by name, with its first files. An unknown path gives an empty level. */
+export function folderLevel(root: ChatFolder, at: string, fileLimit: number) {
+  const { folders, files } =
+    folderAt(root, at ? at.split('/') : []) ?? groupByFolder<CollectionRecord>([])
+  return {
+    dirs: [...folders.keys()].sort(compare).map((name): PreviewDir => {
+      const { fileCount, folderCount } = folders.get(name)!
+      return { name, path: joinPath(at, name), files: fileCount, dirs: folderCount }
+    }),
+    files: firstByName(files.keys(), fileLimit).map((name) => ({
       path: joinPath(at, name),
-      files: fileCount,
-      dirs: folderCount,
-    }))
-  const files = [...(folder?.files ?? [])]
-    .sort(byName)
-    .map(([name, record]) => ({ path: joinPath(at, name), record }))
-  return { dirs, files }
+      record: files.get(name)!,
+    })),
+    total: files.size,
+  }
 }
 
 export function folderListingEntry(

@@ -92,14 +92,13 @@ export function useFolderBrowser(chatId: () => string) {
   }
 
   const root = computed(() => chatFolderOf(records.value))
-  const whole = computed(() => folderLevel(root.value, at.value))
-  const total = computed(() => whole.value.files.length)
+  const listed = computed(() => folderLevel(root.value, at.value, limit.value))
   /** Unchanged files keep their objects, so that a download redraws only its own row. */
   let shown = new Map<string, { record: CollectionRecord; file: PreviewFile }>()
   const files = computed(() => {
     const previous = shown
     shown = new Map()
-    for (const { path, record } of whole.value.files.slice(0, limit.value)) {
+    for (const { path, record } of listed.value.files) {
       const row = rows.value.get(record.pointer!.i)
       const before = previous.get(path)
       const isSame = before?.record === record && before.file.row === row
@@ -108,7 +107,7 @@ export function useFolderBrowser(chatId: () => string) {
     return Array.from(shown.values(), ({ file }) => file)
   })
   const level = computed(() => ({
-    dirs: whole.value.dirs,
+    dirs: listed.value.dirs,
     files: files.value,
     /** The path of the folder above, or undefined at the root. */
     up: at.value ? at.value.slice(0, Math.max(0, at.value.lastIndexOf('/'))) : undefined,
@@ -132,7 +131,8 @@ export function useFolderBrowser(chatId: () => string) {
 
   return {
     level,
-    total,
+    /** How many files the level has, shown or not. */
+    total: computed(() => listed.value.total),
     chatHasFiles: computed(() => rows.value.size > 0),
     at,
     ready,
