@@ -21,7 +21,11 @@ export function followWithPictures({ way }: { way: PictureWay }): void {
   const shell = Reflect.get(globalThis, 'kivShell') as { plugin(name: string): PagePlayer }
   const player = desktop ?? shell.plugin('KivVideo')
   const original = { ...player }
-  const video = Object.assign(document.createElement('video'), { muted: true })
+  // The pictures of a foreign video can be read only this way.
+  const video = Object.assign(document.createElement('video'), {
+    muted: true,
+    crossOrigin: 'anonymous',
+  })
   const frameListeners = new Set<(frame: YuvFrame) => void>()
   const textureListeners = new Set<() => void>()
 

@@ -42,14 +42,14 @@ test("a song goes on where it was paused, after a reload and on the account's ot
   await phone.createIdentity()
   await phone.createChat('Tea')
   await sendSongs(phone, 'tune.opus')
-  await until(async () => expect((await readUser(phone.page)).syncChatId).toContain(':sync:'))
+  await until(async () => expect((await readUser(phone.account)).syncChatId).toContain(':sync:'))
 
   await card(phone, 'tune.opus').getByTestId('audio-play').click()
   await phone.see('mini-player-toggle').waitFor()
   await until(async () => expect(await shownSeconds(phone)).toBeGreaterThanOrEqual(7))
   await phone.see('mini-player-toggle').click()
 
-  await addDevice(phone.page, laptop.page)
+  await addDevice(phone.account, laptop.page)
   await laptop.page.locator('[data-testid^=chat-row-]').filter({ hasText: 'Tea' }).click()
   for (const device of [phone, laptop]) {
     if (device === phone) await phone.page.reload()
