@@ -16,12 +16,13 @@ test('shows a system or in-app notification depending on focus, and none for an 
 }) => {
   relay.set({ replayMs: 60_000 })
   const [anna, boris] = [await client('anna'), await client('boris')]
-  await anna.page.context().grantPermissions(['notifications'])
   await anna.do(() => {
     const notices: string[] = []
     Object.assign(globalThis, {
       systemNotices: notices,
       Notification: class extends Notification {
+        // Chromium's headless shell refuses all notifications.
+        static override readonly permission = 'granted'
         constructor(title: string, options?: NotificationOptions) {
           super(title, options)
           notices.push(`${title}: ${options?.body}`)
