@@ -96,8 +96,7 @@ async function openCopy(pass: FolderPass, entry: FolderEntry): Promise<OpenItem>
   if (file.size !== entry.size) throw changedWhileReading(entry, file)
   const hashes = await contentHashesOf(file, await pass.chatFiles())
   const location = await locate(pass, entry)
-  if (location && (location.size !== entry.size || location.mtime !== entry.mtime))
-    throw changedWhileReading(entry, location)
+  if (location && hasChanged(entry, location)) throw changedWhileReading(entry, location)
   return { ...hashes, send: () => deps.chat.sendFile(link.chatId, file) }
 }
 
@@ -128,6 +127,13 @@ async function locate(pass: FolderPass, { name }: FolderEntry) {
   const { adapter } = pass.deps
   return adapter.locate?.(pass.link.folderUri, name).catch(() => undefined)
 }
+
+/**
+ * Platforms round times differently. A smaller difference than this cannot be a change, because the
+ * file had been left alone for as long when it was listed.
+ */
+const hasChanged = (entry: FolderEntry, { size, mtime }: FolderLocation): boolean =>
+  size !== entry.size || Math.abs(mtime - entry.mtime) >= SETTLE_MS
 
 const changedWhileReading = (
   { name, size }: FolderEntry,
