@@ -7,6 +7,8 @@ import { nodeFileThumb } from './thumbnails'
 /** A node's file in the form in which the page stores its own files. */
 export type NodeFileRecord = FileMetadataRow & Pick<FileEntry, 'holders' | 'autoSkip'>
 
+/** Enough for a file of a terabyte. */
+const MAX_CHUNKS = 2 ** 20
 const STALL_REASONS = ['waiting-sender', 'waiting-holder', 'idle-holder', 'no-answer'] as const
 
 /** The keys and chunks of the file stay with the node. */
@@ -25,7 +27,7 @@ export function describeNodeRow(row: FileEntry): NodeFileRecord {
     ek: '',
     iv: '',
     eventId: '',
-    chunks: Array<string>(row.chunksTotal).fill(''),
+    chunks: Array<string>(countOf(row.chunksTotal)).fill(''),
     chunkSize: 0,
     hash: row.hash ?? '',
     downloadStatus: state === 'complete' ? state : isPartial ? 'partial' : 'none',
@@ -49,3 +51,5 @@ export function describeNodeRow(row: FileEntry): NodeFileRecord {
     }),
   }
 }
+
+const countOf = (value: number): number => Math.min(Math.max(Math.trunc(value), 0), MAX_CHUNKS)

@@ -71,6 +71,11 @@ it('shares one watch between the readers of a chat, and forgets its rows with th
   expect(['photo', 'seeded'].map(nodeFileRow)).toEqual([undefined, undefined])
 })
 
+it.each([-1, 0.5, 1e300])('describes a file with %d chunks', async (chunksTotal) => {
+  show(fileEntry('odd', { chunksTotal }))
+  expect(await findNodeFile(contract.client, 'odd', 'tea')).toMatchObject({ id: 'odd' })
+})
+
 it('tries each thumbnail once', async () => {
   const read = vi.fn().mockRejectedValue(new Error('gone'))
   setNodeThumbReader(read)
