@@ -34,10 +34,13 @@ export class Stage {
     return new Stage(relay, await servePage(built, devConfig(relay.url)), folder)
   }
 
-  /** Opens a blank page in a new profile. The relay identifies its connections by `name`. */
-  async newProfile(name: string): Promise<Page> {
+  /**
+   * Opens a blank page in a new profile. The relay identifies its connections by `name`. Only the
+   * whole browser shows notifications.
+   */
+  async newProfile(name: string, options?: { isWhole: boolean }): Promise<Page> {
     const context = await chromium.launchPersistentContext(await mkdtemp(`${this.folder}/user-`), {
-      ...chromiumOptions(),
+      ...chromiumOptions(options),
       baseURL: this.server.url,
       viewport: { width: 1280, height: 800 },
       locale: 'en',
