@@ -50,15 +50,16 @@ export async function startNodeAccount(client: NodeClient): Promise<void> {
     readMarks: async () => new Map(),
     async advanceReadCursor() {},
   })
-  initStickerPackService(
-    new StickerPackService(
-      nodeStickerDeps({
-        client,
-        db,
-        sendFile: (chat, file) => useChatStore().sendFilesTo(chat, [pickedFromFile(file)]),
-      }),
-    ),
-  )
+  const sendFile = (chat: string, file: File) =>
+    useChatStore().sendFilesTo(chat, [pickedFromFile(file)])
+  const stickers = new StickerPackService(nodeStickerDeps({ client, db, sendFile }))
+  initStickerPackService(stickers)
+  const repairFailed = logError('[ChatService] Sticker pack repair failed:')
+  stickers.repairInstalledPacks().catch(repairFailed)
+  // The link may have gone while a pack was being published.
+  const publishPending = () => void stickers.retryPendingManifests().catch(repairFailed)
+  publishPending()
+  client.onReopen(publishPending)
   startThemeSync()
   startRingtones().catch(logError('[Ringtones] Not started:'))
 }
