@@ -37,6 +37,8 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
       })
     expect(coversSecret).toBe(true)
   }
+  const address = anna.page.url()
+  await anna.page.evaluate(() => history.back())
   await boris.say('While you were away')
   await unlock(anna, 'not the password')
   await anna.see('node-gate-refusal').getByText('Wrong password.').waitFor()
@@ -44,6 +46,7 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
   await unlock(anna, LOCK_PASSWORD)
   await anna.message('While you were away').waitFor()
   await other.getByTestId('node-gate').waitFor({ state: 'detached' })
+  expect(anna.page.url()).toBe(address)
   expect(anna.complaints).toEqual([])
 })
 
