@@ -65,7 +65,11 @@ export const nodeMediaDeps = (context: NodeBytesContext): MediaSources => ({
     const url = await nodeFileUrl(context, fileId, chatId, { whole: true })
     if (!url) return undefined
     const response = await fetch(url)
-    if (response.ok) return response.blob()
+    if (response.ok) {
+      const bytes = await response.blob()
+      // A response can name a list of types, of which the browser takes the last.
+      return bytes.slice(0, bytes.size, nodeFileRow(fileId)?.mime ?? bytes.type)
+    }
     console.warn('[Медиа] узел не отдал файл', fileId, response.status)
     return undefined
   },

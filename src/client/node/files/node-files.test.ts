@@ -6,7 +6,7 @@ import { networkKind } from '@/platform/network-kind'
 import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
 import type { ContractClient, FileEntry } from '../../contract/types'
 import { startNodeAutoDownload } from './auto-download'
-import { httpRangeReader, nodeFileUrl, pullBytes } from './file-bytes'
+import { httpRangeReader, nodeFileBytes, nodeFileUrl, pullBytes } from './file-bytes'
 import { onNodeFilesChanged } from './file-changes'
 import {
   nodeChatFiles,
@@ -183,6 +183,12 @@ it('uploads to the node and reads from it in ranges, only while the tickets are 
 
   node.content.setFile('voice', 'audio/webm', Buffer.from(bytes))
   expect(await nodeFileUrl(context, 'unknown', 'tea')).toBeUndefined()
+  // The declared type must not become the last one of such a list.
+  const mime = 'application/pdf;,text/html'
+  node.content.setFile('page', mime, Buffer.from('<script>'))
+  seedNodeFileRows('tea', [fileEntry('page', { mime, state: 'complete' })])
+  expect((await nodeFileBytes(context, 'tea', 'page'))?.type).toBe(mime)
+
   const address = await nodeFileUrl(context, 'voice', 'tea')
   const reader = httpRangeReader(address!, 120)
   expect(await reader.read(100, 50)).toEqual(bytes.slice(100))
