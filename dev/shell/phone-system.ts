@@ -129,7 +129,9 @@ export function createPhoneSystem(disk: ShellDisk) {
       notificationEvents.emit('localNotificationActionPerformed', { notification }),
     /** Shares files of another app into this one. */
     async share(files: readonly OutsideFile[]): Promise<void> {
-      shared.push(...(await Promise.all(files.map(copy))))
+      const copies = await Promise.all(files.map(copy))
+      // Not before the copies are made: the app may have taken the waiting files in the meantime.
+      shared.push(...copies)
       sharedEvents.emit('sharedFilesReceived')
     },
     /** Sets what the user will choose in the system's file picker. */
