@@ -1,3 +1,4 @@
+import { freeBuffers } from '@/files/chunks/free-buffers'
 import { readPlainChunks } from '@/files/chunks/hashes'
 import { mimeFromFileName } from '@/files/describe/file-names'
 import type { FolderBridge } from '@/files/shell/desktop'
@@ -90,6 +91,7 @@ export class DesktopFolderAdapter implements FolderAdapter {
       offset += chunk.length
       if (offset - segmentStart < DESKTOP_READ_SEGMENT_BYTES) continue
       segments.push(new Blob(chunks))
+      freeBuffers(...chunks)
       chunks = []
       segmentStart = offset
     }
