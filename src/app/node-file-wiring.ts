@@ -7,6 +7,7 @@ import { createNodeFiles } from '@/client/node/files/create-node-files'
 import { pullBytes } from '@/client/node/files/file-bytes'
 import { onNodeFilesChanged } from '@/client/node/files/file-changes'
 import { nodeChatFiles, nodeWatchedChats } from '@/client/node/files/file-rows'
+import { nodeGate } from '@/client/node/session/gate'
 import { tellNodeAutoDownload } from '@/client/node/files/tell-node-auto-download'
 import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { filePorts } from '@/files/ports'
@@ -33,9 +34,14 @@ export function wireNodeFiles(client: NodeClient): void {
   filePorts.fill({ hasNode: () => true, nodeMedia: () => nodeFiles.media })
   // The page's own file service never starts, so its callers need not load the engine to wait for it.
   fileStorePorts.fill({ whenFileService: never, whenMediaPreloader: never, nodeFiles })
-  const tellAutoDownload = (settings: object) =>
+  async function tellAutoDownload(settings: object) {
+    // The start of the page waits for its settings, but must not wait for a node that is away. The
+    // node gets them anyway when it is back.
+    if (nodeGate.state().kind !== 'open')
+      return { ok: false, code: 'sealed', message: 'Узел ещё не открыт' } as const
     // The setting's own applier has read it from the user's settings.
-    client.command('autodownload.set', settings as ReturnType<typeof context>['settings'])
+    return client.command('autodownload.set', settings as ReturnType<typeof context>['settings'])
+  }
   storagePorts.fill({ node: () => ({ tellAutoDownload }) })
 }
 

@@ -115,7 +115,7 @@ export function useChatListColumn(
     isShown,
     isAwaited: computed(() => (isExpected || hasNode) && !store.chatsSnapshotSeen),
     showOfflineBanner: computed(
-      () => (isOffline.value || isNodeAway.value) && store.currentUser !== null,
+      () => isNodeAway.value || (isOffline.value && store.currentUser !== null),
     ),
     open,
   }
