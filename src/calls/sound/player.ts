@@ -93,10 +93,22 @@ export const playDeclinedTone = () => playInOneTab(CALL_DECLINED_RINGTONE)
 export const playReconnectKnock = () => playInOneTab(RECONNECT_KNOCK_RINGTONE)
 export const playPeerReturnedTone = () => playInOneTab(PEER_RETURNED_RINGTONE)
 
+/** Held by this tab until its last tone has died away, because one tone can follow another. */
+let toneLock: Promise<ReleaseLock | undefined> | undefined
+let tonesPlaying = 0
+
 async function playInOneTab(tone: Melody): Promise<void> {
   if (!(await canPlay())) return
-  const release = await takeLock(TONE_LOCK)
-  if (release && !play(tone, 1, release)) release()
+  tonesPlaying++
+  toneLock ??= takeLock(TONE_LOCK)
+  if (!(await toneLock) || !play(tone, 1, onToneDone)) onToneDone()
+}
+
+function onToneDone(): void {
+  tonesPlaying--
+  if (tonesPlaying > 0) return
+  void toneLock?.then((release) => release?.())
+  toneLock = undefined
 }
 
 /** Plays a melody of the catalog. `onDone` is called exactly once, however the preview ends. */
