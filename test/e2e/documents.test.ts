@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import { mediaFixture } from '../support/files/media-fixtures'
-import { DESKTOP, test } from './support/screens'
+import { DESKTOP, test, testInWholeBrowser } from './support/screens'
 
 /** A PDF with one line of text. Readers rebuild its missing table of objects. */
 const pdfOf = (text: string): string => {
@@ -42,44 +42,46 @@ const FILES = [
   ['archive.zip', 'application/zip', 'PK', 'lightbox-doc-stub'],
 ] as const
 
-test('shows documents without running what is in them, and offers the rest for download', async ({
-  visitor,
-}) => {
-  const anna = await visitor('Anna', DESKTOP)
-  const { page } = anna
-  await page.goto('/')
-  await anna.createIdentity()
-  await anna.createChat('Tea')
-  await anna.withEngine(
-    async ({ chat, files }) => {
-      for (const [name, type, text] of files) {
-        const file = new File([text], name, { type })
-        const id = await engine.service.fileService!.sendFile(chat, file)
-        await engine.service.sendMessageWithFiles(name, [id], chat)
-      }
-    },
-    { files: FILES },
-  )
+// Only the whole browser shows PDF files.
+testInWholeBrowser(
+  'shows documents without running what is in them, and offers the rest for download',
+  async ({ visitor }) => {
+    const anna = await visitor('Anna', DESKTOP)
+    const { page } = anna
+    await page.goto('/')
+    await anna.createIdentity()
+    await anna.createChat('Tea')
+    await anna.withEngine(
+      async ({ chat, files }) => {
+        for (const [name, type, text] of files) {
+          const file = new File([text], name, { type })
+          const id = await engine.service.fileService!.sendFile(chat, file)
+          await engine.service.sendMessageWithFiles(name, [id], chat)
+        }
+      },
+      { files: FILES },
+    )
 
-  for (const [name, , , shown] of FILES) {
-    await anna.see('file-press').filter({ hasText: name }).click()
-    await anna.see(shown).waitFor()
-    if (name === 'prices.csv') {
-      const rows = anna.see(shown).locator('tr')
-      expect(await rows.count()).toBe(500)
-      await anna.see('lightbox-doc-more').click()
-      await expect.poll(() => rows.count()).toBe(501)
+    for (const [name, , , shown] of FILES) {
+      await anna.see('file-press').filter({ hasText: name }).click()
+      await anna.see(shown).waitFor()
+      if (name === 'prices.csv') {
+        const rows = anna.see(shown).locator('tr')
+        expect(await rows.count()).toBe(500)
+        await anna.see('lightbox-doc-more').click()
+        await expect.poll(() => rows.count()).toBe(501)
+      }
+      if (name === 'archive.zip') {
+        const saving = page.waitForEvent('download')
+        await anna.see('lightbox-doc-download').click()
+        expect(readFileSync(await (await saving).path(), 'utf8')).toBe('PK')
+      }
+      await anna.see('lightbox-close').click()
+      await anna.see('image-lightbox').waitFor({ state: 'detached' })
     }
-    if (name === 'archive.zip') {
-      const saving = page.waitForEvent('download')
-      await anna.see('lightbox-doc-download').click()
-      expect(readFileSync(await (await saving).path(), 'utf8')).toBe('PK')
-    }
-    await anna.see('lightbox-close').click()
-    await anna.see('image-lightbox').waitFor({ state: 'detached' })
-  }
-  expect(await page.evaluate(() => 'hacked' in globalThis)).toBe(false)
-})
+    expect(await page.evaluate(() => 'hacked' in globalThis)).toBe(false)
+  },
+)
 
 test("shows a book's details, and plays on from a chapter after the viewer has closed", async ({
   visitor,
