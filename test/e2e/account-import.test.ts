@@ -27,6 +27,8 @@ test('an account file restores the account in all tabs, and a bad one says what 
   expect(await accessibilityFaults(anna.page)).toEqual([])
 
   await importFile(anna, FILE.slice(0, -100), ANNAS_FILE_PASSWORD)
+  // A new local node gets its lock password first.
+  if (anna.node) await anna.page.getByRole('button', { name: 'Yes, the same' }).click()
   await anna.page.getByText('The file cannot be parsed').waitFor()
   await importFile(anna, FILE, 'a guess')
   await anna.page.getByText('Wrong password').waitFor()
@@ -34,6 +36,8 @@ test('an account file restores the account in all tabs, and a bad one says what 
 
   await importFile(anna, FILE, ANNAS_FILE_PASSWORD)
   await anna.page.getByText('1 avatar(s) imported, 2 chat(s) restored').waitFor()
+  // A tab that saw the node empty learns of its account when it connects anew.
+  if (anna.node) await otherTab.page.reload()
   for (const { page } of [anna, otherTab])
     for (const title of ['Allotment', 'Seeds'])
       await page.locator('[data-testid^=chat-row-]').filter({ hasText: title }).waitFor()
