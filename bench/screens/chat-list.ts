@@ -5,6 +5,7 @@ import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
 import { createApp, h, nextTick, ref } from 'vue'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { LocalClient } from '@/client/local/local-client'
+import { MirrorClient } from '@/client/node/mirror/mirror-client'
 import { i18n } from '@/locales'
 import { shortDateLabel } from '@/locales/dates'
 import { chatPictureDataUrl } from '@/media/pictures/chat-picture'
@@ -167,21 +168,72 @@ async function changeOneChat(turn: number): Promise<void> {
   document.body.getBoundingClientRect()
 }
 
-/** Writes messages to one chat for two seconds and resolves when the last one is on screen. */
-async function receiveMessages(): Promise<void> {
+const storeMessage = (at: number) =>
+  db.chats.update(LIVELY, {
+    lastMessage: said(`Message ${at}`),
+    lastActivity: new Date(),
+    unreadCount: at,
+  })
+
+/** Adds messages to one chat for two seconds and resolves when the last one is on screen. */
+async function receiveMessages(addMessage: (at: number) => unknown = storeMessage): Promise<void> {
   isShown.value = true
   await nextFrame()
   const start = performance.now()
   for (let at = 1; at <= MESSAGES; at++) {
-    await db.chats.update(LIVELY, {
-      lastMessage: said(`Message ${at}`),
-      lastActivity: new Date(),
-      unreadCount: at,
-    })
+    await addMessage(at)
     await new Promise((next) => setTimeout(next, start + at * GAP_MS - performance.now()))
   }
   while (store.chats[0]?.unreadCount !== MESSAGES) await nextFrame()
   await nextFrame()
+}
+
+// The same list, from a local node
+
+let receiveFrame: (frame: Record<string, unknown>) => void
+const mirror = new MirrorClient({
+  send() {},
+  whenSent: async () => {},
+  drop() {},
+  onFrame(listener) {
+    receiveFrame = listener
+    return () => {}
+  },
+  onOpen: () => () => {},
+})
+/** The tag of the current watch. The client counts them up. */
+let tag = 0
+
+const nodeRow = (at: number, text: string, unread = 0) => ({
+  id: chatId(at),
+  title: `Chat ${at}`,
+  kind: 'group',
+  encryption: 'basic',
+  classKnown: true,
+  unread,
+  last: { ts: (START - at * 3_600_000) * 1000, author: 'Boris', message: said(text) },
+})
+
+/** Replaces the list by that of a node, and then receives a patch for each message. */
+async function receivePatches(): Promise<void> {
+  const stop = mirror.watch('chats', {}, (rows) => {
+    lists++
+    deliverList(rows.map(countedRow))
+  })
+  const chats = Array.from({ length: CHATS }, (_, at) => nodeRow(at, 'Tea is ready'))
+  tag++
+  receiveFrame({ view: tag, seq: 0, state: { chats } })
+  await nextFrame()
+  lists = drawnRows = 0
+  await receiveMessages((at) => {
+    const rows = [nodeRow(500, `Message ${at}`, at)]
+    const ops = [
+      { op: 'remove', ids: [LIVELY] },
+      { op: 'range', rows },
+    ]
+    receiveFrame({ patch: tag, seq: at, ops })
+  })
+  stop()
 }
 
 /** Returns the longest time, in milliseconds, for which `work` blocked the main thread. */
@@ -242,6 +294,20 @@ export default bench({
         await receiveMessages()
         lists = drawnRows = 0
         await receiveMessages()
+        return drawnRows / lists
+      },
+    },
+    {
+      name: `the longest block while ${MESSAGES} patches of a local node arrive in 2 s`,
+      atMost: 50,
+      ours: () => longestBlock(receivePatches),
+    },
+    {
+      name: 'rows re-rendered per patch of a local node',
+      atMost: 1,
+      unit: 'rows',
+      async ours() {
+        await receivePatches()
         return drawnRows / lists
       },
     },
