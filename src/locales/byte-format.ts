@@ -18,6 +18,19 @@ export interface ByteFormatOptions {
   decimalBytes?: boolean
 }
 
+// Formatters are cached because creating one costs more than rendering the row that uses it.
+const numberFormats = new Map<string, Intl.NumberFormat>()
+
+function numberFormat(locale: string, digits: number): Intl.NumberFormat {
+  const key = `${locale} ${digits}`
+  let format = numberFormats.get(key)
+  if (!format) {
+    const precision = { minimumFractionDigits: digits, maximumFractionDigits: digits }
+    numberFormats.set(key, (format = new Intl.NumberFormat(locale, precision)))
+  }
+  return format
+}
+
 /** Formats a byte count, as in "1.5 MB" or "42 GB". */
 export function formatByteCount(
   bytes: number | null | undefined,
@@ -28,9 +41,7 @@ export function formatByteCount(
   const { value, unit } = byteUnitOf(bytes)
   const hasDecimal =
     unit === 'b' ? decimalBytes && value > 0 && value < 10 : alwaysDecimal || value < 10
-  const digits = hasDecimal ? 1 : 0
-  const precision = { minimumFractionDigits: digits, maximumFractionDigits: digits }
-  return `${value.toLocaleString(locale, precision)} ${unitWord(unit)}`
+  return `${numberFormat(locale, hasDecimal ? 1 : 0).format(value)} ${unitWord(unit)}`
 }
 
 const formatBytes = (bytes: number | null | undefined, options?: ByteFormatOptions): string =>
