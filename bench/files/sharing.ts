@@ -12,10 +12,8 @@ const MIB = 2 ** 20
 const film = randomFillSync(Buffer.alloc(256 * MIB))
 
 const stage = await Stage.start({ record: false })
-const host = await stage.host(0)
 const peaks = { small: await peakOfSharing(32 * MIB), large: await peakOfSharing(film.length) }
 const [bare, ours] = [await enterPhone(), await enterPhone()]
-await host.page.context().close()
 await bare.page.goto(ENGINE_PATH)
 await bare.page.waitForFunction(() => 'engine' in globalThis)
 await bare.page.evaluate(() => engine.start('Boris'))
@@ -45,17 +43,19 @@ export default bench({
 
 type Phone = Awaited<ReturnType<typeof enterPhone>>
 
-/** Creates a member of the host's chat, whose next page runs inside a phone's shell. */
+/** Creates a user inside a phone's shell, in a chat whose other member is offline. */
 async function enterPhone() {
   // An iPhone keeps chunks in the page's database. Android's would cross the stand-in's slow bridge.
   const shell = await startPhoneShell({ platform: 'ios' })
+  const host = await stage.host(0)
   const { page, join } = await stage.guest(host.link)
   await join()
   await page.getByTestId('chat-title').waitFor()
   await installShell(page.context(), shell)
   await page.reload()
   await page.getByTestId('chat-title').waitFor()
-  return { page, shell }
+  await host.page.context().close()
+  return { page, shell, chatId: host.chatId }
 }
 
 /** Returns the peak memory of a new user's page that sends one shared file. */
@@ -86,7 +86,7 @@ async function share({ page, shell }: Phone, size: number): Promise<number> {
 }
 
 async function sendBare(): Promise<number> {
-  const { page, shell } = bare
+  const { page, shell, chatId } = bare
   randomFillSync(film, 0, MIB)
   const path = shell.disk.path('shared', 'film.bin')
   await shell.disk.write(path, film)
@@ -108,6 +108,6 @@ async function sendBare(): Promise<number> {
       })
       return performance.now() - start
     },
-    { chat: host.chatId, file: path },
+    { chat: chatId, file: path },
   )
 }
