@@ -19,10 +19,14 @@ export interface PageOptions {
   /** Tabs of one page share their keys. */
   keys?: ClientKeyStore
   device?: DeviceKey
+  silenceLimitMs?: number
 }
 
 /** Connects a page's client to a node. The caller answers the gate's questions, and closes it. */
-export function connectPage(node: LocalNode, { keys = memoryKeys(), device }: PageOptions = {}) {
+export function connectPage(
+  node: LocalNode,
+  { keys = memoryKeys(), device, silenceLimitMs }: PageOptions = {},
+) {
   const gate = new NodeGate()
   const log: string[] = []
   const transport = nodeTransport(async () => node.endpoint(), {
@@ -34,6 +38,7 @@ export function connectPage(node: LocalNode, { keys = memoryKeys(), device }: Pa
     inner: transport,
     keys,
     gate,
+    silenceLimitMs,
     onRefused: (text) => void log.push(text),
     device: device && {
       publicKey: async () => device.publicKey,

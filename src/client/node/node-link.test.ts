@@ -291,6 +291,17 @@ it('gives up a node that hangs', async () => {
   expect(await page.client.checkLink(5000)).toBe('alive')
 })
 
+it('connects again if the node hangs before it has let the page in', async () => {
+  const node = await startNode()
+  const page = openPage(node, { silenceLimitMs: 1000 })
+  await page.setUp()
+  node.set({ hangs: true })
+  node.cut()
+  await until(() => expect(page.log).toContain('узел не ответил на рукопожатие'))
+  node.set({ hangs: false })
+  await page.isAt({ kind: 'open' })
+})
+
 it('keeps the same rows through patches as through a snapshot, also after a wrong number', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const node = await startNode()

@@ -24,6 +24,8 @@ import {
 } from './session-types'
 
 const LONGEST_PAUSE_S = 30
+/** A node that owes a hello or an answer for this long hangs. In an open session, pings find out. */
+const SILENCE_LIMIT_MS = 25_000
 
 type VaultView = 'vault' | 'access'
 
@@ -66,13 +68,21 @@ export class FacadeSession {
   #vaultAttempt: number | undefined
   /** How often the link was given up or an opening refused since a session was open. */
   #failures = 0
+  /** Runs while the node owes the page a frame. */
+  #silence: ReturnType<typeof setTimeout> | undefined
   #sending: Promise<unknown> = Promise.resolve()
   #receiving: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly deps: SessionDeps) {
     const { inner, gate } = deps
-    inner.onFrame((frame) => this.#receive(() => this.#takeFrame(frame)))
-    inner.onOpen(() => void (this.#isLinkUp = true))
+    inner.onFrame((frame) => {
+      clearTimeout(this.#silence)
+      this.#receive(() => this.#takeFrame(frame))
+    })
+    inner.onOpen(() => {
+      this.#isLinkUp = true
+      this.#expectFrame()
+    })
     inner.onClose(() => {
       // From now on frames are queued, but those that had arrived are still handled: the answer to a
       // wipe comes just before the node closes the link.
@@ -259,6 +269,7 @@ export class FacadeSession {
   #report = (text: string): void => this.deps.onRefused(text)
 
   #reset(): void {
+    clearTimeout(this.#silence)
     this.#link++
     this.#handshake++
     this.#channel = undefined
@@ -272,6 +283,14 @@ export class FacadeSession {
   #giveUp(reason: string): void {
     this.#report(reason)
     this.drop()
+  }
+
+  #expectFrame(): void {
+    clearTimeout(this.#silence)
+    this.#silence = setTimeout(
+      () => this.#giveUp('узел не ответил на рукопожатие'),
+      this.deps.silenceLimitMs ?? SILENCE_LIMIT_MS,
+    )
   }
 
   #nextPause = (): number => Math.min(2 ** this.#failures++, LONGEST_PAUSE_S) * 1000
@@ -308,11 +327,15 @@ export class FacadeSession {
           if (!given) throw new HandshakeSuperseded()
           return given
         },
-        request: async (frame, origin = 'user') => settled(await this.#request(frame, origin)),
+        request: async (frame, origin = 'user') => {
+          this.#expectFrame()
+          return settled(await this.#request(frame, origin))
+        },
         open: async (channel, proof) => {
           const sealed = await channel.seal(proof)
           check()
           const answer = this.#awaitAnswer(0)
+          this.#expectFrame()
           inner.send({ do: 'session.open', tag: 0, key: channel.publicKey, proof: sealed })
           this.#channel = channel
           const result = settled(await answer)

@@ -14,6 +14,8 @@ export interface SessionDeps {
   /** Returns the shell's background service, which the user's password lets in too. */
   vouchForService?: () => Promise<ServiceCard | undefined>
   serviceIsIn?: () => Promise<void>
+  /** How long the node may owe the page a hello or an answer before the link is given up. */
+  silenceLimitMs?: number | undefined
   /** Receives a line for the log about each thing that went wrong. */
   onRefused: (text: string) => void
 }
