@@ -80,6 +80,8 @@ async function switchNotices(isOn: boolean): Promise<void> {
   const toggle = page.getByTestId('toggle-notifications')
   await toggle.waitFor()
   if ((await toggle.getAttribute('aria-checked')) !== String(isOn)) await toggle.click()
+  await page.locator(`[data-testid=toggle-notifications][aria-checked=${isOn}]`).waitFor()
+  await sleep(1000) // Leaving the page any earlier could cut off the saving.
   await page.goto(openChat)
   await page.getByTestId('chat-title').waitFor()
   // The cards are hidden while the user writes.
