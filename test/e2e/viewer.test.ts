@@ -29,7 +29,9 @@ const sendPictures = (sender: Visitor) =>
     { colours: COLOURS },
   )
 
-const fileOf = ({ page }: Visitor, name: string) => page.getByRole('button', { name })
+/** The card of a film without a thumbnail parts the name from its extension. */
+const fileOf = ({ page }: Visitor, name: string) =>
+  page.getByRole('button', { name: new RegExp(name.replace('.', String.raw`\s*\.`)) })
 const pictureOf = (person: Visitor, colour: string) => fileOf(person, `${colour}.png`)
 
 const isShowing = (person: Visitor, colour: string) => isShowingFile(person, `${colour}.png`)
