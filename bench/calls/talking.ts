@@ -8,8 +8,6 @@ const LISTED = 1000
 const TALK_MS = 20_000
 /** The connections have settled by then. */
 const SETTLE_MS = 5000
-/** The most work in `SETTLE_MS` of a page that has finished its start. */
-const IDLE_WORK_MS = 100
 
 // Three members of one chat. One of the two who call has a thousand other chats in the list.
 
@@ -23,25 +21,19 @@ async function member(): Promise<Page> {
   return page
 }
 
-/** Lists copies of a chat. They have no history, so the page does nothing but list them. */
 async function listMoreChats(page: Page, count: number): Promise<void> {
   const tab = await page.context().newPage()
   await tab.goto(ENGINE_PATH)
   await tab.waitForFunction(() => 'engine' in globalThis)
   await tab.evaluate(async (chats) => {
     await engine.start('Boris')
-    const original = await engine.create({
-      chatName: 'Chat',
-      chatType: 'group',
-      encryptionMode: 'basic',
-      inviteMode: 'open',
-    })
-    const row = (await engine.db.chats.get(original))!
-    const copies = Array.from({ length: chats - 1 }, (_, at) => ({
-      ...row,
-      id: original.replace(/^[^:]+/, 'away') + at,
-    }))
-    await engine.db.chats.bulkPut(copies)
+    for (let at = 0; at < chats; at++)
+      await engine.create({
+        chatName: `Chat ${at}`,
+        chatType: 'group',
+        encryptionMode: 'basic',
+        inviteMode: 'open',
+      })
   }, count)
   await tab.close()
   await page.reload()
@@ -53,11 +45,6 @@ const withOneChat = await member()
 const withManyChats = await member()
 await listMoreChats(withManyChats, LISTED - 1)
 await stage.quiet(3000)
-// A page goes on for minutes to check and index its chats.
-for (const page of [withOneChat, withManyChats]) {
-  const taskTime = await taskTimeOf(page)
-  while ((await taskTime(SETTLE_MS)) > IDLE_WORK_MS);
-}
 
 /** Returns how long the caller's main thread works while the two talk. */
 async function talk(caller: Page): Promise<number> {
