@@ -56,7 +56,9 @@ async function talk(caller: Page): Promise<number> {
   const taskTime = await taskTimeOf(caller)
   const taken = await taskTime(TALK_MS)
   await caller.getByTestId('call-leave').click()
-  await callee.getByTestId('call-panel').waitFor({ state: 'detached' })
+  // Whoever still saw this call would join it instead of starting the next.
+  for (const page of [callee, withOneChat, withManyChats])
+    await page.getByTestId('call-panel').waitFor({ state: 'detached' })
   return taken
 }
 
