@@ -1,3 +1,4 @@
+import { ENGINE_PATH } from '@test/e2e/support/build'
 import { bench } from '../bench'
 import { watchPeakMemory } from '../support/peak-memory'
 import { Stage } from '../support/stage'
@@ -23,14 +24,21 @@ export default bench({
 
 /** Sends a file from one folder into a chat, and writes it from there into another. */
 async function passBothWays(size: number) {
-  const { page, chatId } = await stage.host(0)
+  const { page: first, chatId } = await stage.host(0)
+  const context = first.context()
   const peaks = { toChat: 0, toFolder: 0 }
   for (const direction of ['toChat', 'toFolder'] as const) {
+    // The kernel remembers a process's peak, so each direction gets a process of its own.
+    const page = await context.newPage()
+    await page.goto(ENGINE_PATH)
+    await page.waitForFunction(() => 'engine' in globalThis)
+    await page.evaluate(() => engine.start('Anna'))
+    for (const other of context.pages()) if (other !== page) await other.close()
     const peak = await watchPeakMemory(page)
     await page.evaluate(syncFilm, { chatId, size, direction })
     peaks[direction] = peak()
   }
-  await page.context().close()
+  await context.close()
   return peaks
 }
 
