@@ -145,6 +145,69 @@ describe('giving up while something is awaited', () => {
   })
 })
 
+describe('calling just after a call has ended', () => {
+  let clara: CallDevice
+  let cid: string
+
+  beforeEach(async () => {
+    clara = room.device('clara')
+    cid = await call()
+    await room.pass(50_000)
+    expect(clara.service.viewFor('chat')).toMatchObject({ cid, joinable: true })
+  })
+
+  const endCall = async () => {
+    await anna!.service.leaveCall()
+    await room.pass(100)
+  }
+  const pressBeforeTheEndArrives = async () => {
+    room.offline.add(clara)
+    await endCall()
+    room.offline.delete(clara)
+    void clara.service.call('chat')
+  }
+  const sendEnd = () => {
+    const end = buildCallEndEnvelope('boris', cid, 0, 50, [])
+    clara.service.handleEvent('chat', end, { arrival: 'live' })
+  }
+  const offersBy = (device: CallDevice) => room.types(device).filter((type) => type === 'CO')
+
+  it.each([
+    ['while the microphone is being opened', 'promptMs', 1000],
+    ['while the connection is being prepared', 'iceMs', 1000],
+    ['after the entry', undefined, 1000],
+    ['never', undefined, undefined],
+  ] as const)('rings the others if the end arrives %s', async (_, wait, endsAfter) => {
+    if (wait) clara[wait] = 3000
+    await pressBeforeTheEndArrives()
+    await room.pass(endsAfter ?? 10_000)
+    if (endsAfter) sendEnd()
+    await room.pass(4000)
+    expect([clara.phase, anna!.phase, boris!.phase]).toEqual([
+      'ringing_out',
+      'ringing_in',
+      'ringing_in',
+    ])
+    expect(anna!.service.viewFor('chat')).toMatchObject({ joinable: false })
+    expect(clara.microphones).toHaveLength(1)
+    await room.pass(60_000)
+    expect([clara.phase, offersBy(clara), allOff()]).toEqual(['idle', ['CO'], true])
+  })
+
+  it.each(['promptMs', 'iceMs', undefined] as const)(
+    'calls nobody after hanging up (%s)',
+    async (wait) => {
+      if (wait) clara[wait] = 3000
+      await pressBeforeTheEndArrives()
+      await room.pass(1000)
+      await clara.service.leaveCall()
+      sendEnd()
+      await room.pass(20_000)
+      expect([clara.phase, offersBy(clara), allOff()]).toEqual(['idle', [], true])
+    },
+  )
+})
+
 describe('calling at the same time', () => {
   it.each([
     ['two', 2, 0],

@@ -81,7 +81,8 @@ export class PageCallService implements CallService {
     if (state.attempt?.chatId === chatId) return
     const { phase, actions } = buildCallView(state, chatId)
     if (phase === 'reconnecting') state.interrupted!.lastAttemptAt = 0
-    else if (!state.session && state.observed.has(chatId)) await acceptCall(state, chatId)
+    else if (!state.session && state.observed.has(chatId))
+      await acceptCall(state, chatId, { orCall: true })
     else if (actions.canCall) await startCall(state, chatId, media)
   }
 

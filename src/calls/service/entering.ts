@@ -53,19 +53,28 @@ export async function startCall(
     return undefined
   }
   state.attempt = undefined
+  return beginCall(state, { chatId, media, kept, microphone }, connecting)
+}
+
+type OwnCall = Pick<NewSession, 'chatId' | 'media' | 'kept' | 'microphone'>
+
+/** Offers a new call to the chat, or enters the one that has appeared there in the meantime. */
+async function beginCall(
+  state: CallState,
+  call: OwnCall,
+  connecting: ConnectionParts,
+): Promise<string | undefined> {
+  const { chatId, kept, microphone } = call
   const rival = state.observed.get(chatId)
   if (rival?.live && !rival.own) {
     await enterCall(state, rival, kept, microphone, connecting)
     return undefined
   }
   const session = openSession(state, {
-    chatId,
+    ...call,
     cid: randomUuid().replaceAll('-', ''),
-    media,
     startedAt: Date.now(),
     entered: undefined,
-    kept,
-    microphone,
   })
   return offerCall(state, session, connecting)
 }
@@ -100,11 +109,14 @@ async function offerCall(
   return cid
 }
 
-/** Accepts the chat's incoming call, or joins the one in progress. */
+/**
+ * Accepts the chat's incoming call, or joins the one in progress. With `orCall`, a new call takes the
+ * place of one in progress that turns out to be over.
+ */
 export async function acceptCall(
   state: CallState,
   chatId: string,
-  { listenOnly = false }: JoinOptions = {},
+  { listenOnly = false, orCall = false }: JoinOptions & { orCall?: boolean } = {},
 ): Promise<void> {
   const busyChat = state.session?.chatId ?? (state.attempt?.call && state.attempt.chatId)
   if (busyChat === chatId) return
@@ -114,6 +126,8 @@ export async function acceptCall(
   cancelAttempt(state)
   // Joining the very call that was cut off restores it, so it has not ended.
   if (state.interrupted?.cid === call.cid) state.interrupted = undefined
+  // A caller who gives up, or our own call on another device that has ended, is not called back.
+  state.replaceableCid = orCall && call.ongoing && !call.own ? call.cid : undefined
   const hasCamera = call.media === 'video' && !listenOnly
   await answerCall(state, call, { listenOnly, isMuted: false, hasCamera })
 }
@@ -144,7 +158,8 @@ export async function answerCall(
   }
   if (state.attempt !== attempt) return microphone?.stop()
   state.attempt = undefined
-  await enterCall(state, attempt.call ?? call, kept, microphone, connecting)
+  if (attempt.call) await enterCall(state, attempt.call, kept, microphone, connecting)
+  else await beginCall(state, { chatId, media: call.media, kept, microphone }, connecting)
 }
 
 /** Makes an answer that waits for the microphone enter another call of the same chat. */
@@ -210,6 +225,33 @@ export function switchTo(state: CallState, call: ObservedCall): void {
   // The others in the old call hear of the new one before we leave. Otherwise they would be alone, hang
   // up, and then be called again.
   leave(state, 'switched', goOn).catch(logError('[CallService] Leaving for another call:'))
+}
+
+/**
+ * Starts a new call in the place of one that was over before we reached anybody there, if the user has
+ * asked for that. Returns whether it does.
+ */
+export function replaceEndedCall(state: CallState, chatId: string, cid: string): boolean {
+  const { attempt, session, deps } = state
+  if (state.replaceableCid !== cid || session?.wasConnected) return false
+  state.replaceableCid = undefined
+  if (attempt) {
+    // The microphone that is being opened serves the new call.
+    attempt.call = undefined
+    deps.tabs.announce({ kind: 'idle', chatId, cid })
+    state.notify()
+    return true
+  }
+  if (!session) return false
+  const { media, choices: kept } = session
+  const microphone = session.takeMicrophone()
+  // Then the summary falls to us.
+  for (const { spot } of session.others) session.remove(spot)
+  leave(state, 'switched').catch(logError('[CallService] Leaving a call that is over:'))
+  beginCall(state, { chatId, media, kept, microphone }, prepareConnections(state, chatId)).catch(
+    logError('[CallService] Calling anew:'),
+  )
+  return true
 }
 
 interface NewSession {

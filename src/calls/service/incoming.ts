@@ -3,7 +3,7 @@ import type { CallEventArrival } from '@/chat/ports'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS, RING_EXPIRY_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
-import { answerCall, redirectAnswer, switchTo } from './entering'
+import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { answeredCall, close, dropAnswer, leave } from './leaving'
 import { followLeftCall } from './left-call'
@@ -256,16 +256,24 @@ function onLeave(state: CallState, chatId: string, event: EventOf<'leave' | 'exi
 
 function leaveIfDeserted(state: CallState, session: CallSession): void {
   const hadCompany = session.hadCompany || !session.isInitiator
-  if (hadCompany && !session.others.length)
+  if (!hadCompany || session.others.length) return
+  if (!replaceEndedCall(state, session.chatId, session.cid))
     leave(state, 'deserted').catch(logError('[CallService] Leaving an empty call:'))
 }
 
 function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
-  if (isAnswered(state, chatId, event.cid)) return dropAnswer(state)
+  if (isAnswered(state, chatId, event.cid)) {
+    if (!replaceEndedCall(state, chatId, event.cid)) dropAnswer(state)
+    return
+  }
   endWithHistory(state, chatId, event)
   onLeave(state, chatId, event)
   const session = ownSession(state, chatId, event)
-  if (session) leaveIfDeserted(state, session)
+  if (!session) return
+  // We have entered a call that was over. Whoever we expected there has given no sign since.
+  if (!session.isInitiator && !session.hadCompany)
+    for (const { spot } of session.others) session.remove(spot)
+  leaveIfDeserted(state, session)
 }
 
 /** Handles an exit or an end that may be old: it can only concern calls that we are not in. */

@@ -1,10 +1,7 @@
 import { logError } from '@/base/errors'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
-import { HEARTBEAT_MS } from './call-timing'
+import { EMPTY_CALL_MS } from './call-timing'
 import type { CallState } from './state'
-
-/** How long a call has to stay empty before we log its summary: longer than between two heartbeats. */
-const EMPTY_MS = HEARTBEAT_MS + 3000
 
 /** Follows who is still in the call that we left. */
 export function followLeftCall(state: CallState, chatId: string, event: IncomingCallEvent): void {
@@ -21,7 +18,7 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
 /** Logs the summary of the call that we left, if everybody else has left it too without doing so. */
 export function summarizeLeftCall(state: CallState, now: number): void {
   const { leftCall, deps } = state
-  if (!leftCall || leftCall.others.size || now - leftCall.emptySince < EMPTY_MS) return
+  if (!leftCall || leftCall.others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
   state.leftCall = undefined
   const { summary, chatId } = leftCall
   deps.sendCallEvent(summary, chatId).catch(logError('[CallService] Summary not sent:'))

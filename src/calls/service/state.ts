@@ -8,8 +8,11 @@ import type { CallPhase, ObservedCall } from './types'
 export interface CallAttempt {
   readonly chatId: string
   readonly since: number
-  /** The call to enter. A start has none yet. It changes if another call wins in the meantime. */
-  call?: ObservedCall
+  /**
+   * The call to enter. A start has none yet. It changes if another call wins in the meantime, and goes
+   * away if the call is over and a new one is to take its place.
+   */
+  call?: ObservedCall | undefined
 }
 
 /** What the modules of the call service share. */
@@ -18,6 +21,11 @@ export class CallState {
   session: CallSession | undefined
   interrupted: InterruptedCall | undefined
   leftCall: LeftCall | undefined
+  /**
+   * The id of the running call that the user has joined by pressing "Call". If it turns out to be over,
+   * a new one takes its place.
+   */
+  replaceableCid: string | undefined
   /** The calls that this page is not in, by chat. */
   readonly observed = new Map<string, ObservedCall>()
   /** Why the last answer in a chat failed. */

@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import {
+  EMPTY_CALL_MS,
   FULL_GRACE_MS,
   PARTICIPANT_EXPIRY_MS,
   RECONNECT_ATTEMPT_MS,
@@ -7,7 +8,7 @@ import {
   RECONNECT_WINDOW_MS,
   RING_EXPIRY_MS,
 } from './call-timing'
-import { startCall } from './entering'
+import { replaceEndedCall, startCall } from './entering'
 import { finishInterrupted, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import { summarizeLeftCall } from './left-call'
@@ -55,6 +56,12 @@ function checkSession(state: CallState, session: CallSession, now: number): void
 
   if (session.fullSince && !session.wasConnected && now - session.fullSince > FULL_GRACE_MS)
     return leaveAs('full')
+  // Everybody in a call greets a newcomer at once.
+  const isOver =
+    !session.isEntering &&
+    !session.hadCompany &&
+    session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
+  if (isOver && replaceEndedCall(state, session.chatId, session.cid)) return
   if (session.hadCompany && gone.length && !session.others.length) {
     // Somebody who only showed up, and never connected, is not a call that was cut off.
     const wasCut = gone.some(
