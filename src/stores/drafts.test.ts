@@ -44,6 +44,22 @@ it("persists each chat's draft, reply and edit across page loads", () => {
   expect(kept.size).toBe(0)
 })
 
+it('keeps a sent text until it is stored as a message, in case the page is left', async () => {
+  const drafts = createComposerDrafts()
+  let store = () => {}
+  const sent = drafts.whileSending(
+    'tea',
+    'Hello',
+    () => new Promise<void>((done) => (store = done)),
+  )
+  drafts.setDraft('tea', 'How are')
+  expect(drafts.draft('tea')).toBe('How are')
+  expect(createComposerDrafts().draft('tea')).toBe('Hello\nHow are')
+  store()
+  await sent
+  expect(createComposerDrafts().draft('tea')).toBe('How are')
+})
+
 it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)

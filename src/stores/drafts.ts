@@ -39,6 +39,8 @@ export function createComposerDrafts() {
   const entries = new Map<string, ComposerEntry>()
   /** Debounced writes of long texts, by storage key. */
   const waiting = new Map<string, { text: () => string | undefined; timer: Timer }>()
+  /** Texts that left the field and are not stored as messages yet, by chat. */
+  const sending = new Map<string, string[]>()
 
   function entry(chat: string): ComposerEntry {
     const known = entries.get(chat)
@@ -78,8 +80,9 @@ export function createComposerDrafts() {
 
   function keepDraft(chat: string): void {
     if (!chat) return
-    const { draft } = entry(chat)
-    keep(draftKey(chat), draft.length, () => (draft.trim() ? draft : undefined))
+    const texts = [...(sending.get(chat) ?? []), entry(chat).draft]
+    const length = texts.reduce((sum, text) => sum + text.length, 0)
+    keep(draftKey(chat), length, () => texts.filter((text) => text.trim()).join('\n') || undefined)
   }
 
   function keepTargets(chat: string): void {
@@ -117,6 +120,23 @@ export function createComposerDrafts() {
     setEditingText(chat: string, text: string): void {
       const { editing } = entry(chat)
       if (editing && editing.text !== text) setEditing(chat, { ...editing, text })
+    },
+
+    /** Keeps a sent text on disk until `send` ends, so that leaving the page does not lose it. */
+    async whileSending<Result>(
+      chat: string,
+      text: string,
+      send: () => Promise<Result>,
+    ): Promise<Result> {
+      sending.set(chat, [...(sending.get(chat) ?? []), text])
+      try {
+        return await send()
+      } finally {
+        const texts = [...(sending.get(chat) ?? [])]
+        texts.splice(texts.indexOf(text), 1)
+        sending.set(chat, texts)
+        keepDraft(chat)
+      }
     },
 
     clearAfterSend(chat: string): void {

@@ -90,7 +90,9 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     const reply = drafts.replyTo(chat)
     drafts.setReplyTo(chat, null)
     onSending()
-    const answer = await store.sendMessage(text, reply?.id, format, reply?.quote, chat)
+    const answer = await drafts.whileSending(chat, text, () =>
+      store.sendMessage(text, reply?.id, format, reply?.quote, chat),
+    )
     if (answer.ok) return { ok: true }
     restoreIfIdle(chat, () => drafts.setReplyTo(chat, reply))
     void showToast({ message: sendFailedText(answer, t), duration: 4000, color: 'danger' })
