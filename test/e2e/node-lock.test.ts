@@ -19,11 +19,16 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
-  await boris.say('A secret')
-  await anna.message('A secret').waitFor()
+  await boris.see('file-input').setInputFiles('test/fixtures/media/photo.jpg')
+  await boris.see('file-preview-message').fill('A secret')
+  await boris.see('file-preview-send').click()
+  const photo = anna.message('A secret').getByTestId('file-press')
+  await photo.waitFor()
   const other = await anna.context.newPage()
   await other.goto(anna.page.url())
   await other.getByTestId('msg-text').getByText('A secret').waitFor()
+  await photo.click()
+  await anna.see('image-lightbox').waitFor()
 
   anna.node!.node.lock()
   for (const tab of [anna.page, other]) {
@@ -39,6 +44,7 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
   }
   const address = anna.page.url()
   await anna.page.evaluate(() => history.back())
+  await anna.page.keyboard.press('Escape')
   await boris.say('While you were away')
   await unlock(anna, 'not the password')
   await anna.see('node-gate-refusal').getByText('Wrong password.').waitFor()
@@ -47,6 +53,7 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
   await anna.message('While you were away').waitFor()
   await other.getByTestId('node-gate').waitFor({ state: 'detached' })
   expect(anna.page.url()).toBe(address)
+  await anna.see('image-lightbox').waitFor()
   expect(anna.complaints).toEqual([])
 })
 

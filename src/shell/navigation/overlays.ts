@@ -31,9 +31,12 @@ export function closeOnNavigation(
 
 // Ionic keeps closed overlays in the page and marks them as hidden.
 const SHOWN_OVERLAY =
-  ':is(ion-modal, ion-popover, ion-alert, ion-action-sheet):not(.overlay-hidden)'
+  ':is(ion-modal, ion-popover, ion-alert, ion-action-sheet):not(.overlay-hidden), dialog[open]'
 
-/** Whether one of Ionic's dialogs, menus or pickers is open. They lie above everything else. */
+/**
+ * Whether one of Ionic's dialogs, menus or pickers is open, or the lock of a local node. They lie
+ * above everything else.
+ */
 export const isDialogOpen = (): boolean => document.querySelector(SHOWN_OVERLAY) !== null
 
 /** Whether a dialog, menu or picker is open, in which case page-wide keys must not act. */

@@ -2,9 +2,12 @@ import { useMutationObserver } from '@vueuse/core'
 import { onScopeDispose, type Ref, watch } from 'vue'
 import { isDialogOpen } from '@/shell/navigation/overlays'
 
-/** Ionic's own dialogs, menus and toasts lie above the viewer, and so does an incoming call. */
+/**
+ * Ionic's own dialogs, menus and toasts lie above the viewer, and so do an incoming call and the lock
+ * of a local node.
+ */
 const isAbove = (element: Element): boolean =>
-  /^ION-(?!APP)/.test(element.tagName) || element.hasAttribute('data-above-viewer')
+  /^(ION-(?!APP)|DIALOG$)/.test(element.tagName) || element.hasAttribute('data-above-viewer')
 
 /**
  * Moves the focus into an element that covers the page, and keeps it from what lies below. The focus
