@@ -3,6 +3,7 @@ import type { CommandName, CommandParams, CommandValues } from '@/client/contrac
 import { getPoolRouter } from '@/relay/router'
 import { textOf, type Frame } from '../../frame'
 import { fileSendParams } from './files'
+import { didOf } from './view-states'
 
 // Translates commands between the node's names and the engine's. What is not listed has the same
 // names on both sides.
@@ -46,6 +47,10 @@ export const NODE_RESULTS: { [Name in CommandName]?: (value: CommandValues[Name]
   'chat.read': ({ readAt }) => ({ read: readAt }),
   'chat.pin': ({ isPinned }) => ({ pinned: isPinned }),
   'chat.mute': ({ mutedUntil }) => ({ muted: mutedUntil }),
+  'search.messages': ({ hits, ...rest }) => ({
+    ...rest,
+    hits: hits.map((hit) => ({ ...hit, author: { ...hit.author, id: didOf(hit.author?.id) } })),
+  }),
   'file.send': ({ fileIds }) => ({ files: fileIds }),
   'file.info': file,
   'file.delete': file,

@@ -11,7 +11,7 @@ import { thumbIdOf } from './files'
 const micros = (date: Date | undefined): number | undefined => date && date.getTime() * 1000
 
 /** On the wire, an own message has the sender's DID, as everybody else's has. */
-const didOf = (id: string | undefined): string | undefined => {
+export const didOf = (id: string | undefined): string | undefined => {
   const self = currentIdentity()
   return self && id === self.id ? self.did : id
 }
