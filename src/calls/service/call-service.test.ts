@@ -399,6 +399,24 @@ describe('a hostile member', () => {
     expect(anna!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
   })
 
+  it('cannot make a call seem older than a day', async () => {
+    const join = buildCallJoinEnvelope('eve', ours, -1e300, { device: 'x' })
+    anna!.service.handleEvent('chat', join, live)
+    const { startedAt, joinable } = anna!.service.viewFor('chat')
+    expect([startedAt, joinable]).toEqual([Date.now() - 86_400_000, true])
+  })
+
+  it('cannot catch a call by announcing one in which nobody is', async () => {
+    const offer = buildCallOfferEnvelope('eve', ours, 'video', 'x')
+    for (const { service } of room.devices)
+      service.handleEvent('chat', offer, { ...live, sentAt: Date.now() })
+    await room.pass(30_000)
+    await anna!.service.call('chat')
+    await room.pass(30_000)
+    expect(boris!.service.viewFor('chat')).toMatchObject({ media: 'audio', joinable: false })
+    expect(boris!.service.viewFor('chat').cid).not.toBe(ours)
+  })
+
   it.each([
     ['parts nobody who is talking', call, [['boris'], ['anna']]],
     ['leaves nobody alone in an empty call', () => anna!.service.startCall('chat'), [[], []]],

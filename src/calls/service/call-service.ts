@@ -80,10 +80,11 @@ export class PageCallService implements CallService {
     // A second press while the microphone is being opened.
     if (state.attempt?.chatId === chatId) return
     const { phase, actions } = buildCallView(state, chatId)
+    const call = state.session ? undefined : state.observed.get(chatId)
     if (phase === 'reconnecting') state.interrupted!.lastAttemptAt = 0
-    else if (!state.session && state.observed.has(chatId))
-      await acceptCall(state, chatId, { orCall: true })
-    else if (actions.canCall) await startCall(state, chatId, media)
+    // An offer without a heartbeat may come from somebody who is not there.
+    else if (call && call.live !== false) await acceptCall(state, chatId, { orCall: true })
+    else if (call || actions.canCall) await startCall(state, chatId, media)
   }
 
   readonly startCall = (chatId: string, media: CallMedia = 'audio', options?: JoinOptions) =>

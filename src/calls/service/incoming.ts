@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import type { CallEventArrival } from '@/chat/ports'
-import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
+import { CALL_ABANDONED_AFTER_MS, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS, RING_EXPIRY_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
@@ -97,8 +97,9 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
   const own = ownSession(state, chatId, event)
   if (own && !own.isEntering) return void admit(state, own, event, event)
   if (isKnownHere(state, chatId, cid)) return
-  // Nobody can start a call in the future, where it would ring for ever.
-  const at = Math.min(event.startedAt ?? Infinity, Date.now())
+  // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
+  const now = Date.now()
+  const at = Math.max(Math.min(event.startedAt ?? now, now), now - CALL_ABANDONED_AFTER_MS)
   if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, at)
 
   const known = state.observed.get(chatId)
