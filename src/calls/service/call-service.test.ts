@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
-import { buildCallJoinEnvelope, buildCallOfferEnvelope } from '@/protocol/events/builders'
-import { buildCallEndEnvelope, buildCallSignalEnvelope } from '@/protocol/events/builders'
+import {
+  buildCallDeclineEnvelope,
+  buildCallEndEnvelope,
+  buildCallJoinEnvelope,
+  buildCallOfferEnvelope,
+  buildCallSignalEnvelope,
+} from '@/protocol/events/builders'
 
 let room: CallRoom
 let [anna, boris]: CallDevice[] = []
@@ -302,6 +307,19 @@ describe('a call that is cut off', () => {
     expect(anna!.service.viewFor('chat')).toMatchObject({ phase: 'active', cid })
   })
 
+  it('comes back while others talk in another chat', async () => {
+    await call()
+    room.cut(boris!)
+    for (let waited = 0; waited < 200_000; waited += 5000) {
+      if (waited === 100_000) room.offline.clear()
+      const join = buildCallJoinEnvelope('eve', 'f'.repeat(32), 0, { device: 'x' })
+      for (const { service } of room.devices)
+        service.handleEvent('other', join, { arrival: 'live' })
+      await room.pass(5000)
+    }
+    expect([anna!.phase, boris!.phase]).toEqual(['active', 'active'])
+  })
+
   it.each([
     ['the user stops it', () => anna!.service.stopReconnecting()],
     [
@@ -404,6 +422,25 @@ describe('a hostile member', () => {
     anna!.service.handleEvent('chat', join, live)
     const { startedAt, joinable } = anna!.service.viewFor('chat')
     expect([startedAt, joinable]).toEqual([Date.now() - 86_400_000, true])
+  })
+
+  it('cannot throw anybody out by declaring the call over', async () => {
+    const clara = room.device('clara')
+    const cid = await call()
+    await clara.service.acceptCall('chat')
+    const end = buildCallEndEnvelope('eve', cid, 0, 1, [])
+    for (const { service } of room.devices) service.handleEvent('chat', end, live)
+    await room.pass(5000)
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])
+  })
+
+  it('makes one sound with many declines', async () => {
+    const cid = await anna!.service.startCall('chat')
+    const declined = vi.fn<() => void>()
+    anna!.service.onDeclined(declined)
+    const decline = buildCallDeclineEnvelope('eve', cid!, 'declined', 'x')
+    for (let i = 0; i < 3; i++) anna!.service.handleEvent('chat', decline, live)
+    expect(declined).toHaveBeenCalledOnce()
   })
 
   it('cannot catch a call by announcing one in which nobody is', async () => {

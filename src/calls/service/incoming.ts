@@ -271,9 +271,18 @@ function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   onLeave(state, chatId, event)
   const session = ownSession(state, chatId, event)
   if (!session) return
-  // We have entered a call that was over. Whoever we expected there has given no sign since.
-  if (!session.isInitiator && !session.hadCompany)
-    for (const { spot } of session.others) session.remove(spot)
+  leaveIfDeserted(state, session)
+  // Perhaps we have entered a call that was over. But any member can claim that.
+  if (!session.isInitiator && !session.isClosed)
+    session.after(GREETING_MS, () => leaveIfNotGreeted(state, session))
+}
+
+/** Everybody in a call greets a newcomer at once, so it takes no longer than this. */
+const GREETING_MS = 2000
+
+function leaveIfNotGreeted(state: CallState, session: CallSession): void {
+  if (session.hadCompany) return
+  for (const { spot } of session.others) session.remove(spot)
   leaveIfDeserted(state, session)
 }
 
@@ -305,8 +314,8 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
   if (!session || from === session.did) return
   const decliners = state.declinedBy.get(cid) ?? new Set<string>()
+  if (!decliners.has(from)) state.on.declined.emit(chatId, reason)
   state.declinedBy.set(cid, decliners.add(from))
-  state.on.declined.emit(chatId, reason)
   leaveIfAllDeclined(state, session, decliners).catch(
     logError('[CallService] Ending a declined call:'),
   )

@@ -101,7 +101,12 @@ function redial(state: CallState, now: number): void {
     finishInterrupted(state)
     return state.notify()
   }
-  if (session || attempt || observed.size) return
+  // Do not dial while something rings, or while the user talks elsewhere. The calls that others hold in
+  // other chats may last for hours.
+  const isOccupied = [...observed.values()].some(
+    (call) => call.live !== false && (call.chatId === chatId || call.own || !call.ongoing),
+  )
+  if (session || attempt || isOccupied) return
   if (now - interrupted.lastAttemptAt < RECONNECT_ATTEMPT_MS) return
   const isOurTurn = peers.every((peer) => did < peer)
   if (!isOurTurn && waited <= RECONNECT_TAKEOVER_MS) return
