@@ -41,9 +41,16 @@ async function joinMoreChats(): Promise<string[]> {
     ] as const)
     await tab.evaluate((each) => engine.join(each), invitation)
   }
+  for (const member of [host.page, tab]) await member.evaluate(untilJoined, ids)
   await tab.evaluate(listSilentChats, CHATS - SPEAKING - 1)
   await tab.close()
   return ids
+}
+
+async function untilJoined(ids: readonly string[]): Promise<void> {
+  for (const id of ids)
+    while ((await engine.members(id)).length < 2)
+      await new Promise((later) => setTimeout(later, 100))
 }
 
 async function createChats(count: number): Promise<string[]> {
@@ -93,14 +100,6 @@ async function switchNotices(isOn: boolean): Promise<void> {
 
 /** Returns how long scripts run in the page while the messages arrive. */
 async function receive(): Promise<number> {
-  const sealed = await host.page.evaluate(
-    async ([ids, count]) => Promise.all(ids.map((id) => engine.seal(id, count))),
-    [speaking, MESSAGES_EACH] as const,
-  )
-  // One message of each chat after the other.
-  const frames = Array.from({ length: MESSAGES_EACH }, (_, at) =>
-    sealed.map((of) => of[at]!),
-  ).flat()
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
   const scriptTime = async () => {
@@ -108,20 +107,33 @@ async function receive(): Promise<number> {
     return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
   }
   const before = await scriptTime()
-  const start = performance.now()
-  for (const [at, frame] of frames.entries()) {
-    await sleep(start + at * GAP_MS - performance.now())
-    stage.relay.client('guest').send(frame)
-  }
-  await untilStored(
-    page,
-    frames.map(({ id }) => id),
-  )
+  const ids = await host.page.evaluate(sendMessages, {
+    chats: speaking,
+    count: SPEAKING * MESSAGES_EACH,
+    gapMs: GAP_MS,
+  })
+  await untilStored(page, ids)
   // Until the last card has gone.
   await sleep(5000)
   const taken = (await scriptTime()) - before
   await session.detach()
   return taken
+}
+
+/** Sends one message to each chat after the other, and returns their ids. */
+async function sendMessages({ chats, count, gapMs }: Burst): Promise<string[]> {
+  const sending: Promise<string>[] = []
+  for (let at = 0; at < count; at++) {
+    sending.push(engine.service.sendMessage(`Message ${at}`, chats[at % chats.length]))
+    await new Promise((later) => setTimeout(later, gapMs))
+  }
+  return Promise.all(sending)
+}
+
+interface Burst {
+  chats: string[]
+  count: number
+  gapMs: number
 }
 
 export default bench({
