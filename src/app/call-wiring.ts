@@ -12,6 +12,7 @@ import { setPageCallService } from '@/calls/service/page-service'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'
 import type { CallsPort } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
+import { useChatStore } from '@/stores/chat'
 
 export function startCalls(): CallsPort {
   const service = new PageCallService(createCallDeps(sharedChatService))
@@ -23,6 +24,8 @@ export function startCalls(): CallsPort {
     () => service.leaveEverything(),
     { flush: 'sync' },
   )
+  // The roster, which tells who has a seat, is gone as well.
+  useChatStore().onChatForgotten(service.forgetChat)
 
   const receiving = new KeyedQueue()
   return {

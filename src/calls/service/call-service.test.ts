@@ -115,6 +115,7 @@ describe('giving up while something is awaited', () => {
       device.did = 'other'
       device.service.leaveEverything()
     },
+    'erasing the chat': async (device: CallDevice) => device.service.forgetChat('chat'),
     'losing the seat': async (device: CallDevice) => void room.removed.add(device.did),
   }
   const cases = waits.flatMap((wait) => Object.keys(acts).map((act) => [act, wait] as const))
@@ -432,6 +433,16 @@ describe('a hostile member', () => {
     for (const { service } of room.devices) service.handleEvent('chat', end, live)
     await room.pass(5000)
     expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])
+  })
+
+  it('cannot hide a call behind a declined one with its id in another chat', async () => {
+    const clara = room.device('clara')
+    const cid = await call()
+    const copy = buildCallJoinEnvelope('eve', cid, Date.now(), { device: 'x' })
+    clara.service.handleEvent('other', copy, live)
+    clara.service.declineCall('other')
+    await room.pass(60_000)
+    expect(clara.phase).toBe('ringing_in')
   })
 
   it('makes one sound with many declines', async () => {

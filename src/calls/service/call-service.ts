@@ -14,7 +14,7 @@ import { answeredCall, decline, dropAnswer, hangUp, leave } from './leaving'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
-import { callTick } from './upkeep'
+import { callTick, dropCalls } from './upkeep'
 
 /** Runs the calls of this device in the page. */
 export class PageCallService implements CallService {
@@ -128,6 +128,9 @@ export class PageCallService implements CallService {
     state.observed.clear()
     state.notify()
   }
+
+  /** Ends what runs in a chat that the user has left or erased. */
+  readonly forgetChat = (chatId: string) => dropCalls(this.#state, (lost) => lost === chatId)
 
   // ── What other members do ──
 

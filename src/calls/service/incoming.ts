@@ -119,7 +119,7 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
 }
 
 const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>
-  state.declinedHere.has(cid) ||
+  state.hasDeclined(chatId, cid) ||
   Boolean(ownSession(state, chatId, { cid })) ||
   isAnswered(state, chatId, cid)
 
@@ -337,7 +337,7 @@ async function leaveIfAllDeclined(
 
 export function handleTabMessage(state: CallState, message: CallTabMessage): void {
   const { chatId, cid } = message
-  if (message.kind === 'declined') state.declinedHere.add(cid)
+  if (message.kind === 'declined') state.noteDeclined(chatId, cid)
   if (message.kind !== 'taken') {
     if (state.forget(chatId, 'разговор кончился в соседней вкладке', cid)) state.notify()
     return

@@ -161,9 +161,9 @@ export function decline(state: CallState, chatId: string, reason: string): void 
 }
 
 function declineCall(state: CallState, { chatId, cid, from }: ObservedCall, reason: string): void {
-  const { deps, declinedHere } = state
+  const { deps } = state
   const [did, device] = [deps.getCurrentDid(), deps.getDeviceId()]
-  declinedHere.add(cid)
+  state.noteDeclined(chatId, cid)
   // Declining the automatic redial after a lost connection ends the call for good.
   if (isReturningPeer(state, chatId, from)) finishInterrupted(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })

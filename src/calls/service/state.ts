@@ -30,7 +30,7 @@ export class CallState {
   readonly observed = new Map<string, ObservedCall>()
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
-  readonly declinedHere = new Set<string>()
+  readonly #declinedHere = new Set<string>()
   /** The calls in which the user took part, on any device. They can be joined again, but do not ring. */
   readonly entered = new Set<string>()
   /** The members who declined our call, by call id. */
@@ -102,6 +102,10 @@ export class CallState {
     this.observed.set(call.chatId, record)
     return record
   }
+
+  // Any member can use a call's id again in another chat.
+  hasDeclined = (chatId: string, cid: string) => this.#declinedHere.has(`${chatId} ${cid}`)
+  noteDeclined = (chatId: string, cid: string) => this.#declinedHere.add(`${chatId} ${cid}`)
 
   /** Returns whether the chat had a call, and this one if an id is given. */
   forget(chatId: string, reason: string, cid?: string): boolean {

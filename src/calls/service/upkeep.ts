@@ -26,11 +26,19 @@ export function callTick(state: CallState): void {
   redial(state, now)
 }
 
-/** Ends what runs in a chat where the user has lost their seat. Nobody there may hear them any more. */
-function leaveLostChats(state: CallState): void {
-  const { deps, session, attempt, interrupted } = state
-  const isLost = (chatId: string, did = deps.getCurrentDid()) =>
-    deps.isSeated(chatId, did) === false
+/** Ends what runs in a chat where the user has lost their seat. */
+const leaveLostChats = (state: CallState): void =>
+  dropCalls(
+    state,
+    (chatId, did = state.deps.getCurrentDid()) => state.deps.isSeated(chatId, did) === false,
+  )
+
+/** Ends what runs in lost chats, without telling anybody. Nobody there may hear the user any more. */
+export function dropCalls(
+  state: CallState,
+  isLost: (chatId: string, did?: string) => boolean,
+): void {
+  const { session, attempt, interrupted } = state
   if (session && isLost(session.chatId, session.did)) close(state, session)
   if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
   const isRedialLost = interrupted && isLost(interrupted.chatId, interrupted.did)
