@@ -5,6 +5,7 @@ import { currentIdentity } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identities'
 import { fillPorts } from '@/app/wiring'
 import { logError } from '@/base/errors'
+import { omitNullish } from '@/base/values'
 import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import { useChatStore } from '@/stores/chat'
@@ -66,6 +67,7 @@ const offered = {
     }
     const { facade } = useChatStore()
     const answer = await facade.command(name, await engineParams(name, params), { origin })
+    if (name === 'chat.join' && answer.ok) announceJoin(params).catch(logError('[node] joining:'))
     return JSON.stringify(
       answer.ok
         ? { result: nodeResult(name, answer.value) }
@@ -83,6 +85,19 @@ async function openChat(chat: string): Promise<void> {
   await pageEngine.loadCursor(chat)
   await pageEngine.open(chat, self)
   await pageEngine.runHousekeeping(chat, self.id)
+}
+
+/** Tells a chat's members of the user, also if the chat is still open from before they left it. */
+async function announceJoin({ invite, password }: Frame): Promise<void> {
+  const self = currentIdentity()
+  const { facade, ensureIntroduced } = useChatStore()
+  const link = { link: textOf(invite), password: textOf(password) }
+  const answer = await facade.command('invite.describe', link)
+  if (!self || !answer.ok) return
+  const { chatId, encryptionMode, inviterDid } = answer.value
+  // The readers of a public channel are not listed.
+  if (chatId && encryptionMode !== 'none')
+    await ensureIntroduced(self, chatId, omitNullish({ inviterDid }))
 }
 
 setActivePinia(createPinia())
