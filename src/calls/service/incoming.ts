@@ -270,10 +270,8 @@ function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   endWithHistory(state, chatId, event)
   onLeave(state, chatId, event)
   const session = ownSession(state, chatId, event)
-  if (!session) return
-  leaveIfDeserted(state, session)
   // Perhaps we have entered a call that was over. But any member can claim that.
-  if (!session.isInitiator && !session.isClosed)
+  if (session && !session.isInitiator)
     session.after(GREETING_MS, () => leaveIfNotGreeted(state, session))
 }
 
