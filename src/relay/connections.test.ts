@@ -163,6 +163,24 @@ test('keeps the connection when a pool added while it is opening is refused', as
   await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
 })
 
+test('serves a pool while another, added during the opening, still awaits its challenge', async () => {
+  const other = { slug: 'other', key: 'key' }
+  const relay = await testRelay({ pools: [DEVELOPMENT_POOL, other] })
+  const [known, late] = [await testPool(relay.url), await testPool(relay.url, other)]
+  const { router } = testClient({ poolAuthTimeout: 600_000 })
+  for (const pool of [known, late]) router.registerPool(pool)
+  relay.rule({ type: 'pool_authorized', times: 1 }, { delay: 100 })
+  router.connectToServer(relay.url, [known.id]).catch(() => {})
+  await relay.seen({ type: 'pool_proof' })
+  const admit = relay.rule({ type: 'pool_challenge' }, 'drop')
+  router.connectToServer(relay.url, [late.id]).catch(() => {})
+  await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
+  expect(router.getReadyPoolIds()).toEqual([known.id])
+
+  // The pool that got no answer is proven after the next reconnect.
+  admit()
+})
+
 test('moves a pool to a relay that is still authenticating when its current relay disconnects', async () => {
   const first = await testRelay()
   const strange = { slug: 'strange', key: 'key' }

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import { connectionForPool } from './connection-helpers'
 import {
@@ -283,15 +284,18 @@ export class RelayConnections {
     this.deps.startPing(connection)
     this.deps.resume(connection)
     this.state.listeners.connection.emit(connection.serverId, true)
+
+    // Pools that were added meanwhile must not hold up those that are already accepted.
+    while (connection.ws === socket && connection.pendingPoolAuth.size)
+      await this.#offer(connection, [...connection.pendingPoolAuth]).catch(
+        logError('[PoolRouter] Pool added during the opening not authenticated:'),
+      )
   }
 
-  /**
-   * Authenticates pending pools, including any added meanwhile. Succeeds if at least one is
-   * accepted.
-   */
+  /** Authenticates pending pools, including any added meanwhile, until one is accepted. */
   async #provePools(connection: RelayConnection): Promise<void> {
     const { pendingPoolAuth } = connection
-    while (pendingPoolAuth.size) {
+    while (pendingPoolAuth.size && !connection.poolIds.length) {
       try {
         await this.deps.authenticate(connection, [...pendingPoolAuth])
       } catch (error) {
