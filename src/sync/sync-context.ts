@@ -161,7 +161,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   /** Chats in which we refused someone history. A membership change may entitle them to it. */
   readonly gateRefusals: Set<string>
 
-  /** The running sync cycle, by chat id. */
+  /** The sync cycle that has yet to announce our state, by chat id. */
   readonly cycles: Map<string, Promise<void>>
   /** Timers for syncs postponed by a peer's cool-down, or by history that is still arriving. */
   readonly heldSyncs: ChatTimers

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import {
   CHAT,
   event,
@@ -60,6 +61,24 @@ describe('events missed in an idle chat', () => {
     anna.isAway = false
     await anna.sync({ byHand: true })
     expect(boris.applied).toEqual(['missed'])
+  })
+
+  it('are fetched if the connection returns just after an announce was lost', async () => {
+    const vera: SyncMember = await room.join('vera', {
+      async didOf() {
+        if (vera.isAway) await sleep(1000)
+        return vera.did
+      },
+    })
+    await anna.log(event('missed', '2024-05-10T11:00:00Z'))
+    for (const member of [anna, vera]) await member.log(event('known', '2024-05-10T11:30:00Z'))
+    vera.isAway = true
+    const lost = vera.coordinator.initiateSync(CHAT)
+    await later(1600)
+    vera.isAway = false
+    await vera.sync({ byHand: true })
+    await lost
+    expect(vera.applied).toContain('missed')
   })
 
   it('are pushed again for a repeated announce only after 30 seconds', async () => {

@@ -24,8 +24,8 @@ export interface InitiateSyncOptions {
 }
 
 /**
- * Runs a sync cycle: announces what we have and requests what is new. Concurrent calls share one
- * cycle.
+ * Runs a sync cycle: announces what we have and requests what is new. Calls made before the
+ * announce share one cycle.
  */
 export async function initiateSync(
   context: SyncContext,
@@ -96,6 +96,9 @@ async function runSyncCycle(
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   await broadcastAnnounce(context, chatId)
+  // The announce may have been lost. Whoever asks for a sync from now on, such as a relay that has
+  // just come back, gets a new one.
+  context.cycles.delete(chatId)
   const leader = findLeader(context, chatId)
   if (leader) {
     context.reportProgress({ chatId, phase: 'request', progress: 30 })
