@@ -208,6 +208,13 @@ test('eraseChatBefore deletes content older than the cutoff and keeps the member
   stop()
 })
 
+test("eraseChatBefore keeps the members' pictures", async () => {
+  const [picture] = await db.fileMetadata.where({ chatId: CHAT }).toArray()
+  await db.fileMetadata.put({ ...picture!, id: `${CHAT}-picture`, role: 'avatar' })
+  await eraseChatBefore(db, CHAT, day(9).getTime())
+  expect((await left(CHAT)).fileMetadata).toEqual(['-picture'])
+})
+
 test('clearing a large chat does not block writes to other chats', async () => {
   const many = Array.from({ length: 900 }, (_, at) => ({
     message: { ...message(CHAT, 0), id: `many-${at}` },

@@ -211,7 +211,10 @@ export async function eraseChatBefore(
       .where({ chatId })
       .filter((row) => row.readAt < end)
       .delete()
-    const files = await old(db.fileMetadata).toArray()
+    // The pictures of the chat and its members are announced only once, and are still in use.
+    const files = await old(db.fileMetadata)
+      .filter(({ role }) => role !== 'avatar')
+      .toArray()
     await db.fileMetadata.bulkDelete(files.map(({ id }) => id))
     counts.files = files.length
     await updateErasedChat(db, avatars, chatId, counts.messages > 0)
