@@ -7,7 +7,7 @@ import { opaqueId } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
 import { clearStorageFull, storageFull } from '@/storage/cleanup/quota'
 import { showNotificationForMessage } from '../../signals/notices'
-import type { VerifiedEvent } from './apply'
+import { toReadReceipt, type VerifiedEvent } from './apply'
 import { decodeTransport } from '../decode'
 import { LIVE_BATCH_SIZE, queueLiveEvent } from '../live-queue'
 import { until } from '@test/support/until'
@@ -241,4 +241,10 @@ describe('received join events', () => {
     expect((await roster()).isActive(did)).toBe(true)
     expect(await joinsAt(anna, did)).toBe(2)
   })
+})
+
+it.each([1e300, -1e300, Infinity])('gives a read receipt of the time %s a valid date', (rat) => {
+  const event = { transport: { id: 'RR1', c: 'tea', ts: 1 }, metadata: {}, content: { rat } }
+  const { readAt } = toReadReceipt(event as unknown as VerifiedEvent)
+  expect(readAt.getTime()).not.toBeNaN()
 })

@@ -204,7 +204,7 @@ export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): 
         .map(textOf)
         .filter((id) => id && !isOverlongId(id))
     : []
-  const readAt = typeof rat === 'number' ? new Date(rat * 1000) : microsToDate(ts)
+  const readAt = microsToDate(typeof rat === 'number' ? rat * 1_000_000 : ts)
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
 
