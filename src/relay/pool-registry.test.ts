@@ -242,6 +242,29 @@ describe('changing a pool', () => {
     await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
   })
 
+  it('takes the mailbox along when its relay changes or is removed', async () => {
+    const { router, db } = testClient()
+    const [pool, other] = [
+      await testPool('ws://127.0.0.1:9/a'),
+      await testPool('ws://127.0.0.1:9/other', { slug: 'tea', key: 'b' }),
+    ]
+    const mailbox: PoolConfig = { ...change(pool, { type: 'vault' }), id: 'mailbox', slug: 'box' }
+    await db.pools.put({ ...mailbox, vaultPrivateKey: 'sealed' })
+    for (const each of [pool, other]) await router.addPool(each)
+    router.registerPool({ ...mailbox, vaultPrivateKey: 'open' })
+
+    const moved = change(pool, { serverUrl: 'ws://127.0.0.1:9/b' })
+    await router.updatePool(moved)
+    const seen = async () => [router.getPool('mailbox'), await db.pools.get('mailbox')]
+    expect(await seen()).toMatchObject([
+      { serverUrl: moved.serverUrl, vaultPrivateKey: 'open' },
+      { serverUrl: moved.serverUrl, vaultPrivateKey: 'sealed' },
+    ])
+    await router.removePool(moved.id)
+    const { serverUrl } = other
+    expect(await seen()).toMatchObject([{ serverUrl }, { serverUrl }])
+  })
+
   it('saves the change without waiting for a stalled relay', async () => {
     const relay = await testRelay()
     relay.set({ stalled: true })

@@ -109,6 +109,7 @@ export class PoolRegistry {
       // Otherwise the account's record of the old pool would bring it back.
       if (previousId !== pool.id) await this.#markForgotten(previousId)
       this.#applyUpdate(pool, previousId)
+      await this.#saveVaultRelays()
     })
   }
 
@@ -117,6 +118,7 @@ export class PoolRegistry {
       await this.#markForgotten(poolId)
       await this.state.db.deletePool(poolId)
       this.#applyRemoval(poolId)
+      await this.#saveVaultRelays()
     })
   }
 
@@ -155,6 +157,7 @@ export class PoolRegistry {
     if (previousId === pool.id && movesAway) void this.#move(pool)
     else if (!connectionForPool(this.state, pool.id)) void this.#connect(pool)
     this.#emitChange(previous ? 'updated' : 'added', pool)
+    if (movesAway && pool.type !== 'vault') this.#moveVaultPools(previous.serverUrl, pool.serverUrl)
   }
 
   #applyRemoval(poolId: string): void {
@@ -162,6 +165,25 @@ export class PoolRegistry {
     this.#unregister(poolId)
     this.deps.forgetAllRefusals()
     this.#emitChange('removed', pool)
+    const left = this.getUserPools().flatMap(({ serverUrl }) => serverUrl || [])
+    if (pool && left[0] && !left.includes(pool.serverUrl))
+      this.#moveVaultPools(pool.serverUrl, left[0])
+  }
+
+  /**
+   * A mailbox uses the relay of another pool, and follows it. Otherwise the account's devices and
+   * those who knock would keep meeting at the old relay.
+   */
+  #moveVaultPools(from: string, serverUrl: string): void {
+    for (const pool of this.getPools())
+      if (pool.type === 'vault' && pool.serverUrl === from)
+        this.#applyUpdate({ ...pool, serverUrl }, pool.id)
+  }
+
+  /** Stores only the relays, so that the sealed keys of the rows are left untouched. */
+  async #saveVaultRelays(): Promise<void> {
+    for (const { id, type, serverUrl } of this.getPools())
+      if (type === 'vault') await this.state.db.pools.update(id, { serverUrl })
   }
 
   async #markForgotten(id: string): Promise<void> {
