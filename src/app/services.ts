@@ -59,6 +59,8 @@ async function syncAccountWithExtension(): Promise<void> {
 }
 
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
+  // Otherwise a full disk lets the browser erase the account.
+  void sharedChatService.space.askToPersist()
   let isUnlocked = await unlockKeys(id)
   // Another tab may give the keys a password, and this one could no longer sign without it.
   watchTable(
