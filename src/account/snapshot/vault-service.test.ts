@@ -73,7 +73,7 @@ it('reads the newest snapshot, and the older ones once the account is known', as
 
 it('does not read what this device sent, and reads nothing older than what it has read', async () => {
   const { service, state } = await startService([
-    { id: 'own', announcedAtMs: 4, eventId: '' },
+    { id: 'own', announcedAtMs: 4, eventId: '', downloadStatus: 'complete' },
     { id: 'unread', announcedAtMs: 3 },
     { id: 'read', announcedAtMs: 2, downloadStatus: 'complete' },
     { id: 'superseded', announcedAtMs: 1 },

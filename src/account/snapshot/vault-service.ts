@@ -152,9 +152,10 @@ export class VaultService {
   async #findUnread(): Promise<void> {
     for (const chatId of this.#watchedChats) {
       if (!this.#isFollowing(chatId)) continue
-      for (const row of await this.#vaultFiles(chatId)) {
+      // This device's own snapshots are always complete, and supersede nothing.
+      for (const row of (await this.#vaultFiles(chatId)).filter(isFromElsewhere)) {
         if (row.downloadStatus === 'complete') break
-        if (isFromElsewhere(row)) this.#arrived.set(row.id, row)
+        this.#arrived.set(row.id, row)
       }
     }
   }
