@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
+import { unblockJoinedChat } from '@/chat/devices/chat-list-sync'
 import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/membership/upkeep'
 import type { OwnIdentity } from '@/chat/ports'
@@ -50,8 +51,9 @@ export async function joinChatWithInvite(
   // Mark everything up to now as read, not just up to the invite: a link may be months old, and
   // the messages sent since then should not count as unread.
   if (!imported) await context.state.readCursors.markJoinRead(chatId)
-  context
-    .announceChatMembership(chatId)
+  unblockJoinedChat(context, { id: identity.id, did: identity.did }, chatId)
+    .catch(logError('[InvSvc] The block of the chat was not lifted:'))
+    .then(() => context.announceChatMembership(chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
 

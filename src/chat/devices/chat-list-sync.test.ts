@@ -8,7 +8,7 @@ import { type AccountPort, chatPorts } from '../ports'
 import { followChatMembershipPull } from './account-watch'
 import { blockedByChat, isPersonBlockedIn, setBlocked, setPersonBlocked } from './blocks'
 import { parseChatMembershipRecord } from './chat-record'
-import { announceChatMembership, dropChatMembership } from './chat-list-sync'
+import { announceChatMembership, dropChatMembership, unblockJoinedChat } from './chat-list-sync'
 import { until } from '@test/support/until'
 
 vi.mock('../membership/assembly', async (importOriginal) => ({
@@ -142,7 +142,7 @@ it('does not create a chat from a record whose keys belong to another chat', asy
   expect(await chatsOf(laptop)).toEqual([])
 })
 
-it('erases a chat that another device blocked, and does not adopt it again', async () => {
+it('erases a chat that another device blocked, and adopts it again only once it is joined', async () => {
   const [phone, laptop] = [await newDevice(), await newDevice()]
   await enter(phone, TEA)
   await follow(phone)
@@ -156,7 +156,7 @@ it('erases a chat that another device blocked, and does not adopt it again', asy
   const tablet = await newDevice()
   await follow(tablet)
   expect(await chatsOf(tablet)).toEqual([])
-  await setBlocked(access, TEA, false)
+  await unblockJoinedChat(tablet.context, ANNA, TEA)
   expect(listed('blocked')).toEqual([])
 })
 

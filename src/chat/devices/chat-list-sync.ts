@@ -8,7 +8,7 @@ import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
-import { BLOCKED, isChatBlockedIn } from './blocks'
+import { BLOCKED, isChatBlockedIn, setBlocked } from './blocks'
 import {
   type ChatMembershipRecord,
   chatMembershipRecordBody,
@@ -207,6 +207,15 @@ async function chatIsBlocked(
     )
     return false
   }
+}
+
+/** Lifts the block of a chat that the user joins again. Otherwise the next start would erase it. */
+export async function unblockJoinedChat(
+  { ports: { account } }: Pick<ChatContext, 'ports'>,
+  identity: Identity,
+  chatId: string,
+): Promise<void> {
+  if (account) await setBlocked(createBlockListAccess(account, identity), chatId, false)
 }
 
 // ── Account files and storage ──
