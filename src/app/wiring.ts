@@ -69,9 +69,10 @@ export function fillPorts(): void {
   })
 }
 
+/** Calls that others merely hold in some chat do not count. */
 function isCallBusy(): boolean {
   const { active, incoming } = callOverview()
-  return active !== null || incoming.length > 0
+  return active !== null || incoming.some(({ joinable }) => !joinable)
 }
 
 const loadMailbox = () => import('@/account/mailbox-pool')

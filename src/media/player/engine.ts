@@ -1,4 +1,4 @@
-import { watchEffect } from 'vue'
+import { computed, watchEffect } from 'vue'
 import { playerDuringCallMode } from '@/calls/player-during-call'
 import { mediaPorts } from '../ports'
 import { CallPlayerBridge } from './call-player-bridge'
@@ -20,4 +20,6 @@ const bridge = new CallPlayerBridge({
   canDuck: () => playerEngine.canDuck(),
   duck: (isDucked) => playerEngine.duck(isDucked),
 })
-watchEffect(() => bridge.step(mediaPorts.get().isCallBusy?.() ?? false, playerDuringCallMode.value))
+// A change within a call, such as a muted microphone, must not pause what the user has resumed.
+const isCallBusy = computed(() => mediaPorts.get().isCallBusy?.() ?? false)
+watchEffect(() => bridge.step(isCallBusy.value, playerDuringCallMode.value))
