@@ -54,10 +54,13 @@ export async function attachPartTo(
 
 /** Resolves when each of the files has been sent or has failed, whichever chat is open by then. */
 export function fileSendOutcome(
-  contract: Pick<ContractClient, 'watch'>,
+  contract: Pick<ContractClient, 'watch' | 'supports'>,
   chat: string,
   fileIds: readonly string[],
 ): Promise<FileSendOutcome> {
+  // A node that does not tell how sending goes has taken the files.
+  if (!contract.supports('sending'))
+    return Promise.resolve({ sentCount: fileIds.length, errors: [] })
   let stop: StopWatch | undefined
   const outcome = new Promise<FileSendOutcome>((resolve) => {
     stop = contract.watch('sending', { chat }, ({ sending }) => {
@@ -76,7 +79,7 @@ export function fileSendOutcome(
  * if the command is refused or a file fails.
  */
 export async function sendFilesAwaitingOutcome(
-  contract: Pick<ContractClient, 'watch'>,
+  contract: Pick<ContractClient, 'watch' | 'supports'>,
   chat: string,
   send: () => Promise<SendAnswer>,
 ): Promise<string[]> {

@@ -66,8 +66,14 @@ function chatRowOf(chat: NodeRecord): ChatRow {
   }
 }
 
-const retentionOf = ({ forever, days }: NodeRecord) =>
-  filled(omitNullish({ forever: ifTrue(forever), days: positiveNumber(days) }))
+const retentionOf = ({ forever, days, horizonDays }: NodeRecord) =>
+  filled(
+    omitNullish({
+      forever: ifTrue(forever),
+      days: positiveNumber(days),
+      horizonDays: positiveNumber(horizonDays),
+    }),
+  )
 
 function classHintOf({ form, encryption, invite }: NodeRecord): ClassHint | undefined {
   if (!givenText(form) || !givenText(encryption) || !givenText(invite)) return undefined
