@@ -47,13 +47,13 @@ function adoptContact(localUserId: string, record: ContactRecord): Contact {
 
 /** Returns the fields in which the record differs from the contact. */
 function mergeContact(contact: Contact, record: ContactRecord): Partial<Contact> {
-  const { name, note, group, coldPublicKey } = record
+  const { name, note = '', group, coldPublicKey } = record
   // A record without a nickname carries the last known name instead. That must not become a
   // nickname here, because it would outlive the next change of the name.
   const isNickname = name && (contact.nickname || name !== contact.lastKnownName)
   return {
     ...(isNickname && name !== contact.nickname && { nickname: name }),
-    ...(note !== undefined && note !== contact.note && { note }),
+    ...(note !== (contact.note ?? '') && { note }),
     ...(group && group !== contact.group && { group }),
     ...(coldPublicKey && coldPublicKey !== contact.coldPublicKey && { coldPublicKey }),
   }
