@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
 import { logError } from '@/base/errors'
 import type { FileVault } from '@/files/vault/file-vault'
+import { probeCanInstall } from '@/files/vault/sinks'
 import type { VaultFileSource } from '@/files/vault/types'
 import {
   setCanInstallPackages,
@@ -25,7 +26,7 @@ export const useVaultStore = defineStore('vault', () => {
     vault.value = createFileVault(db, files)
     if (!vault.value) return
     setCanRevealFiles(vault.value.canReveal)
-    setCanInstallPackages(vault.value.canInstall)
+    setCanInstallPackages(probeCanInstall())
     setCanOpenFilesOutward(vault.value.canOpenOutward)
     vault.value.sweep().catch(logError('[FileVault] Уборка не прошла:'))
   }
