@@ -4,11 +4,15 @@ import { ComposerRecording } from './recording'
 
 vi.mock('./capture/devices', () => ({ mayUseMicrophone: async () => true }))
 vi.mock('./send-recording', () => ({ sendRecording: async () => false }))
+const microphone = vi.hoisted(() => ({ isOpen: false, opening: Promise.resolve() }))
 vi.mock('./capture/voice-recorder', () => ({
   VoiceRecorder: class {
-    start = async () => {}
+    start = async () => {
+      await microphone.opening
+      microphone.isOpen = true
+    }
     stop = async () => ({ blob: new Blob(), duration: 1, waveform: [], mimeType: 'audio/mp4' })
-    cancel = () => {}
+    cancel = () => void (microphone.isOpen = false)
   },
 }))
 
@@ -18,6 +22,20 @@ const target: RecordingTarget = {
   onSend: () => {},
   reportError: () => {},
 }
+
+test('a recording that is ended while the microphone opens leaves it closed, and sends nothing', async () => {
+  let open = () => {}
+  microphone.opening = new Promise((resolve) => (open = resolve))
+  for (const end of ['stop', 'send'] as const) {
+    const recording = new ComposerRecording('voice', target)
+    const starting = recording.start()
+    await Promise.resolve()
+    await recording[end]()
+    open()
+    expect(await starting).toBe(false)
+    expect([currentRecording.value, microphone.isOpen]).toEqual([undefined, false])
+  }
+})
 
 test('a recording that could not be sent is kept, however often the user starts another', async () => {
   const lost = new ComposerRecording('voice', target)

@@ -77,7 +77,11 @@ export class ComposerRecording implements Recording {
       console.error('[MessageInput] запись не началась', error)
       refusal = 'failed'
     }
-    if (!this.#isCurrent()) return false
+    if (!this.#isCurrent()) {
+      // It was cancelled while the microphone or camera was opening.
+      this.#recorder.cancel()
+      return false
+    }
     if (refusal) {
       this.#leave()
       this.#explain(refusal)
@@ -103,6 +107,7 @@ export class ComposerRecording implements Recording {
 
   async stop(): Promise<void> {
     if (this.isWaiting()) return
+    if (this.#state.phase === 'starting') return this.cancel()
     this.#state.phase = 'stopping'
     const result = await this.#finish()
     if (!this.#isCurrent()) return
@@ -112,6 +117,7 @@ export class ComposerRecording implements Recording {
 
   async send(): Promise<void> {
     if (!this.#isCurrent()) return
+    if (this.#state.phase === 'starting') return this.cancel()
     this.#leave()
     const result = this.#state.result ?? (await this.#finish())
     if (result) await this.#deliver(result)
