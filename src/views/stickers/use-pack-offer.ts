@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { errorMessageOf, logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { hasTranslation } from '@/locales'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
 import type { StickerMeta } from '@/protocol/types'
@@ -57,7 +58,7 @@ export function usePackOffer(
         console.warn('[StickerMessage] The pack was not installed:', error)
         const reason =
           error instanceof PackInstallRefusal
-            ? t(`stickers.refused.${error.code}`)
+            ? t(refusalKey(error.code))
             : (errorMessageOf(error) ?? String(error))
         const message = t('stickers.install_failed', { reason })
         void showToast({ message, duration: 4000, color: 'danger' })
@@ -70,4 +71,9 @@ export function usePackOffer(
     isInstalling: busy,
     install: () => void (busy.value || install()),
   }
+}
+
+function refusalKey(code: string): string {
+  const key = `stickers.refused.${code}`
+  return hasTranslation(key) ? key : 'stickers.refused.unknown'
 }
