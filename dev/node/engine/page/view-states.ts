@@ -72,6 +72,7 @@ export const VIEW_STATES = {
       leftAt: row.leftAt,
       purgeAt: row.purgeAt,
       returnable: row.returnable,
+      isRemoved: row.isRemoved,
       avatar: row.avatar,
       pictureFile: row.pictureFile,
       assemblyMissing: row.assemblyMissing,

@@ -58,6 +58,7 @@ function chatRowOf(chat: NodeRecord): ChatRow {
       leftAt: givenTextDate(chat.leftAt),
       purgeAt: givenTextDate(chat.purgeAt),
       returnable: givenFlag(chat.returnable),
+      isRemoved: ifTrue(chat.isRemoved),
       avatar: givenText(chat.avatar),
       pictureFile: givenText(chat.pictureFile),
       assemblyMissing: oneOf(['genesis', 'creator_join'], chat.assemblyMissing),
