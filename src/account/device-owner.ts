@@ -35,6 +35,8 @@ export function adoptSettings(settings: Record<string, unknown>): void {
 export function followStoredSettings(): void {
   const follow = () => adoptStoredSettings().catch(logError('[Settings] Not read again:'))
   watchTable('localUsers', () => void follow(), db.name)
+  // Another tab may have stored a setting since the start read them.
+  void follow()
 }
 
 async function adoptStoredSettings(): Promise<void> {
@@ -64,7 +66,9 @@ export async function updateActivity(): Promise<void> {
   if (!user) return
   try {
     await db.updateLocalUserActivity(user.id)
-    setLocalUser({ ...user, lastActiveAt: new Date() })
+    // Another tab's settings may have been adopted meanwhile.
+    const now = localUser()
+    if (now) setLocalUser({ ...now, lastActiveAt: new Date() })
   } catch (error) {
     console.error('[Avatars] The time of the last use is not stored:', error)
   }
