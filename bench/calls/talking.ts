@@ -56,7 +56,7 @@ async function talk(caller: Page): Promise<number> {
   const taskTime = await taskTimeOf(caller)
   const taken = await taskTime(TALK_MS)
   await caller.getByTestId('call-leave').click()
-  // Whoever still saw this call would join it instead of starting the next.
+  // A page that still shows this call would join it instead of starting the next one.
   for (const page of [callee, withOneChat, withManyChats])
     await page.getByTestId('call-panel').waitFor({ state: 'detached' })
   return taken

@@ -2,9 +2,9 @@ import type { FileEntry } from '@/client/contract/types'
 import { onNodeFilesChanged } from '@/client/node/files/file-changes'
 import { nodeFileRow, watchChatFiles } from '@/client/node/files/file-rows'
 import { counterIv, SealedChannel } from '@/client/node/link/sealed-channel'
-import { MirrorClient } from '@/client/node/mirror/mirror-client'
 import type { NodeRecord } from '@/client/node/readers'
 import { base64ToUint8Array } from '@/protocol/encoding'
+import { scriptedNode } from '@test/support/scripted-node'
 import { bench } from '../bench'
 
 const FILE_COUNT = 10_000
@@ -17,19 +17,9 @@ const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, fa
 const newChannel = () => new SealedChannel('', new Uint8Array(), key, key)
 const [node, page] = [newChannel(), newChannel()]
 
-let receive: (frame: NodeRecord) => void = () => {}
 let watchTag: unknown
-const client = new MirrorClient({
-  send(frame) {
-    if ('watch' in frame) watchTag = frame.tag
-  },
-  whenSent: async () => {},
-  onFrame(listener) {
-    receive = listener
-    return () => {}
-  },
-  onOpen: () => () => {},
-  drop() {},
+const { client, receive } = scriptedNode((frame) => {
+  if ('watch' in frame) watchTag = frame.tag
 })
 watchChatFiles(client, CHAT)
 let seq = 1

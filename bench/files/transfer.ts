@@ -19,6 +19,7 @@ import { testPorts } from '@test/support/fakes/chat-ports'
 import { makeIdentity } from '@test/support/identity'
 import { bench } from '../bench'
 import { bareFetch, bareSend } from '../support/bare-files'
+import { timed } from '../support/timed'
 
 const FILM_BYTES = 256 * 2 ** 20
 const PHOTO_BYTES = 200_000
@@ -88,12 +89,6 @@ async function emptyChat(relay: string) {
   const chat = await (meeting ??= meet(relay))
   for (const { db } of [chat.anna, chat.boris]) await db.fileBlobs.clear()
   return chat
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
 }
 
 async function fetchBare(relay: string, size: number): Promise<number> {

@@ -5,6 +5,7 @@ import { sendFilesAwaitingOutcome, sendFilesTo } from '@/stores/chat/file-sendin
 import { contractDeps } from '@test/support/chat/contract'
 import { fileRow } from '@test/support/files/file-row'
 import { bench } from '../bench'
+import { timed } from '../support/timed'
 import { folderOwner } from '../support/folder-owner'
 
 const IDLE_FILES = 10_000
@@ -61,12 +62,6 @@ async function folderToSend() {
   for (let at = 0; at < SENT_FILES; at++)
     folder.put(`${at}.bin`, crypto.getRandomValues(new Uint8Array(SENT_BYTES)))
   return folder
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
 }
 
 export default bench({

@@ -1,5 +1,6 @@
 import { chunkSizeFor } from '@/files/chunks/layout'
 import { bench } from '../bench'
+import { timed } from '../support/timed'
 import { folderOwner } from '../support/folder-owner'
 
 const FILM_BYTES = 256 * 2 ** 20
@@ -14,12 +15,6 @@ const filmId = await files.sendFile(
   new File(Array<Blob>(FILM_BYTES / block.size).fill(block), 'film.bin'),
 )
 await db.fileMetadata.update(filmId, { createdAt: new Date(0) })
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
 
 export default bench({
   in: 'chromium',

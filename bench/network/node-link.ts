@@ -3,11 +3,11 @@ import { WebSocket } from 'ws'
 import { LocalNode } from '@dev/node/node'
 import { parseLinkHello } from '@/client/node/link/frames'
 import { counterIv, deriveLinkChannel, SealedChannel } from '@/client/node/link/sealed-channel'
-import { MirrorClient } from '@/client/node/mirror/mirror-client'
 import type { NodeRecord } from '@/client/node/readers'
 import { createClientIdentity } from '@/client/node/session/client-keys'
 import { base64ToUint8Array } from '@/protocol/encoding'
 import { connectPage } from '@test/support/node-page'
+import { scriptedNode } from '@test/support/scripted-node'
 import { bench } from '../bench'
 
 const COMMANDS = 1000
@@ -53,18 +53,7 @@ const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, fa
 ])
 const newChannel = () => new SealedChannel('', new Uint8Array(), key, key)
 
-/** A client whose frames come from the benchmark. */
-let receive: (frame: NodeRecord) => void = () => {}
-const mirror = new MirrorClient({
-  send() {},
-  whenSent: async () => {},
-  onFrame(listener) {
-    receive = listener
-    return () => {}
-  },
-  onOpen: () => () => {},
-  drop() {},
-})
+const { client: mirror, receive } = scriptedNode()
 let shown = 0
 mirror.watch('chats', {}, (rows) => (shown = rows.length))
 

@@ -6,6 +6,7 @@ import type { ChunkRequest, SyncFrame } from '@/sync/wire/frames'
 import { computeMerkleRoot } from '@/sync/chunks/chunks'
 import { createSyncStorageAdapter } from '@/sync/storage/storage-adapter'
 import { bench } from '../bench'
+import { timed } from '../support/timed'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const DAYS = 500
@@ -74,12 +75,6 @@ const idsInIndex = () =>
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error)
   })
-
-const timed = async (work: () => Promise<unknown>): Promise<number> => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
 
 const asked = Array.from({ length: 30 }, (_, day) => new Date(START + (day + 10) * DAY_MS))
 const need = asked.map((day) => `messages:${day.toISOString().slice(0, 10)}:0`)

@@ -5,7 +5,6 @@ import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
 import { createApp, h, nextTick, ref } from 'vue'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { LocalClient } from '@/client/local/local-client'
-import { MirrorClient } from '@/client/node/mirror/mirror-client'
 import { i18n } from '@/locales'
 import { shortDateLabel } from '@/locales/dates'
 import { chatPictureDataUrl } from '@/media/pictures/chat-picture'
@@ -15,6 +14,7 @@ import { matchesFolder } from '@/stores/folders/folder-rules'
 import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { rowPreview } from '@/views/chat/list/row-preview'
 import { createStores } from '@test/support/fakes/stores'
+import { scriptedNode } from '@test/support/scripted-node'
 import { bench } from '../bench'
 import { drawPlain, plainElement } from '../support/drawing'
 import { nextFrame, untilDrawn } from '../support/frame-timing'
@@ -190,17 +190,7 @@ async function receiveMessages(addMessage: (at: number) => unknown = storeMessag
 
 // The same list, from a local node
 
-let receiveFrame: (frame: Record<string, unknown>) => void
-const mirror = new MirrorClient({
-  send() {},
-  whenSent: async () => {},
-  drop() {},
-  onFrame(listener) {
-    receiveFrame = listener
-    return () => {}
-  },
-  onOpen: () => () => {},
-})
+const { client: mirror, receive: receiveFrame } = scriptedNode()
 /** The tag of the current watch. The client counts them up. */
 let tag = 0
 

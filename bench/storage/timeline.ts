@@ -13,6 +13,7 @@ import { persistMessages, type TimelineEntry } from '@/storage/messages/timeline
 import { countUnread } from '@/storage/messages/unread'
 import { getChatMessageViews } from '@/storage/messages/message-queries'
 import { bench } from '../bench'
+import { timed } from '../support/timed'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
 const LARGE = 'dev:large:2NEpo7TZRRrL'
@@ -97,12 +98,6 @@ async function finishedRows() {
   return { events: events.map((row) => row!), days, rows: rows.map((row) => row!), chats }
 }
 const finished = await finishedRows()
-
-const timed = async (work: () => Promise<unknown>): Promise<number> => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
 
 /** Builds a measure that writes `count` messages in batches of `size`. */
 const writing = (size: number, count: number) => ({

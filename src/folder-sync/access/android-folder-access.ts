@@ -5,7 +5,6 @@ import { stageBlob } from '@/files/vault/stage-blob'
 import { base64ToUint8Array, type Bytes } from '@/protocol/encoding'
 import {
   type AllFilesAccess,
-  baseNameOf,
   type FolderAccess,
   type FolderAdapter,
   type FolderEntry,
@@ -14,6 +13,7 @@ import {
   FolderRangeRefusal,
   toFolderRangeRefusal,
 } from './folder-access'
+import { lastSegmentOf } from '../links/folder-path'
 
 /** For how many folders the provider's document ids are remembered. */
 export const REMEMBERED_FOLDER_COUNT = 2
@@ -125,7 +125,9 @@ export class AndroidFolderAdapter implements FolderAdapter {
     try {
       const response = await fetch(deviceFileUrl(path))
       if (!response.ok) throw new Error(`Файл не прочитан: ${response.status}`)
-      return new File([await response.blob()], baseNameOf(name), { type: mimeFromFileName(name) })
+      return new File([await response.blob()], lastSegmentOf(name), {
+        type: mimeFromFileName(name),
+      })
     } finally {
       await this.#plugin.releaseFile({ path }).catch(() => {})
     }

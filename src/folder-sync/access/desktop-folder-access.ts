@@ -4,12 +4,12 @@ import { mimeFromFileName } from '@/files/describe/file-names'
 import type { FolderBridge } from '@/files/shell/desktop'
 import type { Bytes } from '@/protocol/encoding'
 import {
-  baseNameOf,
   type FolderAccess,
   type FolderAdapter,
   type FolderEntry,
   FolderRangeRefusal,
 } from './folder-access'
+import { lastSegmentOf } from '../links/folder-path'
 
 /** Bytes moved by one call to the shell. */
 export const DESKTOP_READ_CHUNK_BYTES = 4 * 1024 * 1024
@@ -95,7 +95,7 @@ export class DesktopFolderAdapter implements FolderAdapter {
       chunks = []
       segmentStart = offset
     }
-    return new File([...segments, ...chunks], baseNameOf(name), { type: mimeFromFileName(name) })
+    return new File([...segments, ...chunks], lastSegmentOf(name), { type: mimeFromFileName(name) })
   }
 
   async readRange(uri: string, name: string, offset: number, length: number): Promise<Bytes> {

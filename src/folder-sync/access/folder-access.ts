@@ -87,6 +87,3 @@ export function toFolderRangeRefusal(error: unknown): Error {
   const code: unknown = Reflect.get(error, 'code')
   return typeof code === 'string' && code ? new FolderRangeRefusal(code, error.message) : error
 }
-
-/** Returns the last part of a path inside a folder. */
-export const baseNameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1)

@@ -8,4 +8,5 @@ export function normalizeFolderPath(path: string): string | undefined {
   return isUsable ? segments.join('/') : undefined
 }
 
+/** Returns the name of a file from its path. */
 export const lastSegmentOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1)

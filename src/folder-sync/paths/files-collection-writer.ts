@@ -58,7 +58,7 @@ export class FilesCollectionWriter {
     key: string,
     value: Pick<FilesCollectionRecord, 'pointer' | 'state'>,
   ): Promise<void> {
-    // Whoever receives the file wants its path by then.
+    // Do not batch this write: the other members need the path as soon as the file arrives.
     const record = { chat, owner, name: FILES_COLLECTION_NAME, key, ...value, now: true } as const
     const answer = await this.client.command('collection.write', record, { origin: 'auto' })
     if (!answer.ok) throw new Error(answer.message)

@@ -154,7 +154,7 @@ describe('on a phone', () => {
   })
 })
 
-it('sends each change to whoever keeps the link', async () => {
+it('sends each change to the node or the page, depending on which one keeps the link', async () => {
   const { path } = await desktop()
   contract.push('folders', { folders: [nodeLink('n1', path, { state: 'no_access' })] })
   await db.folderSyncLinks.add(pageLink({ id: 'p1', folderUri: path, enabled: false }))

@@ -234,7 +234,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     if (!answer.ok) throw new RefusedError(answer)
   }
 
-  /** Sends a change to whoever keeps the link. */
+  /** Applies a change in the local node if the node keeps the link, and in this page otherwise. */
   async function change(
     linkId: string,
     fields: Omit<CommandParams['folder.update'], 'link'>,

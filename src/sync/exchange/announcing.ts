@@ -96,8 +96,8 @@ async function runSyncCycle(
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   await broadcastAnnounce(context, chatId)
-  // The announce may have been lost. Whoever asks for a sync from now on, such as a relay that has
-  // just come back, gets a new one.
+  // The announce may have been lost, so a sync that is requested from now on, for example because
+  // the relay has just come back, starts a new cycle.
   context.cycles.delete(chatId)
   const leader = findLeader(context, chatId)
   if (leader) {

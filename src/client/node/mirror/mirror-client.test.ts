@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { scriptedNode } from '@test/support/scripted-node'
 import type { NodeRecord } from '../readers'
-import { MirrorClient } from './mirror-client'
 
 const HELLO = { views: ['chats', 'timeline'], options: { timeline: ['patch', 'retune'] } }
 
@@ -11,17 +11,7 @@ beforeEach(() => {
 /** Connects a client to a node that the test plays. */
 function connect(hello: unknown = HELLO) {
   const sent: NodeRecord[] = []
-  let receive: (frame: NodeRecord) => void = () => {}
-  const client = new MirrorClient({
-    send: (frame) => void sent.push(frame),
-    whenSent: async () => {},
-    drop() {},
-    onFrame(listener) {
-      receive = listener
-      return () => {}
-    },
-    onOpen: () => () => {},
-  })
+  const { client, receive } = scriptedNode((frame) => sent.push(frame))
   receive({ hello })
   return { client, sent, receive: (frame: unknown) => receive(frame as NodeRecord) }
 }

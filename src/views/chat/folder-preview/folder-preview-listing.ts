@@ -1,7 +1,7 @@
 import { isNonEmptyString } from '@/base/values'
 import type { CollectionRecord, FileEntry } from '@/client/contract/types'
 import { mimeFromFileName } from '@/files/describe/file-names'
-import { normalizeFolderPath } from '@/folder-sync/links/folder-path'
+import { lastSegmentOf, normalizeFolderPath } from '@/folder-sync/links/folder-path'
 import { isRecord } from '@/protocol/encoding'
 import { ifFinite } from '../files/drawer/folder-listing'
 import { folderAt, type FolderNode, groupByFolder } from '../files/group-by-folder'
@@ -84,7 +84,7 @@ export function folderListingEntry(
   row: FileEntry | undefined,
 ): PreviewFile {
   const { n, z } = isRecord(state) ? state : {}
-  const name = isNonEmptyString(n) ? n : path.slice(path.lastIndexOf('/') + 1)
+  const name = isNonEmptyString(n) ? n : lastSegmentOf(path)
   const isKnownMime = row?.mime && row.mime !== 'application/octet-stream'
   const bytesOf = { complete: 'here', partial: 'partial', announced: 'elsewhere' } as const
   return {
