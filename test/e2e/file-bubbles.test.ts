@@ -57,37 +57,28 @@ test('draws safe pictures, gives other files a card, and lists them in the drawe
   expect(boris.complaints).toEqual([])
 })
 
-test('keeps the rows in place when a photo is announced after its message', async ({
-  visitor,
-  relay,
-}) => {
+test('keeps the rows in place when a photo is announced after its message', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   await anna.sendNumbers(1, 20)
   await boris.see('back-to-latest').click()
   await boris.message('20').waitFor()
 
-  const known = relay.frames.length
-  const stopDropping = relay.rule({ client: 'Boris', type: 'envelope' }, 'drop')
-  const fileId = await anna.withEngine(
-    ({ chat, bytes }) => {
-      const file = new File([new Uint8Array(bytes)], 'photo.jpg', { type: 'image/jpeg' })
-      return engine.service.fileService!.sendFile(chat, file)
-    },
-    { bytes: [...fixture('photo.jpg')] },
-  )
-  stopDropping()
-  const lost = relay.frames
-    .slice(known)
-    .filter(({ client, dir, type }) => client === 'Anna' && dir === 'in' && type === 'envelope')
+  const id = crypto.randomUUID()
   await anna.withEngine(({ chat, id }) => engine.service.sendMessageWithFiles('Look', [id], chat), {
-    id: fileId,
+    id,
   })
   const photo = boris.message('Look').getByTestId('file-message')
   await photo.getByText('Loading...').waitFor()
 
   const places = async () => (await rowsInView(boris)).map(([, , top]) => top)
   const before = await places()
-  for (const { text } of lost) relay.client('Boris').send(text)
+  await anna.withEngine(
+    ({ chat, id, bytes }) => {
+      const file = new File([new Uint8Array(bytes)], 'photo.jpg', { type: 'image/jpeg' })
+      return engine.service.fileService!.sendFile(chat, file, { fileId: id })
+    },
+    { id, bytes: [...fixture('photo.jpg')] },
+  )
   await photo.getByText('photo.jpg').waitFor()
   expect(await places()).toEqual(before)
 

@@ -67,8 +67,7 @@ test('starts an empty node from an invite, shows who types, and tells of message
   await anna.message('Hello').waitFor()
   await anna.createChat('Work')
   expect(await notice.count()).toBe(0)
-  // Notices do not disturb a user who is writing.
-  await anna.see('message-input').blur()
+  await anna.stopWriting()
   await boris.say('News')
   await notice.getByText('News').waitFor()
   await anna.choose('Tea')

@@ -71,7 +71,7 @@ testInWholeBrowser(
   async ({ visitor }) => {
     const { anna, boris } = await setUpTwoUserChat(visitor)
     await boris.createChat('Walk')
-    await boris.see('message-input').blur() // The cards are hidden while the user writes.
+    await boris.stopWriting()
     await anna.say('Tea is ready')
     const cards = boris.see('in-app-notices')
     await cards.getByText('Tea is ready').click()

@@ -140,6 +140,13 @@ export class Visitor {
     await this.see('send-button').click()
   }
 
+  /** Leaves the composer, which hides the notice cards while it has the focus. */
+  async stopWriting(): Promise<void> {
+    // A new chat takes the focus only once its dialog has closed.
+    await this.page.locator('[data-testid=message-input]:focus').waitFor()
+    await this.see('message-input').blur()
+  }
+
   /** Runs a function as this user in a temporary tab that has the `engine` global and no UI. */
   async withEngine<Result, Input>(
     work: (input: Input & { chat: string }) => Promise<Result>,
