@@ -13,7 +13,7 @@ import type { SpaceView } from '@/files/space/types'
 import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { spaceStorePorts, useSpaceStore } from '@/stores/space'
-import SpaceBudgetHost from '@/views/chat/screen/SpaceBudgetHost.vue'
+import SpaceBudgetHost from '@/views/chat/screen/hosts/SpaceBudgetHost.vue'
 
 const GIB = 1024 ** 3
 const NONE = { bytes: 0, count: 0 }

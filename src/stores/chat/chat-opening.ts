@@ -11,10 +11,10 @@ import { db } from '@/storage/database'
 import { markChatOpenPhase, startChatOpenTiming } from '../timing'
 import type { ChatStoreDeps, CurrentUser, OpenChat } from './types'
 import { chatStorePorts } from './ports'
-import type { ReadMarks } from './read-marks'
+import type { ReadMarks } from './timeline/read-marks'
 import { openChatChanged, toOpenChat, openChatRow } from './open-chat-row'
-import type { ChatWindowController } from './chat-window'
-import type { LiveFollowSet } from './live-follow-set'
+import type { ChatWindowController } from './timeline/chat-window'
+import type { LiveFollowSet } from './timeline/live-follow-set'
 import type { ChatVisits } from './chat-visits'
 
 const LISTING_WAIT_MS = 10_000

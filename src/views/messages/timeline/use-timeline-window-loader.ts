@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import type { ChatWindow, WindowMoveOrigin, TimelineWindow } from '@/stores/chat'
-import { isAnchored } from '@/stores/chat/timeline-window'
+import { isAnchored } from '@/stores/chat/timeline/timeline-window'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { Timeline } from './use-timeline'
 

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import type { TimelineEdge, TimelineFill } from './types'
+import type { TimelineEdge, TimelineFill } from '../types'
 
 /** Per-chat timeline state other than rows: loading progress, and why there is no older history. */
 export class TimelineEdges {

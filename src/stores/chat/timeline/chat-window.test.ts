@@ -6,7 +6,7 @@ import { insertMaterializedToCache } from '@/chat/receive/apply/apply-message'
 import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
 import { createChatWindow } from './chat-window'
 import { TimelineEdges } from './timeline-edges'
-import { ChatVisits } from './chat-visits'
+import { ChatVisits } from '../chat-visits'
 
 const CHAT = 'chat'
 const idOf = (key: number) => `m${key}`

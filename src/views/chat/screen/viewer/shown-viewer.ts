@@ -1,5 +1,5 @@
 import { type Ref, shallowReactive, shallowReadonly } from 'vue'
-import type { ViewerItem } from '../../viewer/types'
+import type { ViewerItem } from '../../../viewer/types'
 import type { ViewerLeases } from './viewer-leases'
 
 /** One opening of the media viewer. It has its own leases, so that none can end another's. */

@@ -1,6 +1,6 @@
 import type { TimelineRow, TimelineValue } from '@/client/contract/types'
 import { orderKeyOf } from '@/storage/messages/order'
-import type { TimelineWindow } from './types'
+import type { TimelineWindow } from '../types'
 
 export const DEFAULT_WINDOW = 20
 export const WINDOW_STEP = 50

@@ -8,7 +8,7 @@ import { watchOnce } from '@/shell/watch-once'
 import { changeSettings } from '@/storage/settings/actions'
 import { useAvatarStore } from '@/stores/avatar'
 import { ChatPanes, visibleChats } from '@/stores/panes'
-import type { MainScreenContext } from './main-screen-context'
+import type { MainScreenContext } from '../main-screen-context'
 
 export interface ChatPanesDeps {
   /** Whether the window is wide enough for two panes. */

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { watchFeedSnapshot } from '@/chat/lists/feed-watch'
 import type { TimelineRow, TimelineValue } from '@/client/contract/types'
 import { orderKeyOf } from '@/storage/messages/order'
-import { type FeedIntent, logFeedIntent } from '../feed-intent'
+import { type FeedIntent, logFeedIntent } from '../../feed-intent'
 import type {
   ChatStoreDeps,
   ChatWindow,
@@ -10,11 +10,11 @@ import type {
   TimelineAnswer,
   TimelineWindow,
   WindowOutcome,
-} from './types'
-import { nodeFiles } from '../files/ports'
+} from '../types'
+import { nodeFiles } from '../../files/ports'
 import type { TimelineEdges } from './timeline-edges'
-import { watchView } from './watch-view'
-import type { ChatVisits } from './chat-visits'
+import { watchView } from '../watch-view'
+import type { ChatVisits } from '../chat-visits'
 import {
   DEFAULT_WINDOW,
   growWindow,
