@@ -19,17 +19,12 @@ import { localCapabilities } from '@/client/local/capabilities'
 import { LocalViews } from '@/client/local/local-views'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
-import { probeCanInstall, probeCanOpen, probeCanReveal } from '@/files/vault/sinks'
+import { publishFileCapabilities } from '@/files/vault/sinks'
 import { nodeFacade } from '@/client/node/current-node'
 import { filePorts } from '@/files/ports'
 import { keyPorts } from '@/keys/ports'
 import { knockInbox } from '@/knocks/inbox/knock-inbox'
 import { createKnocksPort } from '@/knocks/knocks-port'
-import {
-  setCanInstallPackages,
-  setCanOpenFilesOutward,
-  setCanRevealFiles,
-} from '@/platform/native/file-capabilities'
 import { relayPorts } from '@/relay/ports'
 import { initStickerPackService } from '@/stickers/current-service'
 import { db } from '@/storage/database'
@@ -88,9 +83,7 @@ relayPorts.fill({
 
 wireIdentities()
 
-setCanOpenFilesOutward(probeCanOpen())
-setCanRevealFiles(probeCanReveal())
-setCanInstallPackages(probeCanInstall())
+publishFileCapabilities()
 
 export const createSpaceSource = (budget: () => number | null) =>
   chooseSpaceSource(sharedChatService, budget)

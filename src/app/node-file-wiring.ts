@@ -11,6 +11,7 @@ import { nodeGate } from '@/client/node/session/gate'
 import { tellNodeAutoDownload } from '@/client/node/files/tell-node-auto-download'
 import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { filePorts } from '@/files/ports'
+import { publishFileCapabilities } from '@/files/vault/sinks'
 import { storagePorts } from '@/storage/ports'
 import { fileStorePorts, type NodeFiles } from '@/stores/files/ports'
 
@@ -43,6 +44,7 @@ export function wireNodeFiles(client: NodeClient): void {
     return client.command('autodownload.set', settings as ReturnType<typeof context>['settings'])
   }
   storagePorts.fill({ node: () => ({ tellAutoDownload }) })
+  publishFileCapabilities()
 }
 
 const context = () => autoDownloadContextOf(localUser()?.settings ?? null)

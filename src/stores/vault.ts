@@ -2,13 +2,8 @@ import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
 import { logError } from '@/base/errors'
 import type { FileVault } from '@/files/vault/file-vault'
-import { probeCanInstall } from '@/files/vault/sinks'
+import { publishFileCapabilities } from '@/files/vault/sinks'
 import type { VaultFileSource } from '@/files/vault/types'
-import {
-  setCanInstallPackages,
-  setCanOpenFilesOutward,
-  setCanRevealFiles,
-} from '@/platform/native/file-capabilities'
 import type { ChatTables } from '@/storage/db/tables'
 import { useBusy } from './use-busy'
 
@@ -25,9 +20,7 @@ export const useVaultStore = defineStore('vault', () => {
     if (vault.value) return vault.value.useFiles(files)
     vault.value = createFileVault(db, files)
     if (!vault.value) return
-    setCanRevealFiles(vault.value.canReveal)
-    setCanInstallPackages(probeCanInstall())
-    setCanOpenFilesOutward(vault.value.canOpenOutward)
+    publishFileCapabilities()
     vault.value.sweep().catch(logError('[FileVault] Уборка не прошла:'))
   }
 

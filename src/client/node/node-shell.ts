@@ -4,6 +4,11 @@ import type { NodeEndpoint } from './link/transport'
 
 /** The global `kivNode` of the desktop shell, and the plugin "KivNode" of the phone. */
 export interface NodeShell {
+  /**
+   * Returns the address of the node's WebSocket. The page also sends, fetches and plays files over
+   * HTTP on the same port. So the shell's content policy must allow both schemes in `connect-src`,
+   * and HTTP in `media-src`. That of a web server allows neither.
+   */
   endpoint(): Promise<NodeEndpoint>
   /** Returns the path of the node's log. */
   logPath?(): Promise<string>

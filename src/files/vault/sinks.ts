@@ -1,3 +1,8 @@
+import {
+  setCanInstallPackages,
+  setCanOpenFilesOutward,
+  setCanRevealFiles,
+} from '@/platform/native/file-capabilities'
 import { getShellBridge } from '@/platform/native/plugins'
 import { mimeFromFileName } from '../describe/file-names'
 import { type VaultBridge, vaultBridge } from '../shell/desktop'
@@ -19,6 +24,13 @@ export const probeCanOpen = (): boolean => Boolean(deviceFileSink()?.open)
 export const probeCanReveal = (): boolean => Boolean(deviceFileSink()?.reveal)
 export const probeCanInstall = (): boolean =>
   Boolean(deviceFileSink()?.save && fileReach()) && getShellBridge()?.platform === 'android'
+
+/** Tells the screens what they can offer for a file. Without this they treat a shell as a browser. */
+export function publishFileCapabilities(): void {
+  setCanOpenFilesOutward(probeCanOpen())
+  setCanRevealFiles(probeCanReveal())
+  setCanInstallPackages(probeCanInstall())
+}
 
 export const desktopFileSink = (bridge: VaultBridge): FileSink => ({
   write: async (fileId, name, content) =>
