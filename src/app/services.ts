@@ -7,6 +7,7 @@ import { usePresenceStore } from '@/chat/chat-state'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { getColdKeyAccess, getColdKeySource } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { getKeyStore } from '@/keys/sealed/key-store'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
@@ -14,8 +15,8 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import { followLockhold } from '@/shell/account/follow-lockhold'
-import { unlockKeysIfNeeded, unlockPoolIfNeeded } from '@/shell/key-unlock'
-import { unlockPrompt } from '@/shell/unlock-prompt'
+import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
+import { askForPassword, silentPrompt, unlockPrompt } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { startAccount } from './account-wiring'
 import './engine-wiring'
@@ -61,17 +62,7 @@ async function syncAccountWithExtension(): Promise<void> {
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
   // Otherwise a full disk lets the browser erase the account.
   void sharedChatService.space.askToPersist()
-  let isUnlocked = await unlockKeys(id)
-  // Another tab may give the keys a password, and this one could no longer sign without it.
-  watchTable(
-    'coldKeys',
-    async () => {
-      if (!isUnlocked) return
-      isUnlocked = false
-      isUnlocked = await unlockKeys(currentIdentity()?.id ?? id)
-    },
-    db.name,
-  )
+  await keepKeysUnlocked(id)
   const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
   // Another of the user's devices may have rotated the hot key while this one was offline.
   await followSeatHotKey({ db, cold: getColdKeyAccess(), onSwitched }, { id, did }).catch(
@@ -85,9 +76,32 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
   )
 }
 
+/**
+ * Asks for the password whenever the keys have become locked. A user who declines is not asked again,
+ * but can unlock them from the main screen.
+ */
+async function keepKeysUnlocked(avatarId: string): Promise<void> {
+  let isAsking = false
+  async function unlock(prompt = unlockPrompt): Promise<void> {
+    if (isAsking) return
+    isAsking = true
+    try {
+      const isUnlocked = await unlockKeys(currentIdentity()?.id ?? avatarId, prompt)
+      askForPassword.value = isUnlocked ? undefined : () => void unlock()
+    } finally {
+      isAsking = false
+    }
+  }
+  await unlock()
+  // Another tab may give the keys a password, and this one could no longer sign without it.
+  watchTable('coldKeys', () => askForPassword.value ?? void unlock(), db.name)
+  // The password may also be typed elsewhere, as for the import of an account.
+  getKeyStore().onOpened(() => askForPassword.value && void unlock(silentPrompt))
+}
+
 /** A user who declines to unlock the keys is not asked again for the mailbox key. */
-const unlockKeys = async (avatarId: string): Promise<boolean> =>
-  (await unlockKeysIfNeeded(avatarId, unlockPrompt)) &&
-  unlockPoolIfNeeded(await accountVaultPool(), unlockPrompt)
+const unlockKeys = async (avatarId: string, prompt: UnlockPromptDeps): Promise<boolean> =>
+  (await unlockKeysIfNeeded(avatarId, prompt)) &&
+  unlockPoolIfNeeded(await accountVaultPool(), prompt)
 
 export { startMessageSearch } from '@/search/start'

@@ -35,9 +35,14 @@ test('a key password is asked in every tab, and the backup made with it restores
   await anna.see('confirm-dialog-input-current').fill(FIRST_PASSWORD)
   const backup = await setPassword(PASSWORD)
 
+  // Whoever declines can still unlock the keys later.
+  await otherTab.getByTestId('key-unlock-dialog').waitFor()
+  await otherTab.keyboard.press('Escape')
+  await otherTab.getByTestId('keys-locked-unlock').click()
   await otherTab.getByTestId('confirm-dialog-input-password').fill(PASSWORD)
   await otherTab.keyboard.press('Enter')
   await otherTab.getByTestId('key-unlock-dialog').waitFor({ state: 'hidden' })
+  await otherTab.getByTestId('keys-locked').waitFor({ state: 'hidden' })
   await otherTab.getByTestId('message-input').fill('Signed again')
   await otherTab.keyboard.press('Enter')
 
