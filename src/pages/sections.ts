@@ -14,7 +14,7 @@ import {
 } from 'ionicons/icons'
 import type { Component } from 'vue'
 import type { SettingsSection } from '@/shell/navigation/rules'
-import type { NodeCapabilities } from '@/stores/use-node-capabilities'
+import type { NodeCapabilities } from '@/stores/node/use-node-capabilities'
 
 export interface SectionRow {
   id: SettingsSection

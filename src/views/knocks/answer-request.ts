@@ -4,8 +4,8 @@ import { caughtWords } from '@/locales/refusal-words'
 import { showToast } from '@/shell/dialogs/toast'
 import { closeOpenMenus } from '@/shell/menus'
 import { navigate } from '@/shell/navigation'
-import { holdKnockNote } from '@/stores/knock-notes'
-import { answerKnock, type KnockRequest } from '@/stores/knock-requests'
+import { holdKnockNote } from '@/stores/knocks/knock-notes'
+import { answerKnock, type KnockRequest } from '@/stores/knocks/knock-requests'
 
 export type KnockAnswer = 'accept' | 'accept-and-add' | 'decline'
 

@@ -16,7 +16,7 @@ import { nodeFacade } from '@/client/node/current-node'
 import { readLocalStorage } from '@/platform/local-storage'
 import { useAvatarStore } from '@/stores/avatar'
 import { CHATS_SEEN_KEY } from '@/stores/chat/chat-list'
-import { useNodeAway } from '@/stores/use-node-away'
+import { useNodeAway } from '@/stores/node/use-node-away'
 import type { MainScreenContext } from './main-screen-context'
 
 /** Shorter disconnects don't show the offline banner. */

@@ -23,7 +23,7 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
     if (!identity) return fail(t('chat.dm.no_avatar'))
     if (!pool) return fail(t('chat.dm.no_pools'))
     const { createOrFindDirectChat, deliverDirectInvite } =
-      await import('@/stores/direct-chat-invite')
+      await import('@/stores/knocks/direct-chat-invite')
     const order = { targetDid, targetName, poolSlug: pool.slug, creatorAvatarId: identity.id }
     const chat = await createOrFindDirectChat(order)
     void chooseChat(chat.chatId)

@@ -17,8 +17,8 @@ import { RefusedError } from '@/locales/refusal-words'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { db } from '@/storage/database'
-import { chatContract } from './chat/chat-contract'
-import { waitForMembersLoaded } from './member-waits'
+import { chatContract } from '../chat/chat-contract'
+import { waitForMembersLoaded } from '../member-waits'
 
 export interface DirectInviteOutcome {
   chatId: string

@@ -3,9 +3,9 @@ import { computed, shallowRef } from 'vue'
 import type { KnockEntry } from '@/client/contract/types'
 import { RefusedError } from '@/locales/refusal-words'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
-import { chatContract } from './chat/chat-contract'
-import { watchView } from './chat/watch-view'
-import { type Nicknames, useContacts } from './contacts'
+import { chatContract } from '../chat/chat-contract'
+import { watchView } from '../chat/watch-view'
+import { type Nicknames, useContacts } from '../contacts'
 
 /** A person who wants to write to us, or who has refused our own request. */
 export interface KnockRequest {
