@@ -9,7 +9,7 @@ export const READER_MAX_ANCHORS = 20_000
 /**
  * The only script that runs in the reader's frame. It reports the document's layout, clicked links
  * and the Escape key. The frame inherits the page's content security policy, so after any change the
- * script's hash must be renewed in deploy/nginx.conf and README.md.
+ * script's hash must be renewed in deploy/nginx.conf and docs/hosting.md.
  */
 export const readerMeasureScript = `{
   const root = document.documentElement

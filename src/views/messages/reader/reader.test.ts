@@ -4,7 +4,7 @@ import { anchorAtScroll, anchorPosition } from './anchor-map'
 import { readerMeasureScript, readerScriptHash, readReaderMessage } from './frame-messages'
 import { createReadingSpotWriter } from './reading-spot-writer'
 
-it.each(['deploy/nginx.conf', 'README.md'])(
+it.each(['deploy/nginx.conf', 'docs/hosting.md'])(
   "%s names the hash of the reader's script",
   async (file) => {
     expect(readFileSync(file, 'utf8')).toContain(`'${await readerScriptHash(readerMeasureScript)}'`)
