@@ -4,7 +4,6 @@ import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
-import type { MessageFormat } from '@/protocol/types'
 import { StickerSendRefusal } from '@/stickers/errors'
 import { throwRefusal } from './chat-actions'
 import { logRefusal } from './log-refusal'
@@ -82,16 +81,13 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
       }
     },
 
-    async editMessage(message: string, text: string, format?: MessageFormat) {
-      const chat = chatOfMessage(message)
+    async editMessage(message, text, format, chat = chatOfMessage(message)) {
       const params = { chat, message, text, ...omitNullish({ format }) }
       throwRefusal(await contract.command('message.edit', params))
     },
 
-    async deleteMessage(message: string) {
-      throwRefusal(
-        await contract.command('message.delete', { chat: chatOfMessage(message), message }),
-      )
+    async deleteMessage(message, chat = chatOfMessage(message)) {
+      throwRefusal(await contract.command('message.delete', { chat, message }))
     },
   }
 }

@@ -323,9 +323,17 @@ export interface SendingActions {
     quote?: string,
     chat?: string,
   ) => Promise<CommandAnswer<{ messageId: string }>>
-  /** Rejects with the refusal's message if the command is refused, as does `deleteMessage`. */
-  editMessage: (messageId: string, text: string, format?: MessageFormat) => Promise<void>
-  deleteMessage: (messageId: string) => Promise<void>
+  /**
+   * Rejects with the refusal's message if the command is refused, as does `deleteMessage`. Pass the
+   * chat if another one may be open by now: a message that is not loaded is looked for in that one.
+   */
+  editMessage: (
+    messageId: string,
+    text: string,
+    format?: MessageFormat,
+    chat?: string,
+  ) => Promise<void>
+  deleteMessage: (messageId: string, chat?: string) => Promise<void>
   /** Forwards a message to another chat. A refusal is returned for the caller to show. */
   forwardMessage: (
     message: Pick<MessageRow, 'id' | 'chatId'>,

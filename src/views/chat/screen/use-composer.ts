@@ -141,10 +141,10 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
         undefined,
         { enterConfirms: true },
       )
-      return isAgreed ? remove(messageId) : reopen()
+      return isAgreed ? remove(chat, messageId) : reopen()
     }
     try {
-      await store.editMessage(messageId, text, format)
+      await store.editMessage(messageId, text, format, chat)
     } catch (error) {
       reopen()
       const message = caughtWords(error, t, 'chat_view.edit_failed')
@@ -152,9 +152,9 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     }
   }
 
-  async function remove(messageId: string): Promise<void> {
+  async function remove(chat: string, messageId: string): Promise<void> {
     try {
-      await store.deleteMessage(messageId)
+      await store.deleteMessage(messageId, chat)
       const message = t('chat_view.message_deleted')
       void showToast({ message, duration: 1500, color: 'success' })
     } catch (error) {
@@ -196,7 +196,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     },
     listEvents: (chat) => ({
       'request-edit': (messageId, text) => edit(chat, messageId, text),
-      'delete-message': remove,
+      'delete-message': (messageId) => remove(chat, messageId),
       reply({ id, senderAvatarId, content, type, quote }) {
         const shown = cutText(content, REPLY_MAX_CHARS)
         drafts.setReplyTo(chat, {

@@ -78,7 +78,7 @@ export function useSelectionActions(chatId: string) {
 
     let failed = 0
     for (const { id } of messages)
-      await store.deleteMessage(id).catch((error: unknown) => {
+      await store.deleteMessage(id, chatId).catch((error: unknown) => {
         failed++
         console.warn(`[ChatView] Message ${id} was not deleted:`, error)
       })
