@@ -5,9 +5,14 @@ interface DevicePlugin {
 }
 
 let applied = false
+/** The shell gets one call at a time: the bars must end as the last caller wanted them. */
+let turn = Promise.resolve()
 
 /** Hides or shows a phone's status and navigation bars. A failed call is made up for by the next. */
-export async function setSystemBarsHidden(hidden: boolean): Promise<void> {
+export const setSystemBarsHidden = (hidden: boolean): Promise<void> =>
+  (turn = turn.then(() => apply(hidden)))
+
+async function apply(hidden: boolean): Promise<void> {
   if (hidden === applied || getShellBridge()?.platform === 'desktop') return
   try {
     const device = shellPlugin<DevicePlugin>('KivDevice')
