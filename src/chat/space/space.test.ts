@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { chatRow } from '@test/support/files/chat-row'
 import { fileRow } from '@test/support/files/file-row'
 import { ChatDatabase } from '@/storage/database'
+import type { AvatarRow } from '@/storage/schema'
 import type { ChunkFact, ChunkStore } from '@/storage/chunk-store'
 import {
   CHAT_CLASS_DIRECT,
@@ -106,7 +107,7 @@ async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?
   ])
   const members: Record<string, number> = { group: 9, direct: 2, album: 3 }
   const space = new ChatSpace({ db, membersOf: (chat) => members[chat] ?? 0, ...deps })
-  return { space, fileChunks }
+  return { space, fileChunks, db }
 }
 
 test('reports used space by class and by chat', async () => {
@@ -124,6 +125,17 @@ test('reports used space by class and by chat', async () => {
   })
   expect(await space.heldForever()).toEqual([{ chat: 'album', bytes: 50, count: 1 }])
   expect(await space.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 70, count: 2 }])
+})
+
+test("counts the user's own files in groups as only here, and evicts them only when allowed", async () => {
+  const { space, fileChunks, db } = await spaceOf()
+  await db.avatars.add({ id: 'me', did: 'did:me' } as AvatarRow) // nothing reads the other fields
+  await db.fileMetadata.update('f1', { senderDid: 'did:me' })
+  expect(await space.onlyHereByChat()).toContainEqual({ chat: 'group', bytes: 150, count: 1 })
+  expect(await space.reclaim(100)).toMatchObject({ chunks: [], short: 100 })
+  expect(fileChunks.delete).not.toHaveBeenCalled()
+  await space.reclaim(500, { upTo: CHAT_CLASS_UNKNOWN })
+  expect(fileChunks.delete.mock.calls).toEqual([[['c', 'a', 'd']]])
 })
 
 test('reclaim deletes evictable chunks in one call and reports the shortfall', async () => {

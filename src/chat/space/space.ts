@@ -18,14 +18,14 @@ import {
   type ChatClass,
   type ChatPolicy,
   type ChunkInChats,
+  chunkSpaceClass,
   classOfMembership,
-  highestSpaceClass,
   pickEvictionCandidates,
   type ChatPolicyLookup,
 } from '@/files/space/eviction'
 
 export interface ChatSpaceDeps {
-  db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks'>
+  db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks' | 'localAvatars'>
   /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
   /** Makes the member counts of all chats known. */
@@ -141,9 +141,9 @@ export class ChatSpace {
       [CHAT_CLASS_DIRECT]: { bytes: 0, count: 0 },
     }
     const chunks = { bytes: 0, count: 0 }
-    await visitInSteps(rows, ({ size, chats }) => {
-      for (const total of [chunks, byClass[highestSpaceClass(chats, policy)]]) {
-        total.bytes += size
+    await visitInSteps(rows, (row) => {
+      for (const total of [chunks, byClass[chunkSpaceClass(row, policy)]]) {
+        total.bytes += row.size
         total.count++
       }
     })
@@ -178,15 +178,20 @@ export class ChatSpace {
 
   async #readFacts(): Promise<SpaceFacts> {
     const { db } = this.deps
-    const [files, chunks, chats] = await Promise.all([
+    const [files, chunks, chats, avatars] = await Promise.all([
       db.fileMetadata.toArray(),
       db.fileChunks.facts?.() ?? [],
       db.chats.toArray(),
+      db.localAvatars(),
       this.deps.loadMembers?.(),
     ])
+    const ownDids = new Set(Array.from(avatars.values(), ({ did }) => did))
+    const ownChunks = new Set<string>()
     const owners: SpaceFacts['owners'] = new Map()
-    await visitInSteps(files, ({ id: file, chatId: chat, chunks: hashes }) => {
+    await visitInSteps(files, ({ id: file, chatId: chat, chunks: hashes, senderDid }) => {
+      const isOwn = ownDids.has(senderDid)
       for (const hash of chat ? hashes : []) {
+        if (isOwn) ownChunks.add(hash)
         const known = owners.get(hash)
         if (known) known.push({ file, chat })
         else owners.set(hash, [{ file, chat }])
@@ -196,7 +201,8 @@ export class ChatSpace {
     const chatsOf = (hash: string) => new Set(owners.get(hash)?.map(({ chat }) => chat))
     const rows: ChunkInChats[] = []
     await visitInSteps(chunks, (chunk) => {
-      rows.push({ ...chunk, chats: [...chatsOf(chunk.hash)] })
+      const { hash } = chunk
+      rows.push({ ...chunk, chats: [...chatsOf(hash)], isOwn: ownChunks.has(hash) })
     })
     return { rows, policy: (chat) => policies.get(chat), owners }
   }
@@ -229,8 +235,8 @@ export class ChatSpace {
 }
 
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
-const onlyHereChatOf = ({ chats }: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
-  highestSpaceClass(chats, policy) === CHAT_CLASS_GROUP ? undefined : chats[0]
+const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
+  chunkSpaceClass(row, policy) === CHAT_CLASS_GROUP ? undefined : row.chats[0]
 
 /** Sums chunk sizes by chat, largest first. Each chunk counts towards at most one chat. */
 async function sharesOf(

@@ -16,6 +16,8 @@ export type ChatClass =
 export interface ChunkInChats extends ChunkFact {
   /** The chats whose files use the chunk. */
   chats: readonly string[]
+  /** Whether the user sent a file with this chunk. Nobody may have downloaded it yet. */
+  isOwn?: boolean
 }
 
 export interface ChatPolicy {
@@ -57,8 +59,9 @@ export function pickEvictionCandidates(need: EvictionNeed): Eviction {
   const { needBytes, rows, policy, pinned, now = Date.now(), upTo = CHAT_CLASS_GROUP } = need
   const candidates = rows
     .filter((row) => !pinned?.(row.hash) && !retentionKeepsFile(row, policy, now))
-    .map(({ hash, size, usedAt, chats }) => {
-      return { hash, size, class: highestSpaceClass(chats, policy), usedAt }
+    .map((row) => {
+      const { hash, size, usedAt } = row
+      return { hash, size, class: chunkSpaceClass(row, policy), usedAt }
     })
     .filter((chunk) => evictionRank(chunk.class) <= evictionRank(upTo))
     .sort((a, b) => evictionRank(a.class) - evictionRank(b.class) || a.usedAt - b.usedAt)
@@ -73,8 +76,20 @@ export function pickEvictionCandidates(need: EvictionNeed): Eviction {
   return { picked, freed, short: Math.max(0, needBytes - freed) }
 }
 
+/**
+ * Returns a chunk's class. The user's own files count as a direct chat's even in groups, because
+ * this device may hold the only copy.
+ */
+export function chunkSpaceClass(
+  { chats, isOwn }: Pick<ChunkInChats, 'chats' | 'isOwn'>,
+  policy: ChatPolicyLookup,
+): ChatClass {
+  const highest = highestSpaceClass(chats, policy)
+  return isOwn && highest === CHAT_CLASS_GROUP ? CHAT_CLASS_DIRECT : highest
+}
+
 /** Returns the class, among the chats that use a chunk, that is evicted last. */
-export function highestSpaceClass(chats: readonly string[], policy: ChatPolicyLookup): ChatClass {
+function highestSpaceClass(chats: readonly string[], policy: ChatPolicyLookup): ChatClass {
   const classes = chats.map((chat) => policy(chat)?.class ?? CHAT_CLASS_UNKNOWN)
   const [highest = CHAT_CLASS_UNKNOWN] = classes.sort((a, b) => evictionRank(b) - evictionRank(a))
   return highest
