@@ -1,6 +1,7 @@
 import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, utf8 } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { bench } from '../bench'
@@ -50,19 +51,9 @@ const boxes = await Promise.all(
 const CHATS = 1000
 const crowded = new ChatDatabase('bench-crowded')
 const vera = await makeIdentity(crowded, 'vera')
-const now = new Date()
 const chatIds = Array.from({ length: CHATS }, (_, at) => `dev:chat:${at}`)
 await crowded.chats.bulkPut(
-  chatIds.map((id) => ({
-    id,
-    name: id,
-    createdAt: now,
-    lastActivity: now,
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-    participantAvatarId: vera.id,
-  })),
+  chatIds.map((id) => newChatRow(id, { name: id, participantAvatarId: vera.id })),
 )
 await crowded.chatIntroductions.bulkPut(
   chatIds.flatMap((chatId) =>
@@ -73,7 +64,7 @@ await crowded.chatIntroductions.bulkPut(
       avatarDid: did,
       hotPublicKey: 'key',
       isActive: true,
-      introducedAt: now,
+      introducedAt: new Date(),
     })),
   ),
 )

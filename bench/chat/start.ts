@@ -10,6 +10,7 @@ import { WebSocketAdapter } from '@/relay/adapter'
 import { PoolRouter } from '@/relay/router'
 import { ChatDatabase, db } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { SeatRow } from '@/storage/schema'
 import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
@@ -25,18 +26,16 @@ const avatar = await makeIdentity(db, 'anna', store)
 
 // Fixture: 50,000 messages in one chat, 50 in each of the others, and one group of 500 members.
 await db.chats.bulkPut(
-  Array.from({ length: CHATS }, (_, at) => ({
-    id: `dev:chat:${at}`,
-    name: `Chat ${at}`,
-    type: 'group',
-    encryptionMode: 'none',
-    participantAvatarId: avatar.id,
-    createdAt: new Date(START),
-    lastActivity: new Date(START + at),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-  })),
+  Array.from({ length: CHATS }, (_, at) =>
+    newChatRow(`dev:chat:${at}`, {
+      name: `Chat ${at}`,
+      type: 'group',
+      encryptionMode: 'none',
+      participantAvatarId: avatar.id,
+      createdAt: new Date(START),
+      lastActivity: new Date(START + at),
+    }),
+  ),
 )
 const message = (chatId: string, at: number): MessageView => ({
   id: `${chatId} ${at}`,

@@ -9,6 +9,7 @@ import { WebSocketAdapter } from '@/relay/adapter'
 import { PoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { RawEventRow } from '@/storage/schema'
 import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
@@ -47,19 +48,8 @@ await service.outbox.start()
 const members = await Promise.all(Array.from({ length: MEMBERS }, () => generateECDHKeyPair()))
 
 async function chat(id: string, encryptionMode: EncryptionMode, people: number): Promise<string> {
-  const now = new Date()
   await keys.chatKeys.generateDualKeys(id)
-  await db.chats.put({
-    id,
-    name: id,
-    createdAt: now,
-    lastActivity: now,
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-    participantAvatarId: avatar.id,
-    encryptionMode,
-  })
+  await db.chats.put(newChatRow(id, { participantAvatarId: avatar.id, encryptionMode }))
   await db.chatIntroductions.bulkPut(
     members.slice(0, people).map(({ publicKeyData: hotPublicKey }, at) => ({
       id: `${id} ${at}`,
@@ -69,7 +59,7 @@ async function chat(id: string, encryptionMode: EncryptionMode, people: number):
       avatarImage: 'x'.repeat(5000),
       hotPublicKey,
       isActive: true,
-      introducedAt: now,
+      introducedAt: new Date(),
     })),
   )
   await db.chatIntroductions.put({
@@ -79,7 +69,7 @@ async function chat(id: string, encryptionMode: EncryptionMode, people: number):
     avatarDid: avatar.did,
     hotPublicKey: (await keys.hotKeys.publicKey(avatar.id))!,
     isActive: true,
-    introducedAt: now,
+    introducedAt: new Date(),
     roles: ['creator'],
   })
   return id

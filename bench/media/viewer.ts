@@ -6,6 +6,7 @@ import { filePorts } from '@/files/ports'
 import { i18n } from '@/locales'
 import { loadImage } from '@/platform/canvas'
 import { db } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import { fileStorePorts } from '@/stores/files/ports'
 import { ChatPanes, visibleChats } from '@/stores/panes'
 import { shownViewer } from '@/views/chat/screen/viewer/shown-viewer'
@@ -28,9 +29,7 @@ const FILM_BYTES = 100 * 1024 * 1024
 const LIST_LIMIT_MS = 60_000
 
 const me = await makeIdentity(db, 'Anna')
-const times = { createdAt: new Date(START), lastActivity: new Date(START) }
-const flags = { unreadCount: 0, isArchived: false, isPinned: false }
-await db.chats.put({ id: CHAT, name: 'Photos', ...times, ...flags })
+await db.chats.put(newChatRow(CHAT, { name: 'Photos', createdAt: new Date(START) }))
 const idOf = (at: number) => `photo ${at}`
 await db.fileMetadata.bulkPut(
   Array.from({ length: COUNT }, (_, at) =>

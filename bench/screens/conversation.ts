@@ -2,6 +2,7 @@ import { Dexie, type Table } from 'dexie'
 import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
 import { buildReactionId, ChatDatabase } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import { setRootVariables } from '@/themes/applied-theme'
 import { allTokens, BUILT_IN_THEMES } from '@/themes/built-in-themes'
 import { themeService } from '@/themes/theme-service'
@@ -63,15 +64,9 @@ function reaction(at: number, emoji: string, senderDid: string) {
 }
 
 await db.chats.bulkPut(
-  Array.from({ length: CHATS }, (_, at) => ({
-    id: chatId(at),
-    name: `Chat ${at}`,
-    createdAt: new Date(START),
-    lastActivity: new Date(START),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-  })),
+  Array.from({ length: CHATS }, (_, at) =>
+    newChatRow(chatId(at), { name: `Chat ${at}`, createdAt: new Date(START) }),
+  ),
 )
 for (const { id, count } of [BIG, SMALL, MIXED]) {
   const build = (at: number) => (id === MIXED.id ? mixedMessage(at) : message(id, at))

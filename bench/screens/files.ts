@@ -4,6 +4,7 @@ import { sleep } from '@/base/sleep'
 import { createCanvas } from '@/platform/canvas'
 import type { MessageView } from '@/protocol/types'
 import { db } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { FileMetadataRow } from '@/storage/schema'
 import { fileStorePorts } from '@/stores/files/ports'
 import ChatMediaDrawer from '@/views/chat/files/drawer/ChatMediaDrawer.vue'
@@ -48,9 +49,8 @@ const message = (chatId: string, at: number): MessageView => ({
 
 const me = await makeIdentity(db, 'Anna')
 const thumbs = Array.from({ length: 60 }, drawThumbnail)
-const times = { createdAt: new Date(START), lastActivity: new Date(START) }
 for (const id of [PHOTOS, TEXTS, EMPTY])
-  await db.chats.put({ id, name: id, ...times, unreadCount: 0, isArchived: false, isPinned: false })
+  await db.chats.put(newChatRow(id, { name: id, createdAt: new Date(START) }))
 for (const chatId of [PHOTOS, TEXTS]) {
   await db.messagesView.bulkPut(indices.map((at) => message(chatId, at)))
   await db.advanceReadCursor(chatId, me.did!, message(chatId, COUNT).ts, `${chatId} ${COUNT}`)

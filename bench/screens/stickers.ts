@@ -11,6 +11,7 @@ import { writePackInvite } from '@/protocol/events/sticker-packs'
 import type { MessageView } from '@/protocol/types'
 import { initStickerPackService } from '@/stickers/current-service'
 import { db } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { CollectionValue, FileMetadataRow, StickerPackRow } from '@/storage/schema'
 import { fileStorePorts } from '@/stores/files/ports'
 import StickerPicker from '@/views/stickers/picker/StickerPicker.vue'
@@ -108,8 +109,6 @@ const moving = await store(
   new Blob([JSON.stringify(animation)], { type: 'application/json' }),
   pictures[0]!.thumb,
 )
-const times = { createdAt: new Date(START), lastActivity: new Date(START) }
-const flags = { unreadCount: 0, isArchived: false, isPinned: false }
 
 const fileOf = (chatId: string, id: string, { body, thumb }: Stored, mime: string) =>
   fileRow({
@@ -181,7 +180,7 @@ for (const [chatId, count, format] of [
   [MOVING!, ANIMATED, 'lottie'],
   [EMPTY!, 0, ''],
 ] as const) {
-  await db.chats.put({ id: chatId, name: chatId, ...times, ...flags })
+  await db.chats.put(newChatRow(chatId, { name: chatId, createdAt: new Date(START) }))
   const messages = range(count).map((at) => stickerMessage(chatId, at, format))
   await db.messagesView.bulkPut(messages)
   await db.fileMetadata.bulkPut(

@@ -12,6 +12,7 @@ import { ChatTables } from '@/storage/db/tables'
 import { persistMessages, type TimelineEntry } from '@/storage/messages/timeline'
 import { countUnread } from '@/storage/messages/unread'
 import { getChatMessageViews } from '@/storage/messages/message-queries'
+import { newChatRow } from '@/storage/new-chat-row'
 import { bench } from '../bench'
 import { timed } from '../support/timed'
 
@@ -29,15 +30,7 @@ function plainDatabase(name: string) {
   return library as Dexie & { [Name in TableName]: Table<TableRows[Name][0], TableRows[Name][1]> }
 }
 
-const chatRow = (id: string): ChatRow => ({
-  id,
-  name: id,
-  createdAt: new Date(START),
-  lastActivity: new Date(START),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-})
+const chatRow = (id: string): ChatRow => newChatRow(id, { name: id, createdAt: new Date(START) })
 
 const message = (at: number, chatId = CHAT): MessageView => ({
   id: `${chatId}-${at}`,

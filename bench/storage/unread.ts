@@ -1,7 +1,7 @@
 import { ReadCursorManager } from '@/chat/signals/cursors'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
-import type { ChatRow } from '@/storage/schema'
+import { newChatRow } from '@/storage/new-chat-row'
 import { bench } from '../bench'
 
 const CHAT = 'dev:tea:2NEpo7TZRRrL'
@@ -20,15 +20,7 @@ const message = (second: number): MessageView => ({
   status: 'sent',
 })
 
-const chat: ChatRow = {
-  id: CHAT,
-  name: 'Tea',
-  createdAt: new Date(START),
-  lastActivity: new Date(START),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-}
+const chat = newChatRow(CHAT, { name: 'Tea', createdAt: new Date(START) })
 
 const unread = Array.from({ length: 5000 }, (_, second) => ({ message: message(second + 1) }))
 const db = new ChatDatabase('bench-unread')

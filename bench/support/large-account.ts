@@ -7,6 +7,7 @@ import {
 } from '@/protocol/crypto/vault-keys'
 import { getRandomValues, uint8ArrayToBase64Url } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatKeyRow, ChatRow, PoolConfig, RawEventRow } from '@/storage/schema'
 import { makeIdentity } from '@test/support/identity'
 
@@ -49,20 +50,16 @@ async function newVaultPool(): Promise<PoolConfig> {
   }
 }
 
-const chatRow = (id: string, participantAvatarId: string): ChatRow => ({
-  id,
-  name: `Chat ${id}`,
-  type: 'group',
-  encryptionMode: 'basic',
-  inviteMode: 'open',
-  createdBy: '',
-  createdAt: TIME,
-  lastActivity: TIME,
-  unreadCount: 0,
-  participantAvatarId,
-  isArchived: false,
-  isPinned: false,
-})
+const chatRow = (id: string, participantAvatarId: string): ChatRow =>
+  newChatRow(id, {
+    name: `Chat ${id}`,
+    type: 'group',
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+    createdBy: '',
+    createdAt: TIME,
+    participantAvatarId,
+  })
 
 function keyRow(chatId: string, keyType: 'meta' | 'content'): ChatKeyRow {
   const k = uint8ArrayToBase64Url(getRandomValues(new Uint8Array(32)))

@@ -8,17 +8,14 @@ import { i18n } from '@/locales'
 import { followRouter } from '@/shell/navigation'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { db } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { AvatarRow } from '@/storage/schema'
 import { chatAddress } from '@/views/chat/screen/use-chat-address'
 import { createStoresOver } from '@test/support/chat/timelines'
 
 const START = Date.now() - 60_000_000
 
-export function emptyChat(id: string) {
-  const createdAt = new Date(START)
-  const flags = { unreadCount: 0, isArchived: false, isPinned: false }
-  return { id, name: id, createdAt, lastActivity: createdAt, ...flags }
-}
+export const emptyChat = (id: string) => newChatRow(id, { name: id, createdAt: new Date(START) })
 
 /** Stores a chat with `count` messages, all of which `me` has read. */
 export async function storeReadChat(id: string, me: AvatarRow, count: number): Promise<void> {

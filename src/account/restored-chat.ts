@@ -1,3 +1,4 @@
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 
 /** What an account file, a snapshot or another device tells about a chat. */
@@ -7,13 +8,10 @@ export type RestoredChat = Pick<ChatRow, 'id' | 'createdAt' | 'lastActivity'> & 
  * Builds the row of a chat that was restored from a copy of the account. It names no creator until
  * the genesis does, because a creator generates new keys for a chat that has none.
  */
-export const restoredChatRow = (chat: RestoredChat, participantAvatarId: string): ChatRow => ({
-  name: '',
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-  assemblyMissing: 'genesis',
-  ...chat,
-  participantAvatarId,
-  createdBy: '',
-})
+export const restoredChatRow = (chat: RestoredChat, participantAvatarId: string): ChatRow =>
+  newChatRow(chat.id, {
+    assemblyMissing: 'genesis',
+    ...chat,
+    participantAvatarId,
+    createdBy: '',
+  })

@@ -8,6 +8,7 @@ import type { OwnIdentity } from '@/chat/ports'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolRouter } from '@/relay/router'
 import { chatIsLeft } from '@/storage/log/events'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { ingestBootstrap } from './bootstrap'
 import { type InviteData, inviteCarriesChatKeys, serializeInviteKey } from './link'
@@ -129,25 +130,17 @@ const saveChatRow = (
  * Builds the row of a newly joined chat. Until its genesis supplies the type and encryption mode,
  * sending relies on the class hint.
  */
-function newChat(
+const newChat = (
   { chatId, chatName, createdBy, classHint }: InviteData,
   participantAvatarId: string,
-): ChatRow {
-  const now = new Date()
-  return {
-    id: chatId,
+): ChatRow =>
+  newChatRow(chatId, {
     name: chatName,
     createdBy,
     participantAvatarId,
-    createdAt: now,
-    lastActivity: now,
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
     assemblyMissing: 'genesis',
     ...omitNullish({ classHint }),
-  }
-}
+  })
 
 const sendJoinMessage = (chatId: string): void =>
   void globalThis.window?.dispatchEvent(new CustomEvent('chat:joined', { detail: { chatId } }))

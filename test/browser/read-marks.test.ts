@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openReader } from './support/reader'
 import { inSecondTab } from './support/tab'
+import { newChatRow } from '@/storage/new-chat-row'
 
 const CHAT = 'dev:tea:1'
 const ME = 'did:kiv:me'
@@ -15,16 +16,7 @@ test('only moves the read cursor forward across two tabs, and keeps the unread c
   )
   const there = tab.openReader(name, ME)
   const unread = async () => (await here.db.chats.get(CHAT))?.unreadCount
-  const createdAt = new Date(START)
-  await here.db.chats.put({
-    id: CHAT,
-    name: 'Tea',
-    createdAt,
-    lastActivity: createdAt,
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-  })
+  await here.db.chats.put(newChatRow(CHAT, { createdAt: new Date(START) }))
   const messages = Array.from({ length: 10 }, (_, second) => ({
     id: `m${second}`,
     chatId: CHAT,

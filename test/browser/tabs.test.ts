@@ -1,20 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { liveQuery } from '@/storage/db/live-query'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { ChatTables, onDatabaseDeleted } from '@/storage/db/tables'
 import { watchTable } from '@/storage/db/watch-table'
 import { inSecondTab } from './support/tab'
 import { until } from '../support/until'
 
-const chat = (id: string, name: string): ChatRow => ({
-  id,
-  name,
-  createdAt: new Date(0),
-  lastActivity: new Date(0),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-})
+const chat = (id: string, name: string): ChatRow => newChatRow(id, { name, createdAt: new Date(0) })
 
 const secondTab = () =>
   inSecondTab<typeof import('@/storage/db/tables')>('/src/storage/db/tables.ts')

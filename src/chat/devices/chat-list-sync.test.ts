@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
+import { newChatRow } from '@/storage/new-chat-row'
 import { SharedAccount } from '@test/support/fakes/account'
 import { ChatDevice } from '@test/support/chat/chat'
 import { testContext } from '@test/support/chat/test-context'
@@ -57,17 +58,15 @@ async function newDevice(): Promise<TestDevice> {
 }
 
 const enter = ({ context }: TestDevice, id: string, rest: object = {}) =>
-  context.db.chats.put({
-    id,
-    name: 'Tea',
-    createdAt: new Date(5000),
-    lastActivity: new Date(),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-    participantAvatarId: ANNA.id,
-    ...rest,
-  })
+  context.db.chats.put(
+    newChatRow(id, {
+      name: 'Tea',
+      createdAt: new Date(5000),
+      lastActivity: new Date(),
+      participantAvatarId: ANNA.id,
+      ...rest,
+    }),
+  )
 
 const follow = ({ context }: TestDevice, { did } = ANNA) => followChatMembershipPull(context, did)
 const chatsOf = ({ context }: TestDevice) => context.db.chats.toArray()

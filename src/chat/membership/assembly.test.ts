@@ -3,6 +3,7 @@ import { Author } from '@test/support/chat/chat'
 import { Writer } from '@test/support/chat/writer'
 import { fakeSync } from '@test/support/fakes/chat-ports'
 import { BOOTSTRAP_ENVELOPE_MAX_CHARS, resumeAssembly } from './assembly'
+import { newChatRow } from '@/storage/new-chat-row'
 
 let anna: Author
 let boris: Writer
@@ -19,15 +20,7 @@ beforeEach(async () => {
 async function foundedChat(ft?: unknown) {
   const features = ft as { reactions?: boolean }
   const { chatId, genesis } = await anna.found({ features })
-  await boris.db.chats.put({
-    id: chatId,
-    name: '',
-    createdAt: new Date(),
-    lastActivity: new Date(),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-  })
+  await boris.db.chats.put(newChatRow(chatId))
   return { chatId, genesis, join: await anna.join(chatId, 1) }
 }
 

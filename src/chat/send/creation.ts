@@ -16,6 +16,7 @@ import type {
   ProtocolEvent,
   TransportEnvelope,
 } from '@/protocol/types'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
@@ -163,20 +164,8 @@ async function storeChat(
   else await keys.chatKeys.createBasicChat(name, founder, chatId, options)
 }
 
-function emptyChat(id: string, name: string, avatarId: string): ChatRow {
-  const now = new Date()
-  return {
-    id,
-    name,
-    createdBy: avatarId,
-    participantAvatarId: avatarId,
-    createdAt: now,
-    lastActivity: now,
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-  }
-}
+const emptyChat = (id: string, name: string, avatarId: string): ChatRow =>
+  newChatRow(id, { name, createdBy: avatarId, participantAvatarId: avatarId })
 
 /**
  * Wraps the genesis in an envelope. It is already signed and is not bound to the chat id, which is

@@ -1,20 +1,12 @@
 import { expect, test } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import { newChatRow } from '@/storage/new-chat-row'
 import { resolveDirectChatTitles } from './direct-chat-titles'
 
 test('titles a direct chat with the peer’s nickname or their name from any chat', async () => {
   const { db, service } = await Writer.named('anna')
-  const chat = (id: string, people: object) => ({
-    id,
-    name: '',
-    createdAt: new Date(),
-    lastActivity: new Date(),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-    ...people,
-  })
+  const chat = newChatRow
   const seat = (chatId: string, avatarDid: string, avatarName: string, isActive = true) => ({
     id: chatId + avatarDid,
     chatId,

@@ -3,6 +3,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { ReadCursorManager } from './cursors'
 import { ReadPositionService } from './read-position'
@@ -28,16 +29,8 @@ afterEach(async () => {
   await db.delete()
 })
 
-const chatRow = (id: string, rest: Partial<ChatRow> = {}): ChatRow => ({
-  id,
-  name: id,
-  createdAt: new Date(START),
-  lastActivity: new Date(START),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-  ...rest,
-})
+const chatRow = (id: string, rest: Partial<ChatRow> = {}): ChatRow =>
+  newChatRow(id, { createdAt: new Date(START), ...rest })
 
 const message = (second: number, rest: Partial<MessageView> = {}): MessageView => ({
   id: `m${second}`,

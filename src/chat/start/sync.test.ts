@@ -8,6 +8,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import type { ProtocolEvent } from '@/protocol/types'
+import { newChatRow } from '@/storage/new-chat-row'
 
 /** Waits until all clients show the same `count` messages. */
 const agree = (chat: string, clients: readonly ChatClient[], count: number) =>
@@ -128,9 +129,7 @@ describe('history of a closed chat', () => {
     const stranger = await ChatClient.named('stranger', relay)
     const { keys, classHint } = await invite(anna.service, anna.avatar, chat)
     await stranger.service.keys.chatKeys.importDualKeys(chat, keys!.metaKey, keys!.contentKey)
-    const now = new Date()
-    const row = { id: chat, name: '', createdAt: now, lastActivity: now, classHint }
-    await stranger.db.chats.put({ ...row, unreadCount: 0, isArchived: false, isPinned: false })
+    await stranger.db.chats.put(newChatRow(chat, { classHint }))
     // A response to another member would look the same at the relay.
     const spies = [ignoreSyncFrames(anna, boris), ignoreSyncFrames(boris, anna)]
     await untilQuiet(relay)

@@ -14,6 +14,7 @@ import { saveRawEvent } from '../log/events'
 import { fillDatabasePorts } from '../ports'
 import { onChatsNeedRecount } from '../messages/read-cursors'
 import { applyChatRetention, retentionCutoff, runRetentionErase } from './retention'
+import { newChatRow } from '../new-chat-row'
 import type { ChatRow, ChunkRow, TableName } from '../schema'
 import { ChatTables } from '../db/tables'
 import { persistMessages } from '../messages/timeline'
@@ -38,15 +39,8 @@ afterEach(async () => {
   await db.delete()
 })
 
-const chat = (id: string): ChatRow => ({
-  id,
-  name: id,
-  createdAt: day(0),
-  lastActivity: day(0),
-  unreadCount: 3,
-  isArchived: true,
-  isPinned: false,
-})
+const chat = (id: string): ChatRow =>
+  newChatRow(id, { createdAt: day(0), unreadCount: 3, isArchived: true })
 
 const message = (chatId: string, number: number): MessageView => ({
   id: `${chatId}-${number}`,

@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { beforeEach, expect, test } from 'vitest'
+import { newChatRow } from '../new-chat-row'
 import type { ChatRow } from '../schema'
 import { ChatTables } from './tables'
 
@@ -14,15 +15,7 @@ beforeEach(async () => {
   globalThis.__kivWork = {}
 })
 
-const chat = (id: string, name = id): ChatRow => ({
-  id,
-  name,
-  createdAt: new Date(0),
-  lastActivity: new Date(0),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-})
+const chat = (id: string, name = id): ChatRow => newChatRow(id, { name, createdAt: new Date(0) })
 
 const work = (name: string) => globalThis.__kivWork![`idcache.${name}@chats`] ?? 0
 

@@ -5,6 +5,7 @@ import type { MessageView } from '@/protocol/types'
 import { storagePorts, fillDatabasePorts } from '../ports'
 import { refreshChatPreview } from './chat-preview'
 import { onChatsNeedRecount } from './read-cursors'
+import { newChatRow } from '../new-chat-row'
 import type { ChatRow, SeatRow } from '../schema'
 import { ChatTables } from '../db/tables'
 import { persistMessage, persistMessages, saveMessage, type TimelineEntry } from './timeline'
@@ -29,17 +30,8 @@ afterEach(async () => {
   await db.delete()
 })
 
-const chat = (id: string, rest: Partial<ChatRow> = {}): ChatRow => ({
-  id,
-  name: id,
-  createdAt: new Date(START),
-  lastActivity: new Date(START),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-  creatorDid: CREATOR,
-  ...rest,
-})
+const chat = (id: string, rest: Partial<ChatRow> = {}): ChatRow =>
+  newChatRow(id, { createdAt: new Date(START), creatorDid: CREATOR, ...rest })
 
 /** Builds a message sent `second` seconds after `START`. */
 const message = (id: string, second: number, rest: Partial<MessageView> = {}): MessageView => ({

@@ -8,6 +8,7 @@ import { setCurrentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { db } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import { ComposerDrafts } from '../drafts'
 
 const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
@@ -123,15 +124,7 @@ it("shows a contact's nickname as a direct chat's title, and keeps other rows id
   expect(store.rowOf(WORK)).toBe(named)
 })
 
-const storedChat = async (id: string) => ({
-  id,
-  name: id,
-  createdAt: new Date(),
-  lastActivity: new Date(),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-})
+const storedChat = async (id: string) => newChatRow(id, { name: id })
 
 describe('opening a chat', () => {
   it('shows the newest messages and snapshots the read position', async () => {

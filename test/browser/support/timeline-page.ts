@@ -2,6 +2,7 @@ import { onTestFinished, vi } from 'vitest'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { orderKeyOf } from '@/storage/messages/order'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { MessageListProps } from '@/views/messages/component-types'
 import { makeIdentity } from '../../support/identity'
 import { openTimelines, type TimelinesOptions } from '../../support/chat/timelines'
@@ -52,15 +53,7 @@ export async function openTimelinePage(options: {
 
   const createdAt = new Date(start)
   for (const id of [CHAT, OTHER])
-    await db.chats.put({
-      id,
-      name: 'Tea',
-      createdAt,
-      lastActivity: createdAt,
-      unreadCount: messages - read,
-      isArchived: false,
-      isPinned: false,
-    })
+    await db.chats.put(newChatRow(id, { name: 'Tea', createdAt, unreadCount: messages - read }))
   await write(messages)
   if (read) await db.advanceReadCursor(CHAT, me.did!, orderKeyOf(message(read)), `m${read}`)
 

@@ -24,6 +24,7 @@ import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { computeChunkId } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { RawEventRow } from '@/storage/schema'
 import { type Base64KeyPair, newIdentity, newBase64KeyPair, type TestIdentity } from '../identity'
 
@@ -233,15 +234,7 @@ export class ChatDevice {
 
   /** Creates the chat's row, which must exist before its first event is processed. */
   async open(chatId: string): Promise<void> {
-    await this.db.chats.put({
-      id: chatId,
-      name: '',
-      createdAt: new Date(),
-      lastActivity: new Date(),
-      unreadCount: 0,
-      isArchived: false,
-      isPinned: false,
-    })
+    await this.db.chats.put(newChatRow(chatId))
   }
 
   async log(...envelopes: TransportEnvelope[]): Promise<void> {

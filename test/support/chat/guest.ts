@@ -3,6 +3,7 @@ import { logUnappliedEnvelope } from '@/chat/receive/event-log'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
+import { newChatRow } from '@/storage/new-chat-row'
 import { invite } from './joining'
 import type { Writer } from './writer'
 
@@ -26,17 +27,8 @@ export async function bootstrapGuest(host: Writer, guest: Writer, chatId: string
   const { keys, bootstrap, inviteToken } = await invite(host.service, host.avatar, chatId)
   const { db, service, avatar } = guest
   if (keys) await service.keys.chatKeys.importDualKeys(chatId, keys.metaKey, keys.contentKey)
-  await db.chats.put({
-    id: chatId,
-    name: '',
-    createdAt: new Date(),
-    lastActivity: new Date(),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
-    participantAvatarId: avatar.id,
-    assemblyMissing: 'genesis',
-  })
+  const facts = { participantAvatarId: avatar.id, assemblyMissing: 'genesis' }
+  await db.chats.put(newChatRow(chatId, facts))
   for (const { type, envelope } of bootstrap)
     await logUnappliedEnvelope(service, JSON.parse(envelope) as TransportEnvelope, {
       T: type,

@@ -1,5 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
 import type { AvatarRow } from '@/keys/rows'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ClassHint } from '@/storage/schema'
 
 /** Everything needed to join a chat, as carried by an invite. */
@@ -59,20 +60,14 @@ export async function openInvitation(
 ): Promise<void> {
   const { chatId, classHint, inviterDid, inviteToken, keys, bootstrap } = invitation
   if (keys) await service.keys.chatKeys.importDualKeys(chatId, keys.metaKey, keys.contentKey)
-  await service.db.chats.put({
-    id: chatId,
-    name: '',
-    createdAt: new Date(),
-    lastActivity: new Date(),
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
+  const chat = newChatRow(chatId, {
     participantAvatarId: me.id,
     assemblyMissing: 'genesis',
     classHint,
     inviterDid,
     inviteToken,
   })
+  await service.db.chats.put(chat)
   await service.ingestBootstrapEnvelopes(chatId, bootstrap)
   service.subscribeAndSyncChats([chatId])
 }

@@ -7,6 +7,7 @@ import type { AvatarRow, SeatRow } from '@/keys/rows'
 import type { EncryptionMode, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { WebSocketAdapter } from '@/relay/adapter'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { Outbox } from '@/storage/outbox'
 import { createClientKeys } from '../client-keys'
@@ -79,20 +80,9 @@ export class Writer {
   /** Creates a chat with its keys and a seat for this user. */
   async chat(encryptionMode: EncryptionMode, facts: Partial<ChatRow> = {}): Promise<string> {
     const id = `dev:tea:${encryptionMode}`
-    const now = new Date()
     await this.service.keys.chatKeys.generateDualKeys(id)
-    await this.db.chats.put({
-      id,
-      name: 'Tea',
-      createdAt: now,
-      lastActivity: now,
-      unreadCount: 0,
-      isArchived: false,
-      isPinned: false,
-      participantAvatarId: this.avatar.id,
-      encryptionMode,
-      ...facts,
-    })
+    const row = { name: 'Tea', participantAvatarId: this.avatar.id, encryptionMode, ...facts }
+    await this.db.chats.put(newChatRow(id, row))
     await this.seat(id, this)
     return id
   }

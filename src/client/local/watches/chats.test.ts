@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import { ChatDatabase } from '@/storage/database'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import type { ChatRow } from '../../contract/types'
 import { LocalClient } from '../local-client'
@@ -19,17 +20,8 @@ afterEach(() => {
   for (const stop of stops.splice(0)) stop()
 })
 
-const chat = (id: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
-  id,
-  name: id,
-  type: 'group',
-  createdAt: new Date(1),
-  lastActivity: new Date(1),
-  unreadCount: 0,
-  isArchived: false,
-  isPinned: false,
-  ...more,
-})
+const chat = (id: string, more: Partial<ChatRecord> = {}): ChatRecord =>
+  newChatRow(id, { name: id, type: 'group', createdAt: new Date(1), ...more })
 
 const seat = (chatId: string, avatarDid: string, more: Partial<SeatRow> = {}): SeatRow => ({
   id: `${chatId} ${avatarDid}`,

@@ -1,0 +1,16 @@
+import type { ChatRow } from './schema'
+
+/** Builds the row of a chat in which nothing has happened yet. */
+export function newChatRow(id: string, facts: Partial<ChatRow> = {}): ChatRow {
+  const { createdAt = new Date() } = facts
+  return {
+    id,
+    name: '',
+    createdAt,
+    lastActivity: createdAt,
+    unreadCount: 0,
+    isArchived: false,
+    isPinned: false,
+    ...facts,
+  }
+}
