@@ -177,6 +177,7 @@ export interface CollectionsSource extends DatabaseSource {
 export interface CollectionReader {
   collection(chat: string, owner: string, name: string): Promise<CollectionInfo>
   collectionsIn(chat: string): Promise<[owner: string, name: string][]>
+  allCollections(): Promise<[chat: string, owner: string, name: string][]>
   mayWrite(chat: string, owner: string, name: string): Promise<boolean>
   values(chat: string, owner: string, name: string): Promise<StoredCollectionValue[]>
 }

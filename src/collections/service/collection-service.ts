@@ -9,7 +9,7 @@ import { CollectionChanges, type ValueChange } from './changes'
 import type { CollectionPlace, CollectionServiceDeps } from './deps'
 import { Digests, envelopesByIds, partitionIds } from './digests'
 import { CollectionIntake } from './intake'
-import { collectionsOf, readFold, rowsOf } from './tables'
+import { allCollections, collectionsOf, readFold, rowsOf } from './tables'
 import { WriteBatchWindow } from './write-batch-window'
 import { declare, mayWrite, type OwnDeclaration, sealWrite } from './writing'
 
@@ -62,6 +62,7 @@ export class CollectionService {
     rowsOf(this.deps.db.collectionValues, { chatId, owner, name }).toArray()
 
   collectionsIn = (chatId: string) => collectionsOf(this.deps.db, chatId)
+  allCollections = () => allCollections(this.deps.db)
   onChange = (listener: (change: Partial<CollectionPlace>) => void) =>
     this.#changes.collections.add(listener)
   onValue = (listener: (change: ValueChange) => void) => this.#changes.values.add(listener)

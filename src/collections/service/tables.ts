@@ -44,15 +44,26 @@ export const indexKeysIn = async <Key>(table: Table, index: string, chatId: stri
   // The caller names the key type of the index it asks for.
   (await table.where(index).between([chatId], [chatId, Dexie.maxKey]).uniqueKeys()) as Key[]
 
+type PlaceKey = [chatId: string, owner: string, name: string]
+
 /** Lists the collections that have records, declarations or waiting records in a chat. */
-export async function collectionsOf(
+export const collectionsOf = async (
   db: ChatDatabase,
   chatId: string,
-): Promise<[owner: string, name: string][]> {
+): Promise<[owner: string, name: string][]> => {
+  const places = await distinctPlaces(db, (table) => indexKeysIn(table, BY_PLACE, chatId))
+  return places.map(([, owner, name]) => [owner, name])
+}
+
+/** Lists the collections of all chats. With many chats, this is far quicker than asking for each. */
+export const allCollections = (db: ChatDatabase): Promise<PlaceKey[]> =>
+  distinctPlaces(db, async (table) => (await table.orderBy(BY_PLACE).uniqueKeys()) as never)
+
+async function distinctPlaces(
+  db: ChatDatabase,
+  keysOf: (table: Table) => Promise<PlaceKey[]>,
+): Promise<PlaceKey[]> {
   const tables = [db.collectionRecords, db.collectionDeclarations, db.collectionPending]
-  const keys = await Promise.all(
-    tables.map((table) => indexKeysIn<[string, string, string]>(table, BY_PLACE, chatId)),
-  )
-  const distinct = new Map(keys.flat().map((key) => [key.join('\0'), key]))
-  return [...distinct.values()].map(([, owner, name]) => [owner, name])
+  const keys = await Promise.all(tables.map(keysOf))
+  return [...new Map(keys.flat().map((key) => [key.join('\0'), key])).values()]
 }

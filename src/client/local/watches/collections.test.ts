@@ -27,6 +27,8 @@ class Collections {
     this.emit({ chatId, owner, name })
   }
 
+  places = () => [...this.all.keys()].map((place) => place.split(' ') as [string, string, string])
+
   emit(change?: CollectionChange): void {
     for (const listener of this.listeners) listener(change)
   }
@@ -38,9 +40,8 @@ class Collections {
       service: {
         collection: async (...place) => at(...place) ?? { exists: false },
         collectionsIn: async (chat) =>
-          [...this.all.keys()]
-            .map((place) => place.split(' ') as [string, string, string])
-            .flatMap(([where, owner, name]) => (where === chat ? [[owner, name]] : [])),
+          this.places().flatMap(([where, owner, name]) => (where === chat ? [[owner, name]] : [])),
+        allCollections: async () => this.places(),
         mayWrite: async (_, owner) => owner === 'anna',
         values: async (...place) => at(...place)?.values ?? [],
       },
@@ -166,8 +167,8 @@ test('a slow, older playlists build does not overwrite a newer result', async ()
   const { service } = collections.source
   let finish = () => {}
   const late = new Promise<void>((resolve) => (finish = resolve))
-  const asked = vi.spyOn(source.service, 'collectionsIn').mockImplementationOnce(async (chat) => {
-    const places = await service.collectionsIn(chat)
+  const asked = vi.spyOn(source.service, 'allCollections').mockImplementationOnce(async () => {
+    const places = await service.allCollections()
     await late
     return places
   })

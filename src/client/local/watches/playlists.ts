@@ -89,21 +89,20 @@ async function playlistsViewOf(
   source: CollectionsSource,
   { titles, storageChat }: ChatTitleTracker,
 ): Promise<PlaylistEntry[]> {
+  const places = await source.service.allCollections()
+  const playlists = places.filter(
+    ([chat, , name]) => titles.has(chat) && name.startsWith(PLAYLIST_PREFIX),
+  )
   const entries = await Promise.all(
-    Array.from(titles, async ([chat, chatTitle]) => {
-      const personal = chat === storageChat && { personal: true as const }
-      const places = await source.service.collectionsIn(chat)
-      const playlists = places.filter(([, name]) => name.startsWith(PLAYLIST_PREFIX))
-      return Promise.all(
-        playlists.map(async ([owner, name]) => {
-          const playlist = await playlistOf(source, { chat, owner, name })
-          return playlist ? [{ ...playlist, chatTitle, ...personal }] : []
-        }),
-      )
+    playlists.map(async ([chat, owner, name]) => {
+      const playlist = await playlistOf(source, { chat, owner, name })
+      const chatTitle = titles.get(chat)
+      if (!playlist || chatTitle === undefined) return []
+      return [{ ...playlist, chatTitle, ...(chat === storageChat && { personal: true as const }) }]
     }),
   )
   return entries
-    .flat(2)
+    .flat()
     .sort(
       (a, b) =>
         compareStrings(a.chat, b.chat) ||
