@@ -236,6 +236,20 @@ it('does not take the second click of a double click on "Send" for a press on th
   expect(sent()).toEqual([{ chat: 'tea', text: 'Tea' }])
 })
 
+it('lets the user write while the browser asks whether the microphone may be used', async () => {
+  vi.spyOn(navigator.permissions, 'query').mockRejectedValue(new Error('unknown'))
+  const ask = vi
+    .spyOn(navigator.mediaDevices, 'getUserMedia')
+    .mockReturnValue(new Promise(() => {}))
+  const recordButton = page.getByTestId('mic-button').element()
+  if (recordButton instanceof HTMLElement) recordButton.focus()
+  await userEvent.keyboard('{Enter}')
+  await until(() => expect(ask).toHaveBeenCalled())
+  await field.click()
+  await userEvent.keyboard('Tea{Enter}')
+  expect(sent()).toEqual([{ chat: 'tea', text: 'Tea' }])
+})
+
 it('sends the detected format, except once after the chip was switched off', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const chip = page.getByTestId('composer-format-chip')

@@ -62,7 +62,7 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
   await anna.see('file-message').waitFor()
   await isQuiet()
 
-  // A locked recording goes on in another chat, and is cancelled by leaving for the settings.
+  // A locked recording goes on in another chat. Leaving for the settings ends it, but keeps it.
   await hold(boris, async () => {
     await boris.see('voice-recording-overlay').waitFor()
     await slideUp(boris)
@@ -73,8 +73,11 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
   await boris.see('sidebar-tab-settings').click()
   await isQuiet()
 
-  // A camera that opens after the user has cancelled is closed again.
   await boris.see('sidebar-tab-chats').click()
+  await boris.see('voice-recording-overlay').getByText('Ready to send').waitFor()
+  await boris.see('voice-cancel-btn').click()
+
+  // A camera that opens after the user has cancelled is closed again.
   await boris.choose('Tea')
   await boris.see('mic-button').click()
   await hold(boris, async () => {

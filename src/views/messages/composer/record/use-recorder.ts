@@ -57,7 +57,8 @@ export function useRecorder(deps: RecorderDeps) {
   onScopeDispose(() => {
     isGone = true
     endPress?.()
-    if (!currentRecording.value?.isWaiting()) currentRecording.value?.cancel()
+    // The user may only be looking something up. The next composer offers what was recorded so far.
+    void currentRecording.value?.stop()
   })
 
   function target(): RecordingTarget | undefined {
@@ -163,7 +164,9 @@ export function useRecorder(deps: RecorderDeps) {
     /** Whether a voice message in the making keeps the user from the composer's row. */
     isRowCovered: computed(() => {
       const recording = currentRecording.value
-      return recording?.mode === 'voice' && (recording.state.isLocked || recording.isWaiting())
+      // The user can write while the browser asks whether the microphone may be used.
+      if (recording?.mode !== 'voice' || recording.state.phase === 'starting') return false
+      return recording.state.isLocked || recording.isWaiting()
     }),
     mode,
     isPressed,
