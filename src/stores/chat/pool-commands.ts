@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import type { CommandParams, ContractClient, PoolEntry } from '@/client/contract/types'
 import type { PoolAuditEvent } from '@/relay/pool-audit'
+import { getDefaultPoolConfig } from '@/relay/runtime-config'
 
 /** Loaded on first use, to keep it out of the first load. */
 const loadAudit = () => import('@/relay/pool-audit')
@@ -40,10 +41,7 @@ export function poolCommands(contract: ContractClient, pools: () => readonly Poo
 
 /** Gives each configured pool its first audit row. */
 export async function auditPoolsSeen(pools: readonly PoolEntry[]): Promise<void> {
-  const [{ configSight, notePoolsSeen }, { getDefaultPoolConfig }] = await Promise.all([
-    loadAudit(),
-    import('@/relay/runtime-config'),
-  ])
+  const { configSight, notePoolsSeen } = await loadAudit()
   const configured = getDefaultPoolConfig()
   const seen = pools.map(({ kind: type, ...pool }) => ({ ...pool, type }))
   await notePoolsSeen(seen, configured && configSight(configured))
