@@ -200,6 +200,20 @@ it('removes a member everywhere although the remover dates it before her join', 
     await until(async () => expect(await dids(each, chat)).not.toContain(mallory.did))
 })
 
+it('keeps a message that the remover has seen, although his clock puts it in the future', async () => {
+  const { chat, anna, boris, mallory } = await chatWithHostile()
+  await inject(anna, await mallory.seal(build.buildMessageEnvelope(mallory.did, 'Last word')))
+  for (const name of ['offsetFor', 'peek'] as const) {
+    const offset = vi.spyOn(clockOffsets, name).mockReturnValue(1_000_000)
+    onTestFinished(() => offset.mockRestore())
+  }
+  await anna.service.removeParticipant(chat, mallory.did)
+  expect(await texts(anna, chat)).toEqual(['Last word'])
+  await until(async () => expect(await dids(boris, chat)).not.toContain(mallory.did))
+  await inject(boris, await loggedEnvelope(anna, (await anna.messages(chat))[0]!.id))
+  expect(await texts(boris, chat)).toEqual(['Last word'])
+})
+
 it('takes back a message that a member placed after her removal by its offset', async () => {
   const { chat, anna, mallory } = await chatWithHostile()
   const message = { ...build.buildMessageEnvelope(mallory.did, 'Last word'), o: -YEAR }

@@ -10,7 +10,10 @@ import type { AvatarRow } from '@/keys/rows'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import { reserveEventId } from '@/protocol/events/event-id'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
+import { microsToDate } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
+import { orderKeyOf } from '@/storage/messages/order'
+import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext, OwnEventTransaction } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import type { VerifiedEvent } from '../receive/apply/apply'
@@ -73,7 +76,7 @@ async function publishRemoval(
   const { storage } = membershipSources(db)
   const type = 'participant_removed'
   const seat = await storage.findIntroductionByDid(chatId, participantDid)
-  const removal = datedAfter(
+  const afterJoin = datedAfter(
     context,
     newSystemMessage(context, chatId, removedBy, {
       type,
@@ -81,6 +84,8 @@ async function publishRemoval(
     }),
     seat?.introducedAt,
   )
+  const lastWordAt = await findLastWordAt(context, chatId, participantDid)
+  const removal = datedAfter(context, afterJoin, lastWordAt)
   const removedAt = seatTimeOf(removal)
   removal.technicalData = {
     type,
@@ -107,6 +112,23 @@ async function publishRemoval(
   })
   if ((await storage.findIntroductionByDid(chatId, participantDid))?.isActive)
     throw new Error(`Participant ${participantDid} is still a member after the removal`)
+}
+
+/**
+ * Returns the time of the member's latest message if our clock puts it in the future. Both clocks
+ * are measured and can be a second off, and a removal dated before a message takes it back.
+ */
+async function findLastWordAt(
+  { db }: ChatContext,
+  chatId: string,
+  did: string,
+): Promise<Date | undefined> {
+  const ahead = await db.messagesView
+    .where('[chatId+pos]')
+    .between([chatId, orderKeyNow()], [chatId, latestOrderKey()])
+    .toArray()
+  const last = ahead.findLast(({ senderAvatarId }) => senderAvatarId === did)
+  return last && microsToDate(orderKeyOf(last))
 }
 
 // ── Rotating the chat key ──

@@ -1,4 +1,4 @@
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { sealEvent } from '@/chat/send/sealing'
 import { sealUnder } from '@/keys/epochs/epoch-seals'
@@ -6,6 +6,7 @@ import { opaqueId } from '@/protocol/encoding'
 import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChunkResponse } from '@/sync/wire/frames'
 import { testRelay } from '../relay/relay-client'
 import { until } from '../until'
@@ -75,6 +76,9 @@ export const withhold = (relay: Relay, client: string): (() => void) =>
 /** Starts a relay and a chat created by Anna, with Boris and the hostile Mallory as members. */
 export async function chatWithHostile(creation: Parameters<ChatClient['create']>[0] = {}) {
   const relay = await testRelay()
+  // Hostile members choose exact times. On a busy machine, the others would measure a wrong clock.
+  clockOffsets.reset()
+  vi.spyOn(clockOffsets, 'noteRelaySample').mockReturnValue(false)
   const named = (name: string) => ChatClient.named(name, relay)
   const members = await Promise.all([named('anna'), named('boris'), named('mallory')])
   const [anna, boris, third] = members
