@@ -145,6 +145,21 @@ it('does not steal the focus from a field focused during the closing animation',
   expect(document.activeElement).toBe(field)
 })
 
+it('returns the focus to an element that was scrolled away, without scrolling back', async () => {
+  const list = document.querySelector('#first')!.appendChild(document.createElement('div'))
+  list.innerHTML = '<p tabindex="0">Row</p><div style="height: 2000px"></div>'
+  list.style.cssText = 'height: 200px; overflow: auto'
+  const row = list.querySelector('p')!
+  row.focus()
+  list.scrollTop = 900
+  const answer = confirm('Sure?')
+  await opened('Sure?')
+  await cancel.click()
+  await answer
+  await until(() => expect(document.activeElement).toBe(row))
+  expect(list.scrollTop).toBe(900)
+})
+
 it('sanitizes the dialog message down to text and basic formatting', async () => {
   const name = escapeMarkup('<i>Anna</i> & Co')
   const message = `<b class="x" onclick="alert(1)">${name}</b><br><a href="javascript:alert(1)">go</a><img src=x onerror="alert(1)">`
