@@ -1,5 +1,7 @@
 import type { ChatDatabase } from '@/storage/database'
-import { type Contact, type ContactRecord, newContact } from './contact'
+import { type Contact, type ContactFields, type ContactRecord, newContact } from './contact'
+
+type ContactUpdates = Parameters<ChatDatabase['contacts']['bulkUpdate']>[0]
 
 /**
  * Brings an address book in step with the account's records: adds and updates what they list, and
@@ -21,7 +23,8 @@ export function applyRemoteContacts(
     })
     const added = records.filter(({ did }) => !known.has(did))
     const gone = rows.filter(({ avatarDid }) => goneDids.has(avatarDid))
-    if (changes.length) await db.contacts.bulkUpdate(changes)
+    // Dexie removes the fields that are undefined, but its types do not say so.
+    if (changes.length) await db.contacts.bulkUpdate(changes as ContactUpdates)
     if (added.length)
       await db.contacts.bulkAdd(added.map((record) => adoptContact(localUserId, record)))
     if (gone.length) await db.contacts.bulkDelete(gone.map(({ id }) => id))
@@ -29,14 +32,15 @@ export function applyRemoteContacts(
 }
 
 function adoptContact(localUserId: string, record: ContactRecord): Contact {
-  const { did, name, hotPublicKey, addedAtMicros, coldPublicKey, note, group } = record
+  const { did, name, hasNoNickname, hotPublicKey, addedAtMicros, coldPublicKey } = record
+  const { note, group } = record
   return newContact(
     {
       localUserId,
       avatarDid: did,
       lastKnownName: name || did,
       addedAt: new Date(addedAtMicros / 1000),
-      ...(name && { nickname: name }),
+      ...(name && !hasNoNickname && { nickname: name }),
       ...(note && { note }),
       ...(group && { group }),
       ...(coldPublicKey && { coldPublicKey }),
@@ -46,13 +50,15 @@ function adoptContact(localUserId: string, record: ContactRecord): Contact {
 }
 
 /** Returns the fields in which the record differs from the contact. */
-function mergeContact(contact: Contact, record: ContactRecord): Partial<Contact> {
-  const { name, note = '', group, coldPublicKey } = record
-  // A record without a nickname carries the last known name instead. That must not become a
-  // nickname here, because it would outlive the next change of the name.
+function mergeContact(contact: Contact, record: ContactRecord): ContactFields {
+  const { name, hasNoNickname, note = '', group, coldPublicKey } = record
+  // Records of older versions do not say that their name is the last known one. That must not become
+  // a nickname here, because it would outlive the next change of the name.
   const isNickname = name && (contact.nickname || name !== contact.lastKnownName)
+  const nickname = !hasNoNickname && isNickname ? name : undefined
+  const isChanged = hasNoNickname ? contact.nickname : nickname && nickname !== contact.nickname
   return {
-    ...(isNickname && name !== contact.nickname && { nickname: name }),
+    ...(isChanged && { nickname }),
     ...(note !== (contact.note ?? '') && { note }),
     ...(group && group !== contact.group && { group }),
     ...(coldPublicKey && coldPublicKey !== contact.coldPublicKey && { coldPublicKey }),

@@ -67,6 +67,7 @@ export function contactRecordOf(contact: Contact): ContactRecord {
     addedAtMicros: addedAt.getTime() * 1000,
     ...omitNullish({
       name: contactName(contact) || undefined,
+      hasNoNickname: !contact.nickname || undefined,
       coldPublicKey: coldPublicKey || undefined,
       hotPublicKey: currentKeyOf(contact) || undefined,
       note: note || undefined,

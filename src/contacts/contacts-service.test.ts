@@ -248,6 +248,7 @@ it("brings additions, edits and removals to the account's other device", async (
 
   await onPhone.addToContacts(USER, boris)
   await settled(async () => expect(await onLaptop.isContact(USER, BORIS)).toBe(true))
+  expect(await onLaptop.getNickname(USER, BORIS)).toBeNull()
   await onLaptop.updateContact(USER, BORIS, { nickname: 'Bob', note: 'climbs' })
   await settled(async () =>
     expect(await onPhone.getContact(USER, BORIS)).toMatchObject({
@@ -255,6 +256,8 @@ it("brings additions, edits and removals to the account's other device", async (
       note: 'climbs',
     }),
   )
+  await onLaptop.updateContact(USER, BORIS, { nickname: '' })
+  await settled(async () => expect(await onPhone.getNickname(USER, BORIS)).toBeNull())
   await onPhone.removeFromContacts(USER, BORIS)
   await settled(async () => expect(await onLaptop.isContact(USER, BORIS)).toBe(false))
 })

@@ -27,6 +27,8 @@ export interface ContactRecord {
   did: string
   addedAtMicros: number
   name?: string
+  /** Set if the user gave the person no nickname, so that `name` is the name last seen. */
+  hasNoNickname?: true
   coldPublicKey?: string
   hotPublicKey?: string
   group?: (typeof CONTACT_GROUPS)[number]
@@ -41,6 +43,7 @@ export const contactRecordBody = (contact: ContactRecord): PersonalRecordBody =>
   s: omitNullish({
     at: contact.addedAtMicros,
     n: text(contact.name),
+    nn: contact.hasNoNickname,
     c: text(contact.coldPublicKey),
     hk: text(contact.hotPublicKey),
     g: contact.group,
@@ -49,12 +52,13 @@ export const contactRecordBody = (contact: ContactRecord): PersonalRecordBody =>
 })
 
 export function parseContactRecord(key: string, state: unknown): ContactRecord | undefined {
-  const { at, n, c, hk, g, nt } = fieldsOf(state)
+  const { at, n, nn, c, hk, g, nt } = fieldsOf(state)
   const [did, addedAtMicros] = [parseContactKey(key), asFiniteNumber(at)]
   if (!did || !addedAtMicros) return undefined
   const group = CONTACT_GROUPS.find((known) => known === g)
   const details = { name: text(n), coldPublicKey: text(c), hotPublicKey: text(hk), note: text(nt) }
-  return { did, addedAtMicros, ...omitNullish({ ...details, group }) }
+  const hasNoNickname = nn === true || undefined
+  return { did, addedAtMicros, ...omitNullish({ ...details, hasNoNickname, group }) }
 }
 
 // ── Folders ──
