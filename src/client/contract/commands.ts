@@ -52,7 +52,7 @@ export interface Commands {
   'chat.purge': [ChatRef, EmptyObject]
   /** Turns logged events older than `before` (by default the newest ones) into timeline rows. */
   'timeline.materialize': [ChatRef & { before?: string; limit: number }, { rows: number }]
-  'history.fetch': [ChatRef, { asked: number }]
+  'history.fetch': [ChatRef, { asked: boolean }]
 
   // Chats and members
   'chat.create': [NewChat, { chatId: string }]
@@ -310,7 +310,7 @@ export interface MediaDescription {
   mime: string
   size: number
   info?: readonly InfoBlock[]
-  cover?: { bytes: string; mime: string }
+  cover?: string
   width?: number
   height?: number
   durationMs?: number

@@ -182,7 +182,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     },
     async fetchHistory(chat) {
       const answer = await contract.command('history.fetch', { chat })
-      if (answer.ok) return Boolean(answer.value.asked)
+      if (answer.ok) return answer.value.asked
       console.warn(`[ChatStore] history.fetch: ${answer.code} ${answer.message}`)
       return false
     },

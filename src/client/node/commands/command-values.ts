@@ -66,7 +66,7 @@ export const COMMAND_VALUES: {
   'chat.return': none,
   'chat.purge': none,
   'timeline.materialize': ({ rows }) => ({ rows: numberOf(rows) }),
-  'history.fetch': ({ asked }) => ({ asked: numberOf(asked) }),
+  'history.fetch': ({ asked }) => ({ asked: asked === true }),
 
   'chat.create': chatIdOf,
   'chat.join': chatIdOf,
@@ -210,7 +210,6 @@ function searchResultOf(result: NodeRecord): CommandValues['search.messages'] {
 }
 
 function mediaDescriptionOf(result: NodeRecord): CommandValues['media.describeAt'] {
-  const cover = recordOf(result.cover)
   const tracks = (Array.isArray(result.tracks) ? result.tracks : []).filter(
     (track) => typeof track === 'object' && track !== null,
   )
@@ -220,9 +219,7 @@ function mediaDescriptionOf(result: NodeRecord): CommandValues['media.describeAt
     size: numberOf(result.size),
     ...omitNullish({
       info: readFileInfo(result.info),
-      cover: givenText(cover.bytes)
-        ? { bytes: textOf(cover.bytes), mime: textOf(cover.mime) }
-        : undefined,
+      cover: givenText(result.cover),
       width: givenNumber(result.width),
       height: givenNumber(result.height),
       durationMs: givenNumber(result.duration),
