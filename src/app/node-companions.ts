@@ -81,8 +81,9 @@ function announceActivity(node: NodeClient): void {
   chatState().activityService.init({
     getCurrentDid: () => currentIdentity()?.did,
     isEnabled: () => localUser()?.settings?.shareActivityIndicators !== false,
+    // Not AUTO: a node that locks itself when idle must stay open while the user types.
     announce: ({ chat, kind, active }) =>
-      node.command('activity.announce', { chat, kind, on: active }, AUTO),
+      node.command('activity.announce', { chat, kind, on: active }),
   })
 }
 

@@ -5,6 +5,7 @@ import type {
   ViewName,
   ViewParams,
   ViewValues,
+  WatchOptions,
 } from '@/client/contract/types'
 
 const missing = new Set<ViewName>()
@@ -19,11 +20,12 @@ export function watchView<Name extends ViewName>(
   params: ViewParams[Name],
   as: string | undefined,
   onValue: (value: ViewValues[Name]) => void,
+  origin: WatchOptions['origin'] = 'auto',
 ): StopWatch {
   let stop: StopWatch | undefined
   function start(): void {
     try {
-      stop = contract.watch(view, params, onValue, { origin: 'auto', ...(as && { as }) })
+      stop = contract.watch(view, params, onValue, { origin, ...(as && { as }) })
     } catch (error) {
       if (!missing.has(view)) console.warn(`[ChatStore] View ${view} is not there:`, error)
       missing.add(view)

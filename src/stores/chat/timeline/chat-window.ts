@@ -190,15 +190,17 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     // Without the request's number in each value, only a new watch tells old values from new ones.
     const isNumbered = contract.supportsViewOption('timeline', 'win')
     const name = isNumbered ? `timeline:${chatId}` : undefined
+    function onTimeline(value: TimelineValue): void {
+      // A newer request may exist before this watch has been stopped.
+      if (request.value !== next) return
+      if (isNumbered && (value.win ?? 0) < win)
+        return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win ?? 0 })
+      feed.snapshot(Boolean(value.filling))
+      take(value)
+    }
     const stops = [
-      watchView(contract, 'timeline', { ...place, win }, name, (value) => {
-        // A newer request may exist before this watch has been stopped.
-        if (request.value !== next) return
-        if (isNumbered && (value.win ?? 0) < win)
-          return logFeedIntent(win, next.intent, { kind: 'stale', win: value.win ?? 0 })
-        feed.snapshot(Boolean(value.filling))
-        take(value)
-      }),
+      // Opening a chat and scrolling through it keep a local node from locking as if nobody used it.
+      watchView(contract, 'timeline', { ...place, win }, name, onTimeline, 'user'),
       watchView(contract, 'receipts', place, `receipts:${chatId}`, ({ receipts }) =>
         receiptCache.showForChat(chatId, receipts),
       ),
