@@ -42,10 +42,11 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
 }
 
 /**
- * Without a seat there is nothing to come back to, and installing the pack again fetches it all. The
- * account's list is changed first, since the chat's row tells which identity's list it is.
+ * Erases the chat of a pack that the user has no seat in, or that nobody else knows: there is nothing
+ * to come back to. The account's list is changed first, since the chat's row tells which identity's
+ * list it is.
  */
-async function erasePack(context: ChatContext, chatId: string): Promise<void> {
+export async function erasePack(context: ChatContext, chatId: string): Promise<void> {
   await dropChatMembership(context, chatId).catch(
     logError('[ChatService] The pack is still listed for the other devices:'),
   )

@@ -153,6 +153,13 @@ test('a pack made without a connection is published later, and can be uninstalle
   await untilPack(boris, packChatId, 'Dogs', 1)
 })
 
+test('a pack whose pictures cannot be stored leaves no chat behind', async () => {
+  const anna = await ChatClient.named('anna')
+  vi.spyOn(filesOf(anna), 'sendFile').mockRejectedValue(new Error('The disk is full'))
+  await expect(createPack(anna, 'Cats', 2)).rejects.toThrow('The disk is full')
+  expect(await anna.db.chats.toArray()).toEqual([])
+})
+
 test("the account's other device gets the packs that were made or installed on the first", async () => {
   const { relay, anna, chat } = await twoMembers()
   const { packChatId, pack } = await createPack(anna, 'Cats', 2)

@@ -12,6 +12,7 @@ import { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import { STICKERS_COLLECTION } from '@/stickers/sticker-records'
 import { chatIsLeft } from '@/storage/log/events'
 import { clockOffsets } from '@/storage/messages/relay-clock'
+import { newChatRow } from '@/storage/new-chat-row'
 import type { CollectionValue } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { announceChatMembership } from '../devices/chat-list-sync'
@@ -22,7 +23,7 @@ import { getChatIdentity } from '../receive/decrypt'
 import { keySharingConfirmed } from '../rotation/sharing'
 import { createChatWithGenesis } from '../send/creation'
 import { sendFile } from '../send/files'
-import { checkReturn, returnToChat } from '../send/leaving'
+import { checkReturn, erasePack, returnToChat } from '../send/leaving'
 import { publishOwnEnvelope } from '../send/publish'
 import { subscribeAndSyncChats } from './connecting'
 
@@ -55,6 +56,7 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
       await db.chats.update(chatId, { metadata: { isStickerPack: true } })
       return { chatId, creatorDid: genesis.S }
     },
+    dropChat: (chatId) => erasePack(context, chatId),
     sendFileToChat: (chatId, file) => sendFile(context, file, { chatId, silent: true }),
     async sendEnvelope(manifest, packChatId) {
       // The offset is fixed here so that our stored copy is dated like everybody else's.
@@ -145,21 +147,15 @@ async function joinPackChat(
 }
 
 async function addPackChat({ db, currentAvatarId }: ChatContext, id: string): Promise<void> {
-  const now = new Date()
-  await db.chats.put({
-    id,
+  const chat = newChatRow(id, {
     name: 'Sticker Pack',
     createdBy: '',
     participantAvatarId: currentAvatarId,
-    createdAt: now,
-    lastActivity: now,
-    unreadCount: 0,
-    isArchived: false,
-    isPinned: false,
     metadata: { isStickerPack: true },
     assemblyMissing: 'genesis',
     classHint: { form: 'channel', encryption: 'basic', invite: 'open' },
   })
+  await db.chats.put(chat)
 }
 
 async function revivePackChat(context: ChatContext, chatId: string): Promise<void> {

@@ -48,6 +48,8 @@ export interface StickerPackDeps {
     poolSlug: string
     creatorAvatarId: string
   }): Promise<{ chatId: string; creatorDid: string }>
+  /** Erases the chat of a pack that could not be created, on all of the user's devices. */
+  dropChat(chatId: string): Promise<unknown>
   /** Sends a file into a chat without a message, and returns the file's id. */
   sendFileToChat(chatId: string, file: File): Promise<string>
   /** Logs, applies and sends an event. */

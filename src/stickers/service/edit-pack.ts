@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isCollectionRejection } from '@/collections/rules/checks'
 import type { StickerDefinition, StickerPackContent } from '@/protocol/events/sticker-packs'
 import type { StickerPackRow } from '@/storage/schema'
@@ -13,11 +14,27 @@ export const MAX_PACK_STICKERS = 50
 /** Creates a pack. Without a connection it works at once, and reaches others later. */
 export async function createPack(
   deps: StickerPackDeps,
-  { name, stickers: pictures, onProgress, ...place }: NewPack,
+  { name, stickers, onProgress, ...place }: NewPack,
+): Promise<{ packChatId: string; pack: InstalledPack }> {
+  onProgress?.('processing', 0, stickers.length)
+  const chat = await deps.createChat({ name, ...place })
+  try {
+    return await fillPack(deps, chat, { name, stickers, onProgress })
+  } catch (error) {
+    // No screen lists a pack's chat without its pack, so the user could never remove it.
+    await deps
+      .dropChat(chat.chatId)
+      .catch(logError('[StickerPackService] The chat of a failed pack was left behind:'))
+    throw error
+  }
+}
+
+async function fillPack(
+  deps: StickerPackDeps,
+  { chatId: packChatId, creatorDid }: Awaited<ReturnType<StickerPackDeps['createChat']>>,
+  { name, stickers: pictures, onProgress }: Pick<NewPack, 'name' | 'stickers' | 'onProgress'>,
 ): Promise<{ packChatId: string; pack: InstalledPack }> {
   const total = pictures.length
-  onProgress?.('processing', 0, total)
-  const { chatId: packChatId, creatorDid } = await deps.createChat({ name, ...place })
   const stickers = await uploadStickers(deps, packChatId, pictures, 0, (done) =>
     onProgress?.('uploading', done, total),
   )

@@ -58,6 +58,10 @@ export function nodeStickerDeps({ client, db, sendFile }: NodeStickerOptions): S
       const { chatId } = accepted(answer, 'узел не завёл чат')
       return { chatId, creatorDid: ownDid() ?? '' }
     },
+    async dropChat(chat) {
+      accepted(await client.command('chat.leave', { chat }), 'узел не вышел из чата')
+      accepted(await client.command('chat.purge', { chat }), 'узел не стёр чат')
+    },
     async sendFileToChat(chatId, file) {
       const { fileIds } = accepted(await sendFile(chatId, file), 'узел не принял картинку')
       if (fileIds[0]) return fileIds[0]
