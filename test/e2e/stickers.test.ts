@@ -67,4 +67,16 @@ test('a pack is made and its sticker sent; the receiver gets the pack and sends 
   // The pack's chat is no conversation.
   expect(await boris.page.locator('[data-testid^=chat-row-]').count()).toBe(1)
   expect(await anna.see('message-input').inputValue()).toBe('Unsent')
+
+  // A chat that the user has left has no composer, but the packs of its stickers can be seen.
+  const address = boris.page.url()
+  await boris.see('chat-menu').click()
+  await boris.see('chat-menu-leave-chat').click()
+  await boris.page.locator('[data-testid^=confirm-dialog-button-destructive]').click()
+  await boris.page.waitForURL('/')
+  await boris.page.goto(address)
+  await boris.see('left-chat-notice').waitFor()
+  await boris.see('sticker-enlarge').first().click()
+  await boris.see('view-pack').click()
+  await boris.see('sticker-picker').getByTestId('sticker-picture').first().waitFor()
 })
