@@ -20,14 +20,21 @@ export async function switchToAvatar(avatarId: string, chatId?: string): Promise
   if (chatId && user) await db.saveAvatarBinding(chatId, user.id, avatarId)
 }
 
-/** Returns the identity last used in the chat, falling back to the default or current identity. */
+/**
+ * Returns the identity last used in the chat, falling back to the one that takes part in it, then to
+ * the default or current identity.
+ */
 export async function getAvatarForChat(chatId: string): Promise<AvatarRow | null> {
   const user = localUser()
   if (!user) return null
   try {
-    const bound = await db.getLastUsedAvatarForChat(chatId, user.id)
+    const [lastUsed, chat] = await Promise.all([
+      db.getLastUsedAvatarForChat(chatId, user.id),
+      db.chats.get(chatId),
+    ])
     const identities = ownIdentities()
-    const avatar = identities.find(({ id }) => id === bound) ?? defaultIdentity()
+    const find = (wanted: string | undefined) => identities.find(({ id }) => id === wanted)
+    const avatar = find(lastUsed) ?? find(chat?.participantAvatarId) ?? defaultIdentity()
     return avatar ?? currentIdentity() ?? identities[0] ?? null
   } catch (error) {
     console.error(`[Avatars] The identity of chat ${chatId} was not read:`, error)

@@ -159,7 +159,7 @@ it('picks up identity changes made by other tabs', async () => {
   await until(() => expect(page.avatarKeyCache.getHotPublicKey(id)).toBe(key.publicKey))
 })
 
-it('remembers which identity was used in each chat', async () => {
+it('returns the identity that was used in a chat, or else the one that takes part in it', async () => {
   const owner = page.localUser()!.id
   await storeIdentity(owner, 'anna')
   await storeIdentity(owner, 'work', { isDefault: false })
@@ -168,6 +168,8 @@ it('remembers which identity was used in each chat', async () => {
   await page.switchToAvatar('anna')
   expect((await page.getAvatarForChat('c1'))?.id).toBe('work')
   expect((await page.getAvatarForChat('c2'))?.id).toBe('anna')
+  await db.table('chats').add({ id: 'c3', participantAvatarId: 'work' })
+  expect((await page.getAvatarForChat('c3'))?.id).toBe('work')
   await expect(page.switchToAvatar('nobody')).rejects.toThrow('Avatar not found')
 })
 

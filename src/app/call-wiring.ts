@@ -15,15 +15,21 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { useChatStore } from '@/stores/chat'
 
 export function startCalls(): CallsPort {
-  const service = new PageCallService(createCallDeps(sharedChatService))
+  const currentDid = () => currentIdentity()?.did ?? ''
+  let did = currentDid()
+  const service = new PageCallService(createCallDeps(sharedChatService, () => did))
   CallAudio.watchDevices()
   setPageCallService(service)
-  // Going on under the new DID would tell the others that both belong to one person.
-  watch(
-    () => currentIdentity()?.did,
-    () => service.leaveEverything(),
-    { flush: 'sync' },
-  )
+  // A call goes on under the DID that is in it, even while a chat of another identity is open. Under
+  // the new one, it would tell the others that both belong to one person.
+  function followIdentity(): void {
+    const { active, incoming, reconnecting } = service.overview()
+    if (did === currentDid() || active || incoming.length || reconnecting) return
+    did = currentDid()
+    service.leaveEverything()
+  }
+  watch(currentDid, followIdentity, { flush: 'sync' })
+  service.onStateChanged(followIdentity)
   // The roster, which tells who has a seat, is gone as well.
   useChatStore().onChatForgotten(service.forgetChat)
 
@@ -34,7 +40,7 @@ export function startCalls(): CallsPort {
       receiving
         .run(chatId, async () => {
           // Nobody is called into a channel where they may not speak.
-          if (isNew && !(await mayPost(chatId))) return
+          if (isNew && !(await readOwnStanding(sharedChatService, chatId, did)).mayPost) return
           service.handleEvent(chatId, event, arrival)
         })
         .catch(logError('[CallService] Call event not handled:'))
@@ -42,6 +48,3 @@ export function startCalls(): CallsPort {
     queryCall: (chatId) => service.queryCall(chatId),
   }
 }
-
-const mayPost = async (chatId: string): Promise<boolean> =>
-  (await readOwnStanding(sharedChatService, chatId, currentIdentity()?.did)).mayPost

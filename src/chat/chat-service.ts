@@ -287,7 +287,7 @@ export class ChatService implements ChatContext {
   readonly sendReadReceiptEnvelope = this.#method(own.sendReadReceiptEnvelope)
   readonly sendEphemeralEnvelope = this.#method(sealing.sendEphemeralEnvelope)
   readonly sealOwnTransport = this.#method(sealing.sealOwnTransport)
-  readonly currentAvatarDid = this.#method(identity.currentAvatarDid)
+  readonly speakerDidIn = this.#method(identity.speakerDidIn)
   readonly getChatEncryptionMode = this.#method(mode.getChatEncryptionMode)
   readonly sendEncryptionMode = this.#method(mode.sendEncryptionMode)
   readonly requireChatEncryptionMode = this.#method(mode.requireChatEncryptionMode)

@@ -9,10 +9,9 @@ import { createCallTabs } from './call-tabs'
 import type { CallMedia } from './types'
 
 /** Connects the call service to the chat service and to the browser. */
-export function createCallDeps(chats: ChatService): CallDeps {
+export function createCallDeps(chats: ChatService, getCurrentDid: () => string): CallDeps {
   const { membershipCache } = chats.state
   const sending = new KeyedQueue()
-  const getCurrentDid = () => chats.ports.identity.current()?.did ?? ''
 
   return {
     getCurrentDid,

@@ -4,7 +4,7 @@ import type { PermissionDecision } from '@/protocol/trust/permissions'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
-import { didOrAvatarId, findSender } from './sender'
+import { didOrAvatarId, findSender, speakerIdIn } from './sender'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
 
@@ -117,11 +117,10 @@ async function publishChange(
 /** Returns the DIDs of the identity making the change and of the message's author. */
 async function resolveActorAndAuthor(
   context: ChatContext,
-  { senderAvatarId }: MessageView,
+  { chatId, senderAvatarId }: MessageView,
 ): Promise<{ did: string; author: string }> {
   const [actor, author] = await Promise.all([
-    // `currentAvatarId` is empty until the services have started.
-    findSender(context, context.currentAvatarId || context.ports.identity.current()?.id),
+    findSender(context, speakerIdIn(context, chatId)),
     senderAvatarId.startsWith('did:') ? undefined : context.db.avatars.get(senderAvatarId),
   ])
   return {

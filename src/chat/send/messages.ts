@@ -14,7 +14,7 @@ import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import type { ChatContext, LoggedOwnEvent, OwnEventTransaction } from '../chat-context'
 import { toRawEventRow } from '../receive/event-log'
-import { didOrAvatarId, findSender, findSigner } from './sender'
+import { didOrAvatarId, findSender, findSigner, speakerIdIn } from './sender'
 import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './encryption-mode'
 import { newEventId } from './new-event-id'
 import { queueEnvelope } from './publish'
@@ -56,15 +56,15 @@ export async function sendMessageWithFiles(
   return message.id
 }
 
-/** Builds a pending message from the current identity. Works before the services have started. */
+/** Builds a pending message from the identity that speaks in the chat. */
 export function newOutgoingMessage(
   context: ChatContext,
   chatId: string,
   said: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
 ): MessageView {
-  const { currentAvatarId, chatEncryptionMode, ports } = context
+  const { chatEncryptionMode } = context
   const { ts = nowMicroseconds() } = said
-  const sender = said.senderAvatarId ?? (currentAvatarId || (ports.identity.current()?.id ?? ''))
+  const sender = said.senderAvatarId ?? speakerIdIn(context, chatId)
   return {
     id: newEventId(context, { chatId, sender, ts }),
     chatId,

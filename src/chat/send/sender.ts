@@ -84,17 +84,23 @@ async function lastAnnouncedKey(
 /** The sender id that an identity signs with: its DID, or its avatar id if it has none. */
 export const didOrAvatarId = ({ did, id }: Pick<AvatarRow, 'did' | 'id'>): string => did || id
 
-/** Returns the current identity's DID, or an empty string while it is still being loaded. */
-export function currentAvatarDid(context: ChatContext): string {
-  const { avatarDidCache, currentAvatarId, ports } = context
-  const onScreen = ports.identity.current()?.did
-  if (onScreen || !currentAvatarId) return onScreen ?? ''
-  const known = avatarDidCache.get(currentAvatarId)
-  if (known === undefined) void readDid(context, currentAvatarId)
-  return known ?? ''
+/**
+ * Returns the id of the local identity that speaks in a chat: the current one, unless only another one
+ * has a seat there. The members must not learn that both belong to one person.
+ */
+export function speakerIdIn(
+  { state, avatarDidCache, currentAvatarId, ports }: ChatContext,
+  chatId: string,
+): string {
+  // `currentAvatarId` is empty until the services have started.
+  const current = currentAvatarId || (ports.identity.current()?.id ?? '')
+  const roster = state.membershipCache.get(chatId)
+  const isSeated = (id: string) => roster?.isActive(avatarDidCache.get(id) ?? '') === true
+  return isSeated(current) ? current : ([...avatarDidCache.keys()].find(isSeated) ?? current)
 }
 
-async function readDid({ db, avatarDidCache }: ChatContext, avatarId: string): Promise<void> {
-  const avatar = await db.avatars.get(avatarId).catch(() => undefined)
-  if (avatar) avatarDidCache.set(avatarId, avatar.did)
+/** Returns the DID with which the user signs in a chat, or the avatar id of an identity without one. */
+export function speakerDidIn(context: ChatContext, chatId: string): string {
+  const id = speakerIdIn(context, chatId)
+  return context.avatarDidCache.get(id) || id
 }

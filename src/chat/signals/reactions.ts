@@ -8,7 +8,8 @@ import type { ReactionCache } from './caches'
 export interface ReactionDeps {
   /** Rejects if the event could not be saved to the log. */
   sendEnvelope(event: ProtocolEvent, chatId: string): Promise<unknown>
-  getCurrentDid(): string | undefined
+  /** Returns the DID with which the user takes part in the chat. */
+  getDidIn(chatId: string): string | undefined
   getCurrentName(): string
   promiseVerdict?(chatId: string): Promise<PromiseVerdict>
   canSendReaction?(chatId: string, did: string): Promise<ReactionRight>
@@ -65,7 +66,7 @@ export class ReactionService {
   setMyDid = (did: string): void => this.cache.setMyDid(did)
 
   async toggleReaction(chatId: string, messageId: string, emoji: string): Promise<void> {
-    if (!this.#dependencies?.getCurrentDid())
+    if (!this.#dependencies?.getDidIn(chatId))
       return console.error('[ReactionService] Cannot toggle reaction: no current DID')
     const remove = this.cache.hasMyReaction(messageId, emoji)
     await this.#change({ chatId, messageId, emoji, remove })
@@ -98,7 +99,7 @@ export class ReactionService {
 
   async #change(change: ReactionChange): Promise<void> {
     const { chatId, remove } = change
-    const did = this.#dependencies?.getCurrentDid()
+    const did = this.#dependencies?.getDidIn(chatId)
     if (!did) return
     const verdict = (await this.#dependencies?.promiseVerdict?.(chatId)) ?? 'allow'
     if (verdict !== 'allow') throw new ChatPromiseRefusal(verdict, 'reactions', chatId)
@@ -155,7 +156,7 @@ export class ReactionService {
    */
   async #flush(chatId: string): Promise<void> {
     for (const op of this.#pending.filter((waiting) => waiting.chatId === chatId)) {
-      if (op.did !== this.#dependencies?.getCurrentDid()) continue
+      if (op.did !== this.#dependencies?.getDidIn(chatId)) continue
       const right = await this.#rightOf(op.did, chatId).catch(() => undefined)
       if (!right || (!right.allowed && !right.seatKnown) || !this.#pending.includes(op)) continue
       this.#forget(op)

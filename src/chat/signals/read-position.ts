@@ -42,18 +42,17 @@ export class ReadPositionService {
 
   /** Sends the chat's read position. Unless `force` is set, at most once per 30 s for each chat. */
   async sendPosition(chatId: string, force = false): Promise<void> {
-    const key = this.cursors.position(chatId)
+    const { lastReadTs: key, avatarDid } = this.cursors.getCursor(chatId) ?? {}
     const to = this.#dependencies
-    if (!to || !key) return
+    if (!to || !key || !avatarDid) return
     this.#write(chatId, key)
-    const did = to.getCurrentDid()
-    if (!did || to.isEnabled?.() === false) return
+    if (to.isEnabled?.() === false) return
     const sentAt = this.#sentAt.get(chatId) ?? -Infinity
     if (!force && Date.now() - sentAt < READ_POSITION_THROTTLE_MS) return
 
     this.#sentAt.set(chatId, Date.now())
     try {
-      await to.sendEnvelope(buildReadPositionEnvelope(did, key), chatId)
+      await to.sendEnvelope(buildReadPositionEnvelope(avatarDid, key), chatId)
     } catch (error) {
       this.#sentAt.delete(chatId)
       console.error('[ReadPositionService] Failed to send RP:', error)

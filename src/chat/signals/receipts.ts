@@ -10,7 +10,8 @@ export interface ReadReceiptDeps {
    * `handleIncoming`.
    */
   sendEnvelope(event: ProtocolEvent, chatId: string): Promise<unknown>
-  getCurrentDid(): string | undefined
+  /** Returns the DID with which the user takes part in the chat. */
+  getDidIn(chatId: string): string | undefined
   getCurrentName(): string
   promiseVerdict(chatId: string): Promise<PromiseVerdict>
   isSendEnabled(): boolean
@@ -49,7 +50,7 @@ export class ReadReceiptService {
    */
   async sendSeen(messageIds: readonly string[], chatId: string): Promise<void> {
     const to = this.#dependencies
-    const did = to?.getCurrentDid()
+    const did = to?.getDidIn(chatId)
     if (!to || !did) return
     const seen = this.#claim(messageIds, did)
     let sending: Promise<void> | undefined

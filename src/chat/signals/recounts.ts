@@ -165,13 +165,14 @@ export class UnreadRecounts {
 
   async #count(chatId: string): Promise<number> {
     if (!this.#reader) return 0
-    const { db, did, avatarId } = this.#reader
+    const { db } = this.#reader
     this.#marked.delete(chatId)
     // Take the stamp first: a change during the count gets a later mark, and so stays stale until
     // the next count.
     const stamp = this.#nextStamp()
-    const counts = tracksUnread(await db.chats.get(chatId))
-    const { count } = counts ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
+    const row = await db.chats.get(chatId)
+    const { did, avatarId } = await readerOf(row, this.#reader)
+    const { count } = tracksUnread(row) ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
     await db.transaction('rw', db.chats, async () => {
       const chat = await db.chats.get(chatId)
       if (!chat) return
@@ -187,6 +188,22 @@ export class UnreadRecounts {
   #nextStamp(): number {
     return (this.#lastStamp = Math.max(Date.now(), this.#lastStamp + 1))
   }
+}
+
+/**
+ * Returns the identity whose read position counts in a chat: the current one if it has ever read the
+ * chat, else the one that takes part.
+ */
+async function readerOf(
+  chat: ChatRow | undefined,
+  current: UnreadCountOwner,
+): Promise<Pick<UnreadCountOwner, 'did' | 'avatarId'>> {
+  const { db, did, avatarId } = current
+  const ownerId = chat?.participantAvatarId
+  if (!chat || !ownerId || ownerId === avatarId) return current
+  const owner = (await db.localAvatars()).get(ownerId)
+  if (!owner?.did || (await db.getReadCursor(chat.id, did))) return current
+  return { did: owner.did, avatarId: ownerId }
 }
 
 /** Whether the chat has an unread count at all. System chats and sticker packs do not. */

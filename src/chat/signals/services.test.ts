@@ -41,7 +41,7 @@ function reactions() {
       if (now.failure) throw now.failure
       now.sent.push(event)
     },
-    getCurrentDid: () => now.did,
+    getDidIn: () => now.did,
     getCurrentName: () => now.did.slice(8),
     promiseVerdict: async () => now.verdict,
     canSendReaction: async () => now.right,
@@ -188,7 +188,7 @@ function receipts() {
       const id = `event-${now.sent.length}`
       await service.handleIncoming(id, chatId, S, 'me', rids, new Date(rat * 1000))
     },
-    getCurrentDid: () => now.did,
+    getDidIn: () => now.did,
     getCurrentName: () => now.did.slice(8),
     promiseVerdict: verdict,
     isSendEnabled: () => now.isSendEnabled,

@@ -9,7 +9,7 @@ import { setKeyRotationSettler } from '../rotation/debt'
 import { ensureAccountStorage } from '../devices/chat-list-sync'
 import { resumeAssembly } from '../membership/assembly'
 import { sweepBacklogAtStart } from '../receive/backlog'
-import { currentAvatarDid } from '../send/sender'
+import { speakerDidIn } from '../send/sender'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
@@ -54,18 +54,18 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
 }
 
 /**
- * Starts the reaction, receipt, read position and activity services. They look up the current
- * identity on each send.
+ * Starts the reaction, receipt, read position and activity services. They look up the chat's identity
+ * on each send.
  */
 function startSignals(context: ChatContext, ownDid: string): void {
   const { state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
+  const getCurrentDid = () =>
+    context.avatarDidCache.get(context.currentAvatarId) || context.currentAvatarId
   const speaker = {
-    getCurrentDid: () => currentAvatarDid(context) || context.currentAvatarId,
+    getDidIn: (chatId: string) => speakerDidIn(context, chatId),
     getCurrentName: () => context.currentUserName,
   }
-  const signal = (event: Parameters<typeof sendEphemeralEnvelope>[1], chatId: string) =>
-    sendEphemeralEnvelope(context, event, chatId)
 
   if (!reactionService.isInitialized())
     reactionService.init({
@@ -87,14 +87,15 @@ function startSignals(context: ChatContext, ownDid: string): void {
     })
   if (!readPosition.isInitialized())
     readPosition.init({
-      ...speaker,
-      sendEnvelope: signal,
+      getCurrentDid,
+      sendEnvelope: (event, chatId) => sendEphemeralEnvelope(context, event, chatId),
       isEnabled: () => context.ports.identity.settings()?.shareReadPosition !== false,
     })
   if (!activityService.isInitialized())
     activityService.init({
-      ...speaker,
-      sendEnvelope: signal,
+      getCurrentDid,
+      sendEnvelope: (event, chatId) =>
+        sendEphemeralEnvelope(context, { ...event, S: speakerDidIn(context, chatId) }, chatId),
       isEnabled: () => setting(context, 'shareActivityIndicators'),
     })
   reactionService.setMyDid(ownDid)

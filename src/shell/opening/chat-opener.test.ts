@@ -32,7 +32,10 @@ beforeEach(() => {
     boundAvatar: (chat) => boundAvatar(chat),
     currentAvatar: () => current.value,
     whenAvatar: (callback) => watchOnce(() => current.value, callback),
-    adoptBound: note('adopt'),
+    async adoptBound(avatar, chat) {
+      current.value = avatar
+      await note('adopt')(avatar, chat)
+    },
     connect: note('connect'),
     select: note('select'),
     assignPane() {},
@@ -42,10 +45,11 @@ beforeEach(() => {
 
 const settled = () => sleep()
 
-it('connects for the first chat and only selects later ones, including one that is reopened', async () => {
-  boundAvatar = async () => boris
-  for (const chat of ['A', 'A', 'B', undefined, 'B']) await opener.show(chat)
-  expect(done).toEqual(['adopt A boris', 'connect A boris', 'select B boris', 'select B boris'])
+it('connects for the first chat and only selects later ones, each as the identity bound to it', async () => {
+  boundAvatar = async (chat) => (chat === 'C' ? anna : boris)
+  for (const chat of ['A', 'A', 'B', undefined, 'B', 'C']) await opener.show(chat)
+  const first = ['adopt A boris', 'connect A boris', 'select B boris', 'select B boris']
+  expect(done).toEqual([...first, 'adopt C anna', 'select C anna'])
 })
 
 it('opens only the most recently requested chat', async () => {

@@ -78,13 +78,16 @@ export function createChatOpener(deps: ChatOpenerDeps, state = createOpeningStat
 
   async function open(avatar: AvatarRow, chatId: string, isBound: boolean): Promise<void> {
     state.openedWith.value = avatar
-    const isFirst = !hasConnected
+    const connects = !hasConnected
     hasConnected = true
+    // The screen must show the identity that will write in the chat.
+    const adopts = isBound && (connects || deps.currentAvatar()?.id !== avatar.id)
     try {
-      if (!isFirst) return await deps.select(avatar, chatId)
-      // The identity switches immediately; connecting does not have to wait until that is
-      // persisted.
-      await Promise.all([isBound && deps.adoptBound(avatar, chatId), deps.connect(avatar, chatId)])
+      // The identity switches immediately; opening does not have to wait until that is persisted.
+      await Promise.all([
+        adopts && deps.adoptBound(avatar, chatId),
+        connects ? deps.connect(avatar, chatId) : deps.select(avatar, chatId),
+      ])
     } catch (error) {
       console.error(`[Навигация] Разговор ${chatId} не открылся:`, error)
       noteFailure(chatId, error)

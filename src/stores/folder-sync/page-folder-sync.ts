@@ -1,3 +1,4 @@
+import { getAvatarForChat } from '@/account/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'
@@ -42,7 +43,8 @@ async function pageSide() {
     chatFiles: chatFileDescriptions,
     downloadFile: (fileId, chatId) =>
       files.downloadFile(fileId, chatId, undefined, { background: true }),
-    ownStanding: (chatId) => readOwnStanding({ db }, chatId, currentIdentity()?.did),
+    ownStanding: async (chatId) =>
+      readOwnStanding({ db }, chatId, (await getAvatarForChat(chatId))?.did),
   })
   return { deps, fileEvents: files }
 }

@@ -17,8 +17,7 @@ export async function forwardMessage(
   if (message?.chatId !== chat || !isForwardable(message))
     throw new CommandError('not-found', `Пересылка: сообщения ${id} нет`)
   await requireRight(chats, to, 'mayPost')
-  // The copy is signed by the current identity, which has no seat in another identity's chat.
-  const right = await chats.permissions.canSendMessage(to, chats.currentAvatarDid())
+  const right = await chats.permissions.canSendMessage(to, chats.speakerDidIn(to))
   if (!right.allowed) throw new CommandError('denied', right.reason)
 
   // A message written on this device names its sender by a local id, which nobody else can resolve.
