@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { setUpTwoUserChat, test, type Visitor, waitForTexts } from './support/screens'
+import { DESKTOP, setUpTwoUserChat, test, type Visitor, waitForTexts } from './support/screens'
 
 async function chooseInMenu(person: Visitor, entry: string): Promise<void> {
   await person.see('chat-menu').click()
@@ -41,4 +41,25 @@ test('a member sees a rename, leaves, comes back, is removed and deletes the cha
   await confirm(boris, 'destructive')
   await boris.page.getByText('Chat deleted for good').waitFor()
   await boris.page.locator('[data-testid^=chat-row-]').waitFor({ state: 'detached' })
+})
+
+test('a blocked chat is listed in the settings, where it can be unblocked', async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  const address = anna.page.url()
+  await chooseInMenu(anna, 'leave-chat')
+  await confirm(anna, 'destructive')
+  await anna.page.waitForURL('/')
+  await anna.page.goto(address)
+  await anna.see('left-chat-block').click()
+  await confirm(anna, 'destructive')
+  await anna.page.getByText('Chat blocked').waitFor()
+
+  await anna.page.goto('/profile/privacy')
+  await anna.page.getByText('Blocked chats: 1').waitFor()
+  await anna.page.locator('[data-testid^=unblock-]').click()
+  await anna.see('blocked-empty').waitFor()
+  expect(anna.complaints).toEqual([])
 })
