@@ -9,7 +9,7 @@ import {
   type KeySharingOptions,
   type KeySharingPurpose,
 } from '@/keys/epochs/key-sharing'
-import { DIDService } from '@/keys/identity/did-service'
+import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { normalizeChatType } from '@/protocol/codes'
 import { sealPersonalKey } from '@/protocol/contact/personal-keys'
 import {
@@ -85,7 +85,7 @@ export async function issuePersonalInvite(
   { inviteeName, ...options }: PersonalInviteOptions = {},
 ): Promise<IssuedInvite> {
   // Everything that can fail or be declined comes before the seat, which members see at once.
-  await findColdKey(context, inviteeDid)
+  await resolveColdPublicKey(context.db, inviteeDid)
   const chat = await findChat(context, chatId)
   requireKnownClass(chat)
   if (chat.encryptionMode !== 'none') await confirmSharing('invite', chatId, options.confirmed)
@@ -171,9 +171,6 @@ async function confirmSharing(
   throw new KeySharingNotConfirmedError(purpose)
 }
 
-const findColdKey = ({ db }: ChatContext, did: string): Promise<string> =>
-  new DIDService(db).resolveColdPublicKey(did)
-
 // ── The invite's content ──
 
 async function newInvite(
@@ -225,7 +222,7 @@ async function keysToShare(
     purpose === 'invite' ? await confirmSharing(purpose, chatId, confirmed) : { purpose }
   const { metaKey, contentKey } = await context.keys.chatKeys.exportDualKeys(chatId, sharing)
   if (!personalFor) return { chatKey: contentKey, metaKey }
-  const coldKey = await findColdKey(context, personalFor)
+  const coldKey = await resolveColdPublicKey(context.db, personalFor)
   return { chatKey: await sealPersonalKey(contentKey, coldKey), metaKey }
 }
 

@@ -72,56 +72,14 @@ export const isSideMenuOpen = async (): Promise<boolean> =>
   (await Promise.all(sideMenus().map(isOpen))).includes(true)
 
 /** Waits until no menu is animating, for at most `frames` frames. */
-export const settleSideMenus = (frames = 40): Promise<void> => untilFrame(areMenusStill, frames)
-
-/**
- * Waits until no menu is animating and no page transition is running, for at most `frames` frames.
- */
-export const waitSinglePage = (frames = 90): Promise<void> =>
-  untilFrame(() => (!globalThis.document || visiblePages().length === 1) && areMenusStill(), frames)
-
-const areMenusStill = (): boolean => !sideMenus().some(({ isAnimating }) => isAnimating)
-
-async function untilFrame(holds: () => boolean, frames: number): Promise<void> {
-  for (let frame = 0; frame < frames && !holds(); frame++)
-    await new Promise<unknown>((next) =>
-      globalThis.document ? requestAnimationFrame(next) : setTimeout(next, 16),
-    )
+export async function settleSideMenus(frames = 40): Promise<void> {
+  for (let frame = 0; frame < frames && sideMenus().some((menu) => menu.isAnimating); frame++)
+    await new Promise(requestAnimationFrame)
 }
 
 /** Calls the listener whenever the app, rather than the user, has opened a menu. */
 export function onAppMenuOpened(listener: () => void): () => void {
   return appOpeningListeners.add(listener)
-}
-
-/**
- * Opens the menu, retrying because a page transition may close it again. Returns whether it ended
- * up open.
- */
-export async function reopenAppMenu(tries = 5, menuId?: string): Promise<boolean> {
-  for (let attempt = 0; attempt < tries; attempt++) {
-    await waitSinglePage()
-    await openSideMenu('app', menuId)
-    await settleSideMenus()
-    if (await isSideMenuOpen()) return true
-  }
-  return false
-}
-
-// ── Returning from the profile ──
-
-const CHAT_ROUTES: readonly unknown[] = ['chat', 'chat-room', 'join-chat']
-let wasOpenBeforeProfile = false
-
-export const rememberMenuOpenForProfile = (wasOpen: boolean): void =>
-  void (wasOpenBeforeProfile = wasOpen)
-
-/** Whether to reopen the menu, given the names of the routes being left and entered. */
-export function shouldReopenAfterProfile(left: unknown, entered: unknown): boolean {
-  if (left !== 'profile') return false
-  const wasOpen = wasOpenBeforeProfile
-  wasOpenBeforeProfile = false
-  return wasOpen && CHAT_ROUTES.includes(entered)
 }
 
 // ── Opening and closing the chat list automatically ──

@@ -154,7 +154,6 @@ export class ChatDatabase extends ChatTables {
   // Folders
   readonly putUserFolder = method(folders.putUserFolder)
   readonly updateUserFolder = method(folders.updateUserFolder)
-  readonly applyRemoteFolder = method(folders.applyRemoteFolder)
   readonly deleteUserFolder = method(folders.deleteUserFolder)
 
   // Pools and peers

@@ -3,7 +3,7 @@ import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isJoinEnvelope } from '@/protocol/codes'
 import { verifyJoinDidBinding } from '@/protocol/crypto/did'
 import { verifyKeyProofs } from '@/protocol/events/genesis'
-import { type JoinRight, parseInviteToken } from '@/protocol/contact/invites'
+import { joinNeedsToken, type JoinRight, parseInviteToken } from '@/protocol/contact/invites'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { relayTimeOf } from '@/protocol/events/envelope'
@@ -105,8 +105,12 @@ async function checkKeyProofs(
   if (seat?.coldPublicKey)
     return reject('seat_key_mismatch', `unproven key for ${did}, whose seat is proven`)
   const facts = await membership.getGenesisFacts(chatId)
-  const isFounder = did === facts?.creatorDid || did === facts?.targetDid
-  if (inviteToken || seat || isFounder || !facts) return wait('did_proof_pending', join)
+  const needsToken = joinNeedsToken({
+    genesis: facts,
+    hasActiveSeat: Boolean(seat),
+    senderDid: did,
+  })
+  if (inviteToken || !needsToken) return wait('did_proof_pending', join)
   return reject('no_seat_path', `J of ${did} has neither proof nor a path to a seat`)
 }
 

@@ -4,7 +4,6 @@ import {
   DEVICE_LOCAL_SETTINGS,
   incomingWins,
   mergeStampedSettings,
-  mergeSyncedSettings,
   nextStamp,
   settingScope,
   stampSettingChanges,
@@ -94,15 +93,4 @@ test('devices converge on the same settings in any merge order', () => {
     expect(stamps).toEqual({ theme: 5, language: 900, ringback: 1 })
     expect(settings['fontSize']).toBe(order[0] === 1 ? 'large' : undefined)
   }
-})
-
-test('unstamped settings override local account settings but not device settings', () => {
-  const local = { fontSize: 'small', theme: 'dark', enterToSend: true }
-  const synced = { fontSize: 'large', splitView: true, theme: 'light' }
-  expect(mergeSyncedSettings(local, synced)).toEqual({
-    fontSize: 'small',
-    theme: 'light',
-    enterToSend: true,
-  })
-  expect(mergeSyncedSettings(local, null)).toBe(local)
 })

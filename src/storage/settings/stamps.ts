@@ -86,23 +86,6 @@ export const syncableStamps = (stamps: SettingStamps | null | undefined): Settin
   accountPart(stamps, () => true)
 
 /**
- * Overlays unstamped settings from another device on the local ones, keeping device-only settings
- * unchanged.
- */
-export function mergeSyncedSettings(
-  local: Settings,
-  synced: Settings | null | undefined,
-): Settings {
-  if (!synced) return local
-  const merged = { ...local, ...synced }
-  for (const key of DEVICE_LOCAL_SETTINGS) {
-    if (Object.hasOwn(local, key)) merged[key] = local[key]
-    else delete merged[key]
-  }
-  return merged
-}
-
-/**
  * Returns a stamp greater than `previous`, even if our clock went back or another device's clock is
  * ahead.
  */

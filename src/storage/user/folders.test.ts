@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { ChatDatabase } from '../database'
 import type { FolderRow } from '../schema'
+import { mergeAccountFolders } from './merge-account-folders'
 
 const AHEAD = Date.now() + 1e9
 const work: FolderRow = { id: 'work', name: 'Work', order: 1, isSystem: false }
@@ -12,12 +13,18 @@ beforeEach(async () => {
   await db.ensureLocalUser()
 })
 
+/** Merges a folder of the account, and returns whether this device has a later version. */
+async function arrive(folder: FolderRow): Promise<boolean> {
+  const { outdated } = await mergeAccountFolders(db, 'account', [folder], new Map())
+  return outdated.length > 0
+}
+
 const stamp = async () => (await db.chatFolders.get('work'))?.stamp
 
 it('stamps a local change higher than every version seen so far', async () => {
   await db.putUserFolder(work)
   expect(await stamp()).toBeGreaterThan(AHEAD - 2e9)
-  expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD })).toBe(true)
+  await arrive({ ...work, stamp: AHEAD })
   await db.putUserFolder(work)
   expect(await stamp()).toBe(AHEAD + 1)
   await db.updateUserFolder('work', { name: 'Job' })
@@ -26,14 +33,15 @@ it('stamps a local change higher than every version seen so far', async () => {
   expect(await db.chatFolders.count()).toBe(1)
 })
 
-it('accepts a remote folder only if it is newer than the stored folder or its tombstone', async () => {
-  expect(await db.applyRemoteFolder(work)).toBe(false)
-  expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD })).toBe(true)
-  expect(await db.applyRemoteFolder({ ...work, name: 'Old', stamp: AHEAD })).toBe(false)
+it("rejects the account's folder if the stored one or its tombstone is newer", async () => {
+  expect(await arrive({ ...work, stamp: AHEAD })).toBe(false)
+  expect(await arrive({ ...work, name: 'Old', stamp: AHEAD - 1 })).toBe(true)
+  expect(await db.chatFolders.get('work')).toMatchObject({ name: 'Work', stamp: AHEAD })
   await db.deleteUserFolder('work')
-  expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD + 1 })).toBe(false)
+  expect(await arrive({ ...work, stamp: AHEAD })).toBe(true)
   expect(await stamp()).toBeUndefined()
-  expect(await db.applyRemoteFolder({ ...work, stamp: AHEAD + 2 })).toBe(true)
+  expect(await arrive({ ...work, stamp: AHEAD + 2 })).toBe(false)
+  expect(await stamp()).toBe(AHEAD + 2)
 })
 
 it('leaves no tombstone when a system folder is deleted', async () => {

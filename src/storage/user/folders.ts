@@ -24,17 +24,6 @@ export const updateUserFolder = (db: ChatTables, id: string, change: FolderPatch
   })
 
 /**
- * Stores a folder from another device if it is newer than the local copy or its deletion. Returns
- * whether it was stored.
- */
-export const applyRemoteFolder = (db: ChatTables, folder: FolderRow): Promise<boolean> =>
-  changeFolders(db, async () => {
-    if ((folder.stamp ?? 0) <= (await newestStamp(db, folder.id))) return false
-    await db.chatFolders.put(folder)
-    return true
-  })
-
-/**
  * Deletes a folder. A user-created folder leaves a tombstone, so that older copies cannot bring it
  * back.
  */

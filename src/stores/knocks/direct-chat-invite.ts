@@ -12,7 +12,7 @@ import type {
 } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
-import { DIDService } from '@/keys/identity/did-service'
+import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { RefusedError } from '@/locales/refusal-words'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
@@ -75,7 +75,7 @@ async function findDirectChat(did: string): Promise<string | undefined> {
 async function requireRecipient(did: string): Promise<void> {
   if (ownIdentities().some((own) => own.did === did)) throw new UnknownRecipientError('own DID')
   if (nodeFacade()) return // The node knows its contacts' keys.
-  await new DIDService(db).resolveColdPublicKey(did).catch((error: unknown) => {
+  await resolveColdPublicKey(db, did).catch((error: unknown) => {
     throw new UnknownRecipientError('The cold key is unknown', { cause: error })
   })
 }
