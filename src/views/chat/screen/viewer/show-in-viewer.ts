@@ -14,6 +14,7 @@ import type { ViewerItem } from '../../../viewer/types'
 import { reportFailure } from '../../files/actions/file-toasts'
 import { sentAtMs } from '../../files/drawer/file-date'
 import { fileToViewerItem } from '../../files/file-to-viewer-item'
+import { isShownDownloadedFile } from '../../files/is-shown-downloaded-file'
 import { shownViewer } from './shown-viewer'
 import { ViewerLeases } from './viewer-leases'
 
@@ -79,8 +80,9 @@ async function listGallery(file: FileRecord, first: ViewerItem): Promise<readonl
   const files = await chatFileDescriptions(file.chatId)
   return files
     .filter(
-      ({ id, mime, name, isDeleted, downloadStatus }) =>
-        id === file.id || (isMediaFile(mime, name) && !isDeleted && downloadStatus === 'complete'),
+      (each) =>
+        isShownDownloadedFile(each, file.id) &&
+        (each.id === file.id || isMediaFile(each.mime, each.name)),
     )
     .sort((a, b) => sentAtMs(a) - sentAtMs(b))
     .map((each) => (each.id === file.id ? first : fileToViewerItem(each)))
