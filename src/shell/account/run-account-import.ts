@@ -100,6 +100,7 @@ export async function importAccountFile(
   // New keys are sealed like those that are here already. A node keeps its own.
   if (owner && !hasNode && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
 
+  const { href } = location
   await showOnly({ message: translate('profile.backup.importing') })
   const answer = await chatContract().command('account.import', { file, password })
   if (!answer.ok) {
@@ -113,7 +114,9 @@ export async function importAccountFile(
   }
 
   await restoreGallery(file)
-  if (!owner || !stayWhenMerged) await navigate({ type: 'account-imported' })
+  // The chats are listed before the import ends, so the user may have opened one.
+  const hasMovedOn = location.href !== href
+  if (!hasMovedOn && (!owner || !stayWhenMerged)) await navigate({ type: 'account-imported' })
   const message = translate('profile.backup.import_success', { details: detailsOf(answer.value) })
   await toast(answer.value.errors ? 'warning' : 'success', message)
   return undefined
