@@ -155,7 +155,7 @@ async function extractLastMessage(
   author: string | undefined,
   nameOf: (person: string | undefined) => Promise<string | undefined>,
 ): Promise<LastMessagePreview> {
-  const { type, content, format, fileRefs = [], technicalData, undecrypted } = row
+  const { type, content, format, fileRefs = [], stickerMeta, technicalData, undecrypted } = row
   const by = author ? { author } : {}
   if (type === 'call' || type === 'call_participation') return { kind: 'call', ...callOf(row.call) }
   if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
@@ -169,7 +169,8 @@ async function extractLastMessage(
     ...(fileRefs.length && { files: await filesOf(db, row, fileRefs) }),
     ...(format && { format }),
     ...(undecrypted && { undecrypted }),
-    ...(type === 'sticker' && { sticker: true }),
+    // Unlike a forwarded text, a forwarded sticker is a file, whose name says nothing.
+    ...((type === 'sticker' || stickerMeta) && { sticker: true }),
     ...(type === 'forward' && { forwarded: true }),
   }
 }

@@ -376,6 +376,11 @@ describe('the chat preview', () => {
   test.each<[string, Partial<MessageView>, object | undefined]>([
     ['sticker', { content: '' }, { kind: 'sticker', text: '', sticker: true }],
     ['forward', {}, { kind: 'forward', text: 'm', forwarded: true }],
+    [
+      'forward',
+      { content: '', stickerMeta: { pk: 'pack', sk: 'sticker' } },
+      { kind: 'forward', text: '', sticker: true, forwarded: true },
+    ],
     ['leave', {}, { kind: 'system', system: 'leave', author: 'Anna' }],
     [
       'participant_removed',
