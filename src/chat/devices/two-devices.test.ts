@@ -138,6 +138,18 @@ it('erases a blocked chat on both devices, and refuses to block the storage chat
   await expect(phone.client.service.sendLeaveEvent(storage)).rejects.toThrow()
 })
 
+const keyOf = ({ client }: AccountDevice) => client.service.keys.hotKeys.publicKey(client.avatar.id)
+
+it('gives the laptop a hot key that the phone made while offline', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const line = relay.client('phone')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(phone.client.service.wsAdapter.isConnected()).toBe(false))
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  line.cut()
+  await both(async () => expect(await keyOf(laptop)).toBe(await keyOf(phone)))
+})
+
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
   const boris = await ChatClient.named('boris', relay)
@@ -146,8 +158,6 @@ it('lets the laptop write with the hot key that the phone rotated to', async () 
   await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
 
   expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
-  const keyOf = ({ client }: AccountDevice) =>
-    client.service.keys.hotKeys.publicKey(client.avatar.id)
   await both(async () => expect(await keyOf(laptop)).toBe(await keyOf(phone)))
   await laptop.client.say(chat, 'With the new key')
   await laptop.changeSettings({ language: 'ru' })

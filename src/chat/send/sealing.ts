@@ -4,6 +4,7 @@ import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { isContentBearingType } from '@/protocol/codes'
 import { opaqueId } from '@/protocol/encoding'
 import {
+  bindEnvelope,
   type EnvelopeBinding,
   isSelfKeyedEnvelope,
   type PackedEvent,
@@ -66,6 +67,22 @@ export async function sealEvent(
   }
   const { encryptedPayload, contentPayload } = packed
   return ProtocolV3Adapter.createTransport(id, chatId, encryptedPayload, { ts, contentPayload, cl })
+}
+
+/**
+ * Encrypts a sync frame without signing it, for a device that does not have its new hot key yet.
+ * Open chats answer anyone who holds their keys. The account's storage chat is one of them, and the
+ * new key can only come from there.
+ */
+export async function sealUnsigned(
+  { keys }: ChatContext,
+  frame: ProtocolEvent,
+  binding: EnvelopeBinding,
+  cl: FrameClass | undefined,
+): Promise<TransportEnvelope> {
+  const { chatId, id, ts } = binding
+  const packed = await keys.envelopes.encryptDualKey(bindEnvelope(frame, binding), chatId)
+  return ProtocolV3Adapter.createTransport(id, chatId, packed.encryptedPayload, { ts, cl })
 }
 
 /** Whether an event's content is encrypted per recipient. Chat key rotations always are. */

@@ -17,7 +17,7 @@ import { receiveSyncedRecord } from '../receive/apply/receive-synced-record'
 import { getChatIdentity } from '../receive/decrypt'
 import { findSigner } from '../send/sender'
 import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
-import { sealEvent } from '../send/sealing'
+import { sealEvent, sealUnsigned } from '../send/sealing'
 import { ChatHorizons } from './horizons'
 import type { SyncHooks } from './sync-hooks'
 
@@ -146,7 +146,10 @@ export async function sendEnvelope(
       return console.log(`[ChatService] No key yet for a sync envelope in ${chatId}`)
     const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
     const cl = syncFrameKind(frame.T)
-    const transport = await sealEvent(context, sender, frame, binding, { mode, cl })
+    const mustNotSign = mode !== 'none' && context.keys.hotKeyPending.has(chatId)
+    const transport = mustNotSign
+      ? await sealUnsigned(context, frame, binding, cl)
+      : await sealEvent(context, sender, frame, binding, { mode, cl })
     const { rt } = frame as { rt?: string }
     wsAdapter.sendTransportEnvelopeNoAck({ ...transport, ...(rt && { rt }) })
   } catch (error) {
