@@ -146,6 +146,17 @@ describe('keys', () => {
     await userEvent.keyboard('{ArrowUp}')
     await until(() => expect(Math.abs(scrolled() - 604)).toBeLessThanOrEqual(2))
 
+    // Space and Enter act on the row at the centre.
+    const { left, top, width, height } = chat.scroller().getBoundingClientRect()
+    const [x, y] = [left + width / 2, top + height / 2]
+    const slotsOf = (rows: Iterable<Element | null | undefined>) =>
+      [...rows].map((row) => row?.getAttribute('data-slot'))
+    await until(() =>
+      expect(slotsOf(document.querySelectorAll('[data-cursor=true]'))).toEqual(
+        slotsOf([document.elementFromPoint(x, y)?.closest('[data-slot]')]),
+      ),
+    )
+
     const dayOf = (number: number) => chat.message(number).createdAt.toDateString()
     await userEvent.keyboard('{End}')
     await until(() => expect(scrolled()).toBe(0))

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
-import { type Ref, shallowRef } from 'vue'
+import { type Ref, shallowRef, watch } from 'vue'
 import { isOverlayOpen } from '@/shell/navigation/overlays'
-import { findRow, isInView, messageIdAt } from './row-elements'
+import { findRow, findSlot, isInView, messageIdAt } from './row-elements'
 import type { FloatingLabelsState } from './floating/use-floating-labels'
 import type { useGlides } from './scrolling/use-glides'
 import type { Timeline } from './use-timeline'
@@ -24,7 +24,11 @@ const BUTTONS = 'button, a[href], summary, ion-button, [role=button], [role=chec
 /** The buttons that Space and Enter press on the cursor row, in order of preference. */
 const CURSOR_BUTTONS = new Map([
   [' ', ['.text-actions [aria-expanded]']],
-  ['Enter', ['[data-testid="msg-open-reader"]', '[data-file-id] button']],
+  [
+    'Enter',
+    // A song is opened, not played.
+    ['[data-testid="msg-open-reader"]', '[data-file-id] button:not([data-testid="audio-play"])'],
+  ],
 ])
 
 /** Lets the keyboard scroll the active timeline from anywhere on the page, and act on its cursor row. */
@@ -33,6 +37,23 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
   const { glides, jumps, labels, isOnScreen } = deps
   /** Whether to mark the cursor row: from a scrolling key until the pointer is used again. */
   const showsCursor = shallowRef(false)
+
+  // Set directly: rendering two rows again for each one that is scrolled past would be slow.
+  function markCursor(messageId: string | undefined, isCursor: boolean): void {
+    const slot = messageId && findSlot(content.value, messageId)
+    if (!slot) return
+    slot.classList.toggle('cursor-here', isCursor)
+    if (isCursor) slot.setAttribute('data-cursor', 'true')
+    else slot.removeAttribute('data-cursor')
+  }
+  watch(
+    labels.timelineCursor,
+    (now, before) => {
+      markCursor(before, false)
+      markCursor(now, true)
+    },
+    { flush: 'post' },
+  )
 
   const page = (): number => PAGE * (scroller.value?.clientHeight ?? 0)
   const scrollKeys = new Map<string, (isRepeat: boolean) => unknown>([
