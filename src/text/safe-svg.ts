@@ -72,7 +72,8 @@ interface Drawn {
   children: (Drawn | string)[]
 }
 
-interface Surroundings {
+/** What an element takes over from those around it. */
+interface Inherited {
   depth: number
   /** Whether the element belongs to a clip path or a mask. */
   isResource: boolean
@@ -92,14 +93,14 @@ class Picture {
   private dashes = 0
 
   /** Copies what is allowed of an element. Returns undefined for one that is left out. */
-  read(element: Element, around: Surroundings): Drawn | undefined {
+  read(element: Element, inherited: Inherited): Drawn | undefined {
     const name = element.localName
     if (element.namespaceURI !== SVG_NAMESPACE || !ELEMENTS.has(name)) return undefined
-    if (around.depth > MAX_DEPTH) return undefined
+    if (inherited.depth > MAX_DEPTH) return undefined
 
     const given = readAttributes(element)
-    const isResource = around.isResource || RESOURCES.includes(name)
-    const dashes = given.get('stroke-dasharray') ?? around.dashes
+    const isResource = inherited.isResource || RESOURCES.includes(name)
+    const dashes = given.get('stroke-dasharray') ?? inherited.dashes
     const drawn: Drawn = { name, attributes: new Map(), children: [] }
     for (const [key, value] of given) {
       // Masks within masks multiply like copies of copies.
@@ -117,7 +118,7 @@ class Picture {
 
     for (const child of element.childNodes) {
       if (child instanceof Element) {
-        const inner = this.read(child, { depth: around.depth + 1, isResource, dashes })
+        const inner = this.read(child, { depth: inherited.depth + 1, isResource, dashes })
         if (inner) drawn.children.push(inner)
       } else if (child.nodeType === Node.TEXT_NODE && (name === 'text' || name === 'tspan')) {
         drawn.children.push(child.nodeValue ?? '')
