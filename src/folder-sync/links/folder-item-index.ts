@@ -10,7 +10,9 @@ export type SyncedItem = Pick<FolderItemRow, 'hash' | 'sentHash' | 'key' | 'name
 
 /** Remembers for each link the files that it has synced, and those that it was told to leave. */
 export class FolderItemIndex {
-  constructor(private readonly db: Pick<ChatTables, 'folderSyncItems' | 'transaction'>) {}
+  constructor(
+    private readonly db: Pick<ChatTables, 'folderSyncItems' | 'folderSyncLinks' | 'transaction'>,
+  ) {}
 
   rows(linkId: string): Promise<FolderItemRow[]> {
     return this.db.folderSyncItems.where({ linkId }).toArray()
@@ -41,8 +43,10 @@ export class FolderItemIndex {
 
   /** Remembers a synced file. There is one row for each key, and one for content without a key. */
   async remember(linkId: string, item: SyncedItem): Promise<void> {
-    const { folderSyncItems } = this.db
-    await this.db.transaction('rw', folderSyncItems, async () => {
+    const { folderSyncItems, folderSyncLinks } = this.db
+    await this.db.transaction('rw', folderSyncItems, folderSyncLinks, async () => {
+      // A link can be removed while one of its files is still on the way.
+      if (!(await folderSyncLinks.get(linkId))) return
       const { hash, key } = item
       const sameKey = key && (await folderSyncItems.where({ linkId, key }).first())
       const sameContent = async () => {

@@ -42,7 +42,8 @@ it('hides the links that have moved to the node', async () => {
 })
 
 it('remembers each state of a file once, beside other files of the same content', async () => {
-  const { index } = makeTables()
+  const { links, index } = makeTables()
+  await links.add(ROW)
   const keyed = (name: string) => ({ name, key: folderItemKey(entry(name)) })
   await index.seedExisting('link', [entry('old'), entry('other')])
   await index.remember('link', { hash: 'h', ...keyed('a') })
@@ -71,6 +72,7 @@ it('removes what was remembered together with the link', async () => {
   await index.seedExisting('link', [entry('a')])
   await index.seedExisting('other', [entry('a')])
   await links.remove('link')
+  await index.remember('link', { hash: 'h', name: 'sent meanwhile' })
   expect(await links.all()).toEqual([])
   expect(await index.rows('link')).toEqual([])
   expect(await index.rows('other')).toHaveLength(1)
