@@ -1,4 +1,4 @@
-import { parseMarkup } from '@/text/markup'
+import { parseMarkup } from '@/text/markup/parse-markup'
 import { splitLinks } from '@/text/links'
 import { bench, type Measure } from '../bench'
 

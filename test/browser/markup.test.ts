@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { sleep } from '@/base/sleep'
-import { markupToPlainText, parseMarkup, type MarkupNode } from '@/text/markup'
+import { markupToPlainText, parseMarkup, type MarkupNode } from '@/text/markup/parse-markup'
 
 const nodesOf = (html: string) => parseMarkup(html, 'html')?.nodes
 

@@ -1,5 +1,9 @@
 import { escapeHtml } from '../escape-html'
-import { createGuardedHtmlParser, REOPENED_TAGS, sourceTagName } from '../guarded-html-parser'
+import {
+  createGuardedHtmlParser,
+  REOPENED_TAGS,
+  sourceTagName,
+} from '../markup/guarded-html-parser'
 import { MAX_ELEMENTS, MAX_HTML_CHARS } from './limits'
 import { ALLOWED_ATTRIBUTES, ALLOWED_TAGS } from './sanitize-rich-html'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { nodesToPlainText } from '@/text/nodes'
+import { nodesToPlainText } from '@/text/markup/nodes'
 import { messageText } from './message-text'
 import { textPieces } from './text-pieces'
 

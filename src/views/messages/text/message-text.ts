@@ -3,8 +3,8 @@ import type { MessageFormat } from '@/protocol/types'
 import { matchRangesIfMatches, type TextRange } from '@/search/match'
 import { parseQueryCached } from '@/search/query'
 import { cutText } from '@/text/cut-text'
-import { cutTree } from '@/text/cut-tree'
-import { type MarkupTree, parseMarkup } from '@/text/markup'
+import { cutTree } from '@/text/markup/cut-tree'
+import { type MarkupTree, parseMarkup } from '@/text/markup/parse-markup'
 import { collapsedLength, LONG_TEXT_CHARS } from '../parts/long-text'
 
 /** The most that a bubble draws of a formatted text. The reader shows the rest. */

@@ -1,5 +1,5 @@
 import { h, type VNode } from 'vue'
-import type { MarkupListItem, MarkupNode } from '@/text/nodes'
+import type { MarkupListItem, MarkupNode } from '@/text/markup/nodes'
 import { passWheelThrough } from './pass-wheel-through'
 import SpoilerText from './SpoilerText.vue'
 import TextLink from './TextLink.vue'

@@ -1,4 +1,4 @@
-import { splitLinks } from './links'
+import { splitLinks } from '../links'
 import type { MarkupNode } from './nodes'
 
 type ParseInner = (text: string, inLink?: boolean) => MarkupNode[]

@@ -8,7 +8,7 @@ import {
   type InlineMark,
   type InlineRule,
 } from './inline'
-import { hasLinkScheme } from './links'
+import { hasLinkScheme } from '../links'
 import type { MarkupTree } from './nodes'
 
 export function parseMarkdown(text: string): MarkupTree {

@@ -1,4 +1,4 @@
-import { cutText } from './cut-text'
+import { cutText } from '../cut-text'
 import type { MarkupListItem, MarkupNode } from './nodes'
 
 export interface TreeLimits {

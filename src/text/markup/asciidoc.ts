@@ -8,7 +8,7 @@ import {
   type InlineMark,
   type InlineRule,
 } from './inline'
-import { linkDisplayText } from './links'
+import { linkDisplayText } from '../links'
 import type { MarkupTree } from './nodes'
 
 export function parseAsciidoc(text: string): MarkupTree {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { markupToPlainText, parseMarkup, type MarkupNode } from './markup'
+import { markupToPlainText, parseMarkup, type MarkupNode } from './parse-markup'
 
 /** Serializes nodes compactly, as in `strong(text)`, with "/" for line breaks. */
 function sketch(nodes: readonly MarkupNode[]): string {

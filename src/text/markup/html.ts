@@ -1,6 +1,6 @@
 import { createGuardedHtmlParser, sourceTagName } from './guarded-html-parser'
 import { appendTextWithLinks } from './inline'
-import { hasLinkScheme } from './links'
+import { hasLinkScheme } from '../links'
 import type { MarkupNode, MarkupTree } from './nodes'
 
 /**
