@@ -13,7 +13,9 @@ accountPorts.fill({
     // Another device could not find a theme that has not been recorded.
     appliedId: () => (recordedThemeKey() ? themeService.currentId() : null),
     applyById: applyChosenTheme,
-    pullFromSyncChat: () => themeSync.pullFromSyncChat(),
+    // The other device may go away before it has sent the file, which then arrives later.
+    pullFromSyncChat: () =>
+      themeSync.pullFromSyncChat().finally(() => themeSync.keepPullingWhileThemeMissing()),
   },
 })
 
