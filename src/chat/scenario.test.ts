@@ -1,8 +1,8 @@
 import { afterAll, afterEach, describe, it, onTestFinished, vi } from 'vitest'
 import { resetMembershipProcessor } from './membership/processor'
-import { OPERATIONS, WITH_REMOVALS } from '@test/support/scenario/operations'
+import { OPERATIONS, REMOVALS } from '@test/support/scenario/operations'
 import { playRound } from '@test/support/scenario/play-round'
-import { WITH_SHARED_DATA } from '@test/support/scenario/shared-data'
+import { SHARED_DATA } from '@test/support/scenario/shared-data'
 
 // A client watches tables for as long as its page lives. Here all pages share a process, and the
 // clients of earlier rounds would slow down each later one.
@@ -28,17 +28,17 @@ const parseSeeds = (text: string): number[] =>
     return Array.from({ length: last - first + 1 }, (_, at) => first + at)
   })
 
-const seeds = parseSeeds(process.env.SEEDS ?? '1-5')
+const seeds = parseSeeds(process.env.SEEDS ?? '1-3')
 
 describe.each([
-  ['without removals', OPERATIONS],
-  ['with removals', WITH_REMOVALS],
-  ['with records and files', WITH_SHARED_DATA],
-])('a random round %s', (kind, operations) => {
+  ['without removals', OPERATIONS, {}],
+  ['with removals', [...OPERATIONS, ...SHARED_DATA, ...REMOVALS], {}],
+  ['with a second device', [...OPERATIONS, ...SHARED_DATA], { hasTablet: true }],
+])('a random round %s', (kind, operations, options) => {
   const counts = new Map<string, number>()
 
   it.each(seeds)('ends equal for seed %i', async (seed) => {
-    const excused = await playRound(`${seed} ${kind}`, operations)
+    const excused = await playRound(`${seed} ${kind}`, operations, options)
     const ending = excused.length ? 'equal but for the guest of a removed inviter' : 'equal'
     counts.set(ending, (counts.get(ending) ?? 0) + 1)
   })

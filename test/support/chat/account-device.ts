@@ -29,7 +29,7 @@ export class AccountDevice {
 
   private constructor(
     readonly client: ChatClient,
-    hooks: Hooks,
+    private readonly hooks: Hooks,
   ) {
     const { service, avatar, db } = client
     this.account = new AccountStorage(service, () => this.personal)
@@ -81,6 +81,10 @@ export class AccountDevice {
     await connectVaultPool(client.service, { ...pool, serverUrl: addressFor(relay, name) })
     return device
   }
+
+  /** Closes this device's page if it is open, and opens it again on its stored data. */
+  restart = async (): Promise<AccountDevice> =>
+    new AccountDevice(await this.client.restart(), this.hooks).#start()
 
   storageChat = (): Promise<string> => this.account.storageChat(this.client.avatar)
 

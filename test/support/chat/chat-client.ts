@@ -110,7 +110,7 @@ export class ChatClient {
     const { coldKeys: cold, keyStore: store, hotKeyPending: pending, avatarKeys } = service.keys
 
     await router.initialize()
-    for (const { id, serverUrl } of router.getPools())
+    for (const { id, serverUrl } of router.getUserPools())
       router.connectToServer(serverUrl, [id]).catch(logError('No relay yet:'))
     await service.initialize()
     await followSeatHotKey({ db, cold, store, pending }, avatar)

@@ -3,6 +3,7 @@ import type { ChatPorts } from '@/chat/ports'
 import type { ChatService } from '@/chat/chat-service'
 import { KnockInbox } from '@/knocks/inbox/knock-inbox'
 import { createKnocksPort } from '@/knocks/knocks-port'
+import { openPoolKey, sealPoolKey } from '@/keys/sealed/sealed-keys'
 import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
 import type { AvatarRow, PoolConfig } from '@/storage/schema'
 
@@ -26,12 +27,14 @@ export async function addVaultPool(
   })
 }
 
+/** Stores a pool with its key sealed, as the app does, and connects to it. */
 export async function connectVaultPool(
-  { db, wsAdapter }: ChatService,
-  pool: PoolConfig,
+  { db, keys: { keyStore }, wsAdapter }: ChatService,
+  stored: PoolConfig,
 ): Promise<void> {
+  const pool = { ...stored, vaultPrivateKey: (await openPoolKey(stored, keyStore))! }
   const router = wsAdapter.getPoolRouter()
-  await db.pools.put(pool)
+  await db.pools.put(await sealPoolKey(pool, db, keyStore))
   router.registerPool(pool)
   await router.connectToServer(pool.serverUrl, [pool.id])
 }

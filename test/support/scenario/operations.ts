@@ -1,4 +1,5 @@
 import type { RuleAction } from '@dev/relay/relay'
+import { sleep } from '@/base/sleep'
 import { invite, join } from '../chat/joining'
 import type { Outcome, Player } from './player'
 import type { Round, Written } from './round'
@@ -25,7 +26,7 @@ export const OPERATIONS: Operations = [
   [3, closePage],
 ]
 
-export const WITH_REMOVALS: Operations = [...OPERATIONS, [5, asMember(removeMember)]]
+export const REMOVALS: Operations = [[5, asMember(removeMember)]]
 
 /** Limits an operation to players who have joined and not left. A removed one keeps trying. */
 export function asMember(operation: Operation): Operation {
@@ -138,7 +139,7 @@ export async function admit(round: Round, inviter: Player): Promise<void> {
   const invitation = await inviter.whileOpen(({ service, avatar }) =>
     invite(service, avatar, chat, guest.did),
   )
-  if (!invitation) return round.note(`${inviter.name} is closed while inviting ${guest.name}`)
+  if (!invitation) return round.note(`${inviter.device} is closed while inviting ${guest.name}`)
   guest.inviter = inviter
 
   // A guest whose page closes before the chat is listed opens the invitation again.
@@ -155,7 +156,7 @@ export async function admit(round: Round, inviter: Player): Promise<void> {
 }
 
 async function leave(round: Round, player: Player): Promise<void> {
-  if (player === round.founder) return
+  if (player.did === round.founder.did) return
   const outcome = await round.act(player, 'leaves', ({ service }) => service.leaveChat(round.chat))
   if (outcome !== 'refused') player.left = outcome
 }
@@ -173,16 +174,18 @@ async function removeMember(round: Round, remover: Player): Promise<void> {
 }
 
 function rotateHotKey(round: Round, player: Player): Promise<Outcome> {
-  return round.act(player, 'changes the hot key', (client) => client.rotateHotKey())
+  return round.act(player, 'changes the hot key', () => player.rotateHotKey())
 }
 
 // ── Faults ──
 
-function cutLine(round: Round, { name }: Player): Promise<void> {
-  const line = round.relay.client(name)
+const SLOW_START_MS = 10_000
+
+function cutLine(round: Round, { device }: Player): Promise<void> {
+  const line = round.relay.client(device)
   const abrupt = round.dice.pick([true, false])
   const cut = () => line.cut({ abrupt, outMs: Infinity })
-  return round.faultFor(`${name} is offline`, cut, () => line.cut())
+  return round.faultFor(`${device} is offline`, cut, () => line.cut())
 }
 
 const stoppedRelays = new WeakSet<Round>()
@@ -210,15 +213,23 @@ function reorderFrames(round: Round, player: Player): Promise<void> {
   return spoilFrames(round, player, 'reordered', { delay: [0, round.dice.pick([200, 5000])] })
 }
 
-function spoilFrames(round: Round, { name }: Player, how: string, action: RuleAction) {
-  const end = round.relay.rule({ client: name, type: 'envelope' }, action)
-  return round.faultFor(`frames to ${name} are ${how}`, () => {}, end)
+function spoilFrames(round: Round, { device }: Player, how: string, action: RuleAction) {
+  const end = round.relay.rule({ client: device, type: 'envelope' }, action)
+  return round.faultFor(`frames to ${device} are ${how}`, () => {}, end)
 }
 
+/** Closes the page, and opens it again over a slow line, so that its pools become ready late. */
 function closePage(round: Round, player: Player): void {
   if (!player.isOpen) return
-  const [nth, downMs] = [round.dice.between(1, 12), round.duration()]
-  round.note(`${player.name} will be closed at write ${nth}, for ${downMs} ms`)
+  const { dice, relay } = round
+  const { device } = player
+  const [nth, downMs, delay] = [dice.between(1, 12), round.duration(), dice.between(0, 2000)]
+  round.note(`${device} will be closed at write ${nth}, for ${downMs} ms; ${delay} ms behind`)
   player.closeAtWrite(nth, downMs)
-  void player.client.fuse.blown.then(() => round.note(`${player.name} is closed`))
+  void player.client.fuse.blown.then(async () => {
+    round.note(`${device} is closed`)
+    const end = relay.rule({ client: device }, { delay })
+    await sleep(downMs + SLOW_START_MS)
+    end()
+  })
 }

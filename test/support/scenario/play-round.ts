@@ -2,7 +2,7 @@ import { sleep } from '@/base/sleep'
 import { findExcused } from './excuses'
 import { findFaults } from './expectations'
 import { admit, type Operations, send } from './operations'
-import { Round } from './round'
+import { Round, type RoundOptions } from './round'
 import { fetchFiles } from './shared-data'
 import { describeSnapshot, takeSnapshot } from './snapshot'
 import { useVirtualTime } from './virtual-time'
@@ -15,9 +15,13 @@ const SETTLING_MS = [15_000, 30_000, 60_000, 300_000, 1_200_000]
  * Plays random operations, ends all faults, and throws unless the clients then agree. Returns the
  * names of those whom a known limit excuses.
  */
-export async function playRound(seed: string, operations: Operations): Promise<string[]> {
+export async function playRound(
+  seed: string,
+  operations: Operations,
+  options?: RoundOptions,
+): Promise<string[]> {
   useVirtualTime()
-  const round = await Round.start(seed)
+  const round = await Round.start(seed, options)
   const { dice, founder, players } = round
   const choices = operations.flatMap(([weight, operation]) =>
     Array.from({ length: weight }, () => operation),
@@ -47,8 +51,8 @@ async function heal(round: Round): Promise<void> {
   await Promise.all(round.faults)
   for (const player of round.players) await player.stayOpen()
   // Nothing tells a client that a frame was dropped in silence. It asks when it next connects.
-  for (const { name, hasLostFrames } of round.players)
-    if (hasLostFrames) round.relay.client(name).cut()
+  for (const { device, hasLostFrames } of round.players)
+    if (hasLostFrames) round.relay.client(device).cut()
   round.note('all faults have ended')
 }
 

@@ -1,4 +1,5 @@
 import { sleep } from '@/base/sleep'
+import type { AccountDevice } from '../chat/account-device'
 import type { ChatClient } from '../chat/chat-client'
 
 /** How an action ended. One that was interrupted by a closed page may or may not take effect. */
@@ -6,7 +7,7 @@ export type Outcome = 'done' | 'refused' | 'interrupted'
 
 const HANG_MS = 600_000
 
-/** One person in a round, across restarts of their client. */
+/** One device of a person in a round, across restarts of its client. */
 export class Player {
   /** Set once the player has been invited. */
   inviter?: Player
@@ -21,8 +22,17 @@ export class Player {
   /** Resolves once the closed page is open again. */
   #reopening: Promise<void> | undefined
 
-  constructor(public client: ChatClient) {}
+  /**
+   * @param device identifies the connection to the relay
+   * @param account only for a person with several devices
+   */
+  constructor(
+    public client: ChatClient,
+    readonly device = client.avatar.name,
+    private account?: AccountDevice,
+  ) {}
 
+  /** The person's name, which all their devices share. */
   get name(): string {
     return this.client.avatar.name
   }
@@ -42,10 +52,15 @@ export class Player {
     const { client } = this
     let timer: ReturnType<typeof setTimeout> | undefined
     const hang = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error(`A call of ${this.name} never ends`)), HANG_MS)
+      timer = setTimeout(() => reject(new Error(`A call of ${this.device} never ends`)), HANG_MS)
     })
     const closed = client.fuse.blown.then(() => undefined)
     return Promise.race([closed, work(client), hang]).finally(() => clearTimeout(timer))
+  }
+
+  async rotateHotKey(): Promise<void> {
+    if (this.account) await this.account.command('profile.key.rotate', {})
+    else await this.client.rotateHotKey()
   }
 
   /** Closes the page just before its `nth` write from now, and opens it again after `downMs`. */
@@ -54,7 +69,8 @@ export class Player {
     client.fuse.blowAtWrite(nth)
     this.#reopening ??= client.fuse.blown.then(async () => {
       await sleep(downMs)
-      this.client = await client.restart()
+      this.account = await this.account?.restart()
+      this.client = this.account?.client ?? (await client.restart())
       this.#reopening = undefined
     })
   }

@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { errorMessageOf } from '@/base/errors'
 import { sleep } from '@/base/sleep'
+import { AccountDevice } from '../chat/account-device'
 import { ChatClient } from '../chat/chat-client'
 import { testRelay } from '../relay/relay-client'
 import { Dice } from './dice'
@@ -50,6 +51,11 @@ export interface SentFile {
   fetched?: Map<Player, string>
 }
 
+export interface RoundOptions {
+  /** Whether the founder has a second device. */
+  hasTablet?: boolean
+}
+
 const NAMES = ['anna', 'boris', 'vera', 'gleb']
 
 /** The state of one round: a relay, a chat, its players and all that they have done. */
@@ -72,18 +78,23 @@ export class Round {
   ) {}
 
   /** Starts three or four clients, the first of which founds a chat. */
-  static async start(seed: string): Promise<Round> {
+  static async start(seed: string, { hasTablet = false }: RoundOptions = {}): Promise<Round> {
     const dice = new Dice(seed)
     const relay = await testRelay()
-    const names = NAMES.slice(0, dice.between(3, 4))
-    const [first, ...others] = await Promise.all(
-      names.map(async (name) => (await ChatClient.named(name, relay)).openMailbox(relay)),
-    )
+    const [first, ...names] = NAMES.slice(0, dice.between(3, 4))
+    const open = async (name: string) =>
+      new Player(await (await ChatClient.named(name, relay)).openMailbox(relay))
+    const phone = hasTablet ? await AccountDevice.named(first!, relay) : undefined
+    const [founder, ...others] = await Promise.all([
+      phone ? new Player(phone.client, first, phone) : open(first!),
+      ...names.map(open),
+    ])
     const encryptionMode = dice.pick(['basic', 'enhanced'] as const)
     const inviteMode = dice.pick(['open', 'closed'] as const)
-    const chat = await first!.create({ encryptionMode, inviteMode })
-    const founder = Object.assign(new Player(first!), { hasJoined: true })
-    const players = [founder, ...others.map((client) => new Player(client))] as const
+    const chat = await founder.client.create({ encryptionMode, inviteMode })
+    founder.hasJoined = true
+    if (phone) others.push(await openTablet(phone, relay, chat))
+    const players = [founder, ...others] as const
     const round = new Round(dice, relay, players, chat, encryptionMode === 'enhanced')
     round.note(`${founder.name} founds a chat: ${encryptionMode}, ${inviteMode}`)
     return round
@@ -113,7 +124,7 @@ export class Round {
         },
       )
     const outcome = (await player.whileOpen(attempt)) ?? 'interrupted'
-    this.note(`${player.name} ${what}: ${outcome}${reason}`)
+    this.note(`${player.device} ${what}: ${outcome}${reason}`)
     return outcome
   }
 
@@ -137,4 +148,13 @@ export class Round {
     for (let turns = dice.between(0, 60); turns > 0; turns--) await new Promise(setImmediate)
     vi.advanceTimersByTime(dice.between(2, 10))
   }
+}
+
+/** Opens a second device of the phone's owner, and waits until it has the chat. */
+async function openTablet(phone: AccountDevice, relay: Relay, chat: string): Promise<Player> {
+  const account = await phone.device('tablet', relay)
+  const tablet = new Player(account.client, 'tablet', account)
+  while (!(await tablet.client.members(chat)).length) await sleep(1000)
+  tablet.hasJoined = true
+  return tablet
 }

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto'
 // Sending a file imports this on first use, which would let the virtual clock run away meanwhile.
 import '@/files/describe/describe-media'
-import { asMember, audienceOf, type Operations, OPERATIONS } from './operations'
+import { sleep } from '@/base/sleep'
+import { DownloadStalledError } from '@/files/transfer/errors'
+import { asMember, audienceOf, type Operations } from './operations'
 import type { Player } from './player'
 import type { Round } from './round'
 
-export const WITH_SHARED_DATA: Operations = [
-  ...OPERATIONS,
+export const SHARED_DATA: Operations = [
   [12, asMember(writePin)],
   [3, asMember(sendFile)],
 ]
@@ -30,6 +31,8 @@ async function writePin(round: Round, author: Player): Promise<void> {
 
 // ── Files ──
 
+const RETRY_MS = 10_000
+
 async function sendFile(round: Round, author: Player): Promise<void> {
   const audience = await audienceOf(round, author)
   if (!audience) return
@@ -47,9 +50,17 @@ export function fetchFiles({ chat, files, players }: Round): void {
   for (const file of files) {
     const fetched = (file.fetched = new Map())
     for (const player of players)
-      void player.client.service.fileService
-        ?.downloadFile(file.id, chat)
-        .then((blob) => blob.text(), String)
-        .then((text) => fetched.set(player, text))
+      void fetchFile(player, chat, file.id).then((text) => fetched.set(player, text))
+  }
+}
+
+/** Downloads a file, trying again whenever nobody can send it at the moment. */
+async function fetchFile(player: Player, chat: string, id: string): Promise<string> {
+  try {
+    return await (await player.client.service.fileService!.downloadFile(id, chat)).text()
+  } catch (error) {
+    if (!(error instanceof DownloadStalledError)) return String(error)
+    await sleep(RETRY_MS)
+    return fetchFile(player, chat, id)
   }
 }

@@ -66,7 +66,7 @@ export function describeSnapshot({
       `${who}:${leftReason}:${hotPublicKey.slice(-8, -4)}`,
   )
   return [
-    `${player.name}: ${keys.length} keys${owesKey ? ', one owed' : ''}; ${seated.sort().join(' ')}`,
+    `${player.device}: ${keys.length} keys${owesKey ? ', one owed' : ''}; ${seated.sort().join(' ')}`,
     `  log: ${events.join(' ')}`,
     `  shows: ${messages.map(({ id, text }) => `${id.slice(0, 3)}=${text}`).join(', ')}`,
   ].join('\n')
