@@ -1,10 +1,9 @@
 import { credentialOf, RawClient } from '@dev/relay/raw-client'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
-import { PoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
 import type { ChatRow } from '@/storage/schema'
 import { bench } from '../bench'
+import { createDevelopmentRouter } from '../support/development-router'
 
 const chats = Array.from({ length: 1000 }, (_, index) => ({
   id: `dev:chat-${index}`,
@@ -43,11 +42,7 @@ export default bench({
         return taken
       },
       async ours(relay) {
-        const { slug, key } = DEVELOPMENT_POOL
-        const router = new PoolRouter({}, { db })
-        const id = await computePoolId(slug, key)
-        const createdAt = new Date()
-        router.registerPool({ id, slug, name: slug, serverUrl: relay, poolKey: key, createdAt })
+        const { router } = await createDevelopmentRouter(relay)
         const ready = new Promise<string[]>((resolve) =>
           router.onPoolReady((_, chatIds) => resolve(chatIds)),
         )

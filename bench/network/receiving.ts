@@ -1,9 +1,6 @@
 import { RawClient } from '@dev/relay/raw-client'
-import { DEVELOPMENT_POOL } from '@dev/relay/pool'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
-import { PoolRouter } from '@/relay/router'
-import { db } from '@/storage/database'
 import { bench } from '../bench'
+import { createDevelopmentRouter } from '../support/development-router'
 
 const CHAT = 'dev:bench'
 const COUNT = 20_000
@@ -54,12 +51,8 @@ export default bench({
         return taken
       },
       async ours(relay) {
-        const { slug, key } = DEVELOPMENT_POOL
-        const router = new PoolRouter({}, { db })
-        const id = await computePoolId(slug, key)
-        const createdAt = new Date()
-        router.registerPool({ id, slug, name: slug, serverUrl: relay, poolKey: key, createdAt })
-        await router.connectToServer(relay, [id])
+        const { router, poolId } = await createDevelopmentRouter(relay)
+        await router.connectToServer(relay, [poolId])
         const subscribed = new Promise<void>((resolve) =>
           router.onSubscriptionsChanged(() => router.isSubscribed(CHAT) && resolve()),
         )

@@ -1,10 +1,8 @@
 import { credentialOf, RawClient } from '@dev/relay/raw-client'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { TransportEnvelope } from '@/protocol/types'
-import { PoolRouter } from '@/relay/router'
-import { db } from '@/storage/database'
 import { bench } from '../bench'
+import { createDevelopmentRouter } from '../support/development-router'
 
 const envelopes: TransportEnvelope[] = Array.from({ length: 10_000 }, (_, index) => ({
   v: 3,
@@ -38,13 +36,9 @@ export default bench({
         return taken
       },
       async ours(relay) {
-        const { slug, key } = DEVELOPMENT_POOL
-        const router = new PoolRouter({}, { db })
-        const id = await computePoolId(slug, key)
-        const createdAt = new Date()
-        router.registerPool({ id, slug, name: slug, serverUrl: relay, poolKey: key, createdAt })
+        const { router, poolId } = await createDevelopmentRouter(relay)
         const ready = new Promise((resolve) => router.onPoolReady(resolve))
-        await router.connectToServer(relay, [id])
+        await router.connectToServer(relay, [poolId])
         await ready
         const start = performance.now()
         await Promise.all(envelopes.map(router.sendTransportEnvelopeTracked))
