@@ -23,10 +23,15 @@ export const PHONE: BrowserContextOptions = {
 }
 export const DESKTOP: BrowserContextOptions = { viewport: { width: 1280, height: 800 } }
 
+/** How many of the last console lines of each user a failed test prints. */
+const PRINTED_LINES = 80
+
 /** A user who drives the app's UI in a separate browser profile. */
 export class Visitor {
   /** Errors that the user's pages threw or logged, except those about an unreachable relay. */
   readonly complaints: string[] = []
+  /** Everything that the user's pages logged, with the time of day. */
+  readonly log: string[] = []
 
   constructor(
     readonly name: string,
@@ -50,6 +55,7 @@ export class Visitor {
   watch(page: Page): void {
     page.on('pageerror', (error) => this.complaints.push(String(error)))
     page.on('console', (line) => {
+      this.log.push(`${new Date().toISOString().slice(11, 23)} ${line.text().slice(0, 300)}`)
       const isExpected = /WebSocket connection|No relay can be reached/.test(line.text())
       if (line.type() === 'error' && !isExpected) this.complaints.push(line.text())
     })
@@ -224,8 +230,13 @@ export const test = base.extend<Screens>({
     await use(relay)
     await relay.stop()
   },
-  visitor: async ({ relay, isWholeBrowser }, use) => {
+  visitor: async ({ relay, isWholeBrowser, onTestFailed }, use) => {
     const ends: (() => Promise<void>)[] = []
+    const visitors: Visitor[] = []
+    onTestFailed(() => {
+      for (const { name, log } of visitors)
+        console.log(`${name}'s console:\n${log.slice(-PRINTED_LINES).join('\n')}`)
+    })
     await use(async (name, device, options = []) => {
       const browser = chromiumOptions({ isWhole: isWholeBrowser })
       const profile = await mkdtemp(join(tmpdir(), 'kiv-profile-'))
@@ -257,7 +268,9 @@ export const test = base.extend<Screens>({
       // Only one window can have the real focus, and messages are not marked as read without it.
       const session = await context.newCDPSession(page)
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      return new Visitor(name, page, context, node)
+      const visitor = new Visitor(name, page, context, node)
+      visitors.push(visitor)
+      return visitor
     })
     await Promise.all(ends.map((end) => end()))
   },
