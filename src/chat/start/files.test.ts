@@ -107,6 +107,20 @@ describe('with two tabs', () => {
     expect(put).not.toHaveBeenCalled()
   })
 
+  test('what one of them waits for is downloaded first by the other', async () => {
+    const { boris, tab, id, rows, deliver, outcome } = await downloadInFirstTab()
+    const put = vi.spyOn(boris.db.fileChunks, 'put')
+    const priorityBeacons = () => globalThis.__kivWork?.['file.beacon.priority'] ?? 0
+    const beacons = priorityBeacons()
+    const range = (await filesOf(tab).openRangeReader(id))!.read(39_000, 1)
+    await until(() => expect(priorityBeacons()).toBeGreaterThan(beacons))
+    deliver()
+    expect(await range).toHaveLength(1)
+    await outcome
+    const stored = put.mock.calls.map(([hash]) => hash)
+    expect(stored.indexOf(rows[0]!.chunks[39]!)).toBeLessThan(stored.length / 2)
+  })
+
   test('cancelling a download in one tab stops it in both', async () => {
     const { tab, id, outcome } = await downloadInFirstTab()
     await filesOf(tab).cancelDownload(id)

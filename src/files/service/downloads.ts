@@ -31,6 +31,11 @@ export class Downloads {
     return this.#running.get(fileId)
   }
 
+  /** Fetches these chunks first if this tab is downloading the file. */
+  prioritize(fileId: string, hashes: readonly string[]): void {
+    this.running(fileId)?.transfer.onReady((transfer) => transfer.prioritize(fileId, hashes))
+  }
+
   /** Returns the files that are being downloaded or wait to be woken, with their chats. */
   unfinished(): { fileId: string; chatId: string }[] {
     return [

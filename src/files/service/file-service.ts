@@ -20,6 +20,7 @@ import * as reannouncing from './send/reannounce-file'
 import { sendFile } from './send/send-file'
 import { assembleAndDecrypt } from './stored-chunks'
 import { UnsentChunks } from './send/unsent-chunks'
+import { WantedChunksChannel } from './wanted-chunks'
 
 const LISTENER_FAILED = '[FileService] Слушатель файла упал:'
 
@@ -35,7 +36,11 @@ function createContext(deps: FileServiceDeps) {
   }
   const downloads = new Downloads(shared)
   const unsent = new UnsentChunks(shared)
-  return { ...shared, downloads, unsent, fullInfo: new FullInfoLoader(deps.db, downloads) }
+  const otherTabs = new WantedChunksChannel(deps.db.name, (fileId, hashes) =>
+    downloads.prioritize(fileId, hashes),
+  )
+  const fullInfo = new FullInfoLoader(deps.db, downloads)
+  return { ...shared, downloads, unsent, otherTabs, fullInfo }
 }
 
 type Context = ReturnType<typeof createContext>
@@ -160,8 +165,9 @@ export class FileService {
 
   /** Stops all work and leaves the rows as they are, so that the next start resumes it. */
   dispose(): void {
-    const { downloads, transfers, unsent } = this.#context
+    const { downloads, transfers, unsent, otherTabs } = this.#context
     this.#stopFollowingRows()
+    otherTabs.close()
     unsent.abandon()
     for (const { fileId } of downloads.unfinished()) downloads.running(fileId)?.abandon()
     transfers.closeAll()

@@ -5,6 +5,7 @@ import type { FileDatabase } from './deps'
 import type { Downloads } from './downloads'
 import { findLiveRow } from './file-rows'
 import { importKeys } from './stored-chunks'
+import type { WantedChunksChannel } from './wanted-chunks'
 
 export const FETCH_CHUNKS_TIMEOUT_MS = 60_000
 export const READ_AHEAD_CHUNKS = 16
@@ -14,6 +15,7 @@ const OTHER_TAB_POLL_MS = 100
 interface Deps {
   db: FileDatabase
   downloads: Pick<Downloads, 'running' | 'runningOrChunksOnly'>
+  otherTabs: Pick<WantedChunksChannel, 'ask'>
 }
 
 /** Starts fetching a file's chunks for streaming. Resolves once the download has started. */
@@ -30,13 +32,14 @@ export async function ensureChunkDownload(
 
 /** Resolves once these chunks of a file are stored. Missing ones are fetched ahead of the rest. */
 export async function fetchChunks(
-  { db, downloads }: Deps,
+  { db, downloads, otherTabs }: Deps,
   fileId: string,
   chatId: string,
   hashes: readonly string[],
   waitMs = FETCH_CHUNKS_TIMEOUT_MS,
 ): Promise<void> {
   const deadline = performance.now() + waitMs
+  let hasAskedTabs = false
   for (;;) {
     const held = new Set(await db.fileChunks.filterAvailable(hashes))
     const missing = hashes.filter((hash) => !held.has(hash))
@@ -52,6 +55,8 @@ export async function fetchChunks(
     await Promise.race([download.transfer.when(), download.result, pause])
     const transfer = download.transfer.current
     if (transfer?.prioritize(fileId, missing)) return transfer.whenStored(fileId, missing, waitMs)
+    if (!hasAskedTabs) otherTabs.ask(fileId, missing)
+    hasAskedTabs = true
     await pause
   }
 }
