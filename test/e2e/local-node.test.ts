@@ -1,11 +1,26 @@
 import { expect, vi } from 'vitest'
 import { until } from '../support/until'
-import { DESKTOP, rowsInView, setUpTwoUserChat, test, waitForTexts } from './support/screens'
+import {
+  DESKTOP,
+  rowsInView,
+  setUpTwoUserChat,
+  test,
+  type Visitor,
+  waitForTexts,
+} from './support/screens'
 
 // Anna's account lies in a local node. So do the tests of the imported files run again here; with
 // the variable set by hand, any others do.
 vi.stubEnv('LOCAL_NODE', 'yes')
 await import('./search.test')
+
+/** A busy relay can deliver a signal so late that it no longer counts, so one letter is not enough. */
+const typeUntilSeen = (writer: Visitor, reader: Visitor) =>
+  until(async () => {
+    await writer.see('message-input').press('a')
+    const sign = reader.see('activity-indicator').getByText(writer.name)
+    expect(await sign.isVisible()).toBe(true)
+  })
 
 test('a text sent while the node is away arrives once, and the timeline keeps its place', async ({
   visitor,
@@ -15,11 +30,13 @@ test('a text sent while the node is away arrives once, and the timeline keeps it
   await anna.message('60').waitFor()
   await anna.scroll(-700)
   const { node } = anna.node!
-  const before = await rowsInView(anna)
+  // The status of a message may change meanwhile, as Boris reads.
+  const places = async () => (await rowsInView(anna)).map(([text, , top]) => [text, top])
+  const before = await places()
   await node.restart()
   await boris.say('What a restart')
   await anna.see('back-to-latest').getByText('1').waitFor()
-  expect(await rowsInView(anna)).toEqual(before)
+  expect(await places()).toEqual(before)
 
   await node.stop()
   await anna.say('Are you still there?')
@@ -30,7 +47,7 @@ test('a text sent while the node is away arrives once, and the timeline keeps it
   // A node that is away for long puts sending on hold.
   await node.stop()
   await anna.see('message-input').fill('Hello?')
-  await anna.page.waitForTimeout(6000)
+  await anna.see('offline-banner').waitFor({ state: 'attached' })
   await anna.see('send-button').click()
   await anna.see('send-hold-notice').waitFor()
   await anna.page.reload()
@@ -55,10 +72,11 @@ test('starts an empty node from an invite, shows who types, and tells of message
   await anna.createIdentity()
   await anna.isIn('Tea')
 
-  await anna.see('message-input').pressSequentially('Hel')
-  await boris.see('activity-indicator').getByText('Anna').waitFor()
-  await boris.see('message-input').pressSequentially('Hel')
-  await anna.see('activity-indicator').getByText('Boris').waitFor()
+  await typeUntilSeen(anna, boris)
+  await typeUntilSeen(boris, anna)
+  // A node that locks itself when idle must know that this was the user.
+  const typing = { do: 'activity.announce', origin: 'user' }
+  expect(anna.node!.node.received).toContainEqual(expect.objectContaining(typing))
   await anna.see('message-input').fill('')
 
   const chat = new URL(anna.page.url()).searchParams.get('chatId')!
