@@ -1,5 +1,7 @@
 import { logError } from '@/base/errors'
 import type { ChatDatabase } from '@/storage/database'
+import type { SeatRow } from '@/storage/schema'
+import type { Contact } from './contact'
 
 /** Returns the chats in which both people have an active seat. */
 export async function getCommonChats(
@@ -21,8 +23,8 @@ export async function getCommonChats(
   }
 }
 
-/** Updates the common chats of all contacts that have come to share or left a chat with the user. */
-export async function syncAllCommonChats(
+/** Updates the common chats and the last known names of all contacts from the seats in the user's chats. */
+export async function syncContactsWithSeats(
   db: Pick<ChatDatabase, 'contacts' | 'chatIntroductions'>,
   localUserId: string,
   ownDid: string,
@@ -32,14 +34,28 @@ export async function syncAllCommonChats(
   const own = await db.chatIntroductions.where({ avatarDid: ownDid }).toArray()
   const chatIds = own.flatMap(({ isActive, chatId }) => (isActive ? chatId : []))
   const seats = await db.chatIntroductions.where('chatId').anyOf(chatIds).toArray()
-  const chatsOf = new Map<string, Set<string>>()
-  for (const { isActive, avatarDid, chatId } of seats)
-    if (isActive) chatsOf.set(avatarDid, (chatsOf.get(avatarDid) ?? new Set()).add(chatId))
+  const seatsOf = new Map(contacts.map(({ avatarDid }) => [avatarDid, [] as SeatRow[]]))
+  for (const seat of seats) if (seat.isActive) seatsOf.get(seat.avatarDid)?.push(seat)
 
-  const changes = contacts.flatMap(({ id, avatarDid, commonChats }) => {
-    const shared = chatsOf.get(avatarDid) ?? new Set()
-    const isSame = shared.size === commonChats.length && commonChats.every((it) => shared.has(it))
-    return isSame ? [] : [{ key: id, changes: { commonChats: [...shared] } }]
+  const changes = contacts.flatMap((contact) => {
+    const shared = seatsOf.get(contact.avatarDid) ?? []
+    const changed = { ...changedChats(contact, shared), ...changedName(contact, shared) }
+    return Object.keys(changed).length ? [{ key: contact.id, changes: changed }] : []
   })
   if (changes.length) await db.contacts.bulkUpdate(changes)
+}
+
+function changedChats({ commonChats }: Contact, seats: readonly SeatRow[]): Partial<Contact> {
+  const shared = new Set(seats.map(({ chatId }) => chatId))
+  const isSame = shared.size === commonChats.length && commonChats.every((it) => shared.has(it))
+  return isSame ? {} : { commonChats: [...shared] }
+}
+
+/** People announce a new name in all their chats, so one that no chat shows any more is outdated. */
+function changedName({ lastKnownName }: Contact, seats: readonly SeatRow[]): Partial<Contact> {
+  // An invitee's seat has a name that somebody else gave.
+  const joined = seats.filter(({ avatarName, hotPublicKey }) => avatarName && hotPublicKey)
+  if (joined.some(({ avatarName }) => avatarName === lastKnownName)) return {}
+  const [newest] = joined.sort((a, b) => Number(b.introducedAt) - Number(a.introducedAt))
+  return newest?.avatarName ? { lastKnownName: newest.avatarName } : {}
 }

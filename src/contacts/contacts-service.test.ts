@@ -89,13 +89,14 @@ it('neither reports nor keeps a change that could not be stored', async () => {
   expect(await nickname()).toBeUndefined()
 })
 
-it('counts the chats in which the user and the contact both are', async () => {
+it('follows the names of contacts, and the chats that they share with the user', async () => {
   const seat = (chatId: string, avatarDid: string, isActive = true) => ({
     id: chatId + avatarDid,
     chatId,
     avatarId: avatarDid,
     avatarDid,
-    hotPublicKey: '',
+    avatarName: 'Boris the Second',
+    hotPublicKey: 'hot',
     isActive,
     introducedAt: new Date(),
   })
@@ -104,10 +105,11 @@ it('counts the chats in which the user and the contact both are', async () => {
     ...['a', 'b', 'left', 'other'].map((chat) => seat(chat, BORIS)),
   ])
   await contacts.addToContacts(USER, boris)
-  await contacts.syncAllCommonChats(USER, 'me')
-  const known = (await contacts.getContact(USER, BORIS))?.commonChats
-  expect(known).toEqual(['a', 'b'])
-  expect(await contacts.getCommonChats('me', BORIS)).toEqual(known)
+  await contacts.syncWithSeats(USER, 'me')
+  const commonChats = ['a', 'b']
+  const lastKnownName = 'Boris the Second'
+  expect(await contacts.getContact(USER, BORIS)).toMatchObject({ commonChats, lastKnownName })
+  expect(await contacts.getCommonChats('me', BORIS)).toEqual(commonChats)
 })
 
 it('records a key change, and returns to a known key without a new entry', async () => {

@@ -5,7 +5,7 @@ import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
 import { applyRemoteContacts } from './apply-remote-contacts'
-import { getCommonChats, syncAllCommonChats } from './common-chats'
+import { getCommonChats, syncContactsWithSeats } from './common-chats'
 import {
   type Contact,
   type ContactDetails,
@@ -228,8 +228,8 @@ export class ContactsService {
     await this.#change(localUserId, did, () => ({ commonChats }))
   }
 
-  syncAllCommonChats = (localUserId: string, ownDid: string): Promise<void> =>
-    syncAllCommonChats(this.db, localUserId, ownDid)
+  syncWithSeats = (localUserId: string, ownDid: string): Promise<void> =>
+    syncContactsWithSeats(this.db, localUserId, ownDid)
 
   getCommonChats = (didA: string, didB: string): Promise<string[]> =>
     getCommonChats(this.db, didA, didB)
