@@ -5,8 +5,8 @@ import type { CallTabs } from './call-tabs'
 import type { CallMedia } from './types'
 
 export interface CallDeps {
-  /** Returns an empty string while there is no identity. */
-  getCurrentDid(): string
+  /** Returns the DID with which the user takes part in the chat, or an empty string without one. */
+  getDidIn(chatId: string): string
   getDeviceId(): string
   /** Returns whether the member has a seat now, or undefined if the chat's roster does not tell. */
   isSeated(chatId: string, did: string): boolean | undefined

@@ -65,6 +65,21 @@ describe('a call of two', () => {
     expect(boris!.phase).toBe('idle')
   })
 
+  it('takes part in each chat under the identity that belongs there', async () => {
+    anna!.otherDids.set('work', 'anna-work')
+    await boris!.service.startCall('work')
+    await room.pass(100)
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    anna!.service.declineCall('work')
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    const sentBy = (did: string) =>
+      new Set(room.sent.filter(({ from }) => from === did).map(({ type }) => type))
+    expect(sentBy('anna-work')).toEqual(new Set(['CD', 'CR']))
+    expect(sentBy('anna')).toEqual(new Set(['CO', 'CJ', 'CN', 'CL', 'CX', 'CE']))
+  })
+
   it('rings at once for somebody who is in another call', async () => {
     await boris!.service.startCall('other')
     anna!.publishMs = 300
@@ -111,10 +126,6 @@ describe('giving up while something is awaited', () => {
   const waits = ['promptMs', 'iceMs', 'publishMs'] as const
   const acts = {
     'hanging up': (device: CallDevice) => device.service.leaveCall(),
-    'changing the identity': async (device: CallDevice) => {
-      device.did = 'other'
-      device.service.leaveEverything()
-    },
     'erasing the chat': async (device: CallDevice) => device.service.forgetChat('chat'),
     'losing the seat': async (device: CallDevice) => void room.removed.add(device.did),
   }
@@ -128,7 +139,6 @@ describe('giving up while something is awaited', () => {
     await room.pass(10_000)
     await starting
     expect([anna!.phase, allOff()]).toEqual(['idle', true])
-    expect(room.sent.filter(({ from }) => from === 'other')).toEqual([])
     await room.pass(60_000)
     expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
   })
@@ -261,7 +271,6 @@ describe('calling at the same time', () => {
 
   it('keeps a listener and a muted microphone as they are', async () => {
     await boris!.service.startCall('chat', 'audio', { listenOnly: true })
-    boris!.did = 'boris'
     const event = buildCallJoinEnvelope('anna', '0'.repeat(32), Date.now(), { device: 'tablet' })
     boris!.service.handleEvent('chat', event, { arrival: 'live' })
     await room.pass(100)

@@ -2,7 +2,7 @@ import { unref } from 'vue'
 import { logError } from '@/base/errors'
 import type { CallEventArrival } from '@/chat/ports'
 import { buildCallQueryEnvelope } from '@/protocol/events/builders'
-import { readCallEvent, spotOf } from '@/protocol/events/calls'
+import { readCallEvent } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { CallDeps } from './call-deps'
 import { CALL_TICK_MS, QUERY_THROTTLE_MS } from './call-timing'
@@ -10,7 +10,7 @@ import { buildCallOverview, buildCallView } from './call-view'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
 import { finishInterrupted } from './interrupted'
-import { answeredCall, decline, dropAnswer, hangUp, leave } from './leaving'
+import { decline, dropAnswer, hangUp, leave } from './leaving'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
@@ -47,7 +47,7 @@ export class PageCallService implements CallService {
   }
 
   get selfDid(): string {
-    return this.deps.getCurrentDid()
+    return this.#tracked.session?.did ?? ''
   }
 
   get selfDevice(): string {
@@ -55,7 +55,7 @@ export class PageCallService implements CallService {
   }
 
   get selfSpot(): string {
-    return spotOf(this.selfDid, this.selfDevice)
+    return this.#tracked.session?.spot ?? ''
   }
 
   get localStream(): MediaStream | null {
@@ -117,18 +117,6 @@ export class PageCallService implements CallService {
     this.#state.notify()
   }
 
-  /** Ends all calls, under the identity that was in them. */
-  leaveEverything(): void {
-    const state = this.#state
-    this.stopReconnecting()
-    // Declining now would be signed by the new identity.
-    if (state.attempt || answeredCall(state)) dropAnswer(state)
-    leave(state, 'hung-up').catch(logError('[CallService] Leaving at a change of identity:'))
-    // The new identity need not be in these chats. Where it is, the next heartbeat shows the call again.
-    state.observed.clear()
-    state.notify()
-  }
-
   /** Ends what runs in a chat that the user has left or erased. */
   readonly forgetChat = (chatId: string) => dropCalls(this.#state, (lost) => lost === chatId)
 
@@ -147,7 +135,10 @@ export class PageCallService implements CallService {
     const now = Date.now()
     if (session || now - (queriedAt.get(chatId) ?? -Infinity) < QUERY_THROTTLE_MS) return
     queriedAt.set(chatId, now)
-    this.deps.sendEnvelope(buildCallQueryEnvelope(this.selfDid, this.selfDevice), chatId)
+    this.deps.sendEnvelope(
+      buildCallQueryEnvelope(this.deps.getDidIn(chatId), this.selfDevice),
+      chatId,
+    )
   }
 
   // ── Events ──

@@ -267,7 +267,7 @@ interface NewSession {
 function openSession(state: CallState, { kept, ...call }: NewSession): CallSession {
   const { deps, interrupted } = state
   const { listenOnly, isMuted } = kept
-  const [did, device] = [deps.getCurrentDid(), deps.getDeviceId()]
+  const [did, device] = [deps.getDidIn(call.chatId), deps.getDeviceId()]
   const redialOf = interrupted?.chatId === call.chatId ? interrupted : undefined
   const session = new CallSession({ ...call, did, device, listenOnly, isMuted, redialOf })
   state.session = session

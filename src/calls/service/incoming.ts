@@ -22,7 +22,7 @@ export function handleCallEvent(
 ): void {
   const { deps } = state
   const { from, device } = event
-  const me = deps.getCurrentDid()
+  const me = deps.getDidIn(chatId)
   // An event can be dated back to a time at which its sender was still a member.
   if (deps.isSeated(chatId, from) === false || deps.isSeated(chatId, me) === false) return
   if (from === me && device === deps.getDeviceId()) return
@@ -125,7 +125,7 @@ const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>
 
 /** In a chat of our own, such as between two devices, we can call ourselves. */
 const isOwnOtherDevice = ({ deps }: CallState, chatId: string, did: string): boolean =>
-  did === deps.getCurrentDid() && deps.hasPeers(chatId)
+  did === deps.getDidIn(chatId) && deps.hasPeers(chatId)
 
 /**
  * Takes note of a call that is not known yet. If this page is in another call of the same chat, two
@@ -349,7 +349,7 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
     known.lastSeen = Date.now()
     return
   }
-  const from = state.deps.getCurrentDid()
+  const from = state.deps.getDidIn(chatId)
   const fromName = state.deps.getParticipantName(chatId, from)
   const call = { chatId, cid, from, fromName, media: 'audio' as const, at: message.startedAt }
   state.observe({ ...call, ongoing: true, own: 'tab' })

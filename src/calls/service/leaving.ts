@@ -162,7 +162,7 @@ export function decline(state: CallState, chatId: string, reason: string): void 
 
 function declineCall(state: CallState, { chatId, cid, from }: ObservedCall, reason: string): void {
   const { deps } = state
-  const [did, device] = [deps.getCurrentDid(), deps.getDeviceId()]
+  const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
   // Declining the automatic redial after a lost connection ends the call for good.
   if (isReturningPeer(state, chatId, from)) finishInterrupted(state)

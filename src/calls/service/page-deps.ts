@@ -9,12 +9,12 @@ import { createCallTabs } from './call-tabs'
 import type { CallMedia } from './types'
 
 /** Connects the call service to the chat service and to the browser. */
-export function createCallDeps(chats: ChatService, getCurrentDid: () => string): CallDeps {
+export function createCallDeps(chats: ChatService): CallDeps {
   const { membershipCache } = chats.state
   const sending = new KeyedQueue()
 
   return {
-    getCurrentDid,
+    getDidIn: chats.speakerDidIn,
     getDeviceId,
     // The roster of a chat that was just joined may lack the newest members, and even us.
     isSeated: (chatId, did) =>
@@ -25,8 +25,8 @@ export function createCallDeps(chats: ChatService, getCurrentDid: () => string):
       membershipCache
         .get(chatId)
         ?.getActiveDids()
-        .some((did) => did !== getCurrentDid()) ?? false,
-    getChatPeers: (chatId) => readPeers(chats, chatId, getCurrentDid()),
+        .some((did) => did !== chats.speakerDidIn(chatId)) ?? false,
+    getChatPeers: (chatId) => readPeers(chats, chatId, chats.speakerDidIn(chatId)),
     getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',
 
     sendEnvelope(event, chatId, to) {

@@ -114,6 +114,7 @@ type Subscribe<Args extends unknown[]> = (listener: (...args: Args) => void) => 
  */
 export interface CallService {
   readonly version: number
+  /** The DID with which the user is in the running call. Empty without one, as is `selfSpot`. */
   readonly selfDid: string
   readonly selfDevice: string
   readonly selfSpot: string

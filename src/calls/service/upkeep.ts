@@ -30,7 +30,7 @@ export function callTick(state: CallState): void {
 const leaveLostChats = (state: CallState): void =>
   dropCalls(
     state,
-    (chatId, did = state.deps.getCurrentDid()) => state.deps.isSeated(chatId, did) === false,
+    (chatId, did = state.deps.getDidIn(chatId)) => state.deps.isSeated(chatId, did) === false,
   )
 
 /** Ends what runs in lost chats, without telling anybody. Nobody there may hear the user any more. */
@@ -118,7 +118,7 @@ function redial(state: CallState, now: number): void {
   if (now - interrupted.lastAttemptAt < RECONNECT_ATTEMPT_MS) return
   const isOurTurn = peers.every((peer) => did < peer)
   if (!isOurTurn && waited <= RECONNECT_TAKEOVER_MS) return
-  if (deps.getCurrentDid() !== did) return
+  if (deps.getDidIn(chatId) !== did) return
   console.log(
     `[CallService] Дозвон в ${chatId.slice(-6)}: наш ход ${isOurTurn}, ждём ${secondsBetween(at, now)} с`,
   )

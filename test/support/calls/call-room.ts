@@ -79,17 +79,19 @@ export class CallDevice {
   iceMs = 0
   publishMs = 0
   isRefusing = false
+  /** The user's other identities, by the chat in which they take part. */
+  readonly otherDids = new Map<string, string>()
   #onTabMessage: ((message: CallTabMessage) => void) | undefined
 
   constructor(
     private readonly room: CallRoom,
-    public did: string,
+    readonly did: string,
     readonly device: string,
   ) {
     const wait = (ms: number) =>
       ms ? new Promise<void>((done) => setTimeout(done, ms)) : undefined
     this.service = new PageCallService({
-      getCurrentDid: () => this.did,
+      getDidIn: (chatId) => this.otherDids.get(chatId) ?? this.did,
       getDeviceId: () => device,
       isSeated: (_, did) => !room.removed.has(did),
       hasPeers: () => this.#peers.length > 0,
