@@ -1,9 +1,8 @@
 import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
-import type { OwnIdentity } from '@/chat/ports'
 import { keySharingConfirmed } from '@/chat/rotation/sharing'
 import { announceInvitee } from '@/chat/send/invites'
-import { getSigningKeys } from '@/chat/send/sender'
+import { findSpeaker, getSigningKeys } from '@/chat/send/sender'
 import {
   KeySharingNotConfirmedError,
   type KeySharingOptions,
@@ -20,7 +19,7 @@ import {
 } from '@/protocol/events/genesis'
 import type { ChatClassDeclaration } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
-import type { ChatRow, PoolConfig } from '@/storage/schema'
+import type { AvatarRow, ChatRow, PoolConfig } from '@/storage/schema'
 import { collectBootstrap } from './bootstrap'
 import { generateShortCode, storeInvite } from './codes'
 import { buildUrl, type InviteData, type PoolHints, sealedPayload, UNNAMED_CHAT } from './link'
@@ -108,7 +107,7 @@ export async function generateBuddyInviteLink(
   const key = await chatKeys.getCurrentMetaKey(chatId)
   if (!key) throw new Error('Meta key not found')
   const sharing = await confirmSharing('buddy-link', chatId, confirmed)
-  const identity = activeIdentity(context)
+  const identity = await inviterIn(context, chatId)
   const hotKeys = await getSigningKeys(context, identity, chatId)
   const invite: InviteData = {
     chatId,
@@ -181,7 +180,7 @@ async function newInvite(
   const { id: chatId } = chat
   const { personalFor, poolHints } = options
   const sharedKeys = await keysToShare(context, chat, options)
-  const { id, did } = activeIdentity(context)
+  const { id, did } = await inviterIn(context, chatId)
   const lifetime = (options.expiresIn ?? 0) * 3_600_000
   const hotKeys = await getSigningKeys(context, { id, did }, chatId)
   const [inviteToken, inviterHotPublicKey, bootstrap, classHint] = await Promise.all([
@@ -251,8 +250,8 @@ const hintsOf = (pool: PoolConfig | undefined): PoolHints =>
 const omitEmptyHints = (hints: { [Name in keyof PoolHints]: string | undefined } = {}): PoolHints =>
   Object.fromEntries(Object.entries(hints).filter(([, hint]) => hint))
 
-function activeIdentity({ ports }: ChatContext): OwnIdentity {
-  const identity = ports.identity.current()
+async function inviterIn(context: ChatContext, chatId: string): Promise<AvatarRow> {
+  const identity = await findSpeaker(context, chatId)
   if (identity?.did) return identity
   throw new Error('No active avatar — sign in to an avatar before generating or accepting invites')
 }

@@ -13,7 +13,7 @@ import type {
 } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { storedEventOf } from '../membership/membership-storage'
-import { didOrAvatarId, findSender } from './sender'
+import { didOrAvatarId, findSpeaker } from './sender'
 import { queueEnvelope } from './publish'
 import { buildOwnEnvelope } from './sealing'
 
@@ -29,7 +29,7 @@ export async function updateChatMetadata(
   chatId: string,
   { name, avatar, pictureFile }: ChatDescription,
 ): Promise<void> {
-  const sender = await findSender(context)
+  const sender = await findSpeaker(context, chatId)
   const did = sender ? didOrAvatarId(sender) : context.currentAvatarId
   const creatorDid = await context.membership.getGenesisCreatorDid(chatId)
   if (creatorDid && creatorDid !== did)
@@ -70,7 +70,7 @@ export async function sendClassDeclaration(
   olderHotKeys: readonly string[],
 ): Promise<void> {
   const { hotKeys, coldKeys } = context.keys
-  const { id, did } = (await findSender(context)) ?? {}
+  const { id, did } = (await findSpeaker(context, chatId)) ?? {}
   if (!id || !did) throw new Error('Объявление класса: у аватара нет DID')
   const hotPublicKey = await hotKeys.publicKey(id)
   if (!hotPublicKey) throw new Error('Объявление класса: нет hot-ключа, с которым связать DID')

@@ -4,7 +4,7 @@ import type { PermissionDecision } from '@/protocol/trust/permissions'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
-import { didOrAvatarId, findSender, speakerIdIn } from './sender'
+import { didOrAvatarId, findSpeaker } from './sender'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
 
@@ -120,7 +120,7 @@ async function resolveActorAndAuthor(
   { chatId, senderAvatarId }: MessageView,
 ): Promise<{ did: string; author: string }> {
   const [actor, author] = await Promise.all([
-    findSender(context, speakerIdIn(context, chatId)),
+    findSpeaker(context, chatId),
     senderAvatarId.startsWith('did:') ? undefined : context.db.avatars.get(senderAvatarId),
   ])
   return {

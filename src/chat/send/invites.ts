@@ -4,7 +4,7 @@ import { isChatChannel } from '@/protocol/codes'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
-import { getSigningKeys, findSender } from './sender'
+import { findSpeaker, getSigningKeys } from './sender'
 import { newSystemMessage, publishMembershipEvent } from './membership'
 
 export interface Invitee {
@@ -20,7 +20,7 @@ export async function announceInvitee(
   chatId: string,
   { inviteeDid, inviteeName, inviteeHotPublicKey, role }: Invitee,
 ): Promise<void> {
-  const inviterDid = await ownDid(context)
+  const inviterDid = await ownDid(context, chatId)
   const right = await context.permissions.canInvite(chatId, inviterDid)
   if (!right.allowed) throw new Error(`Cannot invite: ${right.reason}`)
 
@@ -45,8 +45,8 @@ export async function announceInvitee(
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
 }
 
-async function ownDid(context: ChatContext): Promise<string> {
-  const did = (await findSender(context))?.did
+async function ownDid(context: ChatContext, chatId: string): Promise<string> {
+  const did = (await findSpeaker(context, chatId))?.did
   if (!did) throw new Error('No DID for current avatar')
   return did
 }
@@ -73,7 +73,7 @@ export async function inviteOwnAvatar(
   const { db, keys, permissions } = context
   const [invitee, inviter, chat] = await Promise.all([
     db.avatars.get(avatarId),
-    findSender(context),
+    findSpeaker(context, chatId),
     db.chats.get(chatId),
   ])
   if (!invitee?.did) return { ok: false, reason: 'invitee_without_did' }
@@ -109,7 +109,7 @@ export async function setChatInviteMode(
   if (!chat) throw new Error(`Chat not found: ${chatId}`)
   if (chat.encryptionMode !== 'basic') throw new Error('Invite mode is fixed for this chat class')
 
-  const change = newSystemMessage(context, chatId, await ownDid(context), {
+  const change = newSystemMessage(context, chatId, await ownDid(context, chatId), {
     type: 'access_change',
     content: '',
     technicalData: { type: 'access_change', chatId, inviteMode },

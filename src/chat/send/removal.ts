@@ -22,7 +22,7 @@ import { noteKeyEpochAt } from '../rotation/debt'
 import { findRotatingAvatar, mayRotateChatKey } from '../rotation/epochs'
 import { membershipSources } from '../membership/membership-sources'
 import { seatTimeOf } from '../membership/seats'
-import { findSender } from './sender'
+import { findSender, findSpeaker } from './sender'
 import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
 import { addToTimeline, publishOwnEvent, queueEnvelope } from './publish'
@@ -50,7 +50,7 @@ export async function removeParticipant(
   did: string,
 ): Promise<void> {
   const { permissions, state } = context
-  const actorDid = (await findSender(context))?.did || state.eventStore.getActorDid()
+  const actorDid = (await findSpeaker(context, chatId))?.did || state.eventStore.getActorDid()
   const right = await permissions.canRemove(chatId, actorDid, did)
   if (!right.allowed) throw new Error(`No permission to remove this participant: ${right.reason}`)
   // Each removal gets a rotation of its own. Members who have applied one removal could not know

@@ -1,7 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { twoMembers } from '@test/support/files/file-members'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
+import { generateInviteLink } from '@/invites/issue-invite'
 
 it('speaks in a chat as the identity that takes part there, whichever one is current', async () => {
   const { anna, boris, chat } = await twoMembers({ encryptionMode: 'basic', inviteMode: 'open' })
@@ -16,6 +17,10 @@ it('speaks in a chat as the identity that takes part there, whichever one is cur
   await readReceiptService.sendSeen([question], chat)
   const stopActivity = state.activityService.sustain(chat, 'recording')
   const answer = await anna.say(chat, 'Yes')
+  await service.updateChatMetadata(chat, { name: 'Tea time' })
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  const { inviteData } = await generateInviteLink(service, chat, { confirmed: true })
+  expect(inviteData.createdBy).toBe(anna.did)
 
   await until(async () =>
     expect({
@@ -25,11 +30,13 @@ it('speaks in a chat as the identity that takes part there, whichever one is cur
         .getActivities(chat)
         .map(({ senderDid }) => senderDid),
       message: (await boris.db.messagesView.get(answer))?.senderAvatarId,
+      title: (await boris.db.chats.get(chat))?.name,
     }).toEqual({
       reactions: [anna.did],
       receipts: [anna.did],
       activity: [anna.did],
       message: anna.did,
+      title: 'Tea time',
     }),
   )
   stopActivity()

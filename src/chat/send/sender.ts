@@ -99,6 +99,10 @@ export function speakerIdIn(
   return isSeated(current) ? current : ([...avatarDidCache.keys()].find(isSeated) ?? current)
 }
 
+/** Returns the local identity that speaks in a chat. */
+export const findSpeaker = (context: ChatContext, chatId: string): Promise<AvatarRow | undefined> =>
+  findSender(context, speakerIdIn(context, chatId))
+
 /** Returns the DID with which the user signs in a chat, or the avatar id of an identity without one. */
 export function speakerDidIn(context: ChatContext, chatId: string): string {
   const id = speakerIdIn(context, chatId)

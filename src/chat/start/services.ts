@@ -30,7 +30,8 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
   const deviceId = adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
   const avatar = await context.db.avatars.get(avatarId)
   const ownDid = avatar?.did || avatarId
-  if (avatar?.did) context.avatarDidCache.set(avatarId, avatar.did)
+  for (const { id, did } of (await context.db.localAvatars()).values())
+    if (did) context.avatarDidCache.set(id, did)
   // Edits are stored in the actor's name, and can be made before any chat has been opened.
   if (avatar?.did && avatarId === context.currentAvatarId) {
     context.state.eventStore.setActorId(avatarId)
