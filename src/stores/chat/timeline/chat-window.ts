@@ -47,6 +47,8 @@ interface WindowRequest {
   readonly kind: 'wanted' | 'opening' | 'follow'
   /** When the request was made, in milliseconds. */
   readonly askedAt: number
+  /** Set if new messages have caused it, and not the user. */
+  readonly isAutomatic?: boolean
 }
 
 interface Waiter {
@@ -113,7 +115,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   /** Replaces the current request with an automatic follow-up, and carries its waiters over. */
   function askOn(window: TimelineWindow, kind: WindowRequest['kind']): void {
     const { win, intent } = request.value
-    const next = ask({ window, kind, intent })
+    const next = ask({ window, kind, intent, isAutomatic: kind === 'follow' })
     for (const waiter of waiters) if (waiter.win === win) waiter.win = next
   }
 
@@ -183,7 +185,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
 
   /** Watches the views for a request. Returns a function that stops them. */
   function follow(next: WindowRequest): () => void {
-    const { win, window } = next
+    const { win, window, isAutomatic } = next
     if (!lists.get(chatId)?.length) lists.setLoading(chatId, true)
     const feed = watchFeedSnapshot(chatId)
     const place = { chat: chatId, ...window }
@@ -200,7 +202,14 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     }
     const stops = [
       // Opening a chat and scrolling through it keep a local node from locking as if nobody used it.
-      watchView(contract, 'timeline', { ...place, win }, name, onTimeline, 'user'),
+      watchView(
+        contract,
+        'timeline',
+        { ...place, win },
+        name,
+        onTimeline,
+        isAutomatic ? 'auto' : 'user',
+      ),
       watchView(contract, 'receipts', place, `receipts:${chatId}`, ({ receipts }) =>
         receiptCache.showForChat(chatId, receipts),
       ),
