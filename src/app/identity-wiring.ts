@@ -8,7 +8,7 @@ import { logError } from '@/base/errors'
 import { chatPorts } from '@/chat/ports'
 import { pictureFiles } from '@/chat/rosters/picture-files'
 import { avatarPictures } from '@/chat/rosters/pictures'
-import { avatarImageFileFor } from '@/chat/send/avatar-image-file'
+import { avatarImageFileFor } from '@/chat/send/seat/avatar-image-file'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { db } from '@/storage/database'
 

@@ -7,7 +7,7 @@ import { dropChatMembership } from '../devices/chat-list-sync'
 import { membershipSources } from '../membership/membership-sources'
 import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData, type RejoinRefusal, returnCheck } from '../membership/upkeep'
-import { ensureIntroduced } from './introduction'
+import { ensureIntroduced } from './seat/introduction'
 import { findSender, seatIdentityOf } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 

@@ -6,7 +6,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
 import { buildMessageEnvelope } from '@/protocol/events/builders'
-import { JoinRightDeniedError, MissingDidProofError } from './introduction'
+import { JoinRightDeniedError, MissingDidProofError } from './seat/introduction'
 
 type Creation = Parameters<ChatClient['create']>[0]
 

@@ -1,7 +1,7 @@
 import { KeyedQueue } from '@/base/keyed-queue'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
-import { sendIntroductionMessage } from './introduction'
+import { sendIntroductionMessage } from './seat/introduction'
 import { seatIdentityOf } from './sender'
 
 const muteChanges = new KeyedQueue()

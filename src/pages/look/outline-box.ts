@@ -79,7 +79,7 @@ function pointAt(curve: readonly Point[], t: number): Point {
   return points[0]!
 }
 
-/** Converts an arc to its centre form, as the SVG specification describes, and finds its extremes. */
+/** Converts an arc to its centre form, as the SVG standard describes, and finds its extremes. */
 function arcExtremes([x1, y1]: Point, numbers: readonly number[]): Point[] {
   const [givenRx = 0, givenRy = 0, rotation = 0, isLarge = 0, sweep = 0, x2 = 0, y2 = 0] = numbers
   if (!givenRx || !givenRy || (x1 === x2 && y1 === y2)) return []

@@ -8,9 +8,9 @@ import {
 import type { AvatarRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
-import type { ChatContext } from '../chat-context'
+import type { ChatContext } from '../../chat-context'
 import { avatarImageFileFor } from './avatar-image-file'
-import { newSystemMessage, publishMembershipEvent } from './membership'
+import { newSystemMessage, publishMembershipEvent } from '../membership'
 
 /** Thrown when an identity lacks the keys to prove that its hot key belongs to its DID. */
 export class MissingDidProofError extends Error {

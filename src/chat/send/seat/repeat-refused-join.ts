@@ -1,11 +1,11 @@
 import { sleep } from '@/base/sleep'
 import { chatIsLeft } from '@/storage/log/events'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
-import type { ChatContext } from '../chat-context'
-import { membershipSources } from '../membership/membership-sources'
-import { seatTimeOf } from '../membership/seats'
+import type { ChatContext } from '../../chat-context'
+import { membershipSources } from '../../membership/membership-sources'
+import { seatTimeOf } from '../../membership/seats'
 import { ensureIntroduced } from './introduction'
-import { findSender } from './sender'
+import { findSender } from '../sender'
 
 const MAX_WAIT_MS = 600_000
 

@@ -1,7 +1,7 @@
 import type { SeatAnnouncer } from '@/account/profile-ports'
-import type { ChatContext } from '../chat-context'
+import type { ChatContext } from '../../chat-context'
 import { sendIntroductionMessage } from './introduction'
-import { sendLeaveEvent } from './leaving'
+import { sendLeaveEvent } from '../leaving'
 
 export const seatAnnouncer = (context: ChatContext): SeatAnnouncer => ({
   async update(avatar, chatId) {

@@ -1,6 +1,6 @@
-import type { ChatContext } from '../chat-context'
+import type { ChatContext } from '../../chat-context'
 import { sendIntroductionMessage } from './introduction'
-import { seatIdentityOf } from './sender'
+import { seatIdentityOf } from '../sender'
 
 /** Announces a profile change that was made while our join was pending, once our seat has opened. */
 export async function announcePendingProfile(context: ChatContext, chatId: string): Promise<void> {

@@ -1,11 +1,11 @@
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { ProtocolEvent } from '@/protocol/types'
-import type { ChatContext } from '../chat-context'
-import { auditChatClasses, type ClassAuditReport } from '../membership/audit'
-import { membershipSources } from '../membership/membership-sources'
-import { observedEncryption, sendClassDeclaration } from './chat-metadata'
+import type { ChatContext } from '../../chat-context'
+import { auditChatClasses, type ClassAuditReport } from '../../membership/audit'
+import { membershipSources } from '../../membership/membership-sources'
+import { observedEncryption, sendClassDeclaration } from '../chat-metadata'
 import { ensureIntroduced } from './introduction'
-import { findSender } from './sender'
+import { findSender } from '../sender'
 
 /**
  * Repairs the current identity's chats from old versions: declares a missing class, and repeats

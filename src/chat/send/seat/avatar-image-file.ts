@@ -3,7 +3,7 @@ import { waitWithin } from '@/base/wait-within'
 import { fileRootHash } from '@/files/chunks/hashes'
 import { pictureMime } from '@/files/describe/picture-mime'
 import { base64ToUint8Array } from '@/protocol/encoding'
-import type { ChatContext } from '../chat-context'
+import type { ChatContext } from '../../chat-context'
 
 const FILE_SERVICE_WAIT_MS = 2000
 

@@ -5,8 +5,8 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { twoMembers } from '@test/support/files/file-members'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
-import { pictureFiles } from '../rosters/picture-files'
-import { AvatarPictures } from '../rosters/pictures'
+import { pictureFiles } from '../../rosters/picture-files'
+import { AvatarPictures } from '../../rosters/pictures'
 
 const PICTURE = btoa('GIF89a and some pixels')
 
