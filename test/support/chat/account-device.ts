@@ -72,13 +72,15 @@ export class AccountDevice {
   ): Promise<AccountDevice> {
     const { db } = this.client
     const client = await this.client.device(name, relay)
-    const [pool, chatId] = [(await accountVaultPool(db))!, await this.storageChat()]
+    const chatId = await this.storageChat()
+    const pool = { ...(await accountVaultPool(db))!, serverUrl: addressFor(relay, name) }
+    await client.db.pools.put(pool)
     await client.db.chatKeys.bulkPut(await db.chatKeys.where({ chatId }).toArray())
     await client.db.chats.put({ ...(await db.chats.get(chatId))!, assemblyMissing: 'genesis' })
     await client.db.localUsers.toCollection().modify({ syncChatId: chatId, vaultPoolId: pool.id })
     await prepare?.(client)
     const device = await new AccountDevice(client, hooks).#start()
-    await connectVaultPool(client.service, { ...pool, serverUrl: addressFor(relay, name) })
+    await connectVaultPool(client.service, pool)
     return device
   }
 
