@@ -3,6 +3,7 @@ import { sealAnchor } from '@/keys/sealed/sealed-keys'
 import { adoptDeviceId } from '@/relay/device-id'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/defaults'
+import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { followChatMembershipPull } from '../devices/account-watch'
 import { setKeyRotationSettler } from '../rotation/debt'
@@ -67,6 +68,9 @@ function startSignals(context: ChatContext, ownDid: string): void {
     getDidIn: (chatId: string) => speakerDidIn(context, chatId),
     getCurrentName: () => context.currentUserName,
   }
+  // The current identity can read another one's chat in a second pane.
+  const signal = (event: ProtocolEvent, chatId: string) =>
+    sendEphemeralEnvelope(context, { ...event, S: speakerDidIn(context, chatId) }, chatId)
 
   if (!reactionService.isInitialized())
     reactionService.init({
@@ -89,14 +93,13 @@ function startSignals(context: ChatContext, ownDid: string): void {
   if (!readPosition.isInitialized())
     readPosition.init({
       getCurrentDid,
-      sendEnvelope: (event, chatId) => sendEphemeralEnvelope(context, event, chatId),
+      sendEnvelope: signal,
       isEnabled: () => context.ports.identity.settings()?.shareReadPosition !== false,
     })
   if (!activityService.isInitialized())
     activityService.init({
       getCurrentDid,
-      sendEnvelope: (event, chatId) =>
-        sendEphemeralEnvelope(context, { ...event, S: speakerDidIn(context, chatId) }, chatId),
+      sendEnvelope: signal,
       isEnabled: () => setting(context, 'shareActivityIndicators'),
     })
   reactionService.setMyDid(ownDid)
