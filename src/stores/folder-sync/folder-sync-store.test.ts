@@ -183,6 +183,15 @@ it('sends each change to the node or the page, depending on which one keeps the 
   expect(store.links).toMatchObject([{ id: 'n1' }])
 })
 
+it('shows what another tab has changed', async () => {
+  const { path } = await desktop()
+  await db.folderSyncLinks.add(pageLink({ id: 'p1', folderUri: path, enabled: false }))
+  const store = await start()
+  expect(store.links).toHaveLength(1)
+  await db.folderSyncLinks.delete('p1')
+  await expect.poll(() => store.links).toEqual([])
+})
+
 const pageLink = (link: Partial<FolderLinkRow>): FolderLinkRow => ({
   id: 'p1',
   chatId: CHAT,

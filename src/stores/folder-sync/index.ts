@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { errorMessageOf } from '@/base/errors'
+import { errorMessageOf, logError } from '@/base/errors'
 import type { CommandName, CommandParams, StopWatch } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import type { AllFilesAccess, PickedFolder } from '@/folder-sync/access/folder-access'
@@ -10,6 +10,7 @@ import type { FolderLink, FolderLinkOptions, FolderSide } from '@/folder-sync/li
 import { linkFromNode } from '@/folder-sync/node/link-from-node'
 import type { NodeLinkOutcome } from '@/folder-sync/node/link-in-node'
 import { RefusedError } from '@/locales/refusal-words'
+import { liveQuery } from '@/storage/db/live-query'
 import type { FolderDirection, FolderRules, FolderServeMode } from '@/storage/schema'
 
 export { linkFromNode }
@@ -40,6 +41,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
   const links = computed(() => [...nodeLinks.value, ...pageLinks.value])
   let starting: Promise<void> | undefined
   let stopNodeWatch: StopWatch | undefined
+  let linksQuery: { unsubscribe(): void } | undefined
 
   // ── Starting and stopping ──
 
@@ -66,8 +68,12 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     const created = await createPageFolderSync()
     if (!created) return
     if (node?.supports('folders')) await moveLinksToNode(created, node)
-    created.service.onRun(() => void refresh())
     pageLinks.value = await created.links.all()
+    // Passes and other tabs change the links too.
+    linksQuery = liveQuery(() => created.links.all()).subscribe({
+      next: (rows) => (pageLinks.value = rows),
+      error: logError('[Папки] список связок не перечитан: остаётся прежний'),
+    })
     sync.value = created
     watchNode()
     await created.start()
@@ -87,6 +93,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
 
   function stop(): void {
     sync.value?.stop()
+    linksQuery?.unsubscribe()
     stopNodeWatch?.()
     stopNodeWatch = undefined
     isNodeWatched.value = false
