@@ -34,13 +34,19 @@ export async function getAvatarForChat(chatId: string): Promise<AvatarRow | null
     ])
     const identities = ownIdentities()
     const find = (wanted: string | undefined) => identities.find(({ id }) => id === wanted)
-    const avatar = find(lastUsed) ?? find(chat?.participantAvatarId) ?? defaultIdentity()
+    const [used, member] = [find(lastUsed), find(chat?.participantAvatarId)]
+    // A chat that was opened before it was listed here is remembered with the default identity.
+    const isGuess = used && member && used !== member && !(await hasSeat(chatId, used))
+    const avatar = (isGuess ? member : used) ?? member ?? defaultIdentity()
     return avatar ?? currentIdentity() ?? identities[0] ?? null
   } catch (error) {
     console.error(`[Avatars] The identity of chat ${chatId} was not read:`, error)
     return currentIdentity() ?? defaultIdentity() ?? null
   }
 }
+
+const hasSeat = async (chatId: string, { id, did }: AvatarRow): Promise<boolean> =>
+  Boolean(await db.getIntroductionByAvatarId(chatId, id, did))
 
 export async function bindAvatarToChat(avatarId: string, chatId: string): Promise<void> {
   const user = localUser()

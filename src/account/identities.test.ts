@@ -170,6 +170,9 @@ it('returns the identity that was used in a chat, or else the one that takes par
   expect((await page.getAvatarForChat('c2'))?.id).toBe('anna')
   await db.table('chats').add({ id: 'c3', participantAvatarId: 'work' })
   expect((await page.getAvatarForChat('c3'))?.id).toBe('work')
+  // Without a seat there, the default identity was only used because the chat was not known yet.
+  await page.bindAvatarToChat('anna', 'c3')
+  expect((await page.getAvatarForChat('c3'))?.id).toBe('work')
   await expect(page.switchToAvatar('nobody')).rejects.toThrow('Avatar not found')
 })
 
