@@ -77,6 +77,9 @@ test('a local node keeps a linked folder in step, and both screens show its stat
     await dialog.getByRole('button', { name: 'Unlink' }).click()
     await link.waitFor({ state: 'hidden' })
     await settings.close()
+    // The file can be shown in its folder, although nothing has been saved yet.
+    await anna.see('chat-info-modal-close').click()
+    await anna.see('file-reveal').last().waitFor()
   }
   await linkFolder().finally(() => node.close())
 })
