@@ -36,11 +36,17 @@ export interface CallsPort {
   queryCall(chatId: string): void
 }
 
-/** The keys and checks that decide whether a knock on our mailbox is accepted. */
-export interface MailboxRules {
-  mailboxPublicKey: string
+/** A hot key to which a knock can be sealed. */
+export interface KnockKey {
   hotPublicKey: string
   decrypt(sealed: string): Promise<string>
+}
+
+/** The keys and checks that decide whether a knock on our mailbox is accepted. */
+export interface MailboxRules extends KnockKey {
+  mailboxPublicKey: string
+  /** Returns the keys of the user's other identities, which share the mailbox. */
+  otherKeys(): readonly KnockKey[]
   strangersMayKnock(): boolean
   isPersonBlocked(did: string): Promise<boolean>
   refuseBlocked(did: string, mailboxPublicKey: string, hotPublicKey: string): Promise<void>

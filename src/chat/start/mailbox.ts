@@ -108,6 +108,12 @@ const buildMailboxRules = (
     return context.keys.avatarKeys.getHotPublicKey(avatarId) ?? hotPublicKey
   },
   decrypt: (sealed) => context.keys.hotKeys.openSealed(avatarId, sealed),
+  otherKeys: () =>
+    [...context.avatarDidCache.keys()].flatMap((id) => {
+      const key = id === avatarId ? undefined : context.keys.avatarKeys.getHotPublicKey(id)
+      if (!key) return []
+      return { hotPublicKey: key, decrypt: (sealed) => context.keys.hotKeys.openSealed(id, sealed) }
+    }),
   strangersMayKnock: () => settingOrDefault(context.ports.identity.settings(), 'strangersMayKnock'),
   isPersonBlocked: (did) => isPersonBlocked(context, did),
   refuseBlocked: (...sender) => refuseBlocked(context, ...sender),

@@ -75,6 +75,28 @@ it('stores a valid knock once, even if copies arrive together', async () => {
   ])
 })
 
+it('stores a knock at another identity of the user, but refuses nobody in its name', async () => {
+  const work = await newIdentity()
+  const { publicKey: hotPublicKey, privateKey } = work.hot
+  const key = {
+    hotPublicKey: boris.hot.publicKey,
+    decrypt: (sealed: string) => openWithPrivateKey(sealed, boris.hot.privateKey),
+  }
+  const rules = {
+    hotPublicKey,
+    decrypt: (sealed: string) => openWithPrivateKey(sealed, privateKey),
+    otherKeys: () => [key],
+  }
+  openInbox(rules)
+  expect(await inbox.accept(await knock(request('Hello')))).toMatchObject({
+    recipientHotPublicKey: boris.hot.publicKey,
+  })
+  const refuseBlocked = vi.fn<() => Promise<void>>()
+  openInbox({ ...rules, isPersonBlocked: async () => true, refuseBlocked })
+  expect(await inbox.accept(await knock(request('Again')))).toBeNull()
+  expect(refuseBlocked).not.toHaveBeenCalled()
+})
+
 it.each<[string, () => Promise<TransportEnvelope>]>([
   ['an old one', () => knock(request('Hello'), (Date.now() - 601_000) * 1000)],
   ['one for another mailbox', async () => ({ ...(await knock(request(''))), c: 'other' })],

@@ -1,4 +1,4 @@
-import type { MailboxRules } from '@/chat/ports'
+import type { KnockKey, MailboxRules } from '@/chat/ports'
 import {
   CHATKEY_ASK_KIND,
   CHATKEY_GIVE_KIND,
@@ -19,11 +19,10 @@ export const KNOCK_SWEEP_INTERVAL_MS = 3_600_000
 /** Knocks meant for the engine. They are stored only if it cannot handle them yet. */
 const KNOCK_PROTOCOL_KINDS: readonly string[] = [CHATKEY_ASK_KIND, CHATKEY_GIVE_KIND]
 
-export type KnockInboxDeps = Omit<
-  MailboxRules,
-  'isPersonBlocked' | 'refuseBlocked' | 'onProtocolKnock'
-> &
-  Partial<Pick<MailboxRules, 'isPersonBlocked' | 'refuseBlocked' | 'onProtocolKnock'>>
+type OptionalRule = 'otherKeys' | 'isPersonBlocked' | 'refuseBlocked' | 'onProtocolKnock'
+
+export type KnockInboxDeps = Omit<MailboxRules, OptionalRule> &
+  Partial<Pick<MailboxRules, OptionalRule>>
 
 /** Checks the knocks that arrive at our mailbox, and keeps the valid ones until they are answered. */
 export class KnockInbox {
@@ -88,11 +87,13 @@ export class KnockInbox {
     // Check this before decrypting, so that large junk costs nothing.
     if (frame.e.length > KNOCK_SEALED_MAX_BYTES)
       return drop(`${frame.e.length} characters of ${KNOCK_SEALED_MAX_BYTES}`)
-    const opened = await openSealedKnock(frame, {
-      decrypt: deps.decrypt,
-      mailboxChatId: this.#mailboxChatId,
-      hotPublicKey: deps.hotPublicKey,
-    })
+    const mailboxChatId = this.#mailboxChatId
+    const open = (key: KnockKey) => openSealedKnock(frame, { ...key, mailboxChatId })
+    let opened = await open(deps)
+    for (const key of deps.otherKeys?.() ?? []) {
+      if (opened.ok || opened.reason !== 'not_for_me') break
+      opened = await open(key)
+    }
     if (!opened.ok) return drop(opened.reason)
     const size = knockContentBytes(opened.knock.m)
     return size > KNOCK_CONTENT_MAX_BYTES
@@ -101,10 +102,12 @@ export class KnockInbox {
   }
 
   /** Whether the knock is for the user, and its sender may knock. */
-  async #isWanted({ S: did, pk, m }: KnockEnvelope, deps: KnockInboxDeps): Promise<boolean> {
+  async #isWanted({ S: did, pk, to, m }: KnockEnvelope, deps: KnockInboxDeps): Promise<boolean> {
     if (await deps.isPersonBlocked?.(did)) {
       console.log(`[KnockInbox] Knock of a blocked person dropped: ${did.slice(-12)}`)
-      if (hasNonEmptyStrings(m, ['replyTo'])) await this.#refuse(did, m.replyTo, pk)
+      // The current identity answers. It must not do so for another one.
+      const isForCurrent = to === deps.hotPublicKey
+      if (isForCurrent && hasNonEmptyStrings(m, ['replyTo'])) await this.#refuse(did, m.replyTo, pk)
       return false
     }
     if (KNOCK_PROTOCOL_KINDS.includes(m.kind) && (await deps.onProtocolKnock?.(m.kind, did, m)))
