@@ -3,6 +3,7 @@ import { startRelay } from '@dev/relay/relay'
 import { setCurrentIdentity } from '@/account/current-user'
 import type { ContractClient, ViewName, ViewParams } from '@/client/contract/types'
 import { LocalClient } from '@/client/local/local-client'
+import { MessagePins } from '@/stores/pins/message-pins'
 import { contractDeps } from '@test/support/chat/contract'
 import { groupOf } from '@test/support/chat/group'
 import { connectPage } from '@test/support/node-page'
@@ -82,6 +83,7 @@ test('pages behind a node show what its engine has, through hundreds of changes'
     files: { chat, includeParts: true },
     sending: { chat },
     collections: { chat },
+    collection: { chat, owner: anna.did, name: 'pins' },
     connection: {},
     diagnostics: {},
     route: { chat },
@@ -134,15 +136,19 @@ test('pages behind a node show what its engine has, through hundreds of changes'
     })
   await expectSame()
 
+  const pins = new MessagePins(engine)
   for (let at = 0; at < MESSAGES; at++) {
     const message = await (at % 2 ? anna : boris).say(chat, `message ${at}`)
     if (at % 5 === 0) await engine.command('reaction.add', { chat, message, emoji: '👍' })
     if (at % 10 === 1) await engine.command('message.edit', { chat, message, text: `new ${at}` })
     if (at % 10 === 3) await engine.command('message.delete', { chat, message })
     if (at % 10 === 5) await engine.command('chat.pin', { chat, pinned: at % 20 === 5 })
+    if (at % 10 === 7) await pins.pin(chat, message)
     if (at % 20 === 9) watch('timeline', { chat, limit: 20 + at, win: at })
   }
   expect(changes / clients.length).toBeGreaterThan(200)
+  const pinned = { values: { length: MESSAGES / 10 } }
+  await until(() => expect(shown[0]!.get('collection')).toMatchObject(pinned))
   await expectSame()
 
   for (const watches of stops) for (const stop of watches.values()) stop()
