@@ -4,10 +4,14 @@ import { PHONE, DESKTOP, setUpTwoUserChat, test, type Visitor } from './support/
 const PASSWORD = 'only Anna knows'
 
 /** Sets a key password, and returns the path of the backup that is saved with it. */
-async function lockKeys({ page, see }: Visitor): Promise<string> {
+async function lockKeys({ page, see, node }: Visitor): Promise<string> {
   await page.goto('/profile/security')
-  await see('coldkey-password-button').click()
-  for (const field of ['next', 'confirm']) await see(`confirm-dialog-input-${field}`).fill(PASSWORD)
+  // A local node has a password of its own for the keys, so only the backup gets this one.
+  const [button, first] = node
+    ? ['export-account-button', 'password']
+    : ['coldkey-password-button', 'next']
+  await see(button).click()
+  for (const field of [first, 'confirm']) await see(`confirm-dialog-input-${field}`).fill(PASSWORD)
   const [backup] = await Promise.all([page.waitForEvent('download'), page.keyboard.press('Enter')])
   return backup.path()
 }
