@@ -52,6 +52,7 @@ it('keeps a sent text until it is stored as a message, in case the page is left'
     'Hello',
     () => new Promise<void>((done) => (store = done)),
   )
+  expect(createComposerDrafts().draft('tea')).toBe('Hello')
   drafts.setDraft('tea', 'How are')
   expect(drafts.draft('tea')).toBe('How are')
   expect(createComposerDrafts().draft('tea')).toBe('Hello\nHow are')

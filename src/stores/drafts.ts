@@ -129,6 +129,7 @@ export function createComposerDrafts() {
       send: () => Promise<Result>,
     ): Promise<Result> {
       sending.set(chat, [...(sending.get(chat) ?? []), text])
+      keepDraft(chat)
       try {
         return await send()
       } finally {

@@ -4,6 +4,7 @@ import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { showToast } from '@/shell/dialogs/toast'
 import type { FileStoreActions } from '@/stores/chat'
+import { ComposerDrafts } from '@/stores/drafts'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
 
@@ -28,9 +29,12 @@ export async function sendBatch(
   let refusal: RefusalInfo = {}
   let sentCount = 0
   try {
-    const answer = await store.sendFilesTo(chat, files, caption, extras)
-    if (answer.ok) ({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
-    else refusal = answer
+    // A reload ends the upload, but must not lose what the user wrote.
+    await ComposerDrafts.whileSending(chat, caption ?? '', async () => {
+      const answer = await store.sendFilesTo(chat, files, caption, extras)
+      if (answer.ok) ({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
+      else refusal = answer
+    })
   } catch (error) {
     console.error('[ChatView] Files were not sent:', error)
   }
