@@ -53,6 +53,7 @@ import { reissueJoinProof } from './send/seat/reissue-join-proof'
 import { repeatRefusedJoin } from './send/seat/repeat-refused-join'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
+import { signAgain } from './send/sign-again'
 import { sendStickerMessage } from './send/sticker'
 import { seatAnnouncer } from './send/seat/seat-announcer'
 import { resolveDirectChatTitles } from './send/direct-chat-titles'
@@ -287,6 +288,7 @@ export class ChatService implements ChatContext {
   readonly sendReadReceiptEnvelope = this.#method(own.sendReadReceiptEnvelope)
   readonly sendEphemeralEnvelope = this.#method(sealing.sendEphemeralEnvelope)
   readonly sealOwnTransport = this.#method(sealing.sealOwnTransport)
+  readonly signAgain = this.#method(signAgain)
   readonly speakerDidIn = this.#method(identity.speakerDidIn)
   readonly getChatEncryptionMode = this.#method(mode.getChatEncryptionMode)
   readonly sendEncryptionMode = this.#method(mode.sendEncryptionMode)

@@ -30,8 +30,8 @@ const COUNTED: ReadonlySet<keyof ServerFrames> = new Set([
 
 /** Dispatches incoming frames, and emits each envelope once even if several relays deliver it. */
 export class RelayReceiver {
-  /** When each envelope id was first seen (ms), oldest first. */
-  readonly #recentEnvelopeIds = new Map<string, number>()
+  /** When each envelope was first seen (ms), oldest first, by its id and the end of its payload. */
+  readonly #recentEnvelopes = new Map<string, number>()
   /** The backlog each relay last reported for this client, and when it did. */
   readonly #relayTails = new Map<RelayConnection, { bytes: number; at: number }>()
   readonly #lastChatFrameAt = new Map<RelayConnection, number>()
@@ -75,7 +75,7 @@ export class RelayReceiver {
    * is dropped without decrypting.
    */
   noteSent(envelope: TransportEnvelope): void {
-    if (frameClass(envelope)) this.#isNew(envelope.id, Date.now())
+    if (frameClass(envelope)) this.#isNew(envelope, Date.now())
   }
 
   recordBacklog(connection: RelayConnection, q = 0): void {
@@ -138,15 +138,17 @@ export class RelayReceiver {
 
   #handleEnvelope(connection: RelayConnection, envelope: TransportEnvelope): void {
     const now = Date.now()
-    if (envelope.id && !this.#isNew(envelope.id, now)) return
+    if (envelope.id && !this.#isNew(envelope, now)) return
     this.#lastChatFrameAt.set(connection, now)
     this.state.listeners.envelope.emit(envelope, connection.serverId)
   }
 
-  #isNew(id: string, now: number): boolean {
-    const seen = this.#recentEnvelopeIds
-    if (seen.has(id)) return false
-    seen.set(id, now)
+  /** A sender may replace an envelope that was refused, so the id alone does not identify it. */
+  #isNew({ id, e }: TransportEnvelope, now: number): boolean {
+    const seen = this.#recentEnvelopes
+    const copy = `${id} ${String(e).slice(-16)}`
+    if (seen.has(copy)) return false
+    seen.set(copy, now)
     if (seen.size > MAX_DEDUP_ENTRIES) this.#forgetOldest(seen.size - MAX_DEDUP_ENTRIES / 2)
     else if (++this.#arrived % CLEAN_UP_EVERY === 0 && seen.size > MAX_DEDUP_ENTRIES / 2)
       this.#forgetOldest(seen.size, now - REPLAY_WINDOW_MS)
@@ -154,13 +156,13 @@ export class RelayReceiver {
   }
 
   /**
-   * Forgets up to `count` of the oldest ids, stopping at the first one seen at or after `until`.
+   * Forgets up to `count` of the oldest envelopes, stopping at the first one seen at or after `until`.
    */
   #forgetOldest(count: number, until = Infinity): void {
     let left = count
-    for (const [id, at] of this.#recentEnvelopeIds) {
+    for (const [copy, at] of this.#recentEnvelopes) {
       if (left-- <= 0 || at >= until) return
-      this.#recentEnvelopeIds.delete(id)
+      this.#recentEnvelopes.delete(copy)
     }
   }
 

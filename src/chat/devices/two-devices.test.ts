@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -140,15 +141,43 @@ it('erases a blocked chat on both devices, and refuses to block the storage chat
 
 const keyOf = ({ client }: AccountDevice) => client.service.keys.hotKeys.publicKey(client.avatar.id)
 
+/** Disconnects a device until the returned function is called. */
+async function disconnect(relay: Relay, name: string, { client }: AccountDevice) {
+  relay.client(name).cut({ outMs: Infinity })
+  await until(() => expect(client.service.wsAdapter.isConnected()).toBe(false))
+  return () => relay.client(name).cut()
+}
+
 it('gives the laptop a hot key that the phone made while offline', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
-  const line = relay.client('phone')
-  line.cut({ outMs: Infinity })
-  await until(() => expect(phone.client.service.wsAdapter.isConnected()).toBe(false))
+  const reconnect = await disconnect(relay, 'phone', phone)
   expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
-  line.cut()
+  reconnect()
   await both(async () => expect(await keyOf(laptop)).toBe(await keyOf(phone)))
 })
+
+it.each(['basic', 'enhanced'] as const)(
+  'delivers what the laptop wrote offline after the phone had changed the hot key (%s)',
+  async (encryptionMode) => {
+    const { relay, phone, laptop, both } = await twoDevices()
+    const boris = await ChatClient.named('boris', relay)
+    const chat = await phone.client.create({ encryptionMode, inviteMode: 'open' })
+    await phone.client.admit(boris, chat)
+    await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+
+    const reconnect = await disconnect(relay, 'laptop', laptop)
+    expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+    const seats = boris.db.chatIntroductions.where({ avatarDid: phone.client.did })
+    await until(async () =>
+      expect(await seats.first()).toMatchObject({ hotPublicKey: await keyOf(phone) }),
+    )
+    await laptop.client.say(chat, 'Written offline')
+    reconnect()
+    await both(async () =>
+      expect(await boris.messages(chat)).toMatchObject([{ text: 'Written offline' }]),
+    )
+  },
+)
 
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { relay, phone, laptop, both } = await twoDevices()

@@ -11,16 +11,20 @@ import type { HotKeyEntry } from '@/keys/ports'
  */
 export class HotKeyFollower {
   #entries: readonly HotKeyEntry[] = []
+  /** Chats where our key has changed, and where this device may have written with the old one since. */
+  readonly #changedIn = new Set<string>()
   readonly #runs = new SharedRuns(() => this.#follow())
 
-  constructor(private readonly chats: Pick<ChatService, 'db' | 'keys' | 'ports'>) {}
+  constructor(private readonly chats: Pick<ChatService, 'db' | 'keys' | 'ports' | 'signAgain'>) {}
 
   /** Returns a stop function. */
   start(): () => void {
     const { keys, ports } = this.chats
     const follow = () => void this.#runs.run('').catch(logError('[HotKeys] Key not followed:'))
-    keys.hotKeyPending.setSeatKeyListener((_, did) => {
-      if (did === ports.identity.current()?.did) follow()
+    keys.hotKeyPending.setSeatKeyListener((chatId, did) => {
+      if (did !== ports.identity.current()?.did) return
+      this.#changedIn.add(chatId)
+      follow()
     })
     const stopUnlocks = keys.keyStore.onOpened(() => this.#entries.length && follow())
     return () => {
@@ -46,5 +50,10 @@ export class HotKeyFollower {
     else if (entries === this.#entries) this.#entries = []
     const onSwitched = () => keys.avatarKeys.loadFromDB(db, [identity.id])
     await followSeatHotKey({ ...deps, onSwitched }, identity)
+    for (const chatId of this.#changedIn) {
+      if (keys.hotKeyPending.has(chatId)) continue
+      this.#changedIn.delete(chatId)
+      await this.chats.signAgain(chatId, identity.did)
+    }
   }
 }
