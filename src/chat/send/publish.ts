@@ -3,6 +3,7 @@ import { isRecord, opaqueId } from '@/protocol/encoding'
 import { errorMessageOf } from '@/base/errors'
 import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { isWaitingForHotKey } from '@/keys/identity/hot-key-pending'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
@@ -149,8 +150,11 @@ export async function sendFileEnvelope(
       ? publishMedia(context, event, chatId, apply)
       : sendBlobFrame(context, event, chatId))
   } catch (error) {
+    const isRequired = isMedia || carriesBytes(event)
+    if (!isRequired && isWaitingForHotKey(error))
+      return console.log(`[ChatService] No ${event.T} in ${chatId} yet: ${error.message}`)
     console.error('[ChatService] Failed to send file envelope:', error)
-    if (isMedia || carriesBytes(event)) throw error
+    if (isRequired) throw error
   }
 }
 

@@ -3,8 +3,7 @@ import { syncFrameKind } from '@/protocol/events/envelope'
 import { opaqueId } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
-import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
-import { HotKeyLockedError } from '@/keys/identity/key-access'
+import { isWaitingForHotKey } from '@/keys/identity/hot-key-pending'
 import { getDeviceId } from '@/relay/device-id'
 import type { SyncCoordinator } from '@/sync/coordinator'
 import type { SyncFrame } from '@/sync/wire/frames'
@@ -154,9 +153,7 @@ export async function sendEnvelope(
     const { rt } = frame as { rt?: string }
     wsAdapter.sendTransportEnvelopeNoAck({ ...transport, ...(rt && { rt }) })
   } catch (error) {
-    // Normal on a new device, until it has read which of our hot keys the chat expects, and on any
-    // device until the user has entered the keys' password.
-    if (error instanceof HotKeyPendingError || error instanceof HotKeyLockedError)
+    if (isWaitingForHotKey(error))
       return console.log(`[ChatService] No sync in ${chatId} yet: ${error.message}`)
     console.error('[ChatService] Failed to send V3 sync envelope:', error)
   }

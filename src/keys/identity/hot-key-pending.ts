@@ -1,4 +1,5 @@
 import { Listeners } from '@/base/listeners'
+import { HotKeyLockedError } from './key-access'
 
 /**
  * Thrown when signing in a chat must wait for a new hot key. The message should be retried later.
@@ -11,6 +12,13 @@ export class HotKeyPendingError extends Error {
     super('Ключ сменён на другом устройстве: ждём его, прежним в этот чат писать нельзя')
   }
 }
+
+/**
+ * Tells whether sending failed only for now. This is normal on a new device, until it has read which
+ * of our hot keys the chat expects, and on any device until the user has entered the keys' password.
+ */
+export const isWaitingForHotKey = (error: unknown): error is Error =>
+  error instanceof HotKeyPendingError || error instanceof HotKeyLockedError
 
 export type SeatKeyListener = (chatId: string, did: string) => unknown
 
