@@ -150,11 +150,10 @@ export async function sendFileEnvelope(
       ? publishMedia(context, event, chatId, apply)
       : sendBlobFrame(context, event, chatId))
   } catch (error) {
-    const isRequired = isMedia || carriesBytes(event)
-    if (!isRequired && isWaitingForHotKey(error))
-      return console.log(`[ChatService] No ${event.T} in ${chatId} yet: ${error.message}`)
-    console.error('[ChatService] Failed to send file envelope:', error)
-    if (isRequired) throw error
+    if (isWaitingForHotKey(error))
+      console.log(`[ChatService] No ${event.T} in ${chatId} yet: ${error.message}`)
+    else console.error('[ChatService] Failed to send file envelope:', error)
+    if (isMedia || carriesBytes(event)) throw error
   }
 }
 
