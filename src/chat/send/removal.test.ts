@@ -74,3 +74,25 @@ it('retries a failed key rotation after a removal, and skips rotation in an unen
     'No permission to remove this participant: target_not_member',
   )
 })
+
+it('lets in a guest whose join crossed a removal, although the remover has changed her hot key since', async () => {
+  const relay = await testRelay()
+  const [anna, boris, vera] = await Promise.all([
+    ChatClient.named('anna', relay),
+    ChatClient.named('boris', relay),
+    ChatClient.named('vera', relay),
+  ])
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  await anna.admit(boris, chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+
+  const line = relay.client('anna')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  await anna.admit(vera, chat)
+  await anna.service.removeParticipant(chat, boris.did)
+  await anna.rotateHotKey()
+  await anna.say(chat, 'Welcome')
+  line.cut()
+  await until(async () => expect(await vera.messages(chat)).toMatchObject([{ text: 'Welcome' }]))
+})

@@ -6,6 +6,7 @@ import {
   keyUsedInEpoch,
   type PreparedEpoch,
 } from '@/keys/epochs/chat-key-records'
+import type { HotKeyAccess } from '@/keys/identity/key-access'
 import type { AvatarRow } from '@/keys/rows'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import { reserveEventId } from '@/protocol/events/event-id'
@@ -241,12 +242,25 @@ async function publishRepeat(
   })
   const event = ProtocolV3Adapter.messageToEnvelope(rotation, metadata.S)
   const binding = { chatId, id: rotation.id, ts }
-  const sealed = await sealEvent(context, rotator, event, binding, { chatKeys: known })
+  // The guest cannot read of a later change of our hot key before she has the chat's new key.
+  const signer = await hotKeyAt(context, rotator.id, ts)
+  const sealed = await sealEvent(context, rotator, event, binding, { chatKeys: known, signer })
   const transport = { ...sealed, ...previousKeysIn(rotation) }
   const row = { ...toRawEventRow(transport, event), materialized: true }
   await context.db.addRawEvent(row)
   context.sync?.onRawEvent(row)
   queueEnvelope(context, transport)
+}
+
+/** Returns access to the hot key that an identity had at `ts` (µs). */
+async function hotKeyAt(
+  { db, keys: { hotKeys } }: ChatContext,
+  avatarId: string,
+  ts: number,
+): Promise<HotKeyAccess | undefined> {
+  const own = await db.hotKeys.where({ avatarId }).sortBy('createdAt')
+  const key = own.findLast(({ createdAt }) => createdAt.getTime() <= ts / 1000)
+  return key && hotKeys.forPublicKey?.(key.publicKey)
 }
 
 function keysOfEpoch(chain: readonly ChatKeyRecord[], version: number): CurrentKeys | undefined {

@@ -1,5 +1,6 @@
 import type { EpochPair } from '@/keys/epochs/chat-epochs'
 import type { AvatarRow } from '@/keys/rows'
+import type { HotKeyAccess } from '@/keys/identity/key-access'
 import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { isContentBearingType } from '@/protocol/codes'
 import { opaqueId } from '@/protocol/encoding'
@@ -31,6 +32,8 @@ export interface SealingOptions {
   cl?: FrameClass | undefined
   /** The keys to encrypt under, such as a new chat's. Defaults to the chat's current keys. */
   chatKeys?: EpochPair | undefined
+  /** The hot key to sign with. Defaults to the one that the chat's members know. */
+  signer?: HotKeyAccess | undefined
 }
 
 /** Signs an event as a local identity and encrypts it according to the chat's mode. */
@@ -39,14 +42,14 @@ export async function sealEvent(
   sender: AvatarRow,
   event: ProtocolEvent,
   { chatId, id, ts }: EnvelopeBinding,
-  { mode, recipients, cl, chatKeys }: SealingOptions = {},
+  { mode, recipients, cl, chatKeys, signer }: SealingOptions = {},
 ): Promise<TransportEnvelope> {
   const { envelopes } = context.keys
   // An event that carries its own public key is signed with our current key, not the one on our
   // seat.
   const hotKeys = isSelfKeyedEnvelope(event)
     ? context.keys.hotKeys
-    : await getSigningKeys(context, sender, chatId)
+    : (signer ?? (await getSigningKeys(context, sender, chatId)))
   const chatMode = mode ?? (await getChatEncryptionMode(context, chatId))
   let packed: PackedEvent
   if (isEncryptedPerRecipient(event, chatMode)) {
