@@ -35,13 +35,14 @@ export async function applyChatKeyRotation(
   ts: number,
 ): Promise<MembershipVerdict> {
   if (typeof version !== 'number' || !version) return refuse('CK без версии эпохи')
-  if (!(await rotationRight(context, chatId, rotator)).allowed) {
+  const { allowed } = await rotationRight(context, chatId, rotator)
+  if (!allowed && !(await isReplacedEpoch(context, chatId, { rotator, version, ts }))) {
     console.log(
       `[ChatService] CK от ${rotator.slice(-8)}: действующего места нет, вернёмся добивкой`,
     )
     return defer('место крутившего ещё не действующее')
   }
-  await noteKeyEpochAt(context.db, chatId, Math.floor(ts / 1000))
+  if (allowed) await noteKeyEpochAt(context.db, chatId, Math.floor(ts / 1000))
   const epoch = { chatId, name: `эпохи ${version}` }
   const isTaken = await takeEpoch(context, epoch, content?.ke)
   const restored = await unwindEpochs(context, chatId)
@@ -49,6 +50,21 @@ export async function applyChatKeyRotation(
   // This key may settle the chat's rotation debt. Settling can send events, which needs the lock.
   await context.locks.afterChatUnlock(chatId, () => context.settleKeyRotationLater(chatId))
   return ACCEPTED
+}
+
+/**
+ * Whether a former member made this key while she had a seat, and a newer one has replaced it.
+ * Others may have written under it before they learned of her exit. It can no longer become the
+ * current key.
+ */
+async function isReplacedEpoch(
+  { db, keys, state }: ChatContext,
+  chatId: string,
+  { rotator, version, ts }: { rotator: string; version: number; ts: number },
+): Promise<boolean> {
+  const current = await keys.chatKeys.getCurrentMetaKey(chatId)
+  if (!current || version >= current.version) return false
+  return state.membershipPeriods.seatedForEvent(chatId, rotator, ts, db)
 }
 
 interface OfferedEpoch {

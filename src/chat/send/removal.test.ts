@@ -14,7 +14,7 @@ async function people(names: string[], creation: Parameters<ChatClient['create']
   for (const guest of guests) await founder.admit(guest, chat)
   for (const client of all)
     await until(async () => expect(await client.members(chat)).toHaveLength(all.length))
-  return { chat, people: all }
+  return { relay, chat, people: all }
 }
 
 it.each(['basic', 'enhanced'] as const)(
@@ -95,4 +95,24 @@ it('lets in a guest whose join crossed a removal, although the remover has chang
   await anna.say(chat, 'Welcome')
   line.cut()
   await until(async () => expect(await vera.messages(chat)).toMatchObject([{ text: 'Welcome' }]))
+})
+
+it('shows a message that was written under the key of a member who was being removed', async () => {
+  const names = ['anna', 'boris', 'vera']
+  const { relay, chat, people: all } = await people(names, { encryptionMode: 'enhanced' })
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const gleb = await ChatClient.named('gleb', relay)
+  const line = relay.client('anna')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  await vera.admit(gleb, chat)
+  await until(async () => expect(await vera.members(chat)).toHaveLength(4))
+  await vera.service.removeParticipant(chat, gleb.did)
+  await until(async () =>
+    expect(await boris.service.keys.chatKeys.getChatKeyChain(chat)).toHaveLength(4),
+  )
+  await boris.say(chat, 'Crossing')
+  await anna.service.removeParticipant(chat, vera.did)
+  line.cut()
+  await until(async () => expect(await anna.messages(chat)).toMatchObject([{ text: 'Crossing' }]))
 })
