@@ -43,12 +43,24 @@ test('shows a system or in-app notification depending on focus, and none for an 
   }
 
   await tell('nobody looks')
-  const first = [`${boris.person} — Tea: nobody looks`]
-  await until(async () => expect(await shown(anna)).toEqual({ system: first, inside: [] }))
+  const system = [`${boris.person} — Tea: nobody looks`]
+  await until(async () => expect(await shown(anna)).toEqual({ system, inside: [] }))
+
+  // The creator of a direct chat names it after the other person, who must not see their own name.
+  const direct = await boris.create({
+    chatName: anna.person,
+    chatType: 'direct',
+    encryptionMode: 'enhanced',
+    targetDid: anna.did,
+  })
+  await boris.admit(anna, direct)
+  await boris.say(direct, 'only us')
+  system.push(`${boris.person}: only us`)
+  await until(async () => expect(await shown(anna)).toEqual({ system, inside: [] }))
 
   await anna.do(() => void (document.hasFocus = () => true))
   await tell('another chat is open')
-  const second = { system: first, inside: ['another chat is open'] }
+  const second = { system, inside: ['another chat is open'] }
   await until(async () => expect(await shown(anna)).toEqual(second))
 
   await anna.do((id) => engine.show(id), chat)

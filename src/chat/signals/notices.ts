@@ -51,11 +51,13 @@ export async function showNotificationForMessage(
   if (chatIsLeft(chat) || seat?.isActive === false) return
   if (isMuteActive(chat?.mutedUntil ?? seat?.mutedUntil, Date.now())) return
 
+  const senderName =
+    ports.nickname?.(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8)
   const notice = {
     chatId,
-    chatName: chat?.name || 'Chat',
-    senderName:
-      ports.nickname?.(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8),
+    // A direct chat carries the name that its creator gave it: that of the other person.
+    chatName: chat?.type === 'direct' ? senderName : chat?.name || 'Chat',
+    senderName,
     preview: getMessagePreview(message, await firstFileOf(context, message), (key, values) =>
       ports.screens.text(key, values),
     ),
