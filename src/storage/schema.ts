@@ -149,7 +149,10 @@ export interface RawEventRow {
   materialized: boolean
   /** Derived for indexing: 1 while the event is not applied, otherwise absent. */
   pending?: 1
+  /** When the event was received or, if this device wrote it, when a member turned out to have it. */
   syncedAt?: Date
+  /** Set together with `syncedAt` if this device wrote the event. */
+  isOwn?: true
   /** The message that an edit, deletion or reaction points at. */
   targetMessageId?: string
   threadParentId?: string

@@ -179,6 +179,28 @@ it.each(['basic', 'enhanced'] as const)(
   },
 )
 
+it('shows the phone what the laptop wrote before it learned that the phone had changed the hot key', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.client.create()
+  await phone.client.admit(boris, chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+
+  const reconnect = await disconnect(relay, 'phone', phone)
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const id = await laptop.client.say(chat, 'With the old key')
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+  // A sync tells the laptop that Boris has taken the message.
+  relay.client('laptop').cut()
+  await until(async () =>
+    expect(await laptop.client.db.rawEvents.get(id)).toHaveProperty('syncedAt'),
+  )
+  reconnect()
+  await both(async () =>
+    expect(await phone.client.messages(chat)).toMatchObject([{ text: 'With the old key' }]),
+  )
+})
+
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
   const boris = await ChatClient.named('boris', relay)

@@ -13,16 +13,17 @@ const KEY_CHANGES: ReadonlySet<string> = new Set(['K', 'CK'])
 
 /**
  * Signs and sends again what this device wrote in a chat with its previous hot key after another of
- * the user's devices had replaced that key there. The members have refused it.
+ * the user's devices had replaced that key there. The members who knew of the new key have refused it.
  */
 export async function signAgain(context: ChatContext, chatId: string, did: string): Promise<void> {
   const { db, verifier, wsAdapter } = context
   const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
   if (!seat?.hotKeyAt) return
+  // Anybody who has got hold of the old key could have signed what this device only received.
   const written = await db.rawEvents
     .where('[chatId+timestamp]')
     .between([chatId, seat.hotKeyAt.getTime() * 1000], [chatId, Dexie.maxKey])
-    .filter(({ syncedAt, envelopeType }) => !syncedAt && !KEY_CHANGES.has(envelopeType))
+    .filter((row) => (row.isOwn || !row.syncedAt) && !KEY_CHANGES.has(row.envelopeType))
     .toArray()
   for (const { id, envelope } of written) {
     const transport = readTransport(JSON.parse(envelope))

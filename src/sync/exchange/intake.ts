@@ -252,7 +252,7 @@ async function touchConfirmed(
   const syncedAt = new Date()
   const unconfirmed = rows.filter((row) => !row.syncedAt)
   if (unconfirmed.length)
-    await storage.updateRawEvents(unconfirmed.map(({ id }) => ({ id, syncedAt })))
+    await storage.updateRawEvents(unconfirmed.map(({ id }) => ({ id, syncedAt, isOwn: true })))
 }
 
 // ── Genesis ──
