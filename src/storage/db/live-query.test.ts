@@ -63,6 +63,17 @@ test('re-runs when any row it read changes, and not for other rows or after unsu
   expect(live.heard.length).toBe(runs)
 })
 
+test('does not run for any number of commits to other rows, and still runs for the next to its own', async () => {
+  const read = vi.fn<() => Promise<unknown>>(() => value('a'))
+  const live = follow(liveQuery(read))
+  await live.until(null)
+  for (let count = 1; count <= 250; count++) await put(`other ${count}`, count)
+  expect(read).toHaveBeenCalledTimes(1)
+  await put('a', 1)
+  await live.until(1)
+  expect(read).toHaveBeenCalledTimes(2)
+})
+
 test('picks up changes made during a run, and tracks the reads of a run that had to wait', async () => {
   let release: (() => void) | undefined
   const live = follow(

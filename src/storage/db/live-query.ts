@@ -3,6 +3,9 @@ import { Dexie, liveQuery as libraryQuery, rangesOverlap, type ObservabilitySet 
 /** How long a live query run waits for the previous run to finish. */
 export const LIVE_QUERY_RUN_WAIT_MS = 10_000
 
+/** The library keeps every commit since a query's last run. After so many it is made to drop them. */
+const COMMITS_KEPT = 100
+
 /** Errors that mean the database is closing, not that the query is at fault. */
 const SILENT_QUERY_ERRORS: readonly unknown[] = ['DatabaseClosedError', 'AbortError']
 
@@ -48,6 +51,14 @@ export const liveQuery = <T>(
 /** Key ranges by table and index, describing what a run read or a commit changed. */
 type Ranges = ObservabilitySet
 
+/** What the library stores in the promise zone of a run. */
+interface RunZone {
+  /** The ranges that the run reads. */
+  subscr?: Ranges
+  /** Runs the query again, and drops the commits collected until then. */
+  requery?: () => void
+}
+
 class LiveSubscription<T> {
   private closed = false
   private newest = 0
@@ -59,6 +70,9 @@ class LiveSubscription<T> {
   private good: { run: number; reads: Ranges } | undefined
   /** For each run in progress, the commits that have happened since it started reading. */
   private readonly collected = new Set<Ranges[]>()
+  /** Set between runs: what the last run read, and how many commits have come since. */
+  private idle: { reads: Ranges; commits: number; isTrimming?: boolean } | undefined
+  private requery: (() => void) | undefined
   private readonly deliveries: (() => void)[] = []
   private library: { unsubscribe(): void } | undefined
 
@@ -84,15 +98,29 @@ class LiveSubscription<T> {
 
   private readonly collect = (changes: Ranges): void => {
     for (const commits of this.collected) commits.push(changes)
+    if (!this.idle) return
+    if (overlap(changes, this.idle.reads)) this.idle = undefined
+    else if (++this.idle.commits === COMMITS_KEPT) {
+      this.idle.isTrimming = true
+      this.requery?.()
+    }
   }
 
   private async run(): Promise<void> {
-    // Dexie records the ranges that the run reads in this object.
-    const reads = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD.subscr
+    const { subscr: reads, requery } = (Dexie.Promise as unknown as { PSD: RunZone }).PSD
     if (!reads) {
       console.error('[liveQuery] The library does not tell what a run reads')
       throw new Error('[liveQuery] No read set')
     }
+    const { idle } = this
+    if (idle?.isTrimming) {
+      // Nothing that the query reads has changed, so it need not run.
+      Dexie.extendObservabilitySet(reads, idle.reads)
+      this.idle = { reads, commits: 0 }
+      return
+    }
+    this.idle = undefined
+    this.requery = requery
     const run = ++this.newest
     await this.runBefore()
     await this.gap()
@@ -138,7 +166,10 @@ class LiveSubscription<T> {
       }
       this.collected.delete(commits)
       this.lastReadAt = performance.now()
-      if (!commits.some((changes) => overlap(changes, reads))) return
+      if (!commits.some((changes) => overlap(changes, reads))) {
+        if (run === this.newest) this.idle = { reads, commits: 0 }
+        return
+      }
       await this.gap()
     } while (!this.closed && run === this.newest)
   }
