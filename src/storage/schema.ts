@@ -108,6 +108,8 @@ export interface CollectionRecord extends CollectionRow, ParsedRecord {
   chunk: number
   /** The transport envelope as JSON, for serving it to other members. */
   envelope: string
+  /** Set if this device wrote the record. */
+  isOwn?: true
 }
 
 /** The current value of one key. */
@@ -128,6 +130,7 @@ export interface CollectionDeclarationRow extends CollectionRow {
 export interface CollectionPendingRow extends CollectionRow {
   record: ParsedRecord
   envelope: string
+  isOwn?: true
 }
 
 /** One persistent event as it was received or sent. */

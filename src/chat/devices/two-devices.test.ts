@@ -172,10 +172,13 @@ it.each(['basic', 'enhanced'] as const)(
       expect(await seats.first()).toMatchObject({ hotPublicKey: await keyOf(phone) }),
     )
     await laptop.client.say(chat, 'Written offline')
+    await laptop.changeSettings({ language: 'ru' })
+    await laptop.client.service.collections.flush()
     reconnect()
-    await both(async () =>
-      expect(await boris.messages(chat)).toMatchObject([{ text: 'Written offline' }]),
-    )
+    await both(async () => {
+      expect(await boris.messages(chat)).toMatchObject([{ text: 'Written offline' }])
+      expect(await phone.settings()).toMatchObject({ language: 'ru' })
+    })
   },
 )
 
@@ -200,6 +203,31 @@ it('shows the phone what the laptop wrote before it learned that the phone had c
     expect(await phone.client.messages(chat)).toMatchObject([{ text: 'With the old key' }]),
   )
 })
+
+it.each(['phone', 'laptop'] as const)(
+  'agrees on one hot key after both devices changed it while apart, the %s last',
+  async (last) => {
+    const { relay, phone, laptop, both } = await twoDevices()
+    const boris = await ChatClient.named('boris', relay)
+    const chat = await phone.client.create()
+    await phone.client.admit(boris, chat)
+    await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+
+    const reconnect = await disconnect(relay, 'phone', phone)
+    const order = last === 'phone' ? [laptop, phone] : [phone, laptop]
+    for (const device of order)
+      expect(await device.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+    const key = await keyOf(order[1]!)
+    reconnect()
+    const seats = boris.db.chatIntroductions.where({ avatarDid: phone.client.did })
+    await both(async () => {
+      expect(await seats.first()).toMatchObject({ hotPublicKey: key })
+      expect([await keyOf(phone), await keyOf(laptop)]).toEqual([key, key])
+    })
+    for (const { client } of order) await client.say(chat, 'With one key')
+    await both(async () => expect(await boris.messages(chat)).toHaveLength(2))
+  },
+)
 
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { relay, phone, laptop, both } = await twoDevices()

@@ -137,6 +137,8 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
   }
   if (hotKeyAt && createdAt <= hotKeyAt) {
     console.log(`[MembershipEngine] KEY_ROTATION for ${did} in ${chatId} superseded by a later one`)
+    // If the later one is ours, it must be signed with this key.
+    callbacks.onSeatKeyChanged?.(chatId, did)
     return ACCEPTED
   }
 

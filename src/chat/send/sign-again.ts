@@ -2,40 +2,96 @@ import { Dexie } from 'dexie'
 import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
 import { TrustLevel } from '@/protocol/codes'
 import { readTransport, type SplitEvent } from '@/protocol/events/envelope'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { membershipSources } from '../membership/membership-sources'
 import { decodePlainEnvelope, isEncryptedEnvelope, openSealed } from '../receive/decrypt'
-import { sealOwnTransport } from './sealing'
+import { sealEvent, sealOwnTransport } from './sealing'
+import { findSigner } from './sender'
 
-/** A key change cannot vouch for itself, and the members ask for a chat key that they lack. */
+/** Hot key changes have rules of their own, and the members ask for a chat key that they lack. */
 const KEY_CHANGES: ReadonlySet<string> = new Set(['K', 'CK'])
 
 /**
  * Signs and sends again what this device wrote in a chat with its previous hot key after another of
  * the user's devices had replaced that key there. The members who knew of the new key have refused it.
+ * Returns false if another of the user's keys must arrive first. Call it again then.
  */
-export async function signAgain(context: ChatContext, chatId: string, did: string): Promise<void> {
-  const { db, verifier, wsAdapter } = context
+export async function signAgain(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+): Promise<boolean> {
+  const { db, verifier } = context
+  const isComplete = await signKeyChangesAgain(context, chatId, did)
   const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
-  if (!seat?.hotKeyAt) return
+  if (!seat?.hotKeyAt) return isComplete
+  const since = seat.hotKeyAt.getTime() * 1000
   // Anybody who has got hold of the old key could have signed what this device only received.
-  const written = await db.rawEvents
+  const events = await db.rawEvents
     .where('[chatId+timestamp]')
-    .between([chatId, seat.hotKeyAt.getTime() * 1000], [chatId, Dexie.maxKey])
-    .filter((row) => (row.isOwn || !row.syncedAt) && !KEY_CHANGES.has(row.envelopeType))
+    .between([chatId, since], [chatId, Dexie.maxKey])
+    .filter((row) => isWrittenHere(row) && !KEY_CHANGES.has(row.envelopeType))
     .toArray()
-  for (const { id, envelope } of written) {
+  const records = await db.collectionRecords
+    .where({ chatId })
+    .filter(({ isOwn }) => isOwn === true)
+    .toArray()
+  for (const { id, envelope } of [...events, ...records]) {
     const transport = readTransport(JSON.parse(envelope))
-    const event = transport && (await open(context, transport))
+    if (!transport || transport.ts < since) continue
+    const event = await open(context, transport)
     if (event?.metadata.S !== did) continue
-    const { level } = await verifier.verify(event.metadata, transport!)
+    const { level } = await verifier.verify(event.metadata, transport)
     if (level !== TrustLevel.REJECTED) continue
-    const again = await sealOwnTransport(context, unsealed(event), chatId, id, transport!.ts)
-    await db.rawEvents.update(id, { envelope: JSON.stringify(again) })
-    // The first copy may still wait for its acknowledgement, and would stand in for a second one.
-    wsAdapter.sendTransportEnvelopeNoAck(again)
+    const whole = unsealed({ ...event.metadata, ...event.content })
+    await replace(context, await sealOwnTransport(context, whole, chatId, id, transport.ts))
   }
+  return isComplete
+}
+
+/**
+ * Two devices may change the hot key while apart. The members take the later change only if it is
+ * signed with the key of the earlier one. Returns false if that key has not reached this device yet.
+ */
+async function signKeyChangesAgain(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+): Promise<boolean> {
+  const { keys, membership } = context
+  const changes = (await membership.eventsOf(chatId, did, ['K'])).filter(
+    ({ row }) => row.materialized,
+  )
+  for (const [at, { row, event }] of changes.entries()) {
+    const before = changes[at + 1]
+    const key = before && announcedHotKey(before.event)
+    if (!key || !isWrittenHere(row) || (await envelopeSigner.verify(event, key)).valid) continue
+    const sender = await findSigner(context, did)
+    const signer = keys.hotKeys.forPublicKey?.(key)
+    if (!sender || (await signer?.status(sender.id)) !== 'present') return false
+    const change = { ...unsealed(event), opk: key }
+    const binding = { chatId, id: row.id, ts: row.timestamp }
+    await replace(context, await sealEvent(context, sender, change, binding, { signer }))
+  }
+  return true
+}
+
+const isWrittenHere = ({ isOwn, syncedAt }: RawEventRow): boolean => isOwn ?? !syncedAt
+
+async function replace(
+  { db, wsAdapter }: ChatContext,
+  transport: TransportEnvelope,
+): Promise<void> {
+  // It is in one of the two tables.
+  const change = { envelope: JSON.stringify(transport) }
+  await db.rawEvents.update(transport.id, change)
+  await db.collectionRecords.update(transport.id, change)
+  // The first copy may still wait for its acknowledgement, and would stand in for a second one.
+  wsAdapter.sendTransportEnvelopeNoAck(transport)
 }
 
 async function open(
@@ -60,9 +116,9 @@ async function open(
 
 const SEALING_FIELDS = ['sig', 'csg', 'ph', 'cb', 'tb', 'ib', 'k'] as const
 
-/** Returns the whole event without what sealing has added to it. */
-function unsealed({ metadata, content }: SplitEvent): ProtocolEvent {
-  const event: ProtocolEvent = { ...metadata, ...content }
-  for (const field of SEALING_FIELDS) delete event[field]
-  return event
+/** Returns the event without what sealing has added to it. */
+function unsealed(event: ProtocolEvent): ProtocolEvent {
+  const plain = { ...event }
+  for (const field of SEALING_FIELDS) delete plain[field]
+  return plain
 }

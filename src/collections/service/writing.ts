@@ -58,7 +58,8 @@ export async function sealWrite(
   if (!(await deps.mayPublish(chatId, event))) refuse('not_allowed')
 
   const transport = await deps.seal(event, chatId, id, ts)
-  const incoming = { ...place, id, record, envelope: JSON.stringify(transport) }
+  const envelope = JSON.stringify(transport)
+  const incoming = { ...place, id, record, envelope, isOwn: true as const }
   const [result] = await changeCollections(db, () => applyRecords({ db, roles, now }, [incoming]))
   if (result?.outcome === 'rejected') refuse(result.reason)
   return transport

@@ -50,10 +50,12 @@ export class HotKeyFollower {
     else if (entries === this.#entries) this.#entries = []
     const onSwitched = () => keys.avatarKeys.loadFromDB(db, [identity.id])
     await followSeatHotKey({ ...deps, onSwitched }, identity)
-    for (const chatId of this.#changedIn) {
+    // A copy, because a chat that must wait for a key is added again.
+    const changed = [...this.#changedIn]
+    for (const chatId of changed) {
       if (keys.hotKeyPending.has(chatId)) continue
       this.#changedIn.delete(chatId)
-      await this.chats.signAgain(chatId, identity.did)
+      if (!(await this.chats.signAgain(chatId, identity.did))) this.#changedIn.add(chatId)
     }
   }
 }
