@@ -229,6 +229,22 @@ it.each(['phone', 'laptop'] as const)(
   },
 )
 
+it('shows the laptop what was encrypted for a hot key that it did not have yet', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const chat = await phone.client.create({ encryptionMode: 'enhanced' })
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(1))
+  const storage = await phone.storageChat()
+  const release = relay.rule({ client: 'laptop', chat: storage, type: 'envelope' }, 'drop')
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const id = await phone.client.say(chat, 'For the new key')
+  await until(async () => expect(await laptop.client.db.rawEvents.get(id)).toBeDefined())
+  release()
+  relay.client('laptop').cut()
+  await both(async () =>
+    expect(await laptop.client.messages(chat)).toMatchObject([{ text: 'For the new key' }]),
+  )
+})
+
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
   const boris = await ChatClient.named('boris', relay)

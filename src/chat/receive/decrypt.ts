@@ -101,7 +101,7 @@ export async function openSealed(
     context.keys.envelopes.decryptBatch(
       batch,
       chatId,
-      reader && recipientOf(context, reader, unread),
+      reader && recipientOf(context, reader, chatId, unread),
       isBlocked,
     )
 
@@ -136,20 +136,35 @@ export async function openSealed(
  * are added to `unread`.
  */
 const recipientOf = (
-  { keys }: Pick<ChatContext, 'keys'>,
+  { db, keys }: Pick<ChatContext, 'db' | 'keys'>,
   { id, did }: Identity,
+  chatId: string,
   unread: Set<string>,
 ): ContentRecipient => ({
   did,
   async open(requests) {
     const { hotKeys } = keys
     const texts = await hotKeys.openContent(id, did, requests).catch(() => undefined)
-    const isFinal = texts && (!texts.includes(null) || (await hotKeys.status(id)) === 'present')
-    if (isFinal) return texts
+    const holdsKeys = async () =>
+      (await hotKeys.status(id)) === 'present' && !(await isSeatKeyMissing(db, { id, did }, chatId))
+    if (texts && (!texts.includes(null) || (await holdsKeys()))) return texts
     for (const { messageId } of requests) unread.add(messageId)
     return requests.map(() => null)
   },
 })
+
+/** Whether another device has changed our hot key in the chat and the new one is still to arrive. */
+async function isSeatKeyMissing(
+  db: ChatContext['db'],
+  { id: avatarId, did: avatarDid }: Identity,
+  chatId: string,
+): Promise<boolean> {
+  const seats = db.chatIntroductions.where({ avatarDid })
+  const seat = await seats.filter((each) => each.chatId === chatId).first()
+  if (!seat?.hotPublicKey) return false
+  const own = await db.hotKeys.where({ avatarId }).toArray()
+  return !own.some(({ publicKey }) => publicKey === seat.hotPublicKey)
+}
 
 async function otherIdentities(
   context: Pick<ChatContext, 'db'>,

@@ -15,7 +15,9 @@ export class HotKeyFollower {
   readonly #changedIn = new Set<string>()
   readonly #runs = new SharedRuns(() => this.#follow())
 
-  constructor(private readonly chats: Pick<ChatService, 'db' | 'keys' | 'ports' | 'signAgain'>) {}
+  constructor(
+    private readonly chats: Pick<ChatService, 'db' | 'keys' | 'ports' | 'seatWaits' | 'signAgain'>,
+  ) {}
 
   /** Returns a stop function. */
   start(): () => void {
@@ -56,6 +58,8 @@ export class HotKeyFollower {
       if (keys.hotKeyPending.has(chatId)) continue
       this.#changedIn.delete(chatId)
       if (!(await this.chats.signAgain(chatId, identity.did))) this.#changedIn.add(chatId)
+      // What was encrypted for the new key had to wait for it.
+      await this.chats.seatWaits.wake(chatId)
     }
   }
 }
