@@ -27,13 +27,10 @@ async function listMoreChats(page: Page, count: number): Promise<void> {
   await tab.waitForFunction(() => 'engine' in globalThis)
   await tab.evaluate(async (chats) => {
     await engine.start('Boris')
-    for (let at = 0; at < chats; at++)
-      await engine.create({
-        chatName: `Chat ${at}`,
-        chatType: 'group',
-        encryptionMode: 'basic',
-        inviteMode: 'open',
-      })
+    const create = (chatName: string) =>
+      engine.create({ chatName, chatType: 'group', encryptionMode: 'basic', inviteMode: 'open' })
+    for (let at = 0; at < chats; at += 10)
+      await Promise.all(Array.from({ length: 10 }, (_, nth) => create(`Chat ${at + nth}`)))
   }, count)
   await tab.close()
   await page.reload()
@@ -43,7 +40,7 @@ async function listMoreChats(page: Page, count: number): Promise<void> {
 const callee = await member()
 const withOneChat = await member()
 const withManyChats = await member()
-await listMoreChats(withManyChats, LISTED - 1)
+await listMoreChats(withManyChats, LISTED)
 await stage.quiet(3000)
 
 /** Returns how long the caller's main thread works while the two talk. */
