@@ -1,7 +1,7 @@
 import { SingleFlight } from '@/base/single-flight'
 import { sleep } from '@/base/sleep'
 import { useChatStore } from '@/stores/chat'
-import { clearFileAsked } from '@/stores/files/asked-files'
+import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
 import type { FileAction, FileRequest } from '../../../messages/component-types'
 import { attachPart, deleteFile, editInfo } from './change-file'
@@ -47,8 +47,12 @@ export async function runFileAction(request: FileRequest): Promise<void> {
     return
   }
   if (request.action === 'save-all') return saveAll(request.fileIds)
-  for (const fileId of request.fileIds)
+  for (const fileId of request.fileIds) {
+    // A picture that has just arrived by itself is still drawn as a card, until it is asked for.
+    markFileAsked(fileId)
     await runOnFile(fileId, [fetchForUser, 'chat_view.download_failed'])
+    clearFileAsked(fileId)
+  }
 }
 
 async function runOnFile(fileId: string, [run, failureKey, toastMs]: Handler): Promise<void> {
