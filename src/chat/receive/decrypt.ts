@@ -4,6 +4,7 @@ import type {
   DecryptedEnvelope,
   SenderBlockPredicate,
 } from '@/keys/envelopes/envelope-encryption'
+import { seatHotKeyPending } from '@/keys/identity/hot-key-lifecycle'
 import { computeBlindKid } from '@/protocol/crypto/boxes'
 import { isBlockedContentType, isJoinEnvelope } from '@/protocol/codes'
 import { isRecord } from '@/protocol/encoding'
@@ -145,26 +146,14 @@ const recipientOf = (
   async open(requests) {
     const { hotKeys } = keys
     const texts = await hotKeys.openContent(id, did, requests).catch(() => undefined)
+    // Another device may have changed the hot key in this chat, and the new one may still be to come.
     const holdsKeys = async () =>
-      (await hotKeys.status(id)) === 'present' && !(await isSeatKeyMissing(db, { id, did }, chatId))
+      (await hotKeys.status(id)) === 'present' && !(await seatHotKeyPending(db, id, did, chatId))
     if (texts && (!texts.includes(null) || (await holdsKeys()))) return texts
     for (const { messageId } of requests) unread.add(messageId)
     return requests.map(() => null)
   },
 })
-
-/** Whether another device has changed our hot key in the chat and the new one is still to arrive. */
-async function isSeatKeyMissing(
-  db: ChatContext['db'],
-  { id: avatarId, did: avatarDid }: Identity,
-  chatId: string,
-): Promise<boolean> {
-  const seats = db.chatIntroductions.where({ avatarDid })
-  const seat = await seats.filter((each) => each.chatId === chatId).first()
-  if (!seat?.hotPublicKey) return false
-  const own = await db.hotKeys.where({ avatarId }).toArray()
-  return !own.some(({ publicKey }) => publicKey === seat.hotPublicKey)
-}
 
 async function otherIdentities(
   context: Pick<ChatContext, 'db'>,

@@ -8,7 +8,12 @@ import {
   privateKeyMatches,
   sealHotKeyForAccount,
 } from './hot-key-handoff'
-import { ensureHotKey, followSeatHotKey, purgeWindowKeysOnNode } from './hot-key-lifecycle'
+import {
+  ensureHotKey,
+  followSeatHotKey,
+  purgeWindowKeysOnNode,
+  seatHotKeyPending,
+} from './hot-key-lifecycle'
 import type { HotKeyRow } from '../rows'
 import { putHotKey } from '../sealed/sealed-keys'
 
@@ -121,6 +126,7 @@ describe('followSeatHotKey', () => {
     await anna.seat('work', anna, { hotPublicKey: own })
     expect(await follow()).toBe('pending')
     expect([anna.pending.has('tea'), anna.pending.has('work')]).toEqual([true, false])
+    expect(await seatHotKeyPending(anna.db, anna.avatar.id, anna.did, 'tea')).toBe(true)
 
     await putHotKey(anna.db, next, anna.store)
     const switched = vi.fn()

@@ -183,6 +183,19 @@ function pendingChats(
     .map(({ chatId }) => chatId)
 }
 
+/** Whether the avatar's seat in a chat has a hot key that is not stored on this device. */
+export async function seatHotKeyPending(
+  db: KeyDatabase,
+  avatarId: string,
+  did: string,
+  chatId: string,
+): Promise<boolean> {
+  const seat = (await seatsOf(db, did)).find((each) => each.chatId === chatId)
+  if (!seat?.hotPublicKey) return false
+  const rows = await db.hotKeys.where({ avatarId }).toArray()
+  return !rows.some(({ publicKey }) => publicKey === seat.hotPublicKey)
+}
+
 const seatsOf = async (db: KeyDatabase, did: string): Promise<SeatRow[]> =>
   did ? db.chatIntroductions.where({ avatarDid: did }).toArray() : []
 
