@@ -5,7 +5,7 @@ import { translate } from '@/locales'
 import { useByteFormatter } from '@/locales/byte-format'
 import { isRecord } from '@/protocol/encoding'
 import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
-import { saveSettings } from '@/views/settings-kit/save-settings'
+import { saveSettingsInTurn } from '@/views/settings-kit/save-settings'
 
 type AutoDownloadRules = typeof DEFAULT_AUTO_DOWNLOAD
 export type AutoDownloadRule = AutoDownloadRules[MediaCategory]
@@ -31,12 +31,10 @@ export function useAutoDownloadRules() {
     return { ...DEFAULT_AUTO_DOWNLOAD, ...(isRecord(stored) && stored) }
   })
 
-  // Each change is made to the result of the previous one, so quick changes don't undo each other.
-  let saving = Promise.resolve(true)
   const change = (changed: () => Partial<AutoDownloadRules>) =>
-    (saving = saving.then(() =>
-      saveSettings({ mediaAutoDownload: structuredClone({ ...rules.value, ...changed() }) }),
-    ))
+    saveSettingsInTurn(() => ({
+      mediaAutoDownload: structuredClone({ ...rules.value, ...changed() }),
+    }))
 
   return {
     rules,

@@ -1,5 +1,6 @@
 import { computed, type WritableComputedRef } from 'vue'
 import { useSetting } from '@/account/use-setting'
+import { KeyedQueue } from '@/base/keyed-queue'
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
 import { changeSettings } from '@/storage/settings/actions'
@@ -7,8 +8,10 @@ import type { DefaultedSettings } from '@/storage/settings/defaults'
 import type { SettingKey } from '@/storage/settings/stamps'
 import { showOutcome } from './show-outcome'
 
+type SettingsPatch = Partial<Record<SettingKey, unknown>>
+
 /** Stores settings and returns whether that succeeded. A failure is shown in a toast. */
-export async function saveSettings(patch: Partial<Record<SettingKey, unknown>>): Promise<boolean> {
+export async function saveSettings(patch: SettingsPatch): Promise<boolean> {
   try {
     await changeSettings(patch)
     return true
@@ -17,6 +20,15 @@ export async function saveSettings(patch: Partial<Record<SettingKey, unknown>>):
     return false
   }
 }
+
+const changes = new KeyedQueue()
+
+/**
+ * Like `saveSettings`, for a setting with several fields. `change` is called once the previous change
+ * has been stored, so that quick changes of different fields don't undo each other.
+ */
+export const saveSettingsInTurn = (change: () => SettingsPatch): Promise<boolean> =>
+  changes.run('settings', async () => saveSettings(change()))
 
 /** Returns a setting for `v-model`. Its value changes only once the new one has been stored. */
 export function useSettingModel<Key extends keyof DefaultedSettings>(
