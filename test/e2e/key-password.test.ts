@@ -35,7 +35,7 @@ test('a key password is asked in every tab, and the backup made with it restores
   await anna.see('confirm-dialog-input-current').fill(FIRST_PASSWORD)
   const backup = await setPassword(PASSWORD)
 
-  // Whoever declines can still unlock the keys later.
+  // After cancelling the dialog, the user can still unlock the keys from the main screen.
   await otherTab.getByTestId('key-unlock-dialog').waitFor()
   await otherTab.keyboard.press('Escape')
   await otherTab.getByTestId('keys-locked-unlock').click()

@@ -26,6 +26,17 @@ async function twoDevices(laptopOptions: Parameters<AccountDevice['device']>[2] 
   return { relay, phone, laptop, both }
 }
 
+/** Sets up two devices of one user, who is in a chat with Boris. */
+async function twoDevicesAndBoris(creation?: Parameters<ChatClient['create']>[0]) {
+  const devices = await twoDevices()
+  const { relay, phone, laptop, both } = devices
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.client.create(creation)
+  await phone.client.admit(boris, chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+  return { ...devices, boris, chat }
+}
+
 it('syncs chats, pins, read marks, reading positions, used stickers, folders, settings and pools', async () => {
   let seen: [FolderRecord[], FolderSource] | undefined
   const { relay, phone, laptop, both } = await twoDevices({
@@ -159,11 +170,10 @@ it('gives the laptop a hot key that the phone made while offline', async () => {
 it.each(['basic', 'enhanced'] as const)(
   'delivers what the laptop wrote offline after the phone had changed the hot key (%s)',
   async (encryptionMode) => {
-    const { relay, phone, laptop, both } = await twoDevices()
-    const boris = await ChatClient.named('boris', relay)
-    const chat = await phone.client.create({ encryptionMode, inviteMode: 'open' })
-    await phone.client.admit(boris, chat)
-    await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+    const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris({
+      encryptionMode,
+      inviteMode: 'open',
+    })
 
     const reconnect = await disconnect(relay, 'laptop', laptop)
     expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
@@ -183,11 +193,7 @@ it.each(['basic', 'enhanced'] as const)(
 )
 
 it('shows the phone what the laptop wrote before it learned that the phone had changed the hot key', async () => {
-  const { relay, phone, laptop, both } = await twoDevices()
-  const boris = await ChatClient.named('boris', relay)
-  const chat = await phone.client.create()
-  await phone.client.admit(boris, chat)
-  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
 
   const reconnect = await disconnect(relay, 'phone', phone)
   expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
@@ -207,11 +213,7 @@ it('shows the phone what the laptop wrote before it learned that the phone had c
 it.each(['phone', 'laptop'] as const)(
   'agrees on one hot key after both devices changed it while apart, the %s last',
   async (last) => {
-    const { relay, phone, laptop, both } = await twoDevices()
-    const boris = await ChatClient.named('boris', relay)
-    const chat = await phone.client.create()
-    await phone.client.admit(boris, chat)
-    await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+    const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
 
     const reconnect = await disconnect(relay, 'phone', phone)
     const order = last === 'phone' ? [laptop, phone] : [phone, laptop]
@@ -246,11 +248,7 @@ it('shows the laptop what was encrypted for a hot key that it did not have yet',
 })
 
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
-  const { relay, phone, laptop, both } = await twoDevices()
-  const boris = await ChatClient.named('boris', relay)
-  const chat = await phone.client.create()
-  await phone.client.admit(boris, chat)
-  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+  const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
 
   expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
   await both(async () => expect(await keyOf(laptop)).toBe(await keyOf(phone)))
