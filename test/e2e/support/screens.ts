@@ -153,7 +153,10 @@ export class Visitor {
     await this.see('message-input').blur()
   }
 
-  /** Runs a function as this user in a temporary tab that has the `engine` global and no UI. */
+  /**
+   * Runs a function as this user in a temporary tab that has the `engine` global and no UI. Its
+   * messages have been sent when this returns.
+   */
   async withEngine<Result, Input>(
     work: (input: Input & { chat: string }) => Promise<Result>,
     input: Input,
@@ -165,6 +168,13 @@ export class Visitor {
     await tab.waitForFunction(() => 'engine' in globalThis, undefined, { polling: 100 })
     await tab.evaluate((name) => engine.start(name), this.name)
     const answer = await tab.evaluate(work as never, { ...input, chat })
+    await tab.evaluate(async () => {
+      // Other tabs never hear of a change that this one stores while it closes.
+      const { localOps } = engine.service.state
+      const isWaiting = ({ status }: { status: string }) => status === 'pending'
+      while (localOps.getPendingCount() || (await engine.db.messagesView.filter(isWaiting).count()))
+        await new Promise((resolve) => setTimeout(resolve, 50))
+    })
     await tab.close()
     return answer as Result
   }
@@ -177,10 +187,6 @@ export class Visitor {
         for (let number = first; number <= last; number++)
           sending.push(engine.service.sendMessage(`${number}`, chat))
         await Promise.all(sending)
-        // Only this tab receives the acks, so wait for them before it closes.
-        const isWaiting = ({ status }: { status: string }) => status === 'pending'
-        while (await engine.db.messagesView.filter(isWaiting).count())
-          await new Promise((resolve) => setTimeout(resolve, 50))
       },
       { first: from, last: to },
     )
