@@ -41,6 +41,10 @@ export async function updateChatMetadata(
     ...(pictureFile !== undefined && { pictureFile }),
   }
   const event = buildChatMetadataEnvelope(did, change)
+  // The later change wins, and the last one may come from a device whose clock is ahead of ours.
+  const { nameClock, avatarClock, pictureFileClock } = (await context.db.chats.get(chatId)) ?? {}
+  const earlier = [nameClock, avatarClock, pictureFileClock].map((clock) => (clock?.ts ?? 0) + 1)
+  event.cat = Math.max(Number(event.cat), ...earlier)
   const { transport } = await buildOwnEnvelope(context, event, chatId)
   // Once the event is logged, the change reaches the members through sync at the latest.
   try {

@@ -60,6 +60,24 @@ it('lets members invite, leave and rejoin, but lets only the creator rename the 
   )
 })
 
+it('changes a chat whose last change came from a device with a fast clock', async () => {
+  const anna = await ChatClient.named('anna', await testRelay())
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const ts = Date.now() + 600_000
+  await anna.db.chats.update(chat, {
+    name: 'Tea',
+    nameClock: { ts, id: 'earlier' },
+    inviteMode: 'open',
+    inviteModeChangedAt: ts,
+    inviteModeBound: true,
+  })
+  await anna.service.updateChatMetadata(chat, { name: 'Coffee' })
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const changed = await anna.db.chats.get(chat)
+  expect(changed).toMatchObject({ name: 'Coffee', inviteMode: 'closed' })
+  expect(changed?.nameClock?.ts).toBe(ts + 1)
+})
+
 it('delivers messages written in an empty direct chat once the peer joins', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
