@@ -15,6 +15,7 @@ followMediaControls(playerEngine)
 
 const bridge = new CallPlayerBridge({
   isPlaying: () => playerState.isPlaying,
+  userStarts: () => playerState.playStarts,
   pause: () => playerEngine.pause(),
   resume: () => playerEngine.resume(),
   canDuck: () => playerEngine.canDuck(),

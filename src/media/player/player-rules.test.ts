@@ -38,15 +38,18 @@ test.each([
   ['lowers the volume and raises it again', 'duck', true, false, ['duck', 'unduck']],
   ['leaves music alone that the user resumed in the call', 'pause', true, true, ['pause']],
   ['starts nothing that was silent', 'pause', false, false, []],
+  ['leaves music alone that the user started in the call', 'pause', false, true, []],
 ] as const)('a call %s', (_, mode, wasPlaying, resumesInCall, expected) => {
   const done: string[] = []
   let isPlaying: boolean = wasPlaying
+  let userStarts = 1
   const act = (name: string, plays: boolean) => {
     done.push(name)
     isPlaying = plays
   }
   const bridge = new CallPlayerBridge({
     isPlaying: () => isPlaying,
+    userStarts: () => userStarts,
     pause: () => act('pause', false),
     resume: () => act('resume', true),
     canDuck: () => true,
@@ -56,6 +59,9 @@ test.each([
   bridge.step(true, mode)
   if (resumesInCall) {
     isPlaying = true
+    userStarts++
+    bridge.step(true, mode)
+    // The next track follows by itself.
     bridge.step(true, mode)
   }
   bridge.step(false, mode)
