@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Author, ChatDevice } from '@test/support/chat/chat'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
+import { advanceReadCursor, getReadCursor } from '@/storage/messages/read-cursors'
 import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '@/sync/participation'
 import { testContext } from '@test/support/chat/test-context'
 import { fakeSync } from '@test/support/fakes/chat-ports'
@@ -142,6 +143,16 @@ describe('after leaving a chat', () => {
     expect(await evaluate()).toBe('member')
     expect((await chat()).participation).toBeUndefined()
   })
+})
+
+it('moves a restored chat, with its read position, to the identity that has a seat there', async () => {
+  const { db } = device
+  await db.avatars.put({ id: 'main', name: 'Boris at work', did: 'did:work' } as never)
+  await db.chats.update(chatId, { participantAvatarId: 'main' })
+  await advanceReadCursor(db, chatId, 'did:work', 7, 'tea')
+  await evaluateAllParticipation(context)
+  expect(await chat()).toMatchObject({ participantAvatarId: 'me' })
+  expect(await getReadCursor(db, chatId, boris.did)).toMatchObject({ lastReadTs: 7 })
 })
 
 it('evaluateAllParticipation checks only chats that may have been left, and continues after a failure', async () => {

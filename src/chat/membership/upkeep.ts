@@ -4,6 +4,11 @@ import { omitNullish } from '@/base/values'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import type { StreamType } from '@/protocol/types'
 import { removeFromTrash } from '@/storage/cleanup/erasure'
+import {
+  advanceReadCursor,
+  emitChatsNeedRecount,
+  getReadCursor,
+} from '@/storage/messages/read-cursors'
 import type { ChatRow } from '@/storage/schema'
 import {
   nextParticipation,
@@ -56,6 +61,7 @@ export async function evaluateParticipation(
   if (!chat) return 'member'
   const before = participationOf(chat.participation)
   const own = await ownSeat(context, chat)
+  if (!own) await moveToSeatedIdentity(context, chat)
   const { record, action } = nextParticipation(chat.participation, own, Date.now())
   if (!record) {
     await purgeChatData(context, chatId)
@@ -77,6 +83,30 @@ export async function evaluateParticipation(
       console.error(`[ChatService] Синхронизация после возврата не удалась для ${chatId}:`, error)
     })
   return participationOf(record)
+}
+
+/**
+ * An account file does not say which identity takes part in a chat, so restored chats are listed for
+ * the first one. Once its members are known, moves such a chat to the local identity that has a seat.
+ */
+async function moveToSeatedIdentity(
+  { db }: Pick<ChatContext, 'db'>,
+  { id: chatId, participantAvatarId, inviteToken, isSystem }: ChatRow,
+): Promise<void> {
+  // With a token, the identity is joining at this moment.
+  if (!participantAvatarId || inviteToken || isSystem) return
+  const { storage } = membershipSources(db)
+  const avatars = await db.avatars.toArray()
+  const listed = avatars.find(({ id }) => id === participantAvatarId)
+  for (const { id, did } of avatars) {
+    if (id === participantAvatarId || !did) continue
+    if (!(await storage.findIntroductionByDid(chatId, did))?.isActive) continue
+    const cursor = listed && (await getReadCursor(db, chatId, listed.did))
+    if (cursor) await advanceReadCursor(db, chatId, did, cursor.lastReadTs, cursor.lastReadMsgId)
+    await db.chats.update(chatId, { participantAvatarId: id })
+    emitChatsNeedRecount([chatId])
+    return
+  }
 }
 
 async function catchUpAfterReturn(
