@@ -28,6 +28,18 @@ test('sends edit and delete events for messages that were already sent', async (
   })
 })
 
+test('replaces an edit that was made on a device with a fast clock', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db } = anna
+  const id = await service.sendMessage('1', await anna.chat('basic'))
+  await until(async () => expect(await db.messagesView.get(id)).toBeTruthy())
+  const edit = { content: 'one', isEdited: true, lastEditedAt: new Date(Date.now() + 600_000) }
+  await db.messagesView.update(id, edit)
+  service.state.messageListRegistry.updateMessage(id, edit)
+  await service.editMessage(id, 'uno')
+  await until(async () => expect(await db.messagesView.get(id)).toMatchObject({ content: 'uno' }))
+})
+
 test('lets the current identity edit and delete its messages before the services have started', async () => {
   let onScreen: OwnIdentity | null = null
   const identity = { current: () => onScreen, settings: () => ({}) }

@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { PermissionDecision } from '@/protocol/trust/permissions'
+import { nowMicroseconds } from '@/protocol/time'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
@@ -24,9 +25,12 @@ export async function editMessage(
   const text = content.trim() ? content : ''
   if (!text && !fileRefs?.length) throw new Error('Пустая правка — это удаление')
 
+  // The later edit wins, and the last one may come from a device whose clock is ahead of ours.
+  const afterLast = (Number(message.lastEditedAt ?? 0) + 1) * 1000
   const edit = newChangeMessage(context, message, {
     type: 'message_edit',
     content: text,
+    ts: Math.max(nowMicroseconds(), afterLast),
     ...omitNullish({ format }),
   })
   const payload = { messageId, newContent: text, editedAt: edit.createdAt }
@@ -76,7 +80,7 @@ async function requireMessage({ db, state }: ChatContext, id: string): Promise<M
 const newChangeMessage = (
   context: ChatContext,
   { id: targetMessageId, chatId }: MessageView,
-  change: Pick<MessageView, 'type' | 'content' | 'format'>,
+  change: Pick<MessageView, 'type' | 'content' | 'format'> & { ts?: number },
 ): MessageView =>
   newOutgoingMessage(context, chatId, {
     status: 'sent',
