@@ -43,7 +43,7 @@ test('three people talk, call and share; one moves to a second device and remove
   await boris.see('quick-reaction-👍').click()
   await clara.useMessageMenu(question, 'pin')
   await anna.see('reaction-badge-👍').waitFor()
-  await anna.see('pinned-bar').waitFor()
+  await anna.see('pinned-bar').getByText(question).waitFor()
 
   await boris.see('file-input').setInputFiles('test/fixtures/media/photo.jpg')
   await boris.see('file-preview-message').fill('The ridge, last year')
