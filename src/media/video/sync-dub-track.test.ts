@@ -11,6 +11,7 @@ class Player extends EventTarget {
   playbackRate = 1
   duration = 60
   readyState = 4
+  ended = false
   paused = true
 
   async play(): Promise<void> {
@@ -56,6 +57,15 @@ it('holds both while one side lacks data, but stays paused after a pause by the 
   video.pause()
   dub.emit('canplay')
   expect([video.paused, dub.paused]).toEqual([true, true])
+})
+
+it('plays the video on after it lacked data, even if the dub is over', () => {
+  const { video, dub, sync } = start()
+  sync.start()
+  Object.assign(dub, { ended: true, readyState: 2, duration: 5 })
+  video.emit('waiting')
+  video.emit('canplay')
+  expect(video.paused).toBe(false)
 })
 
 it('pauses the video if the browser wants a press before the dub may sound', async () => {

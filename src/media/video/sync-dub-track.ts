@@ -40,7 +40,8 @@ export function syncDubTrack(
   }
 
   function resume(): void {
-    const areReady = [video, dub].every(({ readyState }) => readyState >= 3)
+    // A dub that is over has no more data to wait for.
+    const areReady = [video, dub].every(({ readyState, ended }) => readyState >= 3 || ended)
     if (!wantsPlaying || !areReady) return
     if (Math.abs(drift()) > DUB_DRIFT_OK_S) followTime()
     followRate()
