@@ -94,6 +94,23 @@ test('an item with a malformed order does not keep others from being added', asy
   expect(await keys()).toBe('ABX')
 })
 
+test('moves an item between others that were added at the same time, or have a malformed order', async () => {
+  const { contract, lists, keys, add } = open()
+  const put = (i: string, o: string) =>
+    contract.put({ key: `file:${i}`, pointer: { y: 'file', i }, state: { o } })
+  put('A', 'V')
+  put('B', 'V')
+  put('C', 'V')
+  await add('D')
+  await lists.move('c', LIST, 'file:D', { before: 'file:B' })
+  expect(await keys()).toBe('ADBC')
+  put('X', '~')
+  await lists.move('c', LIST, 'file:A', { after: 'file:X' })
+  expect(await keys()).toBe('DBCXA')
+  await lists.move('c', LIST, 'file:A', { before: 'file:D' })
+  expect(await keys()).toBe('ADBCX')
+})
+
 test('rejects with the refusal of a command', async () => {
   const { contract, lists, add } = open()
   await expect(lists.rename('c', LIST, 'New')).rejects.toThrow('no_collection')

@@ -162,9 +162,18 @@ export class CollectionsClient {
     const isBefore = 'before' in anchor
     const at = others.findIndex((item) => item.key === (isBefore ? anchor.before : anchor.after))
     if (!moved || at < 0) return
-    const upper = isBefore ? at : at + 1
-    const order = orderKeyBetween(others[upper - 1]?.order, others[upper]?.order)
-    await this.write(chat, list, key, bodyOf({ ...moved, order }))
+    const to = isBefore ? at : at + 1
+    const behind = others.slice(to)
+    // Members who add items at the same time give them the same order, and any member can write a
+    // malformed one. Nothing would fit between such items, so they get a new order as well.
+    const from = others.findLastIndex(({ order }, index) => index < to && isOrderKey(order)) + 1
+    let order = others[from - 1]?.order
+    for (const item of [...others.slice(from, to), moved, ...behind]) {
+      if (order !== undefined && item.order > order && behind.includes(item)) return
+      const next = behind.find((each) => isOrderKey(each.order) && each.order > (order ?? ''))
+      order = orderKeyBetween(order, next?.order)
+      await this.write(chat, list, item.key, bodyOf({ ...item, order }))
+    }
   }
 
   async setCaption(
