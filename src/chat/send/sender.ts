@@ -3,6 +3,7 @@ import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import type { AvatarRow } from '@/keys/rows'
 import type { LocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
+import { findSeatedIdentity } from '../membership/seated-identity'
 
 /** Finds the local identity with this avatar id or DID, falling back to the current identity. */
 export const findSender = async (
@@ -11,7 +12,10 @@ export const findSender = async (
 ): Promise<AvatarRow | undefined> =>
   pickSender(await context.db.localAvatars(), context, senderAvatarId)
 
-/** Returns the local identity that takes part in a chat, falling back to the current identity. */
+/**
+ * Returns the local identity whose chat list holds a chat, falling back to the current identity. It is the
+ * one that joins, leaves and mutes the chat, even while it has no seat there.
+ */
 export async function seatIdentityOf(
   context: ChatContext,
   chatId: string,
@@ -84,24 +88,29 @@ async function lastAnnouncedKey(
 /** The sender id that an identity signs with: its DID, or its avatar id if it has none. */
 export const didOrAvatarId = ({ did, id }: Pick<AvatarRow, 'did' | 'id'>): string => did || id
 
-/**
- * Returns the id of the local identity that speaks in a chat: the current one, unless only another one
- * has a seat there. The members must not learn that both belong to one person.
- */
-export function speakerIdIn(
-  { state, avatarDidCache, currentAvatarId, ports }: ChatContext,
-  chatId: string,
-): string {
-  // `currentAvatarId` is empty until the services have started.
-  const current = currentAvatarId || (ports.identity.current()?.id ?? '')
-  const roster = state.membershipCache.get(chatId)
-  const isSeated = (id: string) => roster?.isActive(avatarDidCache.get(id) ?? '') === true
-  return isSeated(current) ? current : ([...avatarDidCache.keys()].find(isSeated) ?? current)
-}
+/** Returns the id of the local identity that speaks in a chat, or of the current one if none has a seat. */
+export const speakerIdIn = (context: ChatContext, chatId: string): string =>
+  seatedIdIn(context, chatId) ?? currentId(context)
 
-/** Returns the local identity that speaks in a chat. */
-export const findSpeaker = (context: ChatContext, chatId: string): Promise<AvatarRow | undefined> =>
-  findSender(context, speakerIdIn(context, chatId))
+const seatedIdIn = (context: ChatContext, chatId: string): string | undefined =>
+  findSeatedIdentity(
+    context.state.membershipCache.get(chatId),
+    currentId(context),
+    context.avatarDidCache,
+  )
+
+/** `currentAvatarId` is empty until the services have started. */
+const currentId = ({ currentAvatarId, ports }: ChatContext): string =>
+  currentAvatarId || (ports.identity.current()?.id ?? '')
+
+/** Returns the local identity that speaks in a chat, or will do so once it has its seat. */
+export async function findSpeaker(
+  context: ChatContext,
+  chatId: string,
+): Promise<AvatarRow | undefined> {
+  const id = seatedIdIn(context, chatId)
+  return id ? findSender(context, id) : seatIdentityOf(context, chatId)
+}
 
 /** Returns the DID with which the user signs in a chat, or the avatar id of an identity without one. */
 export function speakerDidIn(context: ChatContext, chatId: string): string {

@@ -172,17 +172,17 @@ export class ReactionCache extends SignalCache<ReactionView> {
     this.remove(messageId, did, emoji)
   }
 
-  getReactions(messageId: string): ReactionSummary[] {
+  getReactions(messageId: string, myDid = this.myDid): ReactionSummary[] {
     return [...(this.signalsOf(messageId) ?? [])].map(([emoji, senders]) => ({
       emoji,
       count: senders.size,
       senders: [...senders.values()].map((row) => ({ did: row.senderDid, name: row.senderName })),
-      isMine: senders.has(this.myDid),
+      isMine: senders.has(myDid),
     }))
   }
 
-  hasMyReaction = (messageId: string, emoji: string): boolean =>
-    this.find(messageId, this.myDid, emoji) !== undefined
+  hasMyReaction = (messageId: string, emoji: string, myDid = this.myDid): boolean =>
+    this.find(messageId, myDid, emoji) !== undefined
 }
 
 export class ReadReceiptCache extends SignalCache<ReceiptView> {

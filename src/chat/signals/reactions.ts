@@ -66,9 +66,9 @@ export class ReactionService {
   setMyDid = (did: string): void => this.cache.setMyDid(did)
 
   async toggleReaction(chatId: string, messageId: string, emoji: string): Promise<void> {
-    if (!this.#dependencies?.getDidIn(chatId))
-      return console.error('[ReactionService] Cannot toggle reaction: no current DID')
-    const remove = this.cache.hasMyReaction(messageId, emoji)
+    const did = this.#dependencies?.getDidIn(chatId)
+    if (!did) return console.error('[ReactionService] Cannot toggle reaction: no current DID')
+    const remove = this.cache.hasMyReaction(messageId, emoji, did)
     await this.#change({ chatId, messageId, emoji, remove })
   }
 

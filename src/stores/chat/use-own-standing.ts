@@ -3,6 +3,7 @@ import { isDeepEqual } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { useChatStore } from '.'
+import { identityIn } from './identity-in'
 
 export type { OwnStanding }
 
@@ -17,7 +18,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     const id = chatId() ?? ''
     const row = store.rowOf(id)
     const open = store.currentChat?.id === id && store.currentChat.formKnown && store.currentChat
-    const myDid = store.currentUserDid ?? undefined
+    const myDid = identityIn(id)?.did
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
     const standing = ownStanding({

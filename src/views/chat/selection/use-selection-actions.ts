@@ -6,6 +6,7 @@ import { copyWithToast } from '@/shell/dialogs/clipboard'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
+import { identityIn } from '@/stores/chat/identity-in'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { MessageSelection } from '@/stores/message-selection'
 import { useBusy } from '@/stores/use-busy'
@@ -41,8 +42,8 @@ export function useSelectionActions(chatId: string) {
 
   function mayDelete(message: MessageRow): boolean {
     const { mayPost, isCreator } = standing.value
-    const me = { currentUserId: store.currentUser?.id, currentUserDid: store.currentUser?.did }
-    return mayPost && (isCreator || isOwnMessage(message, me))
+    const { id: currentUserId, did: currentUserDid } = identityIn(chatId) ?? {}
+    return mayPost && (isCreator || isOwnMessage(message, { currentUserId, currentUserDid }))
   }
 
   const loadSelected = () => loadMessages(store.facade, chatId, MessageSelection.idsIn(chatId))

@@ -1,12 +1,13 @@
 import { computed } from 'vue'
 import { chatState } from '@/chat/chat-state'
+import { identityIn } from '@/stores/chat/identity-in'
 
 /** Returns a message's reactions, one entry per emoji, as reactive values. */
-export function useMessageReactions(messageId: () => string) {
+export function useMessageReactions(chatId: () => string, messageId: () => string) {
   const { reactionCache } = chatState()
   const reactions = computed(() => {
     reactionCache.getVersion(messageId())
-    return reactionCache.getReactions(messageId())
+    return reactionCache.getReactions(messageId(), identityIn(chatId())?.did)
   })
   return { reactions, hasReactions: computed(() => reactions.value.length > 0) }
 }
