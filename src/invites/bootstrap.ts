@@ -25,9 +25,10 @@ export async function collectBootstrap(
 ): Promise<InviteBootstrap | undefined> {
   try {
     const creatorDid = (await membership.getGenesisFacts(chatId))?.creatorDid
-    const genesis = creatorDid && (await db.firstEventOfType(chatId, 'G'))
+    const events = creatorDid ? await db.eventsOfTypes(chatId, ['G', 'J']) : []
+    const genesis = events.find(({ envelopeType }) => envelopeType === 'G')
     if (!genesis) return undefined
-    const joins = await db.eventsOfTypes(chatId, ['J'])
+    const joins = events.filter(({ envelopeType }) => envelopeType === 'J')
     for (const { envelope } of joins.sort((a, b) => b.timestamp - a.timestamp)) {
       if ((await storedEventOf(chatId, envelope, keys.chatKeys))?.S !== creatorDid) continue
       return readBootstrap({ g: genesis.envelope, j: envelope })

@@ -178,37 +178,48 @@ async function newInvite(
   options: InviteOptions,
 ): Promise<InviteData> {
   const { id: chatId } = chat
-  const { personalFor, poolHints } = options
-  const sharedKeys = await keysToShare(context, chat, options)
-  const { id, did } = await inviterIn(context, chatId)
-  const lifetime = (options.expiresIn ?? 0) * 3_600_000
-  const hotKeys = await getSigningKeys(context, { id, did }, chatId)
-  const [inviteToken, inviterHotPublicKey, bootstrap, classHint] = await Promise.all([
-    hotKeys.signInviteToken(id, chatId, did, lifetime ? { expiresIn: lifetime } : {}),
-    hotKeys.publicKey(id),
+  const { personalFor, poolHints, expiresIn = 0 } = options
+  const lifetime = expiresIn * 3_600_000
+  const [keysAndInviter, bootstrap, classHint, pool] = await Promise.all([
+    signedKeys(context, chat, options, lifetime),
     collectBootstrap(context, chatId),
     classHintOf(context, chat),
+    poolFields(context, chatId, poolHints),
   ])
   return {
-    ...sharedKeys,
+    ...keysAndInviter,
     chatId,
     chatName: chat.name || UNNAMED_CHAT,
-    createdBy: did,
     createdAt: new Date(),
     password: false,
     chatType: normalizeChatType(chat.type),
     invitedAtKey: orderKeyNow(),
-    ...(await poolFields(context, chatId, poolHints)),
+    ...pool,
     ...omitNullish({
       expiresAt: lifetime ? new Date(Date.now() + lifetime) : undefined,
       personalFor,
       encryptionMode: chat.encryptionMode,
-      inviteToken,
-      inviterHotPublicKey,
       bootstrap,
       classHint,
     }),
   }
+}
+
+/** Returns the chat's keys and who shares them. Nothing is signed before the user has agreed. */
+async function signedKeys(
+  context: ChatContext,
+  chat: ChatRow,
+  options: InviteOptions,
+  lifetime: number,
+) {
+  const sharedKeys = await keysToShare(context, chat, options)
+  const { id, did } = await inviterIn(context, chat.id)
+  const hotKeys = await getSigningKeys(context, { id, did }, chat.id)
+  const [inviteToken, inviterHotPublicKey] = await Promise.all([
+    hotKeys.signInviteToken(id, chat.id, did, lifetime ? { expiresIn: lifetime } : {}),
+    hotKeys.publicKey(id),
+  ])
+  return { ...sharedKeys, createdBy: did, ...omitNullish({ inviteToken, inviterHotPublicKey }) }
 }
 
 async function keysToShare(
