@@ -103,9 +103,10 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
 
   /** Ends the sound, and goes back to the silent loop. */
   function stop(): void {
+    // A press that still waits for its bytes ends here too.
+    presses++
     if (sound.value === 'off') return
     sound.value = 'off'
-    presses++
     elapsed.value = progress.value = 0
     releaseVideoNotePlayback(holder)
     video.value?.pause()
