@@ -1,6 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'
-import { seatIdentityOf } from '@/chat/send/sender'
+import { findSpeaker } from '@/chat/send/sender'
 import { CommandError } from '../refusals'
 
 const REFUSALS = {
@@ -9,9 +9,9 @@ const REFUSALS = {
   mayRotate: 'Нет права менять ключ и состав этого чата',
 }
 
-/** Reads the standing of the local identity that takes part in a chat. */
+/** Reads the standing of the local identity that speaks in a chat. */
 export const standingIn = async (chats: ChatService, chatId: string) =>
-  readOwnStanding(chats, chatId, (await seatIdentityOf(chats, chatId))?.did)
+  readOwnStanding(chats, chatId, (await findSpeaker(chats, chatId))?.did)
 
 /** Refuses the running command as "denied" unless the user has the right in the chat. */
 export async function requireRight(
