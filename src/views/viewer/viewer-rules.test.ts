@@ -1,5 +1,8 @@
 import { describe, expect, it } from 'vitest'
+import { shallowRef } from 'vue'
 import { swipeStep } from './gestures/swipe-rules'
+import { usePageTracks } from './tracks/use-page-tracks'
+import type { ViewerItem } from './types'
 import { viewerSizeText } from './viewer-size-text'
 import { clampPan, FITTED, zoomTo } from './zoom/zoom-rules'
 
@@ -35,3 +38,20 @@ it.each([
   [3 * 1024 ** 3, '3.0 GB'],
   [5 * 1024 ** 4, '5120.0 GB'],
 ])('formats %i bytes as %s', (bytes, text) => expect(viewerSizeText(bytes)).toBe(text))
+
+it('shows the subtitles that were picked, even if nothing tells their language', () => {
+  const film: ViewerItem = {
+    fileId: 'film',
+    fileName: 'film.mp4',
+    fileSize: 1,
+    mime: 'video/mp4',
+    kind: 'video',
+    info: [{ t: 'user', v: {}, r: [{ k: 'subtitles', id: 'film.srt' }] }],
+  }
+  const tracks = usePageTracks({ current: shallowRef(film) }, () => undefined)
+  expect(tracks.isOn('subtitle')).toBe(false)
+  tracks.choose('subtitle', tracks.options('subtitle')[0])
+  expect(tracks.wanted('subtitle')?.id).toBe('film.srt')
+  tracks.choose('subtitle')
+  expect(tracks.isOn('subtitle')).toBe(false)
+})

@@ -17,14 +17,13 @@ export function usePageTracks(
   { current }: Pick<ViewerContext, 'current'>,
   showing: () => PageVideoShowing | undefined,
 ): PageTracks {
-  /** The picked files. Without them, the language decides, and several can have the same. */
+  /** The picked files. Without them, the language decides, which a file may not have. */
   const picked = shallowReactive<Partial<Record<MediaTrackKind, string | undefined>>>({})
 
   function wanted(kind: MediaTrackKind): PartTrack | undefined {
     const parts = partsOf(current.value, kind)
-    const own = parts.filter(({ id }) => id === picked[kind])
-    const lang = preferredLang(kind)
-    return matchTrackByLanguage(own, lang) ?? matchTrackByLanguage(parts, lang)
+    const own = parts.find(({ id }) => id === picked[kind])
+    return own ?? matchTrackByLanguage(parts, preferredLang(kind))
   }
 
   /** Returns what plays, or will play once the video starts. */
