@@ -107,3 +107,14 @@ it('offers only personal links for a closed or end-to-end encrypted chat', async
   await expect.element(link).toHaveValue(linkTo('tea'))
   await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
 })
+
+it('forgets whom to invite when another kind of link is chosen', async () => {
+  Object.assign(dialog, tea, { isOpen: true })
+  await page.getByTestId('invite-type-personal').click()
+  await page.getByTestId('mode-by-did').click()
+  await page.getByTestId('personal-invite-did-input').fill('did:kiv:boris')
+  await expect.element(generate).toBeEnabled()
+  await page.getByTestId('invite-type-open').click()
+  await page.getByTestId('invite-type-personal').click()
+  await expect.element(generate).toBeDisabled()
+})
