@@ -14,7 +14,8 @@ const PURGE_AFTER_LEAVE_MS = 7 * 24 * 60 * 60 * 1000
 
 /** Data that chat list rows need in addition to the chat records. */
 export interface ChatFacts {
-  myDid: string | undefined
+  /** Returns the DID of the own identity that a chat belongs to. */
+  ownDidOf: (record: ChatRecord) => string | undefined
   /** Nicknames from the address book, by DID. */
   nicknames: ReadonlyMap<string, string>
   ownSeatIn: (record: ChatRecord) => OwnSeatFacts | undefined
@@ -43,7 +44,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const isBare = record.assemblyMissing && !lastMessageId && !lastMessagePreview
   const isPack = isRecord(metadata) && Boolean(metadata.isStickerPack)
   const title = titleOf(record, facts)
-  const peer = record.type === 'direct' ? peerDidOf(record, facts.myDid) : undefined
+  const peer = record.type === 'direct' ? peerDidOf(record, facts.ownDidOf(record)) : undefined
   const seat = facts.ownSeatIn(record)
   return {
     id,
@@ -87,10 +88,10 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   }
 }
 
-function titleOf(record: ChatRecord, { nicknames, peers, myDid }: ChatFacts): string {
+function titleOf(record: ChatRecord, { nicknames, peers, ownDidOf }: ChatFacts): string {
   if (record.type !== 'direct') return record.name
   const { did = '', name = '' } = peers.get(record.id) ?? {}
-  const peer = peerDidOf(record, myDid)
+  const peer = peerDidOf(record, ownDidOf(record))
   // A direct chat is named by its creator, after the other person. Only a name we gave is trusted.
   const givenName = peer === record.targetDid && record.name
   return nicknames.get(did) || name || givenName || abbreviateDid(peer ?? '') || record.name
@@ -110,11 +111,12 @@ function isPoolMissing(chatId: string, pools: PoolFacts | undefined): boolean {
 export const findPeers = (
   db: ChatDatabase,
   chats: readonly ChatRecord[],
-  myDid: string | undefined,
+  ownDidOf: ChatFacts['ownDidOf'],
 ): PromiseLike<[chatId: string, peer: DirectChatPeer][]> =>
   db.transaction('r', db.chatIntroductions, () =>
     Promise.all(
       chats.map(async (chat): Promise<[string, DirectChatPeer]> => {
+        const myDid = ownDidOf(chat)
         const expected = peerDidOf(chat, myDid)
         if (isForeignDirectChat(chat, myDid))
           return [chat.id, { expected, did: undefined, name: '' }]

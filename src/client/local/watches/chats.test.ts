@@ -151,6 +151,19 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('left')).toBe(left)
 })
 
+test('names the peer of a direct chat that belongs to another own identity', async () => {
+  await db.avatars.put({ id: 'work', did: 'did:kiv:work', name: 'Work' } as never)
+  const direct = { type: 'direct', participantAvatarId: 'work' } as const
+  await db.chats.bulkPut([
+    chat('of work', { ...direct, creatorDid: BORIS, targetDid: 'did:kiv:work' }),
+    chat('of others', { ...direct, creatorDid: BORIS, targetDid: ME }),
+  ])
+  await db.chatIntroductions.put(seat('of work', BORIS, { avatarName: 'Boris' }))
+  const { row, expectSoon } = watch()
+  await expectSoon(() => expect(row('of work')).toMatchObject({ title: 'Boris', peer: BORIS }))
+  expect(row('of others')).not.toHaveProperty('peer')
+})
+
 test('updates rows when mutes, names or pools change, and reuses the unaffected rows', async () => {
   await db.chats.bulkPut([
     chat('tea:1', { lastMessageSenderId: BORIS, lastMessageSenderName: 'B.' }),

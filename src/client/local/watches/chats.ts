@@ -103,21 +103,21 @@ class ChatList {
       this.#readSeats(),
       this.#readFacts(),
     ])
-    const myDid = source.myDid()
     const records = [...this.#records.values()]
     const areSeatsNew = (record: ChatRecord) =>
-      !seats || seats.has(record.id) || seats.has(peerDidOf(record, myDid) ?? '')
+      !seats || seats.has(record.id) || seats.has(peerDidOf(record, this.#ownDidOf(record)) ?? '')
     const changed = records.filter((record) => chats.has(record.id) || areSeatsNew(record))
     const isPeerNew = (record: ChatRecord) =>
-      areSeatsNew(record) || this.#peers.get(record.id)?.expected !== peerDidOf(record, myDid)
+      areSeatsNew(record) ||
+      this.#peers.get(record.id)?.expected !== peerDidOf(record, this.#ownDidOf(record))
     const direct = changed.filter((record) => record.type === 'direct' && isPeerNew(record))
-    for (const [id, peer] of await findPeers(source.db, direct, myDid)) this.#peers.set(id, peer)
+    for (const [id, peer] of await findPeers(source.db, direct, this.#ownDidOf))
+      this.#peers.set(id, peer)
 
     const facts: ChatFacts = {
-      myDid,
+      ownDidOf: this.#ownDidOf,
       nicknames: this.#nicknames,
-      ownSeatIn: ({ id, participantAvatarId = '' }) =>
-        this.#ownSeats.get(seatKey(id, this.#avatars.get(participantAvatarId)?.did ?? myDid)),
+      ownSeatIn: (record) => this.#ownSeats.get(seatKey(record.id, this.#ownDidOf(record))),
       pins: this.#pinned,
       pools: this.#pools,
       peers: this.#peers,
@@ -129,6 +129,10 @@ class ChatList {
       setIfChanged(this.#rows, record.id, { ...row, ...omitNullish({ returnable }) })
     }
   }
+
+  /** Returns the DID of the own identity that the chat belongs to. */
+  readonly #ownDidOf = ({ participantAvatarId = '' }: ChatRecord): string | undefined =>
+    this.#avatars.get(participantAvatarId)?.did ?? this.source.myDid()
 
   /** Re-reads the changed chats and returns their ids. */
   async #readChats(): Promise<ReadonlySet<string>> {
