@@ -54,9 +54,9 @@ test('a reset leaves nothing of the account on the device, whatever its other ta
   }
 })
 
-async function typePassword(page: Page): Promise<void> {
+async function typePassword(page: Page, password = ANNAS_FILE_PASSWORD): Promise<void> {
   const dialog = page.getByTestId('import-password-dialog')
-  await dialog.locator('input').fill(ANNAS_FILE_PASSWORD)
+  await dialog.locator('input').fill(password)
   await dialog.getByRole('button', { name: 'Import' }).click()
 }
 
@@ -97,6 +97,8 @@ test('an account replacement whose tab was closed is finished in another one', a
   await other.getByTestId('reimport-orphan').waitFor()
   expect(await accessibilityFaults(other)).toEqual([])
   await other.getByTestId('reimport-orphan-continue').click()
+  await typePassword(other, 'A slip of the finger')
+  await other.getByText('Wrong password').waitFor()
   await typePassword(other)
   await other.getByText('Account imported').waitFor()
   await other.getByTestId('reimport-importing').waitFor({ state: 'hidden' })

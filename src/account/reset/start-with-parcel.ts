@@ -15,8 +15,8 @@ export interface ReimportPorts {
   announceEnd(): void
   /** Shows or hides the notice that the account is being imported. */
   importing(on: boolean): void
-  /** Returns undefined if the user cancels. */
-  askPassword(): Promise<string | undefined>
+  /** Asks for the file's password. Returns undefined if the user cancels. */
+  askPassword(file: string): Promise<string | undefined>
   /** Imports the file and tells the user how that went. */
   importNow(file: string, password: string): Promise<void>
 }
@@ -48,7 +48,7 @@ export async function startWithParcel(
   try {
     const file = await ports.read()
     if (file === undefined) return 'none'
-    const password = await ports.askPassword()
+    const password = await ports.askPassword(file)
     if (password) await ports.importNow(file, password)
     await ports.discard()
     return password ? 'imported' : 'cancelled'

@@ -52,7 +52,9 @@ export async function runAccountImport(
 }
 
 /** Returns undefined if the user cancels. */
-export async function askImportPassword(): Promise<string | undefined> {
+export async function askImportPassword(
+  message = translate('profile.backup.import_password'),
+): Promise<string | undefined> {
   const input: DialogInput = {
     name: 'password',
     type: 'password',
@@ -62,7 +64,7 @@ export async function askImportPassword(): Promise<string | undefined> {
   }
   const { role, data } = await confirmDialog.present({
     title: translate('profile.backup.import'),
-    message: translate('profile.backup.import_password'),
+    message,
     inputs: [input],
     buttons: [
       { text: translate('common.cancel'), role: 'cancel' },

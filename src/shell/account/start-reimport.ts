@@ -35,9 +35,25 @@ export async function startReimportOnStart(): Promise<void> {
   })
 }
 
-async function askPassword(): Promise<string | undefined> {
+/** Asks until the password is right. The old account is gone, so a slip must not lose the file too. */
+async function askPassword(file: string): Promise<string | undefined> {
   if (nodeFacade()) await (await import('./node-ready')).waitNodeOpen()
-  return askImportPassword()
+  let password = await askImportPassword()
+  while (password && (await isWrongPassword(file, password)))
+    password = await askImportPassword(translate('refusal.bad_password'))
+  return password
+}
+
+async function isWrongPassword(file: string, password: string): Promise<boolean> {
+  const { verifyAccountPassword, WrongFilePasswordError } =
+    await import('@/account/file/open-account-file')
+  try {
+    await verifyAccountPassword(file, password)
+    return false
+  } catch (error) {
+    // The import reports everything else.
+    return error instanceof WrongFilePasswordError
+  }
 }
 
 function waitElsewhere(): void {
