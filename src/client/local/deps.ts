@@ -116,7 +116,8 @@ export interface PeriodsSource {
 
 /** Provides chat members. The returned arrays keep their identity until the roster changes. */
 export interface RosterSource extends ChangeSource {
-  myDid(): string | undefined
+  /** Returns the DID of the own identity that speaks in the chat. */
+  myDid(chat: string): string | undefined
   active(chat: string): readonly RosterMember[]
   former(chat: string): readonly RosterMember[]
   loaded(chat: string): boolean
@@ -131,7 +132,8 @@ export interface PresenceSource extends ChangeSource {
   connected(did: string): boolean
   /** When the person was last seen, in milliseconds. */
   lastSeen(did: string): number | undefined
-  self(): string | undefined
+  /** Returns the DID of the own identity that speaks in the chat. */
+  self(chat: string): string | undefined
 }
 
 export interface FilesSource extends DatabaseSource {

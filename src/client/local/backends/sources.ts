@@ -54,6 +54,11 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
   const router = wsAdapter.getPoolRouter()
   const windows = { db, isApplyingHistory: state.historyBatches.isRunning }
   const myDid = () => reader.current()?.did
+  const myDidIn = (chat: string) => {
+    const [current, speaker] = [reader.current(), chats.speakerDidIn(chat)]
+    // Before it starts, the engine knows only the current identity's avatar id.
+    return !speaker || speaker === current?.id ? current?.did : speaker
+  }
   const onRoster = (listener: () => void) => rosters.onChanged(() => listener())
   const periodsBuilt = new Listeners<[]>('[ChatStore] Periods of a chat:')
   return {
@@ -76,12 +81,12 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     timeline: windows,
     reactions: windows,
     receipts: windows,
-    membership: rosterSource(myDid, rosters),
+    membership: rosterSource(myDidIn, rosters),
     presence: {
       seatedIn: (chat) => rosters.get(chat)?.getActiveDids() ?? [],
       connected: presence.isOnline,
       lastSeen: presence.lastSeenAt,
-      self: myDid,
+      self: myDidIn,
       onChanged: (listener) =>
         combineStops(
           onRoster(listener),

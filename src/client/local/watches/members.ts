@@ -61,7 +61,7 @@ export const watchMembers: ViewWatcher<'members'> = (deps, params, deliver) => {
       source.former(chat),
       source.keyRotation(chat),
       source.loaded(chat),
-      source.myDid(),
+      source.myDid(chat),
     ]
     if (shown.length && facts.every((fact, at) => fact === shown[at])) return
     shown = facts
@@ -78,7 +78,7 @@ export const watchMembers: ViewWatcher<'members'> = (deps, params, deliver) => {
 
 export function membersViewOf(source: RosterSource, chat: string): MembersValue {
   const active = source.active(chat)
-  const myDid = source.myDid()
+  const myDid = source.myDid(chat)
   const myRoles = rolesOf(active.find(({ did }) => did === myDid))
   const mayRemove = (member: RosterMember) =>
     myDid !== undefined &&
@@ -143,7 +143,7 @@ export const watchPresence: ViewWatcher<'presence'> = ({ presence }, params, del
  * the state is never "here".
  */
 export function presenceViewOf(source: PresenceSource, chat: string): PresenceEntry[] {
-  const self = source.self()
+  const self = source.self(chat)
   return [...new Set(source.seatedIn(chat))]
     .filter((did) => did && did !== self)
     .sort()

@@ -57,7 +57,7 @@ test('the members view batches a burst of joins and ignores other chats', async 
       ...more,
     })
   join('c', 'anna', { roles: ['creator'], isCreator: true })
-  const membership = rosterSource(() => 'anna', rosters)
+  const membership = rosterSource((chat) => (chat === 'c' ? 'anna' : 'vera'), rosters)
   const { values, stop } = watch({ membership }, 'members', { chat: 'c' })
   expect(values).toMatchObject([{ chatId: 'c', active: [{ did: 'anna' }], loaded: false }])
   await until(() => expect(rosters.isLoaded('c')).toBe(true))
@@ -96,7 +96,7 @@ test("the presence view lists the other members' connection state and skips unch
     seatedIn: () => ['vera', 'anna', '', 'boris', 'gleb'],
     connected: (did: string) => online.has(did),
     lastSeen: (did: string) => (did === 'vera' ? 5 : undefined),
-    self: () => 'anna',
+    self: (chat: string) => (chat === 'c' ? 'anna' : 'vera'),
   }
   const { values } = watch({ presence }, 'presence', { chat: 'c' })
   expect(values).toEqual([
