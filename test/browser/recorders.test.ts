@@ -71,6 +71,17 @@ it('refuses recordings that are too short', async () => {
   await expect(note.stop()).rejects.toThrow('too-short')
 })
 
+it('gives even a short video note a picture, however slowly the encoder starts', async () => {
+  const recorder = new VideoNoteRecorder(shape, { ...events, onPiece: vi.fn() })
+  await recorder.start()
+  skip(1)
+  const { blob } = await recorder.stop()
+  const player = document.createElement('video')
+  player.src = URL.createObjectURL(blob)
+  await until(() => expect(player.readyState).toBeGreaterThan(0))
+  expect(player.videoWidth).toBe(480)
+})
+
 it('closes devices that open after the recording was cancelled', async () => {
   const voice = new VoiceRecorder(events)
   const note = new VideoNoteRecorder(shape, { ...events, onPiece: vi.fn() })

@@ -1,4 +1,8 @@
+import { sleep } from '@/base/sleep'
+
 const SLICE_MS = 100
+/** How long a stopped take waits for the encoder's first data. */
+const ENCODER_WAIT_MS = 10_000
 
 /** One run of a media recorder. */
 export interface Take {
@@ -36,14 +40,22 @@ export function startTake(
       signal,
     })
   })
+  // Chromium fires this when every track has been encoded for the first time, which takes a busy
+  // device a second or more. A recorder that is stopped earlier leaves the picture out.
+  const encoding = new Promise((resolve) =>
+    recorder.addEventListener('start', resolve, { once: true }),
+  )
   recorder.start(SLICE_MS)
   const startedAt = performance.now()
   let stoppedAt: number | undefined
 
+  const end = (): void => {
+    if (recorder.state !== 'inactive') recorder.stop()
+  }
   const stop = (): void => {
-    if (recorder.state === 'inactive') return
+    if (recorder.state === 'inactive' || stoppedAt !== undefined) return
     stoppedAt = performance.now()
-    recorder.stop()
+    void Promise.race([encoding, sleep(ENCODER_WAIT_MS)]).then(end)
   }
   return {
     blob,
@@ -51,7 +63,7 @@ export function startTake(
     stop,
     discard() {
       over.abort()
-      stop()
+      end()
     },
   }
 }
