@@ -193,15 +193,42 @@ function readChatName(chatId) {
     opening.onsuccess = () => {
       const database = opening.result
       database.onversionchange = () => database.close()
-      try {
-        const reading = database.transaction('chats').objectStore('chats').get(chatId)
-        reading.onsuccess = () => resolve(String(reading.result?.name ?? ''))
-        reading.onerror = giveUp
-      } catch {
-        giveUp()
-      }
+      readTitle(database, chatId).then(resolve, giveUp)
       // Closing waits for the transaction.
       database.close()
     }
   })
 }
+
+/**
+ * Returns the name that the chat list shows. A direct chat is stored under the name that its creator
+ * gave it: that of the other person, who may be this user.
+ *
+ * @param {IDBDatabase} database
+ * @param {string} chatId
+ * @returns {Promise<string>}
+ */
+async function readTitle(database, chatId) {
+  const tables = database.transaction(['chats', 'avatars', 'chatIntroductions', 'contacts'])
+  const chat = await answerOf(tables.objectStore('chats').get(chatId))
+  if (chat?.type !== 'direct') return String(chat?.name ?? '')
+  const own = await answerOf(tables.objectStore('avatars').get(String(chat.participantAvatarId)))
+  const peer = own && [chat.targetDid, chat.creatorDid].find((did) => did && did !== own.did)
+  if (!peer) return ''
+  const contact = await answerOf(tables.objectStore('contacts').index('avatarDid').get(peer))
+  const seats = await answerOf(
+    tables.objectStore('chatIntroductions').index('chatId').getAll(chatId),
+  )
+  const seat = seats.find(({ avatarDid }) => avatarDid === peer)
+  return contact?.nickname || seat?.avatarName || (peer === chat.targetDid ? chat.name : '')
+}
+
+/**
+ * @param {IDBRequest} request
+ * @returns {Promise<any>}
+ */
+const answerOf = (request) =>
+  new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import { PushService } from '@dev/push/push-service'
 import { type PushAddress, sendPush } from '@dev/push/send-push'
@@ -29,12 +30,42 @@ test('a push shows a notification, whose tap opens the chat that the phone’s l
   expect(await sendPush(address, { t: 'msg', c, ts: 1 })).toBe(201)
   expect(await browser.notifications()).toMatchObject([{ title: 'New message', tag }])
   expect(await browser.tap(tag)).toBe('focus')
+
+  const direct = await storeChatOfBoris(anna.page)
+  expect(await sendPush(address, { t: 'msg', c: direct, ts: 1 })).toBe(201)
+  expect((await browser.notifications()).at(-1)).toMatchObject({ body: 'in “Boris”' })
   // The button can be pressed only while the chat is on top.
   await anna.see('chat-back').click()
 
   await anna.page.close()
   expect(await sendPush(address, { t: 'reaction', c, ts: 2 })).toBe(201)
-  expect(await browser.notifications()).toMatchObject([{ title: 'New reaction', tag }])
+  expect((await browser.notifications()).at(-1)).toMatchObject({ title: 'New reaction', tag })
   expect(await browser.tap(tag)).toContain(`/?chatId=${encodeURIComponent(c)}`)
   service.stop()
 })
+
+/** Stores a direct chat as if Boris had created it: he has named it after Anna. Returns its id. */
+const storeChatOfBoris = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<string>((done) => {
+        const opening = indexedDB.open('ChatDB')
+        opening.onsuccess = () => {
+          const [id, creatorDid] = ['dev:boris-anna', 'did:kiv:avatar-boris']
+          const stores = ['avatars', 'chats', 'chatIntroductions']
+          const tables = opening.result.transaction(stores, 'readwrite')
+          const avatars = tables.objectStore('avatars').getAll()
+          avatars.onsuccess = () => {
+            const [{ id: participantAvatarId, did: targetDid }] = avatars.result
+            const founders = { participantAvatarId, targetDid, creatorDid }
+            tables.objectStore('chats').put({ id, type: 'direct', name: 'Anna', ...founders })
+            const seat = { id: 'seat', chatId: id, avatarDid: creatorDid, avatarName: 'Boris' }
+            tables.objectStore('chatIntroductions').put(seat)
+          }
+          tables.oncomplete = () => {
+            opening.result.close()
+            done(id)
+          }
+        }
+      }),
+  )

@@ -11,7 +11,9 @@ it('returns the current identity, unless only another one has a seat in the chat
   setOwnIdentities([home, work])
   setCurrentIdentity(home)
   const seat = (chat: string, { id, did }: AvatarRow) =>
-    chatState().membershipCache.getOrCreate(chat).addMember({ did, avatarId: id })
+    chatState()
+      .membershipCache.getOrCreate(chat)
+      .addMember({ did, avatarId: id, joinedAt: new Date() })
   seat('office', work)
   seat('shared', work)
   seat('shared', home)
