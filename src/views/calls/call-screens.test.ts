@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CallView } from '@/calls/service/types'
+import { fakeStores } from '@test/support/fakes/stores'
+import { useBlockedList } from '../people/blocked-list'
 import { callDuration } from './call-duration'
 import { callNoSoundNotice } from './starting/no-sound-notice'
 import { commonTrouble } from './participant-state'
@@ -15,17 +17,21 @@ test.each([
   expect(callDuration(startedAt, 1)).toBe(text)
 })
 
-test('rings for the first call that is announced, confirmed and not muted', () => {
+test('rings for the first call that is announced, confirmed and neither muted nor blocked', () => {
+  const { contract } = fakeStores()
+  useBlockedList()
+  contract.push('blocked', { blocked: [{ did: 'did:boris', ts: 1 }] })
   const call = (chatId: string, facts: Partial<CallView> = {}) =>
     ({ chatId, phase: 'ringing_in', ...facts }) as CallView
   const calls = [
     call('running', { joinable: true }),
     call('unconfirmed', { live: false }),
     call('muted'),
+    call('blocked', { caller: { did: 'did:boris', name: 'Boris' } }),
     call('tea'),
   ]
   expect(ringingChatOf(calls, (chatId) => chatId === 'muted')).toBe('tea')
-  expect(ringingChatOf(calls.slice(0, 3), (chatId) => chatId === 'muted')).toBeUndefined()
+  expect(ringingChatOf(calls.slice(0, 4), (chatId) => chatId === 'muted')).toBeUndefined()
 })
 
 test.each([

@@ -4,13 +4,17 @@ import type { CallView } from '@/calls/service/types'
 import { callOverview } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
+import { isPersonBlocked } from '../../people/blocked-list'
 
 /** How often a tab that could not ring, such as one that was never touched, tries again. */
 const RETRY_MS = 2000
 
-/** Whether a call is being announced, rather than already running. */
-export const isAnnounced = ({ phase, joinable }: CallView): boolean =>
-  phase === 'ringing_in' && !joinable
+/**
+ * Whether a call is being announced, rather than already running. Somebody whom the user has blocked
+ * can call their common chats, but disturbs nobody outside them.
+ */
+export const isAnnounced = ({ phase, joinable, caller }: CallView): boolean =>
+  phase === 'ringing_in' && !joinable && !isPersonBlocked(caller?.did)
 
 /**
  * Returns the chat whose call rings. A call is silent in a muted chat, and until its caller's first

@@ -13,6 +13,7 @@ import { showToast } from '@/shell/dialogs/toast'
 import { pageCallService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
+import { isPersonBlocked } from '../../people/blocked-list'
 import { isAnnounced } from './ringing'
 
 /** Answers what happens to the page's calls with a sound, a notification or a toast. */
@@ -21,7 +22,7 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
 
   function notify({ chatId, cid, from, fromName }: ObservedCall): void {
     const settings = localUser()?.settings
-    if (!shouldNotify() || !personAllowsNotices(settings)) return
+    if (!shouldNotify() || !personAllowsNotices(settings) || isPersonBlocked(from)) return
     const isMuted = isMutedNow(store.rowOf(chatId)?.mutedUntil)
     void showMessageNotification({
       chatId,
