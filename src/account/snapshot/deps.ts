@@ -1,4 +1,3 @@
-import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { HotKeyAccess } from '@/keys/identity/key-access'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatDatabase } from '@/storage/database'
@@ -6,7 +5,6 @@ import type { AvatarRow, PoolConfig } from '@/storage/schema'
 
 export interface VaultServiceDeps {
   db: ChatDatabase
-  chatKeys: Pick<ChatKeyManager, 'importMissingDualKeys'>
   /** A function, because the key holder can be replaced. */
   hotKeys(): Pick<HotKeyAccess, 'publicKey' | 'decryptECIES'>
   /** Returns a vault pool's private key, or undefined if this device lacks it. */
@@ -22,6 +20,8 @@ export interface VaultServiceDeps {
   /** Whether the chat is subscribed, and its files can be downloaded. */
   isConnected(chatId: string): boolean
   connectForSync(avatarId: string): Promise<void>
+  /** Stores a chat's exported keys, unless they are known. */
+  importChatKeys(chatId: string, metaKey?: string, contentKey?: string): Promise<unknown>
   /** Subscribes to a chat whose row has just been restored, and requests the events that it lacks. */
   connectRestoredChat(chatId: string): void
   sendFile(chatId: string, file: File): Promise<unknown>

@@ -8,7 +8,10 @@ import { type RestoredChat, restoredChatRow } from '../restored-chat'
 import type { VaultServiceDeps } from './deps'
 import type { VaultChatEntry } from './vault-snapshot'
 
-type ImportDeps = Pick<VaultServiceDeps, 'db' | 'chatKeys' | 'droppedChats' | 'connectRestoredChat'>
+type ImportDeps = Pick<
+  VaultServiceDeps,
+  'db' | 'importChatKeys' | 'droppedChats' | 'connectRestoredChat'
+>
 
 /**
  * Takes over the chats of a snapshot, with their keys. Leaves out those that the user has left or
@@ -36,7 +39,7 @@ export async function importSnapshotChats(
     if (dropped.has(chatId) || (chat && chatIsLeft(chat))) continue
     try {
       if (!isHeld(metaKey) || !isHeld(contentKey))
-        await deps.chatKeys.importMissingDualKeys(chatId, metaKey, contentKey)
+        await deps.importChatKeys(chatId, metaKey, contentKey)
       taken++
     } catch (error) {
       console.error(`[VaultService] Failed to restore keys for ${chatId}:`, error)

@@ -26,7 +26,7 @@ async function startService(files: Partial<FileMetadataRow>[]) {
   }
   const service = new VaultService({
     db,
-    chatKeys: { importMissingDualKeys: unused },
+    importChatKeys: unused,
     hotKeys: () => ({
       publicKey: unused,
       decryptECIES: async (_, text) =>

@@ -15,6 +15,7 @@ import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
 import type { ChatService } from '../chat-service'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
+import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { BLOCKED, chatOfBlockKey } from './blocks'
 import { connectRestoredChat, type Identity } from './chat-list-sync'
 import { CHATS_COLLECTION } from './chat-record'
@@ -192,7 +193,7 @@ export class AccountStorage implements AccountPort {
     const { db, keys, wsAdapter, connectForSync } = chats
     return {
       db,
-      chatKeys: keys.chatKeys,
+      importChatKeys: (...exported) => importKeysOfOwnDevice(chats, ...exported),
       hotKeys: () => keys.hotKeys,
       openPoolKey: (pool) => openPoolKey(pool, keys.keyStore),
       pools: wsAdapter.getPoolRouter(),

@@ -107,9 +107,12 @@ it('copies a chat and all its keys from one device to another', async () => {
   expect(await held(laptop)).toHaveLength(4)
 
   // A key rotation in a chat that both devices already have is synced too.
+  const wake = vi.spyOn(laptop.context.seatWaits, 'wake')
   await keys.commitEpoch(TEA, await keys.prepareEpoch(TEA))
   await announceChatMembership(phone.context, TEA)
   await until(async () => expect(await held(laptop)).toHaveLength(6))
+  // Whatever could not be decrypted without the key is retried.
+  await until(() => expect(wake).toHaveBeenCalledWith(TEA))
   expect(await chatsOf(laptop)).toHaveLength(1)
 })
 
@@ -155,7 +158,7 @@ it('erases a chat that another device blocked, and adopts it again only once it 
   const tablet = await newDevice()
   await follow(tablet)
   expect(await chatsOf(tablet)).toEqual([])
-  await unblockJoinedChat(tablet.context, ANNA, TEA)
+  await unblockJoinedChat(tablet.context, TEA)
   expect(listed('blocked')).toEqual([])
 })
 

@@ -8,6 +8,7 @@ import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
+import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { BLOCKED, isChatBlockedIn, setBlocked } from './blocks'
 import {
   type ChatMembershipRecord,
@@ -135,7 +136,7 @@ export async function adoptChatMembership(
         `[ChatService] Запись участия заблокированного чата не применяется: ${shortName(chatId)}`,
       )
     for (const { m, c } of [...record.epochs].sort((a, b) => a.v - b.v))
-      await context.keys.chatKeys.importMissingDualKeys(chatId, m, c)
+      await importKeysOfOwnDevice(context, chatId, m, c)
     if (!(await addChatRow(context, identity, record))) return
     console.log(`[ChatService] Чат с другого устройства заведён по записи участия: ${chatId}`)
     connectRestoredChat(context, chatId)
@@ -209,13 +210,17 @@ async function chatIsBlocked(
   }
 }
 
-/** Lifts the block of a chat that the user joins again. Otherwise the next start would erase it. */
+/**
+ * Lifts the block of a chat that the user joins again, whichever identity has blocked it. Otherwise
+ * the next start would erase the chat.
+ */
 export async function unblockJoinedChat(
-  { ports: { account } }: Pick<ChatContext, 'ports'>,
-  identity: Identity,
+  { db, ports: { account } }: Pick<ChatContext, 'db' | 'ports'>,
   chatId: string,
 ): Promise<void> {
-  if (account) await setBlocked(createBlockListAccess(account, identity), chatId, false)
+  if (!account) return
+  for (const identity of (await db.localAvatars()).values())
+    if (identity.did) await setBlocked(createBlockListAccess(account, identity), chatId, false)
 }
 
 // ── Account files and storage ──

@@ -180,6 +180,20 @@ async function retryWaitingEnvelopes(
   })
 }
 
+// ── Keys from the user's other devices ──
+
+/** Stores the keys that another device of the user holds for a chat, unless they are known. */
+export async function importKeysOfOwnDevice(
+  context: ChatContext,
+  chatId: string,
+  metaKey?: string,
+  contentKey?: string,
+): Promise<void> {
+  const { chatKeys } = context.keys
+  if (await chatKeys.importMissingDualKeys(chatId, metaKey, contentKey))
+    await retryWaitingEnvelopes(context, { chatId, name: 'эпохи' })
+}
+
 // ── Recovering older keys ──
 
 /** Recovers older epoch keys from the logged rotation events. Returns how many were recovered. */

@@ -145,6 +145,14 @@ describe('handling a sync response', () => {
     expect(requests()).toHaveLength(2)
   })
 
+  it('syncs again once a member who refused its request has proved their new key', async () => {
+    const change = toSyncEvent(event('k', DAY, { st: 'membership', et: 'K' }))
+    await take({ rt: 'tag', events: [change] })
+    await take({ rt: 'tag', events: [change] })
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(room.sentSince(0)).toEqual(['anna CSA', 'anna CRQ'])
+  })
+
   it('requests the missing events from an id list only once', async () => {
     const rows = messageEvents(15, `${DAY}T10:00:00Z`)
     await anna.log(...rows.slice(0, 14))

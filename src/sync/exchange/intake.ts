@@ -16,7 +16,7 @@ import {
   type SyncEvent,
   type WireChunk,
 } from '../wire/frames'
-import { broadcastAnnounce } from './announcing'
+import { broadcastAnnounce, initiateSync } from './announcing'
 import { peerKey } from './guards'
 import { countResponseEvents } from './serving'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
@@ -81,6 +81,8 @@ export async function handleChunkResponse(
   }
   waits.resolve(chatId, unapplied.length)
   await askForBetterCopies(context, chatId, unapplied)
+  if (unapplied.length && isIntroduction(response))
+    context.heldSyncs.arm(chatId, 0, () => initiateSync(context, chatId))
 
   await requestListed(context, chatId, dd).catch(
     logError('[SyncCoordinator] Listing follow-up failed:'),
@@ -97,6 +99,12 @@ export async function handleChunkResponse(
   if (hasBroughtHours || (more && !isChained)) context.followUps.set(chatId, response.S)
   await context.requestRemaining(chatId)
 }
+
+/**
+ * Whether the response only introduces a member who has refused our request, because one of us did
+ * not know the other's key. It answers us, but names no request.
+ */
+const isIntroduction = ({ rid, rt }: ChunkResponse): boolean => !rid && Boolean(rt)
 
 async function noteRefusal(
   context: SyncContext,

@@ -13,10 +13,15 @@ export class HotKeyFollower {
   #entries: readonly HotKeyEntry[] = []
   /** Chats where our key has changed, and where this device may have written with the old one since. */
   readonly #changedIn = new Set<string>()
+  /** Those of them that had to wait for the key. Members have refused them history meanwhile. */
+  readonly #waited = new Set<string>()
   readonly #runs = new SharedRuns(() => this.#follow())
 
   constructor(
-    private readonly chats: Pick<ChatService, 'db' | 'keys' | 'ports' | 'seatWaits' | 'signAgain'>,
+    private readonly chats: Pick<
+      ChatService,
+      'db' | 'keys' | 'ports' | 'seatWaits' | 'signAgain' | 'sync'
+    >,
   ) {}
 
   /** Returns a stop function. */
@@ -55,11 +60,16 @@ export class HotKeyFollower {
     // A copy, because a chat that must wait for a key is added again.
     const changed = [...this.#changedIn]
     for (const chatId of changed) {
-      if (keys.hotKeyPending.has(chatId)) continue
+      if (keys.hotKeyPending.has(chatId)) {
+        this.#waited.add(chatId)
+        continue
+      }
       this.#changedIn.delete(chatId)
       if (!(await this.chats.signAgain(chatId, identity.did))) this.#changedIn.add(chatId)
       // What was encrypted for the new key had to wait for it.
       await this.chats.seatWaits.wake(chatId)
+      if (this.#waited.delete(chatId))
+        this.chats.sync?.requestSync(chatId).catch(logError('[HotKeys] No sync with the new key:'))
     }
   }
 }
