@@ -16,7 +16,7 @@ import { i18n } from '@/locales'
 import App from '@/app/App.vue'
 import { canAnimate } from '@/shell/animations'
 import { isSideMenuOpen } from '@/shell/menus'
-import { reportMissingCode } from '@/shell/missing-code'
+import { loadMessagingAfterPaint, reportMissingCode } from '@/shell/missing-code'
 import { followRouter } from '@/shell/navigation'
 import { installBackButton } from '@/shell/navigation/back-button'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
@@ -39,6 +39,7 @@ installStaleChunkReload()
 reportMissingCode()
 listenForNotificationTaps()
 const remoteConfig = getRuntimeConfig().configUrl && loadConfig()
+let isNewcomer: Promise<boolean> | undefined
 
 void runSteps('[Start]', {
   window: prepareWindow,
@@ -47,6 +48,8 @@ void runSteps('[Start]', {
   'device reset': followDeviceReset,
   // A node holds the identity, so it must be known first. Browsers have none and go on at once.
   'local node': findNode,
+  // Asked before the database is opened, because creating one delays the answer.
+  'first visit': () => void (isNewcomer = db.isNew()),
   // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
   theme: followTheme,
@@ -62,8 +65,7 @@ void runSteps('[Start]', {
   'interrupted screen': returnToInterruptedScreen,
   // Pools and service cards are read only after this step.
   configuration: () => remoteConfig,
-  // Briefly wait to learn whether this is a first visit, so the first paint is the welcome card.
-  newcomers: () => Promise.race([db.isNew(), sleep(100)]),
+  newcomers: prepareWelcome,
   mount: () => app.mount('#app'),
   'account replacement': resumeReplacement,
   'chat opening': openChatsFromUrl,
@@ -84,6 +86,11 @@ async function loadConfig(): Promise<void> {
 /** Uses the time that the configuration takes. */
 function downloadMessaging(): void {
   if (getRuntimeConfig().configUrl && !nodeFacade()) import('@/app/services').catch(() => {})
+}
+
+/** Briefly waits to learn whether this is a first visit, so the first paint is the welcome card. */
+async function prepareWelcome(): Promise<void> {
+  if (await Promise.race([isNewcomer, sleep(100)])) loadMessagingAfterPaint()
 }
 
 /** Opens the screen whose code was missing before the page reloaded because of a new release. */

@@ -1,10 +1,13 @@
 import { shallowRef } from 'vue'
 import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
+import { nextPaint } from '@/platform/window/next-paint'
 import { createToast } from './dialogs/toast'
 import { isServerReachable, onCodeMissing } from './stale-chunks'
 
 const RETRY_MS = 2000
+/** A hidden page is not painted, but still has to load messaging. */
+const MAX_PAINT_WAIT_MS = 1000
 
 /**
  * Whether the code of messaging did not load, and no reload follows. The chat list then offers one.
@@ -12,9 +15,17 @@ const RETRY_MS = 2000
 export const isMessagingMissing = shallowRef(false)
 let hasMessagingFailed = false
 let isToastShown = false
+let firstPaint: Promise<unknown> | undefined
+
+/** Lets the welcome card appear first. A new user needs no messaging until they have an identity. */
+export function loadMessagingAfterPaint(): void {
+  firstPaint = Promise.race([nextPaint(), sleep(MAX_PAINT_WAIT_MS)])
+}
 
 /** Loads code of messaging, without which the chat list stays empty. */
 export async function loadMessaging<Module>(load: () => Promise<Module>): Promise<Module> {
+  // Without a reason to wait, the download must begin at once, while the first screen is rendered.
+  if (firstPaint) await firstPaint
   try {
     return await load()
   } catch (error) {
