@@ -77,9 +77,9 @@ export const callCommands = {
 }
 
 /** Leaves the call of one chat and answers the one of another. */
-export async function switchCall(from: string, to: string): Promise<void> {
+export async function switchCall(from: string, to: string, options?: JoinOptions): Promise<void> {
   await callCommands.leave(from)
-  await callCommands.accept(to)
+  await callCommands.accept(to, options)
 }
 
 async function run(

@@ -1,3 +1,4 @@
+import type { JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
 import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { callCommands, callOverview, switchCall } from '@/stores/calls'
@@ -10,10 +11,11 @@ import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 export async function acceptOrSwitchCall(
   chatId: string,
   titleOf: (chatId: string) => string | undefined,
+  options?: JoinOptions,
 ): Promise<boolean> {
   const running = callOverview().active
   if (!running || running.chatId === chatId) {
-    await callCommands.accept(chatId)
+    await callCommands.accept(chatId, options)
     return true
   }
   const label = (id: string) =>
@@ -26,7 +28,7 @@ export async function acceptOrSwitchCall(
   if (!isSure) return false
   // The running call may have ended while the question was open.
   const { active } = callOverview()
-  if (active && active.chatId !== chatId) await switchCall(active.chatId, chatId)
-  else await callCommands.accept(chatId)
+  if (active && active.chatId !== chatId) await switchCall(active.chatId, chatId, options)
+  else await callCommands.accept(chatId, options)
   return true
 }
