@@ -46,11 +46,15 @@ async function openInChromium(relay) {
   const folder = await mkdtemp('node_modules/.cache/bench-')
   const built = join(folder, 'page')
   const entry = `bench/${name}.ts`
+  // Two separate builds: in a common one, the code that both use would be split into hundreds of
+  // small files, and the app would load more slowly than it does for its users.
+  await build({ logLevel: 'warn', build: { outDir: built } })
   await build({
     logLevel: 'warn',
     build: {
       outDir: built,
-      rolldownOptions: { input: ['index.html', entry], preserveEntrySignatures: 'strict' },
+      emptyOutDir: false,
+      rolldownOptions: { input: entry, preserveEntrySignatures: 'strict' },
     },
   })
   const manifest = JSON.parse(await readFile(join(built, '.vite/manifest.json')))
