@@ -22,7 +22,7 @@ const nothing = async () => {}
 let sent = new Blob()
 const deps: VaultServiceDeps = {
   db,
-  chatKeys: { importMissingDualKeys: async () => expectNothingNew() },
+  importChatKeys: expectNothingNew,
   hotKeys: () => hotKeys,
   openPoolKey: (pool) => openPoolKey(pool, keyStore),
   pools: { initialize: nothing, addPool: nothing, connectToServer: nothing, getPools: () => [] },
