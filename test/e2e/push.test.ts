@@ -33,13 +33,15 @@ test('a push shows a notification, whose tap opens the chat that the phone’s l
 
   const direct = await storeChatOfBoris(anna.page)
   expect(await sendPush(address, { t: 'msg', c: direct, ts: 1 })).toBe(201)
-  expect((await browser.notifications()).at(-1)).toMatchObject({ body: 'in “Boris”' })
+  expect((await browser.notifications()).map(({ body }) => body)).toEqual(['in “Boris”'])
   // The button can be pressed only while the chat is on top.
   await anna.see('chat-back').click()
 
   await anna.page.close()
   expect(await sendPush(address, { t: 'reaction', c, ts: 2 })).toBe(201)
-  expect((await browser.notifications()).at(-1)).toMatchObject({ title: 'New reaction', tag })
+  expect(await browser.notifications()).toContainEqual(
+    expect.objectContaining({ title: 'New reaction', tag }),
+  )
   expect(await browser.tap(tag)).toContain(`/?chatId=${encodeURIComponent(c)}`)
   service.stop()
 })
