@@ -19,6 +19,9 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   await boris.see('dm-note-input').fill('Ы'.repeat(280))
   await boris.see('create-chat-submit').click()
   await tab.see('knock-card-note').getByText('Ы'.repeat(280)).waitFor()
+  await tab.see('sidebar-tab-settings').click()
+  const besideSettings = tab.page.locator('#settings-list').getByTestId('knock-requests-section')
+  await besideSettings.waitFor()
   await boris.say('Before you came')
 
   await anna.see('chat-back').click()
@@ -27,7 +30,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
     .getByRole('button', { name: 'Accept', exact: true })
     .click()
   await anna.see('knock-note').getByText('Request from').waitFor()
-  await tab.see('knock-requests-section').waitFor({ state: 'detached' })
+  await besideSettings.waitFor({ state: 'detached' })
   await anna.message('Before you came').waitFor()
   await anna.see('knock-note').waitFor({ state: 'detached' })
   await anna.say('Hello')
