@@ -110,6 +110,7 @@ export class ChatDatabase extends ChatTables {
   readonly persistReactions = method(reactions.persistReactions)
   readonly addReaction = method(reactions.addReaction)
   readonly removeReaction = method(reactions.removeReaction)
+  readonly lastReactionAt = method(reactions.lastReactionAt)
   readonly getReactionsForChat = method(reactions.getReactionsForChat)
   readonly persistReadReceipts = method(receipts.persistReadReceipts)
   readonly getReceiptsForChat = method(receipts.getReceiptsForChat)

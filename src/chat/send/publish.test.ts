@@ -52,6 +52,27 @@ test('stores our reactions and read receipts locally, and rejects when they cann
   await expect(service.sendReactionEnvelope(receipt, chat)).rejects.toThrow('No hot key')
 })
 
+test('changes a reaction that was added on a device with a fast clock', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db, avatar } = anna
+  const chat = await anna.chat('basic')
+  const later = Date.now() + 600_000
+  const added = {
+    eventId: 'added',
+    chatId: chat,
+    type: 'RC',
+    messageId: 'one',
+    emoji: '🫖',
+  } as const
+  await db.persistReactions([
+    { ...added, senderDid: avatar.did, timestamp: later * 1000, wallClockTime: new Date(later) },
+  ])
+  await service.sendReactionEnvelope(buildReactionRemoveEnvelope(avatar.did, 'one', '🫖'), chat)
+  expect(await db.getReactionsForChat(chat)).toEqual([])
+  await service.sendReactionEnvelope(buildReactionEnvelope(avatar.did, 'one', '🫖'), chat)
+  expect(await db.getReactionsForChat(chat)).toHaveLength(1)
+})
+
 test('signs an event with the local identity named as its sender', async () => {
   const anna = await Writer.named('anna')
   const chat = await anna.chat('basic')

@@ -83,25 +83,23 @@ export async function sendReactionEnvelope(
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  const { S: senderDid, t, em } = event
-  const show: ApplyOwnEvent = async ({ rawEvent }) => {
-    const { id: eventId, timestamp, wallClockTime } = rawEvent
-    const reaction = {
-      eventId,
-      chatId,
-      type: event.T === 'RX' ? 'RX' : 'RC',
-      messageId: textOf(t),
-      emoji: textOf(em),
-      senderDid,
-      timestamp,
-      wallClockTime,
-    } as const
-    await context.db.persistReactions([reaction])
-    return ACCEPTED
+  const { db } = context
+  const type = event.T === 'RX' ? 'RX' : 'RC'
+  const target = { messageId: textOf(event.t), emoji: textOf(event.em), senderDid: event.S }
+  try {
+    // The later change wins, and the last one may come from a device whose clock is ahead of ours.
+    const afterLast = ((await db.lastReactionAt({ ...target, chatId })) + 1) * 1000
+    const ts = Math.max(nowMicroseconds(), afterLast)
+    const own = await buildOwnEnvelope(context, event, chatId, undefined, ts)
+    await applyOwnLogged(context, own, async ({ rawEvent }) => {
+      const { id: eventId, timestamp, wallClockTime } = rawEvent
+      await db.persistReactions([{ ...target, chatId, type, eventId, timestamp, wallClockTime }])
+      return ACCEPTED
+    })
+  } catch (error) {
+    console.error('[ChatService] Failed to send reaction envelope:', error)
+    throw error
   }
-  await publishOwnEnvelope(context, event, chatId, undefined, show).catch(
-    failure('[ChatService] Failed to send reaction envelope:'),
-  )
 }
 
 export async function sendReadReceiptEnvelope(
@@ -118,20 +116,15 @@ export async function sendReadReceiptEnvelope(
     await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
     return ACCEPTED
   }
-  await publishOwnEnvelope(context, event, chatId, undefined, keep).catch(
-    failure('[ChatService] Failed to send read receipt envelope:'),
-  )
+  try {
+    await publishOwnEnvelope(context, event, chatId, undefined, keep)
+  } catch (error) {
+    console.error('[ChatService] Failed to send read receipt envelope:', error)
+    throw error
+  }
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
-
-/** Logs an error and rethrows it to the caller. */
-const failure =
-  (message: string) =>
-  (error: unknown): never => {
-    console.error(message, error)
-    throw error
-  }
 
 // ── Files ──
 

@@ -129,8 +129,8 @@ export async function buildOwnEnvelope(
   event: ProtocolEvent,
   chatId: string,
   id?: string,
+  ts = nowMicroseconds(),
 ): Promise<LoggedOwnEvent> {
-  const ts = nowMicroseconds()
   id ??= newEventId(context, { chatId, sender: event.S, ts })
   const transport = await sealOwnTransport(context, event, chatId, id, ts)
   const rawEvent = toRawEventRow(transport, event)

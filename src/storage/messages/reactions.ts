@@ -53,6 +53,19 @@ export const removeReaction = (
     return row !== undefined
   })
 
+/** Returns when the sender last added or removed the emoji (ms), or 0 if never. */
+export async function lastReactionAt(
+  db: ChatTables,
+  { chatId, messageId, emoji, senderDid }: Omit<ReactionRow, 'id' | 'senderName' | 'createdAt'>,
+): Promise<number> {
+  const id = buildReactionId(messageId, emoji, senderDid)
+  const [row, removals] = await Promise.all([
+    db.reactionsView.get(id),
+    removalsOf(db, [messageId], new Set([chatId])),
+  ])
+  return Math.max(Number(row?.createdAt ?? 0), removals.get(id) ?? 0)
+}
+
 /**
  * Logs and applies reaction events. They may arrive in any order and across calls: for each sender,
  * message and emoji, the latest event wins.
@@ -123,12 +136,21 @@ async function laterRemovals(
     if (newest) late.push(...items.filter((i) => i.chatId === chatId && i.wallClockTime < newest))
   }
 
+  const targets = new Set(late.map(({ messageId }) => messageId))
+  return removalsOf(db, [...targets], new Set(late.map(({ chatId }) => chatId)))
+}
+
+/** Returns when reactions to the messages were last removed (ms), by reaction id. */
+async function removalsOf(
+  db: ChatTables,
+  messageIds: readonly string[],
+  chatIds: ReadonlySet<string>,
+): Promise<Map<string, number>> {
   const removals = new Map<string, number>()
-  if (!late.length) return removals
-  const targets = [...new Set(late.map(({ messageId }) => messageId))]
-  const events = await db.rawEvents.where('targetMessageId').anyOf(targets).toArray()
+  if (!messageIds.length) return removals
+  const events = await db.rawEvents.where('targetMessageId').anyOf(messageIds.map(asKey)).toArray()
   for (const { chatId, targetMessageId = '', parked } of events) {
-    if (parked?.kind !== 'unreact' || !late.some((item) => item.chatId === chatId)) continue
+    if (parked?.kind !== 'unreact' || !chatIds.has(chatId)) continue
     const id = buildReactionId(targetMessageId, parked.emoji ?? '', parked.sender)
     removals.set(id, Math.max(removals.get(id) ?? 0, parked.at.getTime()))
   }
