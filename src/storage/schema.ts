@@ -671,6 +671,8 @@ export interface ThemeRow {
   syncFileId?: string
   /** The `hash` that the theme had when that file was sent or found. */
   pinnedHash?: string
+  /** Set if the theme came from another device of the account, and nobody has opened its file here. */
+  isFromSync?: true
 }
 
 /** The user's own ringtone file. The table holds at most one. */

@@ -37,6 +37,8 @@ export type ThemeInstallation = { ok: true; info: ThemeInfo } | { ok: false; err
 export type ThemeSaving = { ok: true } | { ok: false; errors: string[] }
 
 const DEFAULT_THEME = BUILT_IN_THEMES.dark
+/** The ids of the themes that users make themselves begin with it. */
+const OWN_ID_PREFIX = 'custom-'
 const HEX_HASH = /^[\da-f]{64}$/
 
 /** The themes of this device, and the one that this page shows. */
@@ -155,7 +157,7 @@ export class ThemeService {
     const now = new Date()
     const theme: ThemeFile = {
       schema: THEME_SCHEMA_VERSION,
-      id: `custom-${randomDigits(6)}`,
+      id: OWN_ID_PREFIX + randomDigits(6),
       name: builtInTheme(sourceId) ? '' : nameOfCopy(source.name),
       version: 1,
       base: source.base,
@@ -239,7 +241,12 @@ export class ThemeService {
     const now = new Date()
     const { theme } = checked
     const row = this.buildRecord(key, 'file', theme, text, before?.installedAt ?? now, now)
-    await this.db.themes.put({ ...row, ...(before && pinOf(before)) })
+    const isFromSync = !isShown && (!before || before.isFromSync === true)
+    await this.db.themes.put({
+      ...row,
+      ...(before && pinOf(before)),
+      ...(isFromSync && { isFromSync }),
+    })
     if (isShown) await this.apply(theme, key, request)
     return { ok: true, info: infoOfRow(row) }
   }
@@ -262,6 +269,25 @@ export class ThemeService {
   async markPinned(key: string, syncFileId: string, hash?: string): Promise<void> {
     const row = await this.getRecord(key)
     if (row) await this.db.themes.update(key, { syncFileId, pinnedHash: hash ?? row.hash })
+  }
+
+  /**
+   * Every edit of an own theme on another device arrives as a theme of its own. Removes those that a
+   * later one replaces, except the current theme and `keptKey`. `newestFirst` lists the files in the
+   * storage chat.
+   */
+  async removeReplaced(newestFirst: readonly string[], keptKey: string): Promise<void> {
+    const rows = await this.db.themes.where({ origin: 'file' }).toArray()
+    const synced = rows.filter(({ id, isFromSync }) => isFromSync && id.startsWith(OWN_ID_PREFIX))
+    const rowOfFile = new Map(synced.map((row) => [row.syncFileId, row]))
+    const found = new Set<string>()
+    for (const fileId of newestFirst) {
+      const { id, key } = rowOfFile.get(fileId) ?? {}
+      if (!id || !key) continue
+      const isReplaced = found.has(id)
+      found.add(id)
+      if (isReplaced && key !== keptKey && key !== this.#currentId) await this.db.themes.delete(key)
+    }
   }
 
   /**

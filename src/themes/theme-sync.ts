@@ -5,7 +5,7 @@ import type { ContractClient, FileEntry, StopWatch } from '@/client/contract/typ
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { sha256Hex } from '@/protocol/encoding'
 import { retryPending } from '@/storage/settings/actions'
-import { missingThemeKey } from './chosen-theme'
+import { missingThemeKey, recordedThemeKey } from './chosen-theme'
 import { knownThemeFiles, rememberThemeFile } from './known-theme-files'
 import { isThemeFile, THEME_FILE_MAX_BYTES } from './theme-file'
 import { themeService } from './theme-service'
@@ -65,6 +65,8 @@ export class ThemeSync {
     }
     const settings = localUser()?.settings
     if (count && settings) await retryPending('theme-file', settings)
+    const newestFirst = shared.map(({ id }) => id)
+    await themeService.removeReplaced(newestFirst, recordedThemeKey())
     return count
   }
 

@@ -68,7 +68,9 @@ test('an own theme is edited, survives a reload and follows the account to anoth
     await waitForColour(device, '#cc4411')
     expect(device.complaints).toEqual([])
   }
-  expect(await themesOn(phone)).toHaveLength(1)
+  // The laptop has received each version as a file of its own.
+  for (const device of [phone, laptop])
+    await until(async () => expect(await themesOn(device)).toHaveLength(1))
 })
 
 test("a theme in a message is applied on request, and a tab's first frame has its colours", async ({
