@@ -100,6 +100,7 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
     tag: messageId ? `kiv-${messageId}` : `kiv-chat-${chatId}`,
     withSound,
     open: () => navigateToChat(chatId),
+    chatId,
     closeAfterMs: SHOWN_MS,
   })
 }
@@ -124,6 +125,7 @@ export async function showFileReadyNotification(notice: FileNotice): Promise<voi
     tag: `kiv-file-${chatId}`,
     withSound,
     open: () => navigateToChat(chatId),
+    chatId,
     closeAfterMs: SHOWN_MS,
   })
 }
@@ -156,11 +158,14 @@ interface Shown {
   tag: string
   withSound: boolean
   open: () => void
+  /** The chat that `open` opens, if any. */
+  chatId?: string
   closeAfterMs?: number
 }
 
-function show(title: string, { body, tag, withSound, open, closeAfterMs }: Shown): void {
+function show(title: string, shown: Shown): void {
   if (!mayShowNotifications()) return
+  const { body, tag, withSound, open, chatId, closeAfterMs } = shown
   // Browsers support `renotify`, but the NotificationOptions type lacks it.
   const options: NotificationOptions & { renotify: boolean } = {
     body,
@@ -168,11 +173,31 @@ function show(title: string, { body, tag, withSound, open, closeAfterMs }: Shown
     renotify: true,
     silent: !withSound,
   }
-  const notification = new Notification(title, options)
+  const notification = createNotification(title, options)
+  if (!notification) return void showByWorker(title, options, chatId)
   notification.onclick = async () => {
     if (!(await showWindow())) window.focus()
     open()
     notification.close()
   }
   if (closeAfterMs) setTimeout(() => notification.close(), closeAfterMs)
+}
+
+/** Returns undefined in the browsers of phones, which let only a service worker show notifications. */
+function createNotification(title: string, options: NotificationOptions): Notification | undefined {
+  try {
+    return new Notification(title, options)
+  } catch {
+    return undefined
+  }
+}
+
+/** Has the push worker show a notification. A tap on it opens the chat, too. */
+async function showByWorker(title: string, options: NotificationOptions, chatId?: string) {
+  try {
+    const registration = await navigator.serviceWorker.getRegistration()
+    await registration?.showNotification(title, { ...options, data: { chatId } })
+  } catch (error) {
+    console.warn('[Notifications] Not shown:', error)
+  }
 }
