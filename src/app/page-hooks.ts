@@ -11,8 +11,8 @@ export const pageHooks = {
   applyRemoteSettings: applyIncomingSettings,
   applyRemoteFolders: (folders, source) => useFolderStore().applyRemoteFolders(folders, source),
   setContactsWriter: (writer) => getContactsService().setWriter(writer),
-  async applyRemoteContacts(contacts) {
+  async applyRemoteContacts(contacts, removedDids) {
     const owner = currentIdentity()
-    if (owner) await getContactsService().applyRemote(owner.id, contacts)
+    if (owner) await getContactsService().applyRemote(owner.id, contacts, removedDids)
   },
 } satisfies Partial<PersonalStateHooks>

@@ -5,13 +5,13 @@ type ContactUpdates = Parameters<ChatDatabase['contacts']['bulkUpdate']>[0]
 
 /**
  * Brings an address book in step with the account's records: adds and updates what they list, and
- * removes `goneDids`. Everything is applied, or nothing.
+ * removes who is gone. Everything is applied, or nothing.
  */
 export function applyRemoteContacts(
   db: Pick<ChatDatabase, 'contacts' | 'transaction'>,
   localUserId: string,
   records: readonly ContactRecord[],
-  goneDids: ReadonlySet<string>,
+  isGone: (contact: Contact) => boolean,
 ): Promise<void> {
   return db.transaction('rw', db.contacts, async () => {
     const rows = await db.contacts.where({ localUserId }).toArray()
@@ -22,7 +22,7 @@ export function applyRemoteContacts(
       return patch && Object.keys(patch).length ? [{ key: contact.id, changes: patch }] : []
     })
     const added = records.filter(({ did }) => !known.has(did))
-    const gone = rows.filter(({ avatarDid }) => goneDids.has(avatarDid))
+    const gone = rows.filter(isGone)
     // Dexie removes the fields that are undefined, but its types do not say so.
     if (changes.length) await db.contacts.bulkUpdate(changes as ContactUpdates)
     if (added.length)

@@ -201,6 +201,15 @@ describe("the account's records", () => {
     expect(writer).toHaveBeenCalledOnce()
   })
 
+  it('remove who was removed while this device was off, but not who was added again since', async () => {
+    await contacts.applyRemote(USER, [record()])
+    const restarted = new ContactsService(db)
+    await restarted.applyRemote(USER, [], new Map([[BORIS, 999_999]]))
+    expect(await restarted.isContact(USER, BORIS)).toBe(true)
+    await restarted.applyRemote(USER, [], new Map([[BORIS, 1_000_001]]))
+    expect(await restarted.isContact(USER, BORIS)).toBe(false)
+  })
+
   it('do not turn the last known name into a nickname', async () => {
     await contacts.addToContacts(USER, boris)
     await contacts.applyRemote(USER, [record()])
@@ -226,7 +235,7 @@ function sharedBook() {
       write = writer
       book?.setWriter(write)
     },
-    applyRemoteContacts: async (records) => book?.applyRemote(USER, records),
+    applyRemoteContacts: async (...snapshot) => book?.applyRemote(USER, ...snapshot),
   }
   function open({ client }: AccountDevice): ContactsService {
     book = new ContactsService(client.db)

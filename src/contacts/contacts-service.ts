@@ -282,18 +282,32 @@ export class ContactsService {
     this.#writer?.(did, null)
   }
 
-  /** Applies the account's records to the book, one snapshot at a time. */
-  applyRemote(localUserId: string, records: readonly ContactRecord[]): Promise<void> {
-    return this.#applying.run(localUserId, () => this.#applyRemoteNow(localUserId, records))
+  /**
+   * Applies the account's records to the book, one snapshot at a time. `removedDids` maps the contacts
+   * that were removed, perhaps while this device was off, to the time of their removal (µs).
+   */
+  applyRemote(
+    localUserId: string,
+    records: readonly ContactRecord[],
+    removedDids: ReadonlyMap<string, number> = new Map(),
+  ): Promise<void> {
+    return this.#applying.run(localUserId, () =>
+      this.#applyRemoteNow(localUserId, records, removedDids),
+    )
   }
 
-  async #applyRemoteNow(localUserId: string, records: readonly ContactRecord[]): Promise<void> {
+  async #applyRemoteNow(
+    localUserId: string,
+    records: readonly ContactRecord[],
+    removedDids: ReadonlyMap<string, number>,
+  ): Promise<void> {
     const dids = new Set(records.map(({ did }) => did))
     // A contact that was never listed has not been published yet. One that was listed before and is
     // missing now was removed on another device.
     const seen = this.#seenInCollection.get(localUserId) ?? NO_DIDS
-    const gone = new Set([...seen].filter((did) => !dids.has(did)))
-    await applyRemoteContacts(this.db, localUserId, records, gone)
+    const isGone = ({ avatarDid: did, addedAt }: Contact) =>
+      !dids.has(did) && (seen.has(did) || (removedDids.get(did) ?? 0) > Number(addedAt) * 1000)
+    await applyRemoteContacts(this.db, localUserId, records, isGone)
     this.#seenInCollection.set(localUserId, dids)
     await this.#publishMissing(localUserId, dids)
   }

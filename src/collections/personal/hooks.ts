@@ -108,7 +108,11 @@ export interface PersonalStateHooks {
   onFileChanged?(fileId: string, listener: () => void): Stop
 
   setContactsWriter?(writer: ((did: string, contact: ContactRecord | null) => void) | null): void
-  applyRemoteContacts?(contacts: ContactRecord[]): Promise<void>
+  /** `removedDids` maps each removed contact's DID to the time of the removal (µs). */
+  applyRemoteContacts?(
+    contacts: ContactRecord[],
+    removedDids: ReadonlyMap<string, number>,
+  ): Promise<void>
   setFoldersWriter?(writer: FoldersWriter | null): void
   applyRemoteFolders?(folders: FolderRecord[], source: FolderSource): Promise<void>
 

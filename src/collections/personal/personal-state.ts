@@ -204,9 +204,10 @@ export class PersonalState {
         const pools = values.flatMap(({ state }) => records.poolFromState(state) ?? [])
         return pools.length && hooks.adoptPools?.(pools)
       },
-      contacts: (values) =>
+      contacts: async (values) =>
         hooks.applyRemoteContacts?.(
           values.flatMap(({ key, state }) => records.parseContactRecord(key, state) ?? []),
+          await this.#removedIds(target, 'contacts', records.parseContactKey),
         ),
       folders: (values) => this.#applyFolders(target, isCaughtUp, values),
       longread: (values) => {
@@ -231,18 +232,25 @@ export class PersonalState {
   }
 
   async #applyFolders(target: StorageTarget, isCaughtUp: boolean, values: Values): Promise<void> {
-    const removals = await this.hooks.facade.removals(target, 'folders')
     await this.hooks.applyRemoteFolders?.(
       values.flatMap(({ key, state }) => records.parseFolderRecord(key, state) ?? []),
       {
         owner: target.owner,
         storageChat: target.chat,
         mayPublishMissing: isCaughtUp,
-        removedIds: new Map(
-          Array.from(removals, ([key, ts]) => [records.parseFolderKey(key) ?? key, ts]),
-        ),
+        removedIds: await this.#removedIds(target, 'folders', records.parseFolderKey),
       },
     )
+  }
+
+  /** Maps what was removed from a collection to the time of the removal (µs). */
+  async #removedIds(
+    target: StorageTarget,
+    name: string,
+    idOf: (key: string) => string | undefined,
+  ): Promise<Map<string, number>> {
+    const removals = await this.hooks.facade.removals(target, name)
+    return new Map(Array.from(removals, ([key, ts]) => [idOf(key) ?? key, ts]))
   }
 
   async #migratePositions(): Promise<void> {
