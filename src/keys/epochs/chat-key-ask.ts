@@ -178,7 +178,9 @@ export class ChatKeyAsk {
       const refusal = await this.refusalOf(chatId, keyText)
       if (refusal) return refusal
     }
-    for (const keyText of [meta, content]) {
+    // The content key goes first: an envelope arriving between the two would otherwise open its
+    // metadata but not its content, and be dropped as damaged instead of waiting for the key.
+    for (const keyText of [content, meta]) {
       // Never overwrite a stored key, or the sender could mark the current one as expired.
       const { has } = await this.deps.epochMaterials(chatId, keyText)
       if (!has) await this.deps.importEpoch(chatId, keyText)
