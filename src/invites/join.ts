@@ -52,7 +52,7 @@ export async function joinChatWithInvite(
   // Mark everything up to now as read, not just up to the invite: a link may be months old, and
   // the messages sent since then should not count as unread.
   if (!imported) await context.state.readCursors.markJoinRead(chatId)
-  unblockJoinedChat(context, { id: identity.id, did: identity.did }, chatId)
+  unblockJoinedChat(context, chatId)
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
     .then(() => context.announceChatMembership(chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))

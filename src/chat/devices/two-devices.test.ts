@@ -3,10 +3,12 @@ import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
+import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
 import type { FolderRecord } from '@/collections/personal/records'
 import type { FolderSource } from '@/collections/personal/hooks'
 import { ensureLocalUser } from '@/storage/user/local-user'
+import { unblockJoinedChat } from './chat-list-sync'
 
 /** Waits until the check passes, sending the devices' batch windows meanwhile. */
 const settled = (devices: AccountDevice[], check: () => unknown) =>
@@ -148,6 +150,23 @@ it('erases a blocked chat on both devices, and refuses to block the storage chat
   expect(await phone.command('block.add', { chat: storage })).toMatchObject({ ok: false })
   await expect(phone.client.service.purgeChat(storage)).rejects.toThrow()
   await expect(phone.client.service.sendLeaveEvent(storage)).rejects.toThrow()
+})
+
+it('blocks a chat for the identity that takes part in it, whichever one is current', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { service, db } = phone.client
+  const chat = await phone.client.create()
+  await until(async () => expect(await phone.values('chats')).toHaveLength(1))
+
+  const work = await makeIdentity(db, 'work', service.keys.keyStore)
+  service.ports.identity.current = () => work
+  await service.ensureReady(work.id)
+  expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
+  expect(await phone.values('chats')).toEqual([])
+  expect(await phone.values('blocked')).toMatchObject([{ key: `chat:${chat}` }])
+  // Any identity may be let in again.
+  await unblockJoinedChat(service, chat)
+  expect(await phone.values('blocked')).toEqual([])
 })
 
 const keyOf = ({ client }: AccountDevice) => client.service.keys.hotKeys.publicKey(client.avatar.id)

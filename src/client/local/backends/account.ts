@@ -3,7 +3,8 @@ import { refuseStorageChat } from '@/account/sync-chat'
 import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
 import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
-import { createPersonalRecordStore } from '@/chat/devices/chat-list-sync'
+import { createPersonalRecordStore, type Identity } from '@/chat/devices/chat-list-sync'
+import { seatIdentityOf } from '@/chat/send/sender'
 import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
 import type { BlockedSource, CommandBackends } from '../deps'
 import { CommandError } from '../refusals'
@@ -13,8 +14,12 @@ type AccountCommands = Pick<
   'pinChat' | 'leave' | 'blockAdd' | 'blockRemove' | 'rotateProfileKey'
 >
 
-function personalCollection(chats: ChatService, account: AccountStorage, name: string) {
-  const identity = chats.ports.identity.current()
+function personalCollection(
+  chats: ChatService,
+  account: AccountStorage,
+  name: string,
+  identity: Identity | null = chats.ports.identity.current(),
+) {
   if (identity?.did) return createPersonalRecordStore(account, identity, name)
   throw new Error(`Личности нет: ${name === BLOCKED ? 'блокировать' : 'закреплять'} некому`)
 }
@@ -52,13 +57,16 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
 
   async function blockChat(chatId: string): Promise<void> {
     await refuseStorageChat(chats.db, chatId)
-    const blocks = blockedCollection()
+    // Each identity adopts the chats on its own list, and looks for blocks on its own list only.
+    const owner = await seatIdentityOf(chats, chatId)
+    const blocks = personalCollection(chats, account, BLOCKED, owner)
     // Erasing cannot be undone, and without the block the chat would come back.
     if (!(await account.canWrite(await blocks.where())))
       throw new Error('хранилище учётки не готово')
     if (await chats.db.chats.get(chatId)) await chats.leaveChat(chatId)
-    await chats.purgeChat(chatId)
+    // The chat's row tells whose list it is on, so take it off before erasing it.
     await dropFromAccount(chatId)
+    await chats.purgeChat(chatId)
     await setBlocked(blocks, chatId, true)
   }
 
