@@ -8,6 +8,7 @@ import { translate } from '@/locales'
 import { escapeHtml } from '@/text/escape-html'
 import { useChatStore } from '@/stores/chat'
 import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
+import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
 import { showToast } from '../dialogs/toast'
 import { navigate } from '../navigation'
@@ -22,11 +23,11 @@ const isPickerOpen = shallowRef(false)
 
 export const sharedFilesPickerOpen = readonly(isPickerOpen)
 
+const chatsToSendTo = () => useChatStore().chats.filter(isMemberOf)
+
 /** The chats to choose from. Built only while the picker is open. */
 export const sharedFilesPickerChats = computed(() =>
-  isPickerOpen.value
-    ? useChatStore().chats.map(({ id, title }) => ({ id, name: title || id }))
-    : [],
+  isPickerOpen.value ? chatsToSendTo().map(({ id, title }) => ({ id, name: title || id })) : [],
 )
 
 export type SharedFilesDecision =
@@ -50,13 +51,12 @@ export async function handleSharedFiles(files: readonly SharedFile[]): Promise<v
   // The app may have been started by the share, so the account may not have been read yet.
   await readIdentities()
   const identities = ownIdentities().length
-  const store = useChatStore()
-  if (identities) await store.chatsReady
+  if (identities) await useChatStore().chatsReady
   const decision = decideOnSharedFiles({
     files: files.length,
     isAccountFile: await isAccountFile(files),
     identities,
-    chats: store.chats.length,
+    chats: chatsToSendTo().length,
   })
   switch (decision.kind) {
     case 'nothing':

@@ -6,6 +6,7 @@ import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat } from '@/stickers/pack-chats'
 import { useContacts } from '../contacts'
 import { withNicknames } from './contact-nicknames'
+import { isMemberOf } from './open-chat-row'
 import { watchView } from './watch-view'
 
 /** localStorage key that tells the next page load to expect a non-empty chat list. */
@@ -77,7 +78,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
         if (!chatId) return 'join'
         if (!isSeen.value) return 'wait'
         const row = rowOf(chatId)
-        return row && !row.leftAt && !row.isRemoved ? 'open' : 'join'
+        return row && isMemberOf(row) ? 'open' : 'join'
       },
     },
   }

@@ -22,6 +22,10 @@ type ChatFacts = Partial<
 export const openChatRow = (rows: readonly ChatRow[], id: string): ChatRow | undefined =>
   rows.find((row) => row.id === id)
 
+/** Whether the user still takes part in the chat: they have neither left it nor been removed. */
+export const isMemberOf = ({ leftAt, isRemoved }: Pick<ChatRow, 'leftAt' | 'isRemoved'>): boolean =>
+  !leftAt && !isRemoved
+
 /** Whether the chat's type (direct, group or channel) is known for certain. */
 export const chatClassConfirmed = (row: ChatFacts | undefined): boolean =>
   row?.classKnown ?? CHAT_TYPES.includes(row?.type)
