@@ -148,7 +148,9 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   }
 
   async function selectChat(chatId: string, avatarId?: string, avatarName = ''): Promise<void> {
-    if (currentChat.value?.id === chatId) return
+    const { status, chatId: triedChat } = state.openingStatus.getChatOpenStatus()
+    const hasFailed = status === 'error' && triedChat === chatId
+    if (currentChat.value?.id === chatId && !hasFailed) return
     const speaker = avatarId ? { id: avatarId, name: avatarName } : currentIdentity()
     if (speaker) await open(speaker, chatId)
   }

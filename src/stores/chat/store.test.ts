@@ -179,12 +179,14 @@ describe('opening a chat', () => {
     expect(chatState().openingStatus.getChatOpenStatus().status).toBe('idle')
   })
 
-  it('reports a failure in the opening status, and rejects for an unknown chat', async () => {
-    const { engine, open } = openStore()
-    vi.spyOn(engine, 'open').mockRejectedValueOnce(new Error('no relay'))
+  it('reports a failure in the opening status, tries again, and rejects for an unknown chat', async () => {
+    const { store, engine, open } = openStore()
+    const opened = vi.spyOn(engine, 'open').mockRejectedValueOnce(new Error('no relay'))
     await open(TEA)
     const { chatId, error, status } = chatState().openingStatus.getChatOpenStatus()
     expect([chatId, error, status]).toEqual([TEA, 'no relay', 'error'])
+    await store.selectChat(TEA)
+    expect(opened).toHaveBeenCalledTimes(2)
     await expect(open('dev:nobody:0')).rejects.toThrow('Chat unavailable')
   })
 })
