@@ -40,6 +40,19 @@ it("delivers another member's mute and departure to open members and periods vie
   await until(() => expect(periods.find(isVera)).toMatchObject({ leftReason: 'left' }))
 })
 
+it('offers to remove members while another own identity is the current one', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], {
+    encryptionMode: 'enhanced',
+  })
+  const [{ service, avatar }] = all
+  const work = { ...avatar, id: 'work', did: 'did:kiv:work' }
+  const contract = new LocalClient(contractDeps(service, () => work))
+  let members: readonly MemberEntry[] = []
+  onTestFinished(contract.watch('members', { chat }, (value) => (members = value.active)))
+  const removable = () => members.filter(({ canRemove }) => canRemove).map(({ name }) => name)
+  await until(() => expect(removable()).toEqual(['boris']))
+})
+
 it('signals an identity change when the user switches, but not when they are renamed', async () => {
   const anna = await ChatClient.named('anna')
   let reader: AvatarRow | null = null

@@ -54,12 +54,16 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
   const router = wsAdapter.getPoolRouter()
   const windows = { db, isApplyingHistory: state.historyBatches.isRunning }
   const myDid = () => reader.current()?.did
+  /** A chat can belong to another identity than the current one. */
   const myDidIn = (chat: string) => {
-    const [current, speaker] = [reader.current(), chats.speakerDidIn(chat)]
+    const current = reader.current()
+    const isSeated = current?.did && rosters.get(chat)?.isActive(current.did)
+    const speaker = !isSeated && chats.speakerDidIn(chat)
     // Before it starts, the engine knows only the current identity's avatar id.
-    return !speaker || speaker === current?.id ? current?.did : speaker
+    return speaker && speaker !== current?.id ? speaker : current?.did
   }
   const onRoster = (listener: () => void) => rosters.onChanged(() => listener())
+  const roster = rosterSource(myDidIn, rosters)
   const periodsBuilt = new Listeners<[]>('[ChatStore] Periods of a chat:')
   return {
     chats: {
@@ -81,7 +85,11 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     timeline: windows,
     reactions: windows,
     receipts: windows,
-    membership: rosterSource(myDidIn, rosters),
+    membership: {
+      ...roster,
+      onChanged: (listener) =>
+        combineStops(roster.onChanged(listener), onIdentitySwitch(reader, listener)),
+    },
     presence: {
       seatedIn: (chat) => rosters.get(chat)?.getActiveDids() ?? [],
       connected: presence.isOnline,
