@@ -237,7 +237,7 @@ async function keysToShare(
 }
 
 /** Returns the fields by which a recipient who lacks the chat's pool can add it. */
-async function poolFields(
+export async function poolFields(
   { wsAdapter }: ChatContext,
   chatId: string,
   wanted?: PoolHints,

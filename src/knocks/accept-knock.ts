@@ -1,12 +1,20 @@
 import { logError } from '@/base/errors'
+import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
 import { isForeignDirectChat } from '@/chat/send/direct-chat-titles'
 import { ensureIntroduced } from '@/chat/send/seat/introduction'
 import { readBootstrap } from '@/invites/bootstrap'
 import { joinChatWithInvite } from '@/invites/join'
+import { type InviteData, readInvite } from '@/invites/link'
 import type { AvatarRow } from '@/keys/rows'
-import { type DirectRequest, isDirectRequestKnock } from '@/protocol/contact/knock-messages'
+import {
+  type DirectInvite,
+  type DirectRequest,
+  isDirectRequestKnock,
+} from '@/protocol/contact/knock-messages'
+import { isRecord } from '@/protocol/encoding'
+import { parseChatId } from '@/protocol/events/genesis'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
@@ -93,11 +101,19 @@ export async function joinOfferedChat(
       // With the hint, our join can be sent before the genesis has arrived.
       classHint: { form: 'direct', encryption: encryptionMode, invite: 'closed' },
       ...(bootstrap && { bootstrap }),
+      ...offeredPool(request.invite),
     },
     identity,
   )
   await bindAvatar(context.db, chatId, identity.id)
   return identity
+}
+
+/** Returns how to reach the chat's pool, if the request says so. */
+function offeredPool({ chatId, pool }: DirectInvite): Partial<InviteData> {
+  if (!isRecord(pool)) return {}
+  const { poolKey, poolHints } = readInvite(pool)
+  return omitNullish({ poolSlug: parseChatId(chatId)?.pool, poolKey, poolHints })
 }
 
 /**

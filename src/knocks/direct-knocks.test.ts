@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilAllRead, untilJoined } from '@test/support/chat/group'
 import { until } from '@test/support/until'
-import { testRelay } from '@test/support/relay/relay-client'
+import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
 import { acceptKnock } from './accept-knock'
 import {
@@ -30,8 +31,14 @@ async function acquaintances(relay: Relay) {
 }
 
 /** Founds a direct chat, and prepares the knock that offers it. */
-async function offer(from: ChatClient, to: ChatClient, common: string): Promise<DirectKnockParams> {
-  const chatId = await from.create({ chatType: 'direct', chatName: 'Boris', targetDid: to.did })
+async function offer(
+  from: ChatClient,
+  to: ChatClient,
+  common: string,
+  poolSlug = 'dev',
+): Promise<DirectKnockParams> {
+  const chat = { chatType: 'direct', chatName: 'Boris', targetDid: to.did, poolSlug } as const
+  const chatId = await from.create(chat)
   const confirmed = { purpose: 'direct-knock', confirmed: true } as const
   return {
     avatarId: from.avatar.id,
@@ -65,6 +72,23 @@ it('offers a direct chat with a long note, and brings the peer into it', async (
   expect(await joined).toBe(true)
   await boris.say(params.chatId, 'Hello')
   await untilAllRead(params.chatId, [anna, boris], ['Before', 'Hello'])
+})
+
+it('brings the peer into a chat whose pool they do not have', async () => {
+  const work = { slug: 'work', key: 'Only for work' }
+  const relay = await testRelay({ pools: [DEVELOPMENT_POOL, work] })
+  const { anna, boris, common } = await acquaintances(relay)
+  const router = anna.service.wsAdapter.getPoolRouter()
+  const pool = await testPool(addressFor(relay, 'anna'), work)
+  await router.addPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+  const params = await offer(anna, boris, common, pool.slug)
+  const joined = knockUntilJoined(anna.service, params)
+  const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
+  await acceptKnock(boris.service, id)
+  expect(await joined).toBe(true)
+  await boris.say(params.chatId, 'Hello')
+  await untilAllRead(params.chatId, [anna, boris], ['Hello'])
 })
 
 it('does not let a request pass a group off as a direct chat', async () => {

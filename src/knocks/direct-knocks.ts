@@ -4,6 +4,7 @@ import { untilMembership } from '@/chat/membership/membership-changed'
 import type { OwnIdentity } from '@/chat/ports'
 import { getSigningKeys } from '@/chat/send/sender'
 import { collectBootstrap } from '@/invites/bootstrap'
+import { poolFields } from '@/invites/issue-invite'
 import { cardFromMember, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import {
   buildDirectRequest,
@@ -12,6 +13,7 @@ import {
 } from '@/protocol/contact/knock-messages'
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
+import { getDefaultPoolConfig } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
 import {
   answerFromDb,
@@ -195,7 +197,10 @@ async function directRequest(
   const inviteToken = await hotKeys.signInviteToken(avatarId, chatId, avatarDid)
   const replyTo = await ownMailbox(context, identity)
   const bootstrap = await collectBootstrap(context, chatId)
-  const invite = { chatId, chatName, metaKey, contentKey, inviteToken, encryptionMode }
+  const { poolHints, poolKey } = await poolFields(context, chatId)
+  // Everybody here has the deployment's own pool, and there is little room in a request.
+  const pool = poolKey !== getDefaultPoolConfig()?.key && { pool: { poolKey, poolHints } }
+  const invite = { chatId, chatName, metaKey, contentKey, inviteToken, encryptionMode, ...pool }
 
   const build = (more: { bootstrap?: unknown }) =>
     buildDirectRequest({ invite: { ...invite, ...more }, name: avatarName, note, replyTo })

@@ -148,6 +148,8 @@ export interface DirectInvite extends ChatAccess {
   encryptionMode: 'basic' | 'enhanced'
   /** The chat's first events, for a recipient who cannot sync them yet. Not validated. */
   bootstrap?: unknown
+  /** How to reach the chat's pool, for a recipient who does not have it. Not validated. */
+  pool?: unknown
 }
 
 export interface DirectRequest {
