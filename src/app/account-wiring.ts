@@ -1,6 +1,6 @@
 // Wires the account's storage and personal state to the page's engine.
 
-import { lockholdPorts } from '@/account/lockhold/account-sync'
+import { lockholdPorts } from '@/account/lockhold/lockhold-ports'
 import { accountPorts } from '@/account/ports'
 import { AccountStorage } from '@/chat/devices/account-storage'
 import { chatPorts } from '@/chat/ports'

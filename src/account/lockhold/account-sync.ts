@@ -1,25 +1,15 @@
 // The key-vault extension also keeps a copy of the account: its pools, the keys of its chats, its
 // settings and folders. Another site can then open the account with the extension alone.
 
-import { definePorts, REQUIRED } from '@/base/ports'
 import { errorMessageOf } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
 import { getColdKeySource } from '@/keys/identity/key-source'
 import { LOCKHOLD_SYNC, startupHealth } from '@/platform/startup-health'
 import { relayPorts } from '@/relay/ports'
+import { lockholdPorts } from './lockhold-ports'
 import { type LockholdIdentityAdapter, getLockhold } from './lockhold-service'
 import { type LockholdPullDeps, type LockholdPullResult, pullAccount } from './pull-account'
 import { pushAccount } from './push-account'
-
-/** The page's own engine. */
-export const lockholdPorts = definePorts<LockholdPullDeps>('lockhold', {
-  db: REQUIRED,
-  keyStore: REQUIRED,
-  chatKeys: REQUIRED,
-  avatarKeys: REQUIRED,
-  droppedChats: REQUIRED,
-  connectForSync: REQUIRED,
-})
 
 export class LockholdNotConnectedError extends Error {
   override readonly name = 'LockholdNotConnectedError'

@@ -1,4 +1,3 @@
-import { syncIfConnected } from '@/account/lockhold/account-sync'
 import type { VaultServiceDeps } from '@/account/snapshot/deps'
 import { applyPendingTheme } from '@/account/snapshot/merge-snapshot'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
@@ -10,6 +9,7 @@ import { Listeners } from '@/base/listeners'
 import { AccountSyncSwitch } from '@/collections/personal/account-sync'
 import type { PersonalState } from '@/collections/personal/personal-state'
 import type { StorageTarget } from '@/collections/personal/record-store'
+import { getColdKeySource } from '@/keys/identity/key-source'
 import { openPoolKey } from '@/keys/sealed/sealed-keys'
 import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
@@ -216,7 +216,11 @@ export class AccountStorage implements AccountPort {
     const { chats } = this
     return {
       db: chats.db,
-      pullFromKeyHolder: async () => Boolean(await syncIfConnected()),
+      async pullFromKeyHolder() {
+        if (getColdKeySource() !== 'lockhold') return false
+        const { syncIfConnected } = await import('@/account/lockhold/account-sync')
+        return Boolean(await syncIfConnected())
+      },
       async ensureMailboxPool() {
         await chats.whenServicesUp()
         const pool = await chats.ports.mailbox?.ensureMailboxPool()
