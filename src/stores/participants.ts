@@ -8,7 +8,7 @@ import type {
   PresenceEntry,
   StopWatch,
 } from '@/client/contract/types'
-import { RefusedError } from '@/locales/refusal-words'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
 import { type ParticipantView, participantView } from './participant-view'
@@ -132,14 +132,11 @@ export function setUpParticipants(contract: ContractClient) {
 
     /** Rejects with a `RefusedError` if the command is refused, as does `grantRole`. */
     async removeParticipant(chat: string, did: string): Promise<void> {
-      const answer = await contract.command('member.remove', { chat, did })
-      if (!answer.ok) throw new RefusedError(answer)
+      valueOrThrow(await contract.command('member.remove', { chat, did }))
     },
 
     async grantRole(chat: string, did: string, role: string): Promise<string> {
-      const answer = await contract.command('member.grant', { chat, did, role })
-      if (!answer.ok) throw new RefusedError(answer)
-      return answer.value.role
+      return valueOrThrow(await contract.command('member.grant', { chat, did, role })).role
     },
   }
 }

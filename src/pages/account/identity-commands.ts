@@ -2,31 +2,29 @@
 // Any other identity of the device changes through the avatar store.
 
 import { currentIdentity } from '@/account/current-user'
-import type { CommandAnswer } from '@/client/contract/types'
-import { RefusedError } from '@/locales/refusal-words'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { useAvatarStore } from '@/stores/avatar'
 import { useChatStore } from '@/stores/chat'
 
 export const isCurrentIdentity = (id: string): boolean => id === currentIdentity()?.id
 
 export async function setIdentityName(id: string, name: string): Promise<void> {
-  if (isCurrentIdentity(id)) check(await useChatStore().facade.command('profile.name', { name }))
+  if (isCurrentIdentity(id))
+    valueOrThrow(await useChatStore().facade.command('profile.name', { name }))
   else await useAvatarStore().updateAvatar(id, { name })
 }
 
 export async function setIdentityLanguage(id: string, lang: string): Promise<void> {
-  if (isCurrentIdentity(id)) check(await useChatStore().facade.command('profile.lang', { lang }))
+  if (isCurrentIdentity(id))
+    valueOrThrow(await useChatStore().facade.command('profile.lang', { lang }))
   else await useAvatarStore().setAvatarLanguage(id, lang)
 }
 
 /** Sets an identity's picture to a base64 JPEG. An empty string removes the picture. */
 export async function setIdentityImage(id: string, image: string): Promise<void> {
   const avatars = useAvatarStore()
-  if (isCurrentIdentity(id)) check(await useChatStore().facade.command('profile.image', { image }))
+  if (isCurrentIdentity(id))
+    valueOrThrow(await useChatStore().facade.command('profile.image', { image }))
   else await avatars.setAvatarImage(id, image)
   await avatars.rememberAvatarImage(id, image)
-}
-
-function check(answer: CommandAnswer<unknown>): void {
-  if (!answer.ok) throw new RefusedError(answer)
 }

@@ -1,6 +1,6 @@
 import type { CommandParams, ExportedAccount } from '@/client/contract/types'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { nodeFacade } from '@/client/node/current-node'
-import { RefusedError } from '@/locales/refusal-words'
 import { chatContract } from '@/stores/chat/chat-contract'
 
 /** Builds a file with the whole account. Throws `RefusedError` if that is refused. */
@@ -23,8 +23,7 @@ export const exportAvatarFile = (
   requestFile({ password, avatar, ...(vaultPassword && { vaultPassword }) })
 
 async function requestFile(params: CommandParams['account.export']): Promise<ExportedAccount> {
-  const answer = await chatContract().command('account.export', params)
-  if (!answer.ok) throw new RefusedError(answer)
-  if (!answer.value.file) throw new Error('копия пришла пустой')
-  return answer.value
+  const exported = valueOrThrow(await chatContract().command('account.export', params))
+  if (!exported.file) throw new Error('копия пришла пустой')
+  return exported
 }

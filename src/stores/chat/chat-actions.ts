@@ -1,5 +1,6 @@
-import type { CommandAnswer, ContractClient } from '@/client/contract/types'
+import type { ContractClient } from '@/client/contract/types'
 import { muteUntilFromPreset } from '@/protocol/time'
+import { logRefusal, throwRefusal } from './refusals'
 import type { ChatActions } from './types'
 
 export interface ChatActionsDeps {
@@ -47,14 +48,4 @@ export function setUpChatActions(deps: ChatActionsDeps): ChatActions {
       throwRefusal(await contract.command('chat.key.rotate', { chat, reason }))
     },
   }
-}
-
-function logRefusal<Value>(command: string, answer: CommandAnswer<Value>): CommandAnswer<Value> {
-  if (!answer.ok) console.warn(`[ChatStore] ${command}: ${answer.code} ${answer.message}`)
-  return answer
-}
-
-/** Throws a refused command's message as an error. */
-export function throwRefusal(answer: CommandAnswer<unknown>): void {
-  if (!answer.ok) throw new Error(answer.message)
 }

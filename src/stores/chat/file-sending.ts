@@ -13,7 +13,7 @@ import { PARTS_INFO_SOURCE, partLinksOf, withPartLink } from '@/protocol/events/
 import { fileDescription } from '../files/file-descriptions'
 import { nodeFiles, type PreparedFiles, type SendFilesOptions } from '../files/ports'
 import { orderAttachments } from './attachment-order'
-import { logRefusal } from './log-refusal'
+import { logRefusal } from './refusals'
 import type { FileSendOutcome } from './types'
 
 type SendAnswer = CommandAnswer<{ fileIds: string[] }>

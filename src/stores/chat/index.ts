@@ -17,6 +17,7 @@ import { setUpChatList } from './chat-list'
 import { setUpChatOpening } from './chat-opening'
 import { auditPoolsSeen, poolCommands } from './pool-commands'
 import { chatStorePorts } from './ports'
+import { logRefusal } from './refusals'
 import { ReadMarks } from './timeline/read-marks'
 import { ReceiptQueue } from './timeline/receipt-queue'
 import { setUpSending } from './sending'
@@ -175,16 +176,14 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     timelineEdgeOf: edges.edgeOf,
     windowOf: (chatId) => windows.get(chatId),
     async materializeOlder(chat, before, limit) {
-      const answer = await contract.command('timeline.materialize', { chat, before, limit })
-      if (answer.ok) return answer.value.rows ?? 0
-      console.warn(`[ChatStore] timeline.materialize: ${answer.code} ${answer.message}`)
-      return 0
+      const command = 'timeline.materialize'
+      const answer = logRefusal(command, await contract.command(command, { chat, before, limit }))
+      return answer.ok ? (answer.value.rows ?? 0) : 0
     },
     async fetchHistory(chat) {
-      const answer = await contract.command('history.fetch', { chat })
-      if (answer.ok) return answer.value.asked
-      console.warn(`[ChatStore] history.fetch: ${answer.code} ${answer.message}`)
-      return false
+      const command = 'history.fetch'
+      const answer = logRefusal(command, await contract.command(command, { chat }))
+      return answer.ok && answer.value.asked
     },
 
     readMarkFor,

@@ -2,7 +2,7 @@ import type { CommandParams, ContractClient } from '@/client/contract/types'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
 import { fileSendOutcome, toAttachment } from './file-sending'
-import { logRefusal } from './log-refusal'
+import { logRefusal } from './refusals'
 import type { VideoNote } from './types'
 
 type Details = Pick<CommandParams['file.send'], 'voice' | 'note' | 'media'>

@@ -5,8 +5,7 @@ import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
 import { StickerSendRefusal } from '@/stickers/errors'
-import { throwRefusal } from './chat-actions'
-import { logRefusal } from './log-refusal'
+import { logRefusal, throwRefusal } from './refusals'
 import type { ChatEngine, SendingActions } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000

@@ -1,11 +1,11 @@
 import type { OwnStanding } from '@/chat/membership/own-standing'
 import { once } from '@/client/contract/once'
-import type { CommandAnswer, ContractClient } from '@/client/contract/types'
+import type { ContractClient } from '@/client/contract/types'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { chatFolderPaths } from '@/folder-sync/paths/chat-folder-paths'
 import { FILES_COLLECTION_NAME } from '@/folder-sync/paths/files-collection-writer'
 import type { ChatFileEntry, FolderSyncDeps } from '@/folder-sync/ports'
-import { RefusedError } from '@/locales/refusal-words'
 import { sendFilesAwaitingOutcome, sendFilesTo } from '../chat/file-sending'
 import type { FileRecord } from '../files/file-record'
 import { collectionOwnerDid } from '../pins/message-pins'
@@ -46,7 +46,7 @@ export function folderSyncDeps(chats: ChatSide): FolderSyncDeps {
       const answer = await chats.client()?.command('file.hashAt', { path }, { origin: 'auto' })
       return !answer || (!answer.ok && answer.code === 'unsupported')
         ? undefined
-        : valueOf(answer).hash
+        : valueOrThrow(answer).hash
     },
 
     async standingIn(chatId) {
@@ -77,8 +77,3 @@ const chatFileEntry = (row: FileRecord): ChatFileEntry => ({
   isHere: row.downloadStatus === 'complete',
   isStalled: Boolean(row.downloadStalled),
 })
-
-function valueOf<Value>(answer: CommandAnswer<Value>): Value {
-  if (!answer.ok) throw new RefusedError(answer)
-  return answer.value
-}

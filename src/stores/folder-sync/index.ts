@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { errorMessageOf, logError } from '@/base/errors'
 import type { CommandName, CommandParams, StopWatch } from '@/client/contract/types'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { nodeFacade } from '@/client/node/current-node'
 import type { AllFilesAccess, PickedFolder } from '@/folder-sync/access/folder-access'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
@@ -237,8 +238,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
   ): Promise<void> {
     const node = nodeFacade()
     if (!node) throw new RefusedError({ code: 'unsupported', message: 'узла нет' })
-    const answer = await node.command(name, params)
-    if (!answer.ok) throw new RefusedError(answer)
+    valueOrThrow(await node.command(name, params))
   }
 
   /** Applies a change in the local node if the node keeps the link, and in this page otherwise. */

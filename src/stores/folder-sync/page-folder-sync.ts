@@ -4,6 +4,7 @@ import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'
 import { once } from '@/client/contract/once'
 import type { NodeClient } from '@/client/contract/types'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { nodeFacade } from '@/client/node/current-node'
 import { createFolderSync, type FolderSync } from '@/folder-sync/create'
 import {
@@ -13,7 +14,6 @@ import {
 } from '@/folder-sync/node/move-link-to-node'
 import { FilesCollectionWriter } from '@/folder-sync/paths/files-collection-writer'
 import type { FolderSyncDeps } from '@/folder-sync/ports'
-import { RefusedError } from '@/locales/refusal-words'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { db } from '@/storage/database'
 import { useChatStore } from '../chat'
@@ -59,9 +59,9 @@ function nodeSide(node: NodeClient) {
   })
   const sendFileInPlace: FolderSyncDeps['sendFileInPlace'] = async (chat, file) => {
     const answer = await node.command('file.sendInPlace', { chat, ...file }, { origin: 'auto' })
-    if (!answer.ok) throw new RefusedError(answer)
-    if (!answer.value.fileId) throw new Error('узел не назвал вложение')
-    return answer.value.fileId
+    const { fileId } = valueOrThrow(answer)
+    if (!fileId) throw new Error('узел не назвал вложение')
+    return fileId
   }
   const fileEvents = {
     onFileAdded: (listener: (chatId: string) => void) => nodeFiles()!.onRowsChanged(listener),

@@ -3,17 +3,11 @@ import { logError } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
 import { keySharingConfirmed } from '@/chat/rotation/sharing'
 import { once } from '@/client/contract/once'
-import type {
-  CommandAnswer,
-  CommandParams,
-  ContractClient,
-  MembersValue,
-  Refusal,
-} from '@/client/contract/types'
+import type { CommandParams, ContractClient, MembersValue, Refusal } from '@/client/contract/types'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { nodeFacade } from '@/client/node/current-node'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
-import { RefusedError } from '@/locales/refusal-words'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { db } from '@/storage/database'
@@ -83,7 +77,7 @@ async function requireRecipient(did: string): Promise<void> {
 async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
   const { targetDid, targetName, poolSlug, creatorAvatarId } = order
   await confirmSharing('')
-  const { chatId } = valueOf(
+  const { chatId } = valueOrThrow(
     await chatContract().command('chat.create', {
       name: targetName || abbreviateDid(targetDid),
       type: 'direct',
@@ -185,7 +179,7 @@ async function confirmSharing(chatId: string): Promise<void> {
 async function issueDirectInvite(chat: string, did: string, name: string): Promise<string> {
   const person = { personalFor: did, ...(name && { personalName: name }) }
   const order = { chat, ...person, confirmed: true }
-  return valueOf(await chatContract().command('invite.create', order)).url
+  return valueOrThrow(await chatContract().command('invite.create', order)).url
 }
 
 async function sendDirectKnock({
@@ -199,9 +193,4 @@ async function sendDirectKnock({
   if (answer.ok) return { delivered: true }
   console.warn('[DirectChatInvite] The knock was refused:', answer.code, answer.message)
   return { delivered: false, refusal: answer }
-}
-
-function valueOf<Value>(answer: CommandAnswer<Value>): Value {
-  if (!answer.ok) throw new RefusedError(answer)
-  return answer.value
 }

@@ -1,7 +1,7 @@
 import { createGlobalState } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
 import type { KnockEntry } from '@/client/contract/types'
-import { RefusedError } from '@/locales/refusal-words'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { chatContract } from '../chat/chat-contract'
 import { watchView } from '../chat/watch-view'
@@ -45,7 +45,6 @@ function requestOf(
 /** Returns the id of the chat that an accepted request has opened. Throws if the answer fails. */
 export async function answerKnock(id: string, verdict: KnockVerdict): Promise<string | undefined> {
   const command = verdict === 'accepted' ? 'knock.accept' : 'knock.decline'
-  const answer = await chatContract().command(command, { id })
-  if (!answer.ok) throw new RefusedError(answer)
-  return 'chat' in answer.value ? answer.value.chat || undefined : undefined
+  const value = valueOrThrow(await chatContract().command(command, { id }))
+  return 'chat' in value ? value.chat || undefined : undefined
 }

@@ -4,7 +4,7 @@ import type {
   ContractClient,
   StopWatch,
 } from '@/client/contract/types'
-import { RefusedError } from '@/locales/refusal-words'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { isRecord } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
 import { waitForMember } from '../member-waits'
@@ -68,7 +68,6 @@ export class MessagePins {
     const owner = await collectionOwnerDid(this.client, chat)
     if (!owner) throw new Error('no_collection')
     const record = { chat, owner, name: PINS_COLLECTION_NAME, key: pinKey(messageId), ...value }
-    const answer = await this.client.command('collection.write', record, { origin: 'user' })
-    if (!answer.ok) throw new RefusedError(answer)
+    valueOrThrow(await this.client.command('collection.write', record, { origin: 'user' }))
   }
 }

@@ -3,6 +3,7 @@ import { createAvatar as makeIdentity } from '@/account/identities'
 import { bindAvatarToChat, switchToAvatar } from '@/account/chat-avatars'
 import { omitNullish } from '@/base/values'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { translate } from '@/locales'
 import { caughtWords, RefusedError } from '@/locales/refusal-words'
 import type { AvatarRow } from '@/storage/schema'
@@ -175,9 +176,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     const { joinByInvite, connectToChat } = deps()
     await switchToAvatar(avatar.id)
     const params = { link, avatarId: avatar.id, ...(password && { password }) }
-    const answer = await joinByInvite(params)
-    if (!answer.ok) throw new RefusedError(answer)
-    const chatId = answer.value.chatId || described.chatId
+    const chatId = valueOrThrow(await joinByInvite(params)).chatId || described.chatId
     if (!chatId) throw new Error('The join went through, but no chat was named')
     await bindAvatarToChat(avatar.id, chatId)
     try {

@@ -2,7 +2,7 @@ import { editableTagFields, tagFieldLabelKey } from '@/files/describe/info-block
 import { mimeOf } from '@/files/describe/media-types'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
-import { RefusedError } from '@/locales/refusal-words'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { pickFile } from '@/media/pick-file'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import {
@@ -36,8 +36,7 @@ export async function editInfo({ id, mime, name, info }: FileRecord): Promise<vo
     } as const
   })
   const fields = await askForFields({ title: translate('file_menu.edit_info'), inputs })
-  const answer = fields && (await useChatStore().editFileInfo(id, fields))
-  if (answer && !answer.ok) throw new RefusedError(answer)
+  if (fields) valueOrThrow(await useChatStore().editFileInfo(id, fields))
 }
 
 /** Lets the user pick subtitles or an audio track, and attaches the pick to a video. */
@@ -54,8 +53,7 @@ export async function attachPart({ id, chatId }: FileRecord): Promise<void> {
   })
   if (!fields) return
   const part = { kind: isAudio ? 'audio' : 'subtitles', lang: fields.lang?.trim() || undefined }
-  const answer = await useChatStore().attachPartTo(chatId, id, pickedFromFile(file), part)
-  if (!answer.ok) throw new RefusedError(answer)
+  valueOrThrow(await useChatStore().attachPartTo(chatId, id, pickedFromFile(file), part))
   toast(translate(isAudio ? 'audio_track.attached' : 'subtitles.attached'), 2000, 'success')
 }
 

@@ -8,3 +8,8 @@ export function logRefusal<Answer extends CommandAnswer<unknown>>(
   if (!answer.ok) console.warn(`[ChatStore] ${command}: ${answer.code} ${answer.message}`)
   return answer
 }
+
+/** Throws a refused command's message as an error. */
+export function throwRefusal(answer: CommandAnswer<unknown>): void {
+  if (!answer.ok) throw new Error(answer.message)
+}
