@@ -12,6 +12,7 @@ test('reacts to, pins, sweeps over and forwards messages', async ({ visitor }) =
   await anna.openMessageMenu('One')
   expect(await accessibilityFaults(anna.page)).toEqual([])
   await anna.see('quick-reaction-👍').click()
+  expect(await anna.see('reaction-badge-👍').getAttribute('aria-pressed')).toBe('true')
   await boris.see('reaction-badge-👍').click()
   await until(async () =>
     expect(await anna.see('reaction-badge-👍').getAttribute('title')).toBe('Anna, Boris'),
