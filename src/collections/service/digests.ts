@@ -2,7 +2,7 @@ import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { hasBroadcastChannel } from '@/storage/db/watch-table'
 import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
-import { foldDeclarations } from '../rules/fold'
+import { type CollectionFold, foldDeclarations } from '../rules/fold'
 import { chunkHash, keyPartition, parseStateKey, stateKey, withinHorizon } from '../rules/records'
 import type { RecordValidationContext } from './apply-records'
 import { CHUNK_INDEX_NAME, indexKeysIn } from './tables'
@@ -30,9 +30,13 @@ export class Digests {
   async announce(chatId: string, { roles, now }: RecordValidationContext): Promise<StateDigests> {
     const { chunks, declarations } = await this.#snapshot(chatId)
     const digests: StateDigests = {}
+    // The chunks of a collection follow one another.
+    let fold: CollectionFold | undefined
     for (const { key, hash } of chunks) {
       const [, owner, name, chunk] = key
-      const { description } = foldDeclarations(owner, name, declarations, roles.levelAt).current
+      if (fold?.owner !== owner || fold.name !== name)
+        fold = foldDeclarations(owner, name, declarations, roles.levelAt)
+      const { description } = fold.current
       if (!description) continue
       if (withinHorizon(chunk, description, now)) digests[stateKey(owner, name, chunk)] = hash
       else await recordsOfChunk(this.db, key).delete()
