@@ -9,9 +9,10 @@ import { page, userEvent } from 'vitest/browser'
 import { sleep } from '@/base/sleep'
 import { copyText } from '@/shell/dialogs/clipboard'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { createToast } from '@/shell/dialogs/toast'
 import { useNarrowScreen } from '@/platform/window/use-narrow-screen'
+import { escapeHtml } from '@/text/escape-html'
 import { until } from '../support/until'
 
 const { present, confirm, confirmDestructive, prompt } = confirmDialog
@@ -161,7 +162,7 @@ it('returns the focus to an element that was scrolled away, without scrolling ba
 })
 
 it('sanitizes the dialog message down to text and basic formatting', async () => {
-  const name = escapeMarkup('<i>Anna</i> & Co')
+  const name = escapeHtml('<i>Anna</i> & Co')
   const message = `<b class="x" onclick="alert(1)">${name}</b><br><a href="javascript:alert(1)">go</a><img src=x onerror="alert(1)">`
   const answer = confirm('Who?', message)
   await opened('Who?')

@@ -3,7 +3,7 @@ import { translate as t } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { setIdentityImage } from './identity-commands'
 
 /** Shows an identity's picture menu. Returns "pick", "remove", or another word if it was closed. */

@@ -1,10 +1,11 @@
 import { once } from '@/client/contract/once'
 import { translate as t } from '@/locales'
 import { copyWithToast } from '@/shell/dialogs/clipboard'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useChatStore } from '@/stores/chat'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
+import { escapeHtml } from '@/text/escape-html'
 import { isCurrentIdentity } from './identity-commands'
 
 /** Copies an identity's name, DID and public cold key. If copying fails, a dialog shows them. */
@@ -15,7 +16,7 @@ export async function copyCard({ id, name, did }: AvatarRow): Promise<void> {
   if (!did || !key) return showOutcome('danger', t('profile.keys.card_unavailable'))
   const lines = [name, did, key]
   if (await copyWithToast(lines.join('\n'), t('profile.keys.card_copied'))) return
-  const markup = `<code>${lines.map(escapeMarkup).join('<br>')}</code>`
+  const markup = `<code>${lines.map(escapeHtml).join('<br>')}</code>`
   await confirmDialog.alert(t('profile.keys.copy_card'), markup)
 }
 

@@ -2,7 +2,7 @@ import { translate as t } from '@/locales'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { setIdentityName } from './identity-commands'
 
 /** An identity has no colour field: its description holds the colour, after this prefix. */

@@ -1,7 +1,8 @@
 import { translate as t } from '@/locales'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import type { WhileBusy } from '@/stores/use-busy'
+import { escapeHtml } from '@/text/escape-html'
 import { copyCard } from './copy-card'
 import { exportIdentity } from './export-identity'
 import { isCurrentIdentity } from './identity-commands'
@@ -50,7 +51,7 @@ export async function showKeyMenu(
     title: t('profile.keys.title'),
     subtitle: name,
     message: did
-      ? `DID: <code>${escapeMarkup(did.slice(0, SHOWN_DID_CHARS))}...</code>`
+      ? `DID: <code>${escapeHtml(did.slice(0, SHOWN_DID_CHARS))}...</code>`
       : t('profile.keys.no_did'),
     verticalButtons: true,
     buttons: [

@@ -3,7 +3,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useChatStore } from '@/stores/chat'
 import type { WhileBusy } from '@/stores/use-busy'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { isCurrentIdentity } from './identity-commands'
 
 /** Asks for confirmation, replaces the current identity's hot key and shows the outcome. */

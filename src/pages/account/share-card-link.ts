@@ -5,7 +5,7 @@ import { translate as t } from '@/locales'
 import { cardLink, type PeerCard } from '@/protocol/contact/cards'
 import { shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { useChatStore } from '@/stores/chat'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** A new identity's mailbox is set up in the background, which may take a moment. */
 const CARD_WAIT_MS = 4000

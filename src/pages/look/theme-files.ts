@@ -4,7 +4,7 @@ import { saveBlobToDevice } from '@/files/vault/save-blob'
 import { useThemeStore } from '@/stores/theme'
 import { THEME_FILE_EXT, THEME_FILE_MAX_BYTES, THEME_FILE_MIME } from '@/themes/theme-file'
 import { saveAppliedTheme } from '@/views/messages/parts/save-applied-theme'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** Lets the user pick a theme file, applies its theme and shares it with the account's devices. */
 export async function importTheme(): Promise<void> {

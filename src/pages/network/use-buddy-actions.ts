@@ -1,12 +1,12 @@
 import { errorMessageOf } from '@/base/errors'
 import { translate as t } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import type { BuddyBotRecord } from '@/storage/schema'
 import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { chatContract } from '@/stores/chat/chat-contract'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { escapeHtml } from '@/text/escape-html'
 
 const NAME_MAX_CHARS = 50
 
@@ -60,7 +60,7 @@ export function useBuddyActions() {
   }
 
   async function remove({ id, name }: BuddyBotRecord): Promise<void> {
-    const question = t('buddy.remove_message', { name: escapeMarkup(name) })
+    const question = t('buddy.remove_message', { name: escapeHtml(name) })
     const title = t('buddy.remove_title')
     if (!(await confirmDialog.confirmDestructive(title, question, t('buddy.remove_btn')))) return
     await store.removeBuddy(id)

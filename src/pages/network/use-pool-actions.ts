@@ -2,10 +2,11 @@ import { until } from '@vueuse/core'
 import type { CommandAnswer, CommandParams, PoolEntry } from '@/client/contract/types'
 import { translate as t } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { useChatStore } from '@/stores/chat'
+import { escapeHtml } from '@/text/escape-html'
 import { poolRelayStatus } from '@/views/chat/notices/pool-status'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { SERVER_CHECK_TIMEOUT_MS } from './check-server'
 
 /** The pool commands with their questions and toasts. `add` and `save` return whether they worked. */
@@ -41,7 +42,7 @@ export function usePoolActions() {
   }
 
   async function remove({ id, name }: PoolEntry): Promise<void> {
-    const question = t('pool.section.delete_message', { name: escapeMarkup(name) })
+    const question = t('pool.section.delete_message', { name: escapeHtml(name) })
     if (!(await confirmDialog.confirmDestructive(t('pool.section.delete_title'), question))) return
     const answer = await store.removePoolRecord({ pool: id })
     report(answer, t('pool.section.deleted', { name }), 'pool.section.delete_failed')

@@ -6,7 +6,7 @@ import { defaultAccountFileName, downloadBackupFile } from '@/shell/account/down
 import { exportAccountFile } from '@/shell/account/export-account-file'
 import { confirmDialog, type DialogInput } from '@/shell/dialogs/dialog-queue'
 import type { WhileBusy } from '@/stores/use-busy'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { findKeyOwner, refreshColdKeyState } from './cold-key-state'
 
 const MIN_PASSWORD_LENGTH = 8

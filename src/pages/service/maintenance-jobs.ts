@@ -3,7 +3,7 @@ import { errorMessageOf } from '@/base/errors'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { translate as t } from '@/locales'
 import { useChatStore } from '@/stores/chat'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** Each job returns the text of its success toast. */
 const JOBS = {

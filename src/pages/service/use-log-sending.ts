@@ -2,7 +2,7 @@ import { computed, shallowRef, watch } from 'vue'
 import type { CommandValues, ContractClient } from '@/client/contract/types'
 import { translate as t } from '@/locales'
 import { useBusy } from '@/stores/use-busy'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 export const LOG_PERIODS = ['15m', '1h', 'start'] as const
 type LogPeriod = (typeof LOG_PERIODS)[number]

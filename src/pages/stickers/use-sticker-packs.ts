@@ -2,12 +2,13 @@ import { createSharedComposable, watchDebounced } from '@vueuse/core'
 import { onScopeDispose, shallowRef } from 'vue'
 import { translate as t } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { installedStickerPacks, whenStickerPackService } from '@/stickers/current-service'
 import type { InstalledPack } from '@/stickers/service/sticker-pack-service'
 import { useAvatarStore } from '@/stores/avatar'
 import { useChatStore } from '@/stores/chat'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
+import { escapeHtml } from '@/text/escape-html'
 
 /** The chat list changes with every message, so several changes cause one reading. */
 const RELOAD_DELAY_MS = 300
@@ -47,7 +48,7 @@ export function useStickerPacks() {
   async function uninstall({ packChatId, name }: InstalledPack): Promise<void> {
     const isAgreed = await confirmDialog.confirmDestructive(
       t('profile.stickers.uninstall_title'),
-      t('profile.stickers.uninstall_message', { name: escapeMarkup(name) }),
+      t('profile.stickers.uninstall_message', { name: escapeHtml(name) }),
       t('profile.stickers.btn_remove'),
     )
     if (!isAgreed) return

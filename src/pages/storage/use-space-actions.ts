@@ -2,11 +2,12 @@ import type { ChatSpaceUsage } from '@/files/space/types'
 import { useByteFormatter } from '@/locales/byte-format'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords, RefusedError } from '@/locales/refusal-words'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
+import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** Returns the actions that free or limit disk space. `onChanged` is called after each of them. */
 export function useSpaceActions(onChanged: () => void) {
@@ -36,7 +37,7 @@ export function useSpaceActions(onChanged: () => void) {
     })
 
   async function removeOnlyHere({ chat, count, bytes }: ChatSpaceUsage): Promise<void> {
-    const named = { chat: escapeMarkup(chatName(chat)), count, size: formatBytes(bytes) }
+    const named = { chat: escapeHtml(chatName(chat)), count, size: formatBytes(bytes) }
     const isAgreed = await confirmDialog.confirmDestructive(
       t('space.breakdown.drop_header'),
       t('space.breakdown.drop_message', named),

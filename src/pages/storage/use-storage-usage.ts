@@ -7,7 +7,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
 import { useBusy } from '@/stores/use-busy'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { type MediaUsage, usageFromSpaceView } from './storage-usage'
 
 /** Counts the stored media, and clears it for one chat or for all. */

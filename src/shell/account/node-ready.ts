@@ -3,7 +3,7 @@ import { currentNodeGate } from '@/client/node/current-node'
 import type { GateState, NodeGate } from '@/client/node/session/gate'
 import { translate } from '@/locales'
 import { confirmDialog, type DialogInput } from '../dialogs/dialog-queue'
-import { showToast } from '../dialogs/toast'
+import { showOutcome } from '../dialogs/toast'
 import { gateRefusalText } from '../node/gate-refusal-text'
 
 type GateKind = GateState['kind']
@@ -21,7 +21,10 @@ export async function ensureNodeReady(filePassword: string): Promise<boolean> {
   const refusal = await gate.initialize(password)
   if (!refusal) return true
   console.warn('[учётка] The node was not set up:', refusal.code)
-  showError(translate('profile.backup.import_failed', { error: gateRefusalText(refusal.code) }))
+  showOutcome(
+    'danger',
+    translate('profile.backup.import_failed', { error: gateRefusalText(refusal.code) }),
+  )
   return false
 }
 
@@ -95,7 +98,8 @@ async function askNewLockPassword(): Promise<string | undefined> {
   const { password = '', repeat } = data
   const isShort = passwordTooShort(password)
   if (!isShort && password === repeat) return password
-  showError(
+  showOutcome(
+    'danger',
     isShort
       ? translate('welcome.lock_password_short', { min: MIN_LOCK_PASSWORD_LENGTH })
       : translate('welcome.lock_password_mismatch'),
@@ -109,6 +113,3 @@ const newPassword = (name: string, placeholder: string): DialogInput => ({
   placeholder: translate(placeholder),
   autocomplete: 'new-password',
 })
-
-const showError = (message: string): void =>
-  void showToast({ message, duration: 3000, color: 'danger' })

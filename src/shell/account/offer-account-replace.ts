@@ -2,7 +2,8 @@ import { listAccountFileDids } from '@/account/file/account-file-names'
 import { nodeFacade } from '@/client/node/current-node'
 import { keyPorts } from '@/keys/ports'
 import { translate } from '@/locales'
-import { confirmDialog, escapeMarkup } from '../dialogs/dialog-queue'
+import { escapeHtml } from '@/text/escape-html'
+import { confirmDialog } from '../dialogs/dialog-queue'
 import { replaceDeviceAccount } from './replace-account'
 
 /** Asks whether to erase the device for the account in the file. `name` is whose device it is now. */
@@ -11,7 +12,7 @@ export async function offerAccountReplace(
   file: string,
   password: string,
 ): Promise<void> {
-  const message = translate('profile.backup.replace_message', { name: escapeMarkup(name) })
+  const message = translate('profile.backup.replace_message', { name: escapeHtml(name) })
   const warning = (await extensionHoldsAnother(file))
     ? `<br><br>${translate('profile.backup.replace_lockhold_other')}`
     : ''
@@ -29,7 +30,7 @@ export async function offerAccountReplace(
 async function askLockPassword(name: string): Promise<string | undefined> {
   const { role, data } = await confirmDialog.present({
     title: translate('profile.backup.replace_title'),
-    message: translate('profile.backup.replace_password', { name: escapeMarkup(name) }),
+    message: translate('profile.backup.replace_password', { name: escapeHtml(name) }),
     inputs: [
       {
         name: 'password',

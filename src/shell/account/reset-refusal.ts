@@ -1,12 +1,12 @@
 import type { DeviceResetResult } from '@/account/reset/device-reset'
 import { translate } from '@/locales'
-import { showToast } from '../dialogs/toast'
+import { showOutcome } from '../dialogs/toast'
 
 /** Tells the user why a reset was refused. */
 export function showResetRefusal(result: DeviceResetResult): void {
   if (result.type !== 'refused') return
   const message = translate('profile.danger.reset_failed', { error: refusalText(result) })
-  void showToast({ message, duration: 3000, color: 'danger' })
+  showOutcome('danger', message)
 }
 
 function refusalText({ reason, retryAfterMs }: Extract<DeviceResetResult, { type: 'refused' }>) {

@@ -12,7 +12,7 @@ import {
   isDeviceResetLockHeld,
 } from '@/platform/tabs/device-tabs'
 import { translate } from '@/locales'
-import { showToast } from '../dialogs/toast'
+import { showOutcome } from '../dialogs/toast'
 import { loadStartPage } from './load-start-page'
 import { askImportPassword, importAccountFile } from './run-account-import'
 import { askOrphan, beginReset, setImporting, waitForResetElsewhere } from './reset-elsewhere'
@@ -71,5 +71,5 @@ async function importNow(file: string, password: string): Promise<void> {
   // Another tab has created an identity in the erased device. It is not replaced unasked.
   const error = translate('refusal.identity_present')
   const message = translate('profile.backup.import_failed', { error })
-  await showToast({ message, duration: 3000, color: 'danger' })
+  showOutcome('danger', message)
 }

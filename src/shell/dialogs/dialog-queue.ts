@@ -45,7 +45,7 @@ export interface DialogButton {
 export interface ConfirmDialogOptions {
   title: string
   subtitle?: string
-  /** Rendered as HTML: pass names and other untrusted text through `escapeMarkup`. */
+  /** Rendered as HTML: pass names and other untrusted text through `escapeHtml`. */
   message?: string
   inputs?: DialogInput[]
   checkboxes?: DialogCheckbox[]
@@ -176,9 +176,5 @@ export function createDialogQueue() {
 export const confirmDialog = createDialogQueue()
 
 export const useConfirmDialog = () => confirmDialog
-
-/** Escapes a name or other untrusted text for use in a dialog's message. */
-export const escapeMarkup = (text: string): string =>
-  text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
 const cancelButton = (): DialogButton => ({ text: translate('common.cancel'), role: 'cancel' })

@@ -1,7 +1,8 @@
 import { translate as t } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
+import { escapeHtml } from '@/text/escape-html'
 import { copyText } from './clipboard'
-import { confirmDialog, escapeMarkup } from './dialog-queue'
+import { confirmDialog } from './dialog-queue'
 import { showToast } from './toast'
 
 export interface ShareTexts {
@@ -25,7 +26,7 @@ export async function shareOrCopyLink(
     void showToast({ message: copied, duration, color: 'warning' })
     return 'copied'
   }
-  await confirmDialog.alert(show, `<code>${escapeMarkup(url)}</code>`)
+  await confirmDialog.alert(show, `<code>${escapeHtml(url)}</code>`)
   return 'shown'
 }
 

@@ -13,3 +13,8 @@ export const createToast = async (options: ToastOptions): Promise<HTMLIonToastEl
 /** Creates and shows a toast. */
 export const showToast = async (options: ToastOptions): Promise<void> =>
   (await createToast(options)).present()
+
+/** Shows how an action ended: a success for two seconds, a warning or failure for three. */
+export function showOutcome(color: 'success' | 'warning' | 'danger', message: string): void {
+  void showToast({ message, color, duration: color === 'success' ? 2000 : 3000 })
+}

@@ -10,7 +10,7 @@ import { useChatStore } from '@/stores/chat'
 import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
 import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
-import { showToast } from '../dialogs/toast'
+import { showOutcome, showToast } from '../dialogs/toast'
 import { navigate } from '../navigation'
 import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
 
@@ -63,7 +63,7 @@ export async function handleSharedFiles(files: readonly SharedFile[]): Promise<v
       return
     case 'error': {
       const key = decision.reason === 'no-avatar' ? 'share.no_avatar' : 'share.no_chats'
-      void showToast({ message: translate(key), color: 'danger', duration: 3000 })
+      showOutcome('danger', translate(key))
       return releaseAll(files)
     }
     case 'import':
@@ -113,7 +113,7 @@ async function importShared(file: SharedFile): Promise<void> {
   } catch (error) {
     console.error('[SharedFiles]', error)
     const message = translate('profile.backup.read_failed')
-    void showToast({ message, color: 'danger', duration: 3000 })
+    showOutcome('danger', message)
   } finally {
     await releaseSharedFile(file)
   }

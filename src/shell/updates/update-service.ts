@@ -4,7 +4,7 @@ import type { HttpPlugin, KivUpdatePlugin } from '@/platform/native/bridge'
 import { nativePlatform } from '@/platform/native/native-platform'
 import { shellPlugin } from '@/platform/native/plugins'
 import { APP_VERSION } from '@/storage/journal/version'
-import { showToast } from '../dialogs/toast'
+import { showOutcome } from '../dialogs/toast'
 import { type AppBuild, appsManifestUrl, isSafeDownload, parseAppsManifest } from './apps-manifest'
 import { versionIsNewer } from './version-is-newer'
 
@@ -49,7 +49,7 @@ export const updateService = {
     } catch (error) {
       console.warn('[Обновление] The feed was not read:', error)
       const message = translate('update.app_failed', { version })
-      void showToast({ message, color: 'danger', duration: 3000 })
+      showOutcome('danger', message)
     }
     isStarting = false
   },

@@ -3,7 +3,7 @@ import { errorMessageOf } from '@/base/errors'
 import { translate as t } from '@/locales'
 import { ContactKeyError, getContactsService } from '@/contacts/contacts-service'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { parseContactCardText } from './parse-contact-card'
 
 const REFUSALS = new Map([
@@ -47,8 +47,7 @@ export async function addContactByHand(): Promise<void> {
     ],
     defaultRole: 'confirm',
   })
-  if (role === 'confirm')
-    void showToast({ message: t('contacts.added'), duration: 2000, color: 'success' })
+  if (role === 'confirm') showOutcome('success', t('contacts.added'))
 }
 
 const textInput = (name: string, label: string, placeholder: string) => ({
@@ -64,7 +63,7 @@ async function addFrom(ownerId: string, values: Record<string, unknown>): Promis
     const value = values[name]
     return typeof value === 'string' ? value.trim() : ''
   })
-  if (problem) void showToast({ message: problem, duration: 3000, color: 'danger' })
+  if (problem) showOutcome('danger', problem)
   return !problem
 }
 

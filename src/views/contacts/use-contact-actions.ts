@@ -2,7 +2,7 @@ import { currentIdentity } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import type { ContactDetails, ContactParticipant } from '@/contacts/contacts-service'
 import { translate as t } from '@/locales'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useBusy } from '@/stores/use-busy'
 import { bidiIsolated } from '@/text/bidi-isolated'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
@@ -24,11 +24,11 @@ export function useContactActions() {
     return whileBusy(async () => {
       try {
         await work(await loadContacts(), owner.id)
-        void showToast({ message: done, duration: 2000, color: 'success' })
+        showOutcome('success', done)
         return true
       } catch (error) {
         logError('[Contacts] The change was not stored:')(error)
-        void showToast({ message: t(failed), duration: 3000, color: 'danger' })
+        showOutcome('danger', t(failed))
         return false
       }
     })

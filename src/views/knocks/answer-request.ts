@@ -1,7 +1,7 @@
 import { currentIdentity } from '@/account/current-user'
 import { translate as t } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import { closeOpenMenus } from '@/shell/menus'
 import { navigate } from '@/shell/navigation'
 import { holdKnockNote } from '@/stores/knocks/knock-notes'
@@ -37,6 +37,6 @@ async function addToContacts(request: KnockRequest, chatId: string): Promise<voi
     await rememberDirectPeer(getContactsService(), owner.id, { avatarDid, chatId, name })
   } catch (error) {
     console.warn('[Стук] The contact was not added:', error)
-    void showToast({ message: t('knock.contact_failed'), duration: 3000, color: 'warning' })
+    showOutcome('warning', t('knock.contact_failed'))
   }
 }

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@/base/errors'
 import { CollectionRefusal } from '@/client/collections-client'
 import { hasTranslation, translate } from '@/locales'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** Says in words why something could not be done to a list. */
 export function collectionErrorText(error: unknown, t = translate): string {
@@ -19,4 +19,4 @@ function nameOf(error: unknown): string | undefined {
 }
 
 export const showCollectionError = (error: unknown): void =>
-  void showToast({ message: collectionErrorText(error), duration: 3000, color: 'danger' })
+  showOutcome('danger', collectionErrorText(error))

@@ -2,8 +2,9 @@ import { onScopeDispose, shallowRef } from 'vue'
 import { type CollectionItem, itemsOf } from '@/client/collections-client'
 import type { CollectionRef } from '@/client/contract/types'
 import { translate } from '@/locales'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { useChatStore } from '@/stores/chat'
+import { escapeHtml } from '@/text/escape-html'
 import { playListWithToast, type PlayListOptions, tracksOfItems } from './play-track-list'
 import { useCollectionPicker } from './use-collection-picker'
 
@@ -63,7 +64,7 @@ export function useCollectionList(list: CollectionRef) {
   async function askToDelete(title: string): Promise<boolean> {
     const isSure = await confirmDialog.confirmDestructive(
       translate('collections.delete_list'),
-      escapeMarkup(translate('collections.delete_list_message', { title })),
+      escapeHtml(translate('collections.delete_list_message', { title })),
     )
     return isSure && tryTo(() => lists().remove(chat, list))
   }

@@ -6,7 +6,7 @@ import {
 } from '@/client/collections-client'
 import { translate } from '@/locales'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { shownFileName } from '@/text/shown-file-name'
 import { showCollectionError } from './collection-error-text'
@@ -35,8 +35,7 @@ const lists = (): CollectionsClient => new CollectionsClient(useChatStore().faca
 
 const showError = showCollectionError
 
-const showDone = (message: string): void =>
-  void showToast({ message, duration: 2000, color: 'success' })
+const showDone = (message: string): void => showOutcome('success', message)
 
 /** Lets the user choose one of the options. Returns undefined if they cancel. */
 async function pick<Value extends string>(

@@ -6,7 +6,7 @@ import { caughtWords } from '@/locales/refusal-words'
 import { changeSettings } from '@/storage/settings/actions'
 import type { DefaultedSettings } from '@/storage/settings/defaults'
 import type { SettingKey } from '@/storage/settings/stamps'
-import { showOutcome } from './show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 type SettingsPatch = Partial<Record<SettingKey, unknown>>
 

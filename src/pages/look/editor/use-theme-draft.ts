@@ -8,7 +8,7 @@ import { draftOf, type ThemeDraft, themeOfDraft } from '@/themes/theme-draft'
 import { validateTheme } from '@/themes/theme-file'
 import { themeService } from '@/themes/theme-service'
 import { type ThemeVariables, themeCssVariables } from '@/themes/theme-variables'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 const SAVE_DELAY_MS = 300
 

@@ -5,9 +5,10 @@ import { MIN_LOCK_PASSWORD_LENGTH, passwordTooShort } from '@/client/node/lock-p
 import type { NodeVault } from '@/client/node/current-node'
 import { type ServiceCard, serviceIsIn } from '@/client/node/session/device'
 import { translate as t } from '@/locales'
-import { confirmDialog, type DialogInput, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog, type DialogInput } from '@/shell/dialogs/dialog-queue'
 import { gateRefusalText } from '@/shell/node/gate-refusal-text'
-import { showOutcome } from '@/views/settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
+import { escapeHtml } from '@/text/escape-html'
 import type { NodeAccessClient, NodeVaultState } from './node-lock-state'
 
 const PIN = /^[0-9]{4}$/
@@ -88,7 +89,7 @@ export function nodeLockCommands(vault: Pick<NodeVault, 'command'>) {
 
     async revoke({ id: client, name }: NodeAccessClient): Promise<void> {
       const title = t('node_lock.revoke')
-      const message = t('node_lock.revoke_message', { name: escapeMarkup(name) })
+      const message = t('node_lock.revoke_message', { name: escapeHtml(name) })
       if (!(await confirmDialog.confirmDestructive(title, message, title))) return
       const password = await askLockPassword(title)
       if (password)

@@ -9,7 +9,7 @@ import {
   shouldNotify,
   showMessageNotification,
 } from '@/platform/notifications'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { pageCallService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
@@ -48,9 +48,7 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
       }),
       calls.onReconnecting(callSounds.playReconnectKnock),
       calls.onPeerReturned(callSounds.playPeerReturnedTone),
-      calls.onFull(
-        () => void showToast({ message: translate('call.full'), duration: 3000, color: 'warning' }),
-      ),
+      calls.onFull(() => showOutcome('warning', translate('call.full'))),
     ]
     onCleanup(() => {
       for (const stop of stops) stop()

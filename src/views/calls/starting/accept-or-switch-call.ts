@@ -1,7 +1,8 @@
 import type { JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
-import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { callCommands, callOverview, switchCall } from '@/stores/calls'
+import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 
 /**
@@ -19,7 +20,7 @@ export async function acceptOrSwitchCall(
     return true
   }
   const label = (id: string) =>
-    escapeMarkup(shortLabel(titleOf(id) || translate('call.switch.unnamed'), NAME_MAX_CHARS))
+    escapeHtml(shortLabel(titleOf(id) || translate('call.switch.unnamed'), NAME_MAX_CHARS))
   const isSure = await useConfirmDialog().confirmDestructive(
     translate('call.switch.title'),
     translate('call.switch.message', { from: label(running.chatId), to: label(chatId) }),

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@/base/errors'
 import { translate } from '@/locales'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** Tells the user that a call was not started or answered. */
 export function reportCallFailure(error: unknown): void {
@@ -10,5 +10,5 @@ export function reportCallFailure(error: unknown): void {
   const message = isRefused
     ? translate('call.no_sound.no_mic')
     : translate('call.failed', { reason })
-  void showToast({ message, duration: 3000, color: 'danger' })
+  showOutcome('danger', message)
 }

@@ -1,5 +1,5 @@
 import { translate } from '@/locales'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { callCommands, callOverview, callViewFor } from '@/stores/calls'
 import { callNoSoundNotice } from './no-sound-notice'
 import { reportCallFailure } from './report-call-failure'
@@ -10,7 +10,7 @@ export async function startCall(chatId: string): Promise<void> {
   const running = callOverview().active
   const isBusy = running !== null && running.chatId !== chatId
   const obstacle = isBusy ? 'call.switch.title' : blocks && reason
-  if (obstacle) return showToast({ message: translate(obstacle), duration: 3000, color: 'warning' })
+  if (obstacle) return showOutcome('warning', translate(obstacle))
   try {
     await callCommands.start(chatId)
   } catch (error) {

@@ -1,8 +1,9 @@
 import type { FolderLinkOptions } from '@/folder-sync/links/folder-link'
 import { translate } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
-import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { type FolderLinkOutcome, useFolderSyncStore } from '@/stores/folder-sync'
+import { escapeHtml } from '@/text/escape-html'
 import { toast } from '../files/actions/file-toasts'
 
 type LinkingResult = 'linked' | 'access_needed' | 'not_linked'
@@ -26,7 +27,7 @@ export async function linkFolder(
       case 'in_place_refused': {
         const isAgreed = await useConfirmDialog().confirm(
           translate('folderSync.in_place_refused_header'),
-          translate('folderSync.in_place_refused_message', { folder: escapeMarkup(outcome.label) }),
+          translate('folderSync.in_place_refused_message', { folder: escapeHtml(outcome.label) }),
           translate('folderSync.in_place_refused_confirm'),
         )
         return isAgreed ? follow(await store.linkAsCopy(chatId, outcome, options)) : 'not_linked'

@@ -5,7 +5,7 @@ import { currentLocale, translate } from '@/locales'
 import { languageOptions } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import type { AvatarRow } from '@/storage/schema'
 import type { ChatStore } from '@/stores/chat'
 import { InviteContext } from '../../joining/invite-flow'
@@ -24,7 +24,7 @@ export async function chooseIdentity(
   } catch (error) {
     console.error('[ChatView] Failed to switch the identity:', error)
     // Compared by name, because importing the class would pull the sending code into this bundle.
-    if (error instanceof Error && error.name === 'JoinRightDeniedError') await showDenial()
+    if (error instanceof Error && error.name === 'JoinRightDeniedError') showDenial()
   }
 }
 
@@ -46,12 +46,7 @@ async function switchIdentity(
   await store.ensureIntroduced(avatar, chatId, omitNullish({ inviteToken, inviterDid }))
 }
 
-const showDenial = () =>
-  showToast({
-    message: translate('chat_view.avatar_switch_denied'),
-    duration: 3000,
-    color: 'warning',
-  })
+const showDenial = (): void => showOutcome('warning', translate('chat_view.avatar_switch_denied'))
 
 /** Asks for a name and a language, creates an identity from them and chooses it. */
 export async function createIdentity(
@@ -86,6 +81,6 @@ export async function createIdentity(
     )
   } catch (error) {
     const message = caughtWords(error, translate, 'profile.avatar.create_failed')
-    await showToast({ message, duration: 3000, color: 'danger' })
+    showOutcome('danger', message)
   }
 }

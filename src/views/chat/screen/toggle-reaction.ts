@@ -1,7 +1,7 @@
 import { chatState } from '@/chat/chat-state'
 import { translate } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { identityIn } from '@/stores/chat/identity-in'
 
@@ -17,5 +17,5 @@ export async function toggleReaction(
   const answer = await (isGiven ? store.removeReaction : store.addReaction)(messageId, emoji)
   if (!answer || answer.ok) return
   const message = refusalWords(answer, translate, 'chat.reaction.failed')
-  await showToast({ message, duration: 3000, color: 'danger' })
+  showOutcome('danger', message)
 }

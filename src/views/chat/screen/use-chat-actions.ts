@@ -4,14 +4,12 @@ import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'
 import type { MutePreset } from '@/protocol/time'
 import type { InviteMode } from '@/protocol/types'
-import { escapeMarkup, useConfirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
+import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import type { LeftChatAction } from '../../messages/composer/left-chat'
-
-const succeed = (message: string) => showToast({ message, duration: 2000, color: 'success' })
-const fail = (message: string) => showToast({ message, duration: 3000, color: 'danger' })
 
 /** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
 export function useChatActions() {
@@ -19,33 +17,31 @@ export function useChatActions() {
   const { t } = useInterfaceLanguage()
   const { confirmDestructive } = useConfirmDialog()
 
-  const report = (answer: CommandAnswer, done: string, failedKey: string) =>
-    answer.ok ? succeed(done) : fail(refusalWords(answer, t, failedKey))
+  function report(answer: CommandAnswer, done: string, failedKey: string): void {
+    if (answer.ok) showOutcome('success', done)
+    else showOutcome('danger', refusalWords(answer, t, failedKey))
+  }
 
   async function mute(chatId: string, mode: MutePreset | number): Promise<void> {
     try {
       await store.setChatMute(chatId, mode)
-      void succeed(t(mode === 'off' ? 'chat.mute.off' : 'chat.mute.on'))
+      showOutcome('success', t(mode === 'off' ? 'chat.mute.off' : 'chat.mute.on'))
     } catch (error) {
       console.error('[ChatView] The mute was not changed:', error)
-      void fail(t('common.error'))
+      showOutcome('danger', t('common.error'))
     }
   }
 
   async function pin(chatId: string, pinned: boolean): Promise<void> {
-    if (!(await store.setChatPinned(chatId, pinned)).ok) void fail(t('common.error'))
+    if (!(await store.setChatPinned(chatId, pinned)).ok) showOutcome('danger', t('common.error'))
   }
 
   async function leave(chatId: string): Promise<void> {
     const name = shortLabel(store.rowOf(chatId)?.title || chatId, NAME_MAX_CHARS)
-    const question = t('chat_view.leave_message', { name: escapeMarkup(name) })
+    const question = t('chat_view.leave_message', { name: escapeHtml(name) })
     if (!(await confirmDestructive(t('chat.header.leave'), question, t('chat_view.leave_btn'))))
       return
-    void report(
-      await store.leaveChat(chatId),
-      t('chat_view.left', { name }),
-      'chat_view.leave_failed',
-    )
+    report(await store.leaveChat(chatId), t('chat_view.left', { name }), 'chat_view.leave_failed')
   }
 
   async function erase(chatId: string, how: 'purge' | 'block'): Promise<void> {
@@ -54,18 +50,13 @@ export function useChatActions() {
       return
     const answer = await (how === 'purge' ? store.purgeChat(chatId) : store.blockChat(chatId))
     const done = t(how === 'purge' ? 'chat.left_banner.purged' : 'chat.left_banner.blocked')
-    void report(answer, done, `${key}_failed`)
+    report(answer, done, `${key}_failed`)
   }
 
   /** Asks the other person of a left direct chat to let us in again. */
   async function askPeerBack(chat: string): Promise<void> {
     const { peer: to, name } = store.rowOf(chat) ?? {}
-    if (!to)
-      return showToast({
-        message: t('chat.left_banner.no_peer'),
-        duration: 3000,
-        color: 'warning',
-      })
+    if (!to) return showOutcome('warning', t('chat.left_banner.no_peer'))
     // Asked here, because the command would give up while the user is still thinking.
     if (!(await keySharingConfirmed('direct-knock', chat))) return
     const knock = { to, chat, name: name || chat, confirmed: true }
@@ -80,32 +71,40 @@ export function useChatActions() {
       return report(answer, t('chat.left_banner.returned'), 'chat.left_banner.return_failed')
     }
     if (action === 'return-knock') return askPeerBack(chatId)
-    void showToast({ message: t('chat.left_banner.need_invite'), duration: 3000, color: 'warning' })
+    showOutcome('warning', t('chat.left_banner.need_invite'))
   }
 
   async function setInviteMode(chat: string, invite: InviteMode): Promise<void> {
     const answer = await store.facade.command('chat.access', { chat, invite })
     if (answer.ok)
-      void succeed(
+      showOutcome(
+        'success',
         t(invite === 'open' ? 'chat.info.invite_mode_opened' : 'chat.info.invite_mode_closed'),
       )
-    else void fail(`${t('chat.info.invite_mode_failed')}: ${answer.code}: ${answer.message}`)
+    else
+      showOutcome(
+        'danger',
+        `${t('chat.info.invite_mode_failed')}: ${answer.code}: ${answer.message}`,
+      )
   }
 
   async function describe(chat: string, change: { title: string } | { avatar: string }) {
     const answer = await store.facade.command('chat.meta', { chat, ...change })
     if (answer.ok) return
     console.error(`[ChatView] chat.meta: ${answer.code} ${answer.message}`)
-    void fail(t('title' in change ? 'chat.info.rename_failed' : 'chat.info.avatar_update_failed'))
+    showOutcome(
+      'danger',
+      t('title' in change ? 'chat.info.rename_failed' : 'chat.info.avatar_update_failed'),
+    )
   }
 
   async function rotateKey(chatId: string): Promise<void> {
     try {
       await store.rotateChatKey(chatId, 'manual rotation')
-      void succeed(t('encryption.rotated'))
+      showOutcome('success', t('encryption.rotated'))
     } catch (error) {
       console.error('[ChatView] The chat key was not rotated:', error)
-      void fail(t('common.error'))
+      showOutcome('danger', t('common.error'))
     }
   }
 

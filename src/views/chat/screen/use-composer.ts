@@ -5,7 +5,7 @@ import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
 import type { MessageFormat } from '@/protocol/types'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
@@ -106,7 +106,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     if (outcome.ok) return
     const reason = t(`stickers.refused.${outcome.code ?? 'unknown'}`)
     const message = t('stickers.send_failed', { reason })
-    void showToast({ message, duration: 3000, color: 'danger' })
+    showOutcome('danger', message)
   }
 
   function editLast(): void {
@@ -186,7 +186,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       'edit-last': editLast,
       'edit-submit': submitEdit,
       'cancel-edit': () => drafts.setEditing(targetChat(), null),
-      'file-error': (message) => showToast({ message, duration: 3000, color: 'warning' }),
+      'file-error': (message) => showOutcome('warning', message),
       'recording-send': (chatId) => {
         if (chatId === composerChat.value) onSending()
       },

@@ -3,7 +3,7 @@ import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import type { MainScreenContext } from './main-screen-context'
 
 interface Person {
@@ -14,14 +14,13 @@ interface Person {
 /** Opens the direct chat with a person, and invites them to it if they have not joined it yet. */
 export function useDirectChats({ store, chooseChat }: MainScreenContext) {
   const { t } = useInterfaceLanguage()
-  const fail = (message: string) => showToast({ message, duration: 3000, color: 'danger' })
   const running = new Set<string>()
 
   async function write({ avatarDid: targetDid, name: targetName }: Person): Promise<void> {
     const identity = store.currentUser
     const pool = store.poolsSnapshot.pools.find(({ kind }) => kind !== 'vault')
-    if (!identity) return fail(t('chat.dm.no_avatar'))
-    if (!pool) return fail(t('chat.dm.no_pools'))
+    if (!identity) return showOutcome('danger', t('chat.dm.no_avatar'))
+    if (!pool) return showOutcome('danger', t('chat.dm.no_pools'))
     const { createOrFindDirectChat, deliverDirectInvite } =
       await import('@/stores/knocks/direct-chat-invite')
     const order = { targetDid, targetName, poolSlug: pool.slug, creatorAvatarId: identity.id }
@@ -42,7 +41,8 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
       if (error instanceof KeySharingNotConfirmedError) return
       console.error('[ChatView] The direct chat was not started:', error)
       const isUnknown = error instanceof Error && error.name === 'UnknownRecipientError'
-      void fail(
+      showOutcome(
+        'danger',
         isUnknown
           ? t('invite.recipient_did_hint')
           : `${t('chat.dm.create_failed')}: ${errorMessageOf(error) ?? ''}`,

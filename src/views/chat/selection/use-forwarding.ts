@@ -1,7 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useDialog } from '@/shell/dialogs/use-dialog'
 import { useChatStore } from '@/stores/chat'
 import type { DraggedMessages } from '@/stores/message-drag'
@@ -23,7 +23,7 @@ export function useForwarding() {
 
   function showRefusal(refusal: RefusalInfo, sentText?: string): void {
     const message = [sentText, refusalWords(refusal, t)].filter(Boolean).join('. ')
-    void showToast({ message, duration: 3000, color: 'danger' })
+    showOutcome('danger', message)
   }
 
   async function forwardOne(message: MessageRow, target: string): Promise<void> {
@@ -47,7 +47,7 @@ export function useForwarding() {
     const chat = store.rowOf(target)?.title || target
     const sentText = t('chat.selection.forwarded', { chat, count: sent.length })
     if (refusal) showRefusal(refusal, sent.length ? sentText : undefined)
-    else void showToast({ message: sentText, duration: 2000, color: 'success' })
+    else showOutcome('success', sentText)
   }
 
   /** Ignored while another batch is being sent, because that batch is still selected. */

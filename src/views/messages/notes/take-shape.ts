@@ -1,7 +1,7 @@
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { changeSettings } from '@/storage/settings/actions'
 import { ownVideoNoteShapes } from './own-shapes'
 import {
@@ -62,18 +62,16 @@ export function useTakeVideoNoteShape() {
     const store = (videoNoteShapes: VideoNoteShape[]) => changeSettings({ videoNoteShapes })
     try {
       const taken = await takeVideoNoteShape(shape, ownVideoNoteShapes(), askName, store)
-      if (taken.kind === 'refused')
-        void showToast({ message: shapeRefusalText(taken.reason), duration: 3000, color: 'danger' })
+      if (taken.kind === 'refused') showOutcome('danger', shapeRefusalText(taken.reason))
       else if (taken.kind !== 'cancelled')
-        void showToast({
-          message: translate(`video_note.take_shape.${taken.kind}`, { name: taken.name }),
-          duration: 2000,
-          color: 'success',
-        })
+        showOutcome(
+          'success',
+          translate(`video_note.take_shape.${taken.kind}`, { name: taken.name }),
+        )
       return taken
     } catch (error) {
       const message = caughtWords(error, translate, 'settings.save_failed')
-      void showToast({ message, duration: 3000, color: 'danger' })
+      showOutcome('danger', message)
       return undefined
     }
   }

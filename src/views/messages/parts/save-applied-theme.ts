@@ -1,6 +1,6 @@
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
-import { showOutcome } from '../../settings-kit/show-outcome'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /**
  * Saves a theme that is already applied to the account, and shows how that went unless the user has

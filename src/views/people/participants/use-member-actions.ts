@@ -3,12 +3,13 @@ import type { ChatRow } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate as t } from '@/locales'
 import { caughtWords, refusalWords } from '@/locales/refusal-words'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
 import { useBusy } from '@/stores/use-busy'
 import { bidiIsolated } from '@/text/bidi-isolated'
+import { escapeHtml } from '@/text/escape-html'
 import { useBlockedList } from '../blocked-list'
 
 export interface MemberActionsDeps {
@@ -18,8 +19,6 @@ export interface MemberActionsDeps {
   /** Closes the card after a successful block or removal. */
   close: () => void
 }
-
-const showFailure = (message: string) => showToast({ message, color: 'danger', duration: 3000 })
 
 /** The participant card's actions: co-author rights, blocking and removal. */
 export function useMemberActions({ chat, member, name, close }: MemberActionsDeps) {
@@ -39,9 +38,9 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
     try {
       await whileBusy(() => store.grantRole(chatId, avatarDid, isGrant ? 'admin' : 'member'))
       const message = t(isGrant ? 'participants.coauthor_granted' : 'participants.coauthor_revoked')
-      await showToast({ message, color: 'success', duration: 2000 })
+      showOutcome('success', message)
     } catch (error) {
-      await showFailure(t('participants.coauthor_failed', { reason: caughtWords(error, t) }))
+      showOutcome('danger', t('participants.coauthor_failed', { reason: caughtWords(error, t) }))
     }
   }
 
@@ -55,7 +54,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
     )
     if (!isSure) return
     const refusal = await whileBusy(() => blocked.setPersonBlocked(avatarDid, true))
-    if (refusal) await showFailure(refusalWords(refusal, t, 'blocked.block_failed'))
+    if (refusal) showOutcome('danger', refusalWords(refusal, t, 'blocked.block_failed'))
     else closeIfShowing(id)
   }
 
@@ -63,7 +62,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
     const { id, chatId, avatarDid } = member()
     const isSure = await confirmDialog.confirmDestructive(
       t('participant_card.remove_title'),
-      t('participant_card.remove_message', { name: bidiIsolated(escapeMarkup(name())) }),
+      t('participant_card.remove_message', { name: bidiIsolated(escapeHtml(name())) }),
       t('participant_card.remove_btn'),
       { testId: 'participant-remove-confirm' },
     )
@@ -73,7 +72,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       closeIfShowing(id)
     } catch (error) {
       console.error('[ParticipantCard] Could not remove the participant:', error)
-      await showFailure(t('participants.remove_failed'))
+      showOutcome('danger', t('participants.remove_failed'))
     }
   }
 

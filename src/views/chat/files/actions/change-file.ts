@@ -5,13 +5,10 @@ import { translate } from '@/locales'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { pickFile } from '@/media/pick-file'
 import { infoTagsOf } from '@/protocol/events/info-tags'
-import {
-  confirmDialog,
-  type ConfirmDialogOptions,
-  escapeMarkup,
-} from '@/shell/dialogs/dialog-queue'
+import { confirmDialog, type ConfirmDialogOptions } from '@/shell/dialogs/dialog-queue'
 import { useChatStore } from '@/stores/chat'
 import type { FileRecord } from '@/stores/files/file-record'
+import { escapeHtml } from '@/text/escape-html'
 import { trackLanguageFromFileName } from '@/text/subtitles'
 import { displayName, toast } from './file-toasts'
 
@@ -48,7 +45,7 @@ export async function attachPart({ id, chatId }: FileRecord): Promise<void> {
   const value = trackLanguageFromFileName(file.name) ?? ''
   const fields = await askForFields({
     title: translate(isAudio ? 'audio_track.pick_header' : 'file_menu.attach_part'),
-    message: escapeMarkup(displayName(file)),
+    message: escapeHtml(displayName(file)),
     inputs: [{ name: 'lang', type: 'text', placeholder, value }],
   })
   if (!fields) return

@@ -4,9 +4,10 @@ import { SingleFlight } from '@/base/single-flight'
 import { translate } from '@/locales'
 import { nativePlatform } from '@/platform/native/native-platform'
 import { personIsLooking } from '@/platform/window/window-visibility'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { isShellScreen, useNavigation } from '@/shell/navigation'
 import type { FileRecord } from '@/stores/files/file-record'
+import { escapeHtml } from '@/text/escape-html'
 import { chatTitleOf, displayName, reportFailure } from './file-toasts'
 import { prepareVault } from './prepare-vault'
 
@@ -37,7 +38,7 @@ function confirmAndInstall(file: PackageFile, messageKey: string, labelKey: stri
     const names = { name: displayName(file), chat: chatTitleOf(file) }
     const isConfirmed = await confirmDialog.confirmDestructive(
       translate('files.install_confirm_title'),
-      escapeMarkup(translate(messageKey, names)),
+      escapeHtml(translate(messageKey, names)),
       translate(labelKey),
     )
     if (!isConfirmed) return

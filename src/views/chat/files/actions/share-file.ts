@@ -1,8 +1,9 @@
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { saveBlobToDevice, shareBlob } from '@/files/vault/save-blob'
 import { translate } from '@/locales'
-import { confirmDialog, escapeMarkup } from '@/shell/dialogs/dialog-queue'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { FileRecord } from '@/stores/files/file-record'
+import { escapeHtml } from '@/text/escape-html'
 import { fetchForUser } from './fetch-for-user'
 import { displayName, toast } from './file-toasts'
 import { prepareVault } from './prepare-vault'
@@ -20,7 +21,7 @@ export async function share(file: FileRecord): Promise<void> {
     // Browsers share only right after a press, and decrypting may have taken longer than that.
     const isConfirmed = await confirmDialog.confirm(
       translate('files.share_ready_title'),
-      escapeMarkup(displayName(file)),
+      escapeHtml(displayName(file)),
       translate('files.share'),
     )
     if (isConfirmed) await shareOrSave(blob, file)

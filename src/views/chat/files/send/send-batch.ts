@@ -2,7 +2,7 @@ import { chatState } from '@/chat/chat-state'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import type { FileStoreActions } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
 import type { SendFilesOptions } from '@/stores/files/ports'
@@ -43,6 +43,6 @@ export async function sendBatch(
 
   if (!sentCount && caption) restoreCaption(chat, caption)
   const message = refusalWords(refusal, translate, 'chat_view.send_files_failed')
-  void showToast({ message, duration: 3000, color: 'danger' })
+  showOutcome('danger', message)
   return false
 }

@@ -2,7 +2,7 @@ import { shallowReactive, shallowReadonly } from 'vue'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { chatState } from '@/chat/chat-state'
 import { translate } from '@/locales'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import {
   currentRecording,
   type Recording,
@@ -193,7 +193,7 @@ export class ComposerRecording implements Recording {
       if (isStart) reportError(translate('chat.input.error_mic_denied'))
     } else if (refusal === 'denied') {
       const message = translate('video_note.camera_denied')
-      void showToast({ message, duration: 3000, color: 'danger' })
+      showOutcome('danger', message)
     } else if (refusal === 'tail-short') {
       console.info('[Видеосообщение] хвост после реза короче секунды — не отправлен')
     } else {

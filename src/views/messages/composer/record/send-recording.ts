@@ -1,6 +1,6 @@
 import { translate } from '@/locales'
 import { RefusedError } from '@/locales/refusal-words'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import type { RecordingChat, RecordingResult } from './current-recording'
 import { checkChatOpenable, openRefusalReason, type RecordingRefusal } from './recording-chat'
@@ -40,5 +40,5 @@ function refuse(code: RecordingRefusal, chat: RecordingChat): true {
 function showFailure(key: string, { id, title }: RecordingChat): void {
   const chat = id && (title || translate('chat_view.recording_chat_unnamed'))
   const message = translate(`chat_view.${key}`, { chat })
-  void showToast({ message, duration: 3000, color: 'danger' })
+  showOutcome('danger', message)
 }

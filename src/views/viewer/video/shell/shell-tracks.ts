@@ -24,7 +24,7 @@ import {
   type TrackMemoryValue,
 } from '@/media/tracks/track-memory'
 import { initialTrackChoice, listMediaTracks, type TrackOption } from '@/media/tracks/track-options'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { partsOf, preferLanguageOf, preferredLang } from '../../tracks/attached-parts'
 import type { TrackSelection } from '../../tracks/types'
 import type { ViewerInputs, ViewerItem } from '../../types'
@@ -185,8 +185,7 @@ export class ShellTrackSelection implements TrackSelection {
   /** Tells the user if a switch was refused. The previous track goes on. */
   async #report(kind: MediaTrackKind, switching: Promise<boolean>): Promise<boolean> {
     const isDone = await switching
-    if (!isDone && !this.#isOver)
-      void showToast({ message: translate(FAILURES[kind]), duration: 3000, color: 'warning' })
+    if (!isDone && !this.#isOver) showOutcome('warning', translate(FAILURES[kind]))
     return isDone
   }
 }
