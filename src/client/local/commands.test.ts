@@ -613,6 +613,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.rotateProfileKey.mockImplementation(never)
   commands.purge.mockImplementation(never)
   commands.blockAdd.mockImplementation(never)
+  commands.createChat.mockImplementation(never)
   search.search.mockImplementation(never)
   profile.setName.mockImplementation(never)
   account.import.mockImplementation(never)
@@ -627,6 +628,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['profile.key.rotate', {}, 60_000],
     ['chat.purge', chat, 60_000],
     ['block.add', chat, 60_000],
+    ['chat.create', { name: 'Tea', poolSlug: 'dev', creatorAvatarId: 'anna' }, 60_000],
   ]
   for (const deadlineMs of [undefined, 2000])
     for (const [name, params, own] of deadlines) {

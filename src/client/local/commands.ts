@@ -241,12 +241,15 @@ const COMMANDS: CommandRunners<CommandName> = {
       checkOptionalBoolean('readReceipts', params.readReceipts) ||
       checkOptionalBoolean('reactions', params.reactions),
     run: async (to, params) => ({ chatId: await to.createChat(params) }),
+    // After a timeout the user would create the chat a second time.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.join': withBackend('joinChat', {
     refuse: validateJoin,
     // The cast is safe: validation has already refused joining by announcement.
     run: async (to, params) => ({ chatId: await to.joinChat(params as LinkParams) }),
     codeOf: refusalCodeOfInvite,
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'invite.create': withBackend('createInvite', {
     refuse: checkChatParam,
@@ -272,6 +275,7 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.removeMember({ chat, did })
       return { chat, did }
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'block.add': withBackend('blockAdd', {
     refuse: checkBlockTarget('блокировать'),
