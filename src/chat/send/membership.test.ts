@@ -176,6 +176,7 @@ it('invites another local identity with a seat and a token, and enforces invite 
   await service.setChatInviteMode(basic, 'closed')
   expect(await db.chats.get(basic)).toMatchObject({ inviteMode: 'closed' })
   service.currentAvatarId = work.id
+  await db.chats.update(basic, { participantAvatarId: work.id })
   await expect(service.announceInvitee(basic, { inviteeDid: 'did:x' })).rejects.toThrow(
     'Cannot invite: Participant not found in chat',
   )
