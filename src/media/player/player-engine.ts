@@ -158,9 +158,10 @@ export class PlayerEngine {
   }
 
   #resume(track: LoadedTrack, { isFollowOn }: Wish): void {
-    track.hasEnded = false
     if (!isFollowOn) playerState.playStarts++
+    // The road has to know whether the track has ended.
     this.#road.resume(track)
+    track.hasEnded = false
     startPositionSaves(() => this.#track)
   }
 
