@@ -1,6 +1,6 @@
 import { currentLocale, translate } from '@/locales'
 import { dateFormat, isSameDay, timeOfDay } from '@/locales/dates'
-import { MUTE_FOREVER } from '@/protocol/time'
+import { MUTE_FOREVER, type MutePreset } from '@/protocol/time'
 
 const DAY_AND_TIME = {
   day: 'numeric',
@@ -9,6 +9,16 @@ const DAY_AND_TIME = {
   minute: '2-digit',
   hourCycle: 'h23',
 } as const
+
+/** The mutes to offer for a chat. Only a muted one can be turned off. */
+export const mutePresets = (isMuted: boolean): readonly MutePreset[] => [
+  'hour',
+  'day',
+  'week',
+  'month',
+  'forever',
+  ...(isMuted ? ['off' as const] : []),
+]
 
 /** Describes a mute that ends at `mutedUntil` (ms). The caller checks that it is still in effect. */
 export function muteStatusText(mutedUntil: number | undefined, now = Date.now()): string {
