@@ -1,3 +1,4 @@
+import { KeyedQueue } from '@/base/keyed-queue'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { publishAvatarImage } from '@/collections/personal/change-queues'
 import { isLanguageTag } from '@/protocol/codes'
@@ -58,18 +59,17 @@ export function languageChange(language: string): ProfileChanges {
 }
 
 /** One round at a time, so that a slow announcement cannot overtake and undo a later one. */
-const rounds = new WeakMap<ChatDatabase, ConcurrencyLimiter>()
+const rounds = new KeyedQueue()
 
 /** Announces the identity, as it is stored now, in every chat where it has a seat. */
 export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise<UnannouncedChats> {
-  const queue = rounds.get(db) ?? new ConcurrencyLimiter(1)
-  rounds.set(db, queue)
-  return queue.run(async () => {
+  async function announce(): Promise<UnannouncedChats> {
     const avatar = await db.avatars.get(id)
     if (!avatar) return { unannounced: [] }
     await markUnseatedChats(db, avatar)
     return announceInChats(await seatedChats(db, avatar), (chatId) => seats.update(avatar, chatId))
-  })
+  }
+  return rounds.run('profile', announce, db)
 }
 
 /** Marks the encrypted chats whose join is still pending, so that they get the change later. */

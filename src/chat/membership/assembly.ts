@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { isValidChatType } from '@/protocol/codes'
 import { verifyJoinDidBinding } from '@/protocol/crypto/did'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
@@ -43,7 +44,7 @@ export async function ensureChatAssembled(context: ChatContext, chatId: string):
     fetchMissing(context, chatId)
     return
   }
-  retries.get(context)?.delete(chatId)
+  retriesOf(context).delete(chatId)
   if (chat.assemblyMissing) console.log(`[ChatService] Чат ${shortName(chatId)} собран`)
 }
 
@@ -116,17 +117,16 @@ interface Retry {
   nextAt: number
 }
 
-const retries = new WeakMap<ChatContext, Map<string, Retry>>()
+const retriesOf = perOwner<ChatContext, Map<string, Retry>>(() => new Map())
 
 /** Starts a history sync for the chat, with exponential backoff. Does not wait for the sync. */
 function fetchMissing(context: ChatContext, chatId: string): void {
-  const byChat = retries.get(context) ?? new Map<string, Retry>()
-  retries.set(context, byChat)
-  const { attempts, nextAt } = byChat.get(chatId) ?? { attempts: 0, nextAt: 0 }
+  const retries = retriesOf(context)
+  const { attempts, nextAt } = retries.get(chatId) ?? { attempts: 0, nextAt: 0 }
   const now = Date.now()
   if (nextAt > now) return
   const pause = Math.min(ASSEMBLY_RETRY_BASE_MS * 2 ** attempts, ASSEMBLY_RETRY_MAX_MS)
-  byChat.set(chatId, { attempts: attempts + 1, nextAt: now + pause })
+  retries.set(chatId, { attempts: attempts + 1, nextAt: now + pause })
   countWork('sync.assemblyRetry', 1, chatId)
   context.sync?.initiateSync(chatId).catch((error: unknown) => {
     console.error(`[ChatService] Досбор чата ${shortName(chatId)} не удался:`, error)

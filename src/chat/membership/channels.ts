@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import {
   isChatChannel,
   isKeyRotationEnvelope,
@@ -47,7 +48,7 @@ export function chatFormRule(
 }
 
 /** Chats known not to be channels. A chat's form never changes. */
-const otherForms = new WeakMap<object, Set<string>>()
+const otherFormsOf = perOwner<object, Set<string>>(() => new Set())
 
 /**
  * Returns a channel's genesis facts, "unknown" if they have not arrived yet, or undefined if the
@@ -57,12 +58,12 @@ async function readChannelFacts(
   context: Pick<ChatContext, 'db' | 'membership'>,
   chatId: string,
 ): Promise<GenesisFacts | 'unknown' | undefined> {
-  const others = otherForms.get(context) ?? new Set()
+  const others = otherFormsOf(context)
   if (others.has(chatId)) return undefined
   const { db, membership } = context
   const facts = await membership.getGenesisFacts(chatId)
   if (facts?.classKnown && isChatChannel(facts.chatForm)) return facts
-  if (facts?.classKnown) return void otherForms.set(context, others.add(chatId))
+  if (facts?.classKnown) return void others.add(chatId)
   const chat = await db.chats.get(chatId)
   return isChatChannel(chat?.type ?? chat?.classHint?.form) ? 'unknown' : undefined
 }

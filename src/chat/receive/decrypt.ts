@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import type { AvatarRow } from '@/keys/rows'
 import type {
   ContentRecipient,
@@ -47,7 +48,7 @@ export async function getChatIdentity(
   return { id, did }
 }
 
-const readers = new WeakMap<object, Map<string, Identity>>()
+const readersOf = perOwner<object, Map<string, Identity>>(() => new Map())
 
 /**
  * Returns the identity that decrypts a chat's content. Cached until it fails to decrypt something.
@@ -56,8 +57,7 @@ async function getReader(
   context: Pick<ChatContext, 'avatarDidCache' | 'currentAvatarId' | 'db'>,
   chatId: string,
 ): Promise<Identity | undefined> {
-  const known = readers.get(context) ?? new Map<string, Identity>()
-  readers.set(context, known)
+  const known = readersOf(context)
   const chat = known.has(chatId) ? undefined : await context.db.chats.get(chatId)
   const reader = known.get(chatId) ?? (await getChatIdentity(context, chat))
   if (reader && chat?.participantAvatarId) known.set(chatId, reader)
@@ -109,7 +109,7 @@ export async function openSealed(
   const reader = await getReader(context, chatId)
   const opened = await open(transports, reader)
   const hasClosed = opened.some(isUndecrypted)
-  if (hasClosed) readers.get(context)?.delete(chatId)
+  if (hasClosed) readersOf(context).delete(chatId)
   const others = hasClosed ? await otherIdentities(context, reader) : []
   for (const other of others) {
     const places = [...opened.keys()].filter((at) => isFor(other, transports[at]!, opened[at]!))

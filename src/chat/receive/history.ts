@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
 import { mergeEnvelope } from '@/protocol/events/envelope'
@@ -133,11 +134,10 @@ async function applySlice(batch: Batch, ids: readonly string[]): Promise<void> {
 }
 
 /** Ids of waiting events already warned about. They are retried often, but logged only once. */
-const warned = new WeakMap<ChatContext, Set<string>>()
+const warnedOf = perOwner<ChatContext, Set<string>>(() => new Set())
 
 function warnOnce(context: ChatContext, { row: { id }, why }: WaitingEvent): void {
-  const ids = warned.get(context) ?? new Set<string>()
-  warned.set(context, ids)
+  const ids = warnedOf(context)
   if (!why || ids.has(id)) return
   ids.add(id)
   console.warn(why)

@@ -1,21 +1,19 @@
+import { perOwner } from '@/base/per-owner'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import type { AcceptedKnock } from '../ports'
 import { Listeners } from '@/base/listeners'
 
-type KnockListeners = Listeners<[knock: AcceptedKnock]>
-
-const listeners = new WeakMap<ChatContext, KnockListeners>()
+const listenersOf = perOwner<ChatContext, Listeners<[knock: AcceptedKnock]>>(
+  () => new Listeners('[ChatService] Слушатель стуков отказал:'),
+)
 
 /** Subscribes to the knocks that our mailbox accepts. Returns an unsubscribe function. */
 export function onKnock(
   context: ChatContext,
   listener: (knock: AcceptedKnock) => void,
 ): () => void {
-  const all: KnockListeners =
-    listeners.get(context) ?? new Listeners('[ChatService] Слушатель стуков отказал:')
-  listeners.set(context, all)
-  return all.add(listener)
+  return listenersOf(context).add(listener)
 }
 
 /**
@@ -32,5 +30,5 @@ export async function handleKnock(
   const knock = await knocks.take(transport)
   if (!knock) return
   console.log(`[ChatService] Стук от ${knock.senderDid.slice(-12)}: ${knock.kind}`)
-  listeners.get(context)?.emit(knock)
+  listenersOf(context).emit(knock)
 }

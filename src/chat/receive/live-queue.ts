@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { isMessageEnvelope } from '@/protocol/codes'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
@@ -22,7 +23,7 @@ interface Batch {
 }
 
 /** By chat, the batch that is still waiting for the lock and that further messages may join. */
-const openBatches = new WeakMap<ChatContext, Map<string, Batch>>()
+const openBatchesOf = perOwner<ChatContext, Map<string, Batch>>(() => new Map())
 
 /**
  * Logs and applies a verified event under its chat's lock, in order of arrival. Messages that pile
@@ -31,8 +32,7 @@ const openBatches = new WeakMap<ChatContext, Map<string, Batch>>()
  */
 export async function queueLiveEvent(context: ChatContext, event: VerifiedEvent): Promise<void> {
   const { c: chatId } = event.transport
-  const open = openBatches.get(context) ?? new Map<string, Batch>()
-  openBatches.set(context, open)
+  const open = openBatchesOf(context)
   if (!isMessageEnvelope(event.metadata)) {
     // Later messages must not overtake this event.
     open.delete(chatId)

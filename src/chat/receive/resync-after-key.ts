@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
 
@@ -8,14 +9,14 @@ import type { ChatContext } from '../chat-context'
 type SyncingContext = Pick<ChatContext, 'sync'>
 
 /** The chats in which an event or sync frame was dropped because its key had not arrived yet. */
-const affectedChats = new WeakMap<SyncingContext, Set<string>>()
+const affectedChatsOf = perOwner<SyncingContext, Set<string>>(() => new Set())
 
 export function noteDroppedForKey(context: SyncingContext, chatId: string): void {
-  affectedChats.set(context, (affectedChats.get(context) ?? new Set<string>()).add(chatId))
+  affectedChatsOf(context).add(chatId)
 }
 
 /** Call this after a member's new hot key or a new chat key has been applied. */
 export function resyncAfterKey(context: SyncingContext, chatId: string): void {
-  if (!affectedChats.get(context)?.delete(chatId)) return
+  if (!affectedChatsOf(context).delete(chatId)) return
   context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after a key rotation:'))
 }

@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { isNonEmptyString } from '@/base/values'
 import { holdsEpochKeys, isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import {
@@ -212,12 +213,11 @@ interface Unwound {
   events: number
 }
 
-const unwound = new WeakMap<ChatContext, Map<string, Unwound>>()
+const unwoundOf = perOwner<ChatContext, Map<string, Unwound>>(() => new Map())
 
 async function unwindEpochs(context: ChatContext, chatId: string): Promise<number> {
   const { db, keys } = context
-  const done = unwound.get(context) ?? new Map<string, Unwound>()
-  unwound.set(context, done)
+  const done = unwoundOf(context)
   const log = db.rawEvents.where('[chatId+streamType]').equals([chatId, 'membership'])
   const [chain, logged] = await Promise.all([keys.chatKeys.getChatKeyChain(chatId), log.count()])
   const events = logged + db.unverifiedEvents.replacements

@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { ChatKeyAsk, type ChatKeyPeer, type EpochKeyLimitDeps } from '@/keys/epochs/chat-key-ask'
 import {
   exportEpoch,
@@ -16,15 +17,11 @@ import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
 // A member who lacks a chat key requests it from other members, who reply with the key encrypted
 // for the requester.
 
-const asking = new WeakMap<ChatContext, ChatKeyAsk>()
+const askOf = perOwner(createChatKeyAsk)
 
 /** Returns the client's key request handler, or null if there is no current identity. */
-export function chatKeyAsk(context: ChatContext): ChatKeyAsk | null {
-  if (!context.currentAvatarId) return null
-  const ask = asking.get(context) ?? createChatKeyAsk(context)
-  asking.set(context, ask)
-  return ask
-}
+export const chatKeyAsk = (context: ChatContext): ChatKeyAsk | null =>
+  context.currentAvatarId ? askOf(context) : null
 
 /** Requests missing keys from the chat's members in the background. */
 export function askForChatKey(context: ChatContext, chatId: string): void {

@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { readTransport } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
 import { getChatIdentity } from '../receive/decrypt'
@@ -5,7 +6,7 @@ import { getChatIdentity } from '../receive/decrypt'
 /** Anybody can send frames that we cannot open, so they must not make us send as often. */
 const MIN_INTERVAL_MS = 5000
 
-const lastSentAt = new WeakMap<ChatContext, Map<string, number>>()
+const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
 
 /**
  * Sends our join again after a key rotation has left us out. A remover who missed the join gives us
@@ -13,8 +14,7 @@ const lastSentAt = new WeakMap<ChatContext, Map<string, number>>()
  */
 export async function resendOwnJoin(context: ChatContext, chatId: string): Promise<void> {
   const { db, membership, permissions, wsAdapter } = context
-  const times = lastSentAt.get(context) ?? new Map<string, number>()
-  lastSentAt.set(context, times)
+  const times = lastSentAtOf(context)
   if (Date.now() - (times.get(chatId) ?? 0) < MIN_INTERVAL_MS) return
   times.set(chatId, Date.now())
 

@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { SharedRuns } from '@/base/shared-runs'
 import { isNonEmptyString } from '@/base/values'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
@@ -11,17 +12,16 @@ import { isRecipient } from './withheld-epochs'
 /** How long after a rotation a guest may still join with the key that it replaced. */
 const LATE_JOIN_MS = 600_000
 
-const reviews = new WeakMap<ChatContext, SharedRuns<void>>()
+const reviewsOf = perOwner(
+  (context: ChatContext) => new SharedRuns((chatId) => review(context, chatId)),
+)
 
 /**
  * Repairs what a removal's key rotation alone leaves wrong: a key from the removed member that
  * outranks the new one, and a guest whose join the remover had not seen.
  */
-export function reviewChatKeys(context: ChatContext, chatId: string): Promise<void> {
-  const runs = reviews.get(context) ?? new SharedRuns((id) => review(context, id))
-  reviews.set(context, runs)
-  return runs.run(chatId)
-}
+export const reviewChatKeys = (context: ChatContext, chatId: string): Promise<void> =>
+  reviewsOf(context).run(chatId)
 
 async function review(context: ChatContext, chatId: string): Promise<void> {
   const { db, state } = context

@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import type { AvatarRow } from '@/keys/rows'
 import { classifyStream } from '@/protocol/codes'
 import type { RecipientSeat } from '@/keys/envelopes/recipient-keys'
@@ -64,14 +65,21 @@ interface KnownSeats {
   changed: Set<string>
 }
 
-const seatsByChat = new WeakMap<ChatContext, Map<string, KnownSeats>>()
+const seatsByChat = perOwner<ChatContext, Map<string, KnownSeats>>(() => {
+  const chats = new Map<string, KnownSeats>()
+  watchTable('chatIntroductions', (ids) => {
+    if (!ids) return chats.clear()
+    for (const { changed } of chats.values()) for (const id of ids) changed.add(id)
+  })
+  return chats
+})
 
 /**
  * Returns the keys of a chat's active seats. Seat rows contain pictures, so they are cached and
  * re-read only when they change.
  */
 async function seatsOf(context: ChatContext, chatId: string): Promise<RecipientSeat[]> {
-  const chats = seatsByChat.get(context) ?? followSeats(context)
+  const chats = seatsByChat(context)
   const known = chats.get(chatId) ?? { seats: readSeats(context, chatId), changed: new Set() }
   chats.set(chatId, known)
   if (known.changed.size) {
@@ -85,16 +93,6 @@ async function seatsOf(context: ChatContext, chatId: string): Promise<RecipientS
     chats.delete(chatId)
     throw error
   }
-}
-
-function followSeats(context: ChatContext): Map<string, KnownSeats> {
-  const chats = new Map<string, KnownSeats>()
-  seatsByChat.set(context, chats)
-  watchTable('chatIntroductions', (ids) => {
-    if (!ids) return chats.clear()
-    for (const { changed } of chats.values()) for (const id of ids) changed.add(id)
-  })
-  return chats
 }
 
 const readSeats = async ({ db }: ChatContext, chatId: string): Promise<Seats> =>

@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { getRelayChats } from '@/storage/log/events'
@@ -5,15 +6,16 @@ import { participationOf } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 
 const SYNC_SLOTS = 5
-const slots = new WeakMap<ChatContext, ConcurrencyLimiter>()
+const limiterOf = perOwner<ChatContext, ConcurrencyLimiter>(
+  () => new ConcurrencyLimiter(SYNC_SLOTS),
+)
 
 /** Applies each chat's backlog and then syncs it, a few chats at a time. */
 export async function syncChats(context: ChatContext, chatIds: readonly string[]): Promise<void> {
   const { syncCoordinator } = context
   if (!syncCoordinator || !chatIds.length) return
   console.log(`[ChatService] Syncing ${chatIds.length} chats`)
-  const limiter = slots.get(context) ?? new ConcurrencyLimiter(SYNC_SLOTS)
-  slots.set(context, limiter)
+  const limiter = limiterOf(context)
   const sync = async (chatId: string) => {
     await context
       .materializeBacklog(chatId)

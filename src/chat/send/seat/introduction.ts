@@ -1,3 +1,4 @@
+import { perOwner } from '@/base/per-owner'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
 import {
@@ -76,7 +77,7 @@ export async function ensureIntroduced(
   })
 }
 
-const joinsInFlight = new WeakMap<ChatContext, Set<string>>()
+const joinsInFlightOf = perOwner<ChatContext, Set<string>>(() => new Set())
 /** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
 const seatUpdates = new KeyedQueue()
 
@@ -100,8 +101,7 @@ export async function sendIntroductionMessage(
       context,
     )
 
-  const inFlight = joinsInFlight.get(context) ?? new Set()
-  joinsInFlight.set(context, inFlight)
+  const inFlight = joinsInFlightOf(context)
   const key = `${chatId}:${avatar.id}`
   if (inFlight.has(key)) return console.log(`[ChatService] Introduction of ${subject} is under way`)
   inFlight.add(key)
