@@ -65,7 +65,9 @@ test('names a list after its kind, and declares it with the chosen right', async
     description: { r: 'l', h: 0, p: 30, ot: ['file'], sk: 'order', w: 'a' },
   })
   contract.declared.push({ ...contract.declared[0]!, name: 'pins' })
-  expect(await lists.lists('c')).toEqual([{ owner, name, kind: 'playlist', title: 'Road', w: 'a' }])
+  expect(await lists.lists('c')).toEqual([
+    { owner, name, kind: 'playlist', title: 'Road', w: 'a', mayWrite: true },
+  ])
 })
 
 test('adds an item once, and moves, captions and removes items', async () => {

@@ -27,6 +27,8 @@ export interface CollectionListInfo extends CollectionListRef {
   kind: CollectionListKind
   title: string
   w: string
+  /** Whether the user may change its items. */
+  mayWrite: boolean
 }
 
 export interface CollectionItem {
@@ -115,10 +117,10 @@ export class CollectionsClient {
   async lists(chat: string): Promise<CollectionListInfo[]> {
     const { collections } = await once(this.client, 'collections', { chat })
     return collections
-      .flatMap(({ owner, name, exists, title = '', description }) => {
+      .flatMap(({ owner, name, exists, mayWrite, title = '', description }) => {
         const kind = kindOf(name)
         return kind && exists && description
-          ? [{ owner: owner.id, name, kind, title, w: description.w }]
+          ? [{ owner: owner.id, name, kind, title, w: description.w, mayWrite }]
           : []
       })
       .sort((a, b) => a.title.localeCompare(b.title))

@@ -101,7 +101,9 @@ async function addToList(
   const pointer = file ? { y: 'file', i: file.fileId } : { y: 'message', i: messageId ?? '' }
   const kinds = KINDS.filter((kind) => kind === 'selection' || file?.mime.startsWith('audio/'))
   try {
-    const known = (await lists().lists(chat)).filter(({ kind }) => kinds.includes(kind))
+    const known = (await lists().lists(chat)).filter(
+      ({ kind, mayWrite }) => mayWrite && kinds.includes(kind),
+    )
     const chosen = await pick(translate('collections.add_to'), [
       ...known.map(({ name, title, kind }, index) => ({
         value: String(index),
