@@ -1,14 +1,11 @@
+import { buildVaultPool } from '@/account/build-vault-pool'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { sealPoolKey } from '@/keys/sealed/sealed-keys'
-import {
-  computeVaultPoolId,
-  computeVaultSlug,
-  generateVaultKeyPair,
-} from '@/protocol/crypto/vault-keys'
+import { generateVaultKeyPair } from '@/protocol/crypto/vault-keys'
 import { getRandomValues, uint8ArrayToBase64Url } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
 import { newChatRow } from '@/storage/new-chat-row'
-import type { ChatKeyRow, ChatRow, PoolConfig, RawEventRow } from '@/storage/schema'
+import type { ChatKeyRow, ChatRow, RawEventRow } from '@/storage/schema'
 import { makeIdentity } from '@test/support/identity'
 
 const CHATS = 1000
@@ -23,7 +20,8 @@ export async function createLargeAccount(name: string) {
   await Promise.all(db.tables.map((table) => table.clear()))
   const keyStore = new KeyStore()
   const avatar = await makeIdentity(db, 'anna', keyStore)
-  const vault = await sealPoolKey(await newVaultPool(), db, keyStore)
+  const pool = buildVaultPool(await generateVaultKeyPair(), 'wss://relay.example', TIME)
+  const vault = await sealPoolKey(pool, db, keyStore)
   await db.pools.put(vault)
   const { id: userId } = await db.ensureLocalUser()
   await db.localUsers.update(userId, { vaultPoolId: vault.id, syncChatId: `${vault.slug}:sync` })
@@ -33,21 +31,6 @@ export async function createLargeAccount(name: string) {
   await db.chatKeys.bulkPut(ids.flatMap((id) => [keyRow(id, 'meta'), keyRow(id, 'content')]))
   await db.rawEvents.bulkPut(ids.flatMap(membership))
   return { db, keyStore, avatar }
-}
-
-async function newVaultPool(): Promise<PoolConfig> {
-  const { publicKey, privateKey } = await generateVaultKeyPair()
-  return {
-    id: computeVaultPoolId(publicKey),
-    slug: computeVaultSlug(publicKey),
-    name: 'Vault',
-    serverUrl: 'wss://relay.example',
-    poolKey: '',
-    type: 'vault',
-    vaultPublicKey: publicKey,
-    vaultPrivateKey: privateKey,
-    createdAt: TIME,
-  }
 }
 
 const chatRow = (id: string, participantAvatarId: string): ChatRow =>

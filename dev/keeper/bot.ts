@@ -3,6 +3,7 @@ import { WebSocket } from 'ws'
 import { createClientKeys } from '@test/support/client-keys'
 import { MemoryStorage } from '@test/support/memory-storage'
 import '@test/support/key-ports'
+import { buildVaultPool } from '@/account/build-vault-pool'
 import { recordAccountVault } from '@/account/vault-pool'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
@@ -16,7 +17,7 @@ import { putColdKey, putHotKey } from '@/keys/sealed/sealed-keys'
 import { KnockInbox } from '@/knocks/inbox/knock-inbox'
 import { createKnocksPort } from '@/knocks/knocks-port'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
-import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
+import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
 import { opaqueId } from '@/protocol/encoding'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { relayPorts } from '@/relay/ports'
@@ -65,7 +66,7 @@ export class Bot {
     const vault = await service.keys.coldKeys.deriveVaultKeys(avatar.id)
     await router.initialize()
     await router.addPool(await developmentPool(relayUrl))
-    const mailbox = vaultPool(computeVaultPoolId(vault.publicKey), vault.privateKey, relayUrl)
+    const mailbox = buildVaultPool(vault, relayUrl)
     await db.savePool(mailbox)
     await recordAccountVault(mailbox.id, db)
     service.ports.mailbox = {
@@ -151,17 +152,6 @@ async function developmentPool(serverUrl: string): Promise<PoolConfig> {
   return { id, slug, name: slug, serverUrl, poolKey, createdAt: new Date() }
 }
 
-function vaultPool(id: string, vaultPrivateKey: string, serverUrl: string): PoolConfig {
-  const vaultPublicKey = id.slice(computeVaultPoolId('').length)
-  return {
-    id,
-    slug: computeVaultSlug(vaultPublicKey),
-    name: 'Vault',
-    serverUrl,
-    poolKey: '',
-    type: 'vault',
-    vaultPublicKey,
-    vaultPrivateKey,
-    createdAt: new Date(),
-  }
-}
+/** A vault pool is known by its id, which holds the public key. */
+const vaultPool = (id: string, privateKey: string, serverUrl: string): PoolConfig =>
+  buildVaultPool({ publicKey: id.slice(computeVaultPoolId('').length), privateKey }, serverUrl)

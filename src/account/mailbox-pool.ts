@@ -1,13 +1,9 @@
+import { buildVaultPool } from './build-vault-pool'
 import { currentIdentity } from './current-user'
 import { accountVaultPool, recordAccountVault } from './vault-pool'
 import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { errorMessageOf } from '@/base/errors'
-import {
-  computeVaultPoolId,
-  computeVaultSlug,
-  generateVaultKeyPair,
-  type VaultKeyPair,
-} from '@/protocol/crypto/vault-keys'
+import { generateVaultKeyPair, type VaultKeyPair } from '@/protocol/crypto/vault-keys'
 import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
@@ -32,18 +28,9 @@ async function findOrCreate(): Promise<PoolConfig> {
     if (!router.getPool(known.id)) router.registerPool(known)
     return known
   }
-  const { publicKey, privateKey } = await mailboxKeys()
-  const pool: PoolConfig = {
-    id: computeVaultPoolId(publicKey),
-    slug: computeVaultSlug(publicKey),
-    name: 'Vault',
-    serverUrl: router.getUserPools().find(({ serverUrl }) => serverUrl)?.serverUrl ?? '',
-    poolKey: '',
-    type: 'vault',
-    vaultPublicKey: publicKey,
-    vaultPrivateKey: privateKey,
-    createdAt: new Date(),
-  }
+  const keys = await mailboxKeys()
+  const serverUrl = router.getUserPools().find((pool) => pool.serverUrl)?.serverUrl ?? ''
+  const pool = buildVaultPool(keys, serverUrl)
   await db.savePool(pool)
   await recordAccountVault(pool.id)
   router.registerPool(pool)

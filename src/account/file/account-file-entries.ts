@@ -6,10 +6,10 @@ import {
   InvalidAccountFileError,
 } from '@/keys/account-file/account-file-format'
 import { isLanguageTag } from '@/protocol/codes'
-import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
 import { isRecord } from '@/protocol/encoding'
 import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { PoolConfig } from '@/storage/schema'
+import { buildVaultPool } from '../build-vault-pool'
 
 // Validates the parts of an account file. Unknown fields are dropped, so that nobody can smuggle
 // one into the database.
@@ -132,7 +132,11 @@ export function readPools(value: unknown): OpenedPool[] {
     const createdAt = dateOf(entry.createdAt) ?? new Date()
     if (entry.type === 'vault')
       return isNonEmptyString(vaultPublicKey) && isNonEmptyString(vaultPrivateKey)
-        ? vaultPool(vaultPublicKey, vaultPrivateKey, { serverUrl, createdAt })
+        ? buildVaultPool(
+            { publicKey: vaultPublicKey, privateKey: vaultPrivateKey },
+            serverUrl,
+            createdAt,
+          )
         : []
     return {
       id,
@@ -148,31 +152,16 @@ export function readPools(value: unknown): OpenedPool[] {
   })
 }
 
-/** Builds a vault pool's row. Its id and slug follow from the key, whatever the file says. */
-const vaultPool = (
-  publicKey: string,
-  vaultPrivateKey: string,
-  place: Pick<OpenedPool, 'serverUrl' | 'createdAt'>,
-): OpenedPool => ({
-  id: computeVaultPoolId(publicKey),
-  slug: computeVaultSlug(publicKey),
-  name: 'Vault',
-  poolKey: '',
-  type: 'vault',
-  vaultPublicKey: publicKey,
-  vaultPrivateKey,
-  ...place,
-})
-
 /** The relay's address is empty if the file has none. */
 export function readVaultPool(value: unknown): OpenedPool {
   const { publicKey, privateKey, serverUrl, createdAt } = isRecord(value) ? value : {}
   if (!isNonEmptyString(publicKey) || !isNonEmptyString(privateKey))
     throw new InvalidAccountFileError()
-  return vaultPool(publicKey, privateKey, {
-    serverUrl: isRelayUrl(serverUrl) ? serverUrl : '',
-    createdAt: dateOf(createdAt) ?? new Date(),
-  })
+  return buildVaultPool(
+    { publicKey, privateKey },
+    isRelayUrl(serverUrl) ? serverUrl : '',
+    dateOf(createdAt),
+  )
 }
 
 const isRelayUrl = (value: unknown): value is string =>

@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
-import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
-import type { PoolConfig } from '@/storage/schema'
+import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
+import { buildVaultPool } from '../build-vault-pool'
 import { earlierCreatedAt } from '../sync-chat'
 import { adoptAccountVault } from '../vault-pool'
 import type { VaultServiceDeps } from './deps'
@@ -25,17 +25,8 @@ async function restore(
     return adoptAccountVault(id, db)
   }
   await pools.initialize()
-  const pool: PoolConfig = {
-    id,
-    slug: computeVaultSlug(publicKey),
-    name: 'Vault',
-    serverUrl: pools.getPools().find(({ serverUrl }) => serverUrl)?.serverUrl ?? '',
-    poolKey: '',
-    type: 'vault',
-    vaultPublicKey: publicKey,
-    vaultPrivateKey: privateKey,
-    createdAt: earlierCreatedAt(createdAt) ?? new Date(),
-  }
+  const serverUrl = pools.getPools().find((each) => each.serverUrl)?.serverUrl ?? ''
+  const pool = buildVaultPool({ publicKey, privateKey }, serverUrl, earlierCreatedAt(createdAt))
   await pools.addPool(pool)
   await adoptAccountVault(id, db)
   console.log(`[VaultService] Restored vault pool (slug=${pool.slug})`)

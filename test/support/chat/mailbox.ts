@@ -1,10 +1,10 @@
+import { buildVaultPool } from '@/account/build-vault-pool'
 import { accountVaultPool } from '@/account/vault-pool'
 import type { ChatPorts } from '@/chat/ports'
 import type { ChatService } from '@/chat/chat-service'
 import { KnockInbox } from '@/knocks/inbox/knock-inbox'
 import { createKnocksPort } from '@/knocks/knocks-port'
 import { openPoolKey, sealPoolKey } from '@/keys/sealed/sealed-keys'
-import { computeVaultPoolId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
 import type { AvatarRow, PoolConfig } from '@/storage/schema'
 
 /** Stores the pool that holds an identity's mailbox, and connects to it. */
@@ -13,18 +13,8 @@ export async function addVaultPool(
   avatar: AvatarRow,
   serverUrl: string,
 ): Promise<void> {
-  const { publicKey, privateKey } = await service.keys.coldKeys.deriveVaultKeys(avatar.id)
-  await connectVaultPool(service, {
-    id: computeVaultPoolId(publicKey),
-    slug: computeVaultSlug(publicKey),
-    name: 'Vault',
-    serverUrl,
-    poolKey: '',
-    type: 'vault',
-    vaultPublicKey: publicKey,
-    vaultPrivateKey: privateKey,
-    createdAt: new Date(),
-  })
+  const keys = await service.keys.coldKeys.deriveVaultKeys(avatar.id)
+  await connectVaultPool(service, buildVaultPool(keys, serverUrl))
 }
 
 /** Stores a pool with its key sealed, as the app does, and connects to it. */

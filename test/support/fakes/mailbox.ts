@@ -1,10 +1,10 @@
+import { buildVaultPool } from '@/account/build-vault-pool'
 import type { AcceptedKnock, ChatPorts, MailboxRules } from '@/chat/ports'
 import type { KeyStore } from '@/keys/sealed/key-store'
 import { sealPoolKey } from '@/keys/sealed/sealed-keys'
 import {
   computeMailboxChatId,
   computeVaultPoolId,
-  computeVaultSlug,
   generateVaultKeyPair,
   type VaultKeyPair,
 } from '@/protocol/crypto/vault-keys'
@@ -28,18 +28,7 @@ export class TestMailbox {
 
   /** Stores the mailbox pool, as an earlier run of the page would have. */
   async store(db: ChatDatabase, keyStore: KeyStore, serverUrl = ''): Promise<void> {
-    const { publicKey, privateKey } = this.keys
-    const pool = {
-      id: this.poolId,
-      slug: computeVaultSlug(publicKey),
-      name: 'Vault',
-      type: 'vault',
-      serverUrl,
-      poolKey: '',
-      vaultPublicKey: publicKey,
-      vaultPrivateKey: privateKey,
-      createdAt: new Date(),
-    } as const
+    const pool = buildVaultPool(this.keys, serverUrl)
     await db.pools.put(await sealPoolKey(pool, db, keyStore))
   }
 
