@@ -1,5 +1,5 @@
 import { SharedRuns } from '@/base/shared-runs'
-import { isWaitingForHotKey } from '@/keys/identity/hot-key-pending'
+import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import type { AvatarRow } from '@/storage/schema'
 import { knownSyncChat } from '../sync-chat'
 import { buildVaultSnapshot } from './build-snapshot'
@@ -26,10 +26,9 @@ export class SnapshotSender {
   sendSoon(delayMs = SEND_DELAY_MS): void {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => {
-      this.send().catch((error: unknown) => {
-        if (isWaitingForHotKey(error)) console.log('[VaultService] No vault yet:', error.message)
-        else console.error('[VaultService] Failed to save vault:', error)
-      })
+      this.send().catch((error: unknown) =>
+        logSendFailure('[VaultService] Failed to save vault:', error),
+      )
     }, delayMs)
   }
 

@@ -3,7 +3,7 @@ import { isRecord, opaqueId } from '@/protocol/encoding'
 import { errorMessageOf } from '@/base/errors'
 import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import { isWaitingForHotKey } from '@/keys/identity/hot-key-pending'
+import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
@@ -143,9 +143,7 @@ export async function sendFileEnvelope(
       ? publishMedia(context, event, chatId, apply)
       : sendBlobFrame(context, event, chatId))
   } catch (error) {
-    if (isWaitingForHotKey(error))
-      console.log(`[ChatService] No ${event.T} in ${chatId} yet: ${error.message}`)
-    else console.error('[ChatService] Failed to send file envelope:', error)
+    logSendFailure('[ChatService] Failed to send file envelope:', error)
     if (isMedia || carriesBytes(event)) throw error
   }
 }

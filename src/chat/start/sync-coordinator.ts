@@ -3,7 +3,7 @@ import { syncFrameKind } from '@/protocol/events/envelope'
 import { opaqueId } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
-import { isWaitingForHotKey } from '@/keys/identity/hot-key-pending'
+import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import { getDeviceId } from '@/relay/device-id'
 import type { SyncCoordinator } from '@/sync/coordinator'
 import type { SyncFrame } from '@/sync/wire/frames'
@@ -153,9 +153,7 @@ export async function sendEnvelope(
     const { rt } = frame as { rt?: string }
     wsAdapter.sendTransportEnvelopeNoAck({ ...transport, ...(rt && { rt }) })
   } catch (error) {
-    if (isWaitingForHotKey(error))
-      return console.log(`[ChatService] No sync in ${chatId} yet: ${error.message}`)
-    console.error('[ChatService] Failed to send V3 sync envelope:', error)
+    logSendFailure('[ChatService] Failed to send V3 sync envelope:', error)
   }
 }
 

@@ -14,11 +14,14 @@ export class HotKeyPendingError extends Error {
 }
 
 /**
- * Tells whether sending failed only for now. This is normal on a new device, until it has read which
- * of our hot keys the chat expects, and on any device until the user has entered the keys' password.
+ * Logs why something was not sent. It is no error to wait for a hot key: a new device must first read
+ * which one the chat expects, and any device until the user has entered the keys' password.
  */
-export const isWaitingForHotKey = (error: unknown): error is Error =>
-  error instanceof HotKeyPendingError || error instanceof HotKeyLockedError
+export function logSendFailure(label: string, error: unknown): void {
+  if (error instanceof HotKeyPendingError || error instanceof HotKeyLockedError)
+    console.log(label, error.message)
+  else console.error(label, error)
+}
 
 export type SeatKeyListener = (chatId: string, did: string) => unknown
 
