@@ -132,6 +132,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     connectionSnapshot: computed(() => connection.value),
     isConnected: computed(() => connection.value.online),
     poolsSnapshot: computed(() => pools.value),
+    userPools: computed(() => pools.value.pools.filter(({ kind }) => kind !== 'vault')),
     ...poolCommands(contract, () => pools.value.pools),
     createChat,
     describeInvite,

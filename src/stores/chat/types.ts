@@ -162,6 +162,8 @@ export interface ChatStore
   connectionSnapshot: ComputedRef<ConnectionValue>
   isConnected: ComputedRef<boolean>
   poolsSnapshot: ComputedRef<{ pools: readonly PoolEntry[] }>
+  /** All pools but the one that holds the account's mailbox and storage chat. */
+  userPools: ComputedRef<readonly PoolEntry[]>
   addPoolRecord: Ask<'pool.add'>
   updatePoolRecord: Ask<'pool.update'>
   removePoolRecord: Ask<'pool.remove'>

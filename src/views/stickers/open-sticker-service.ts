@@ -13,7 +13,7 @@ export async function openStickerService(openChat: (chatId: string) => unknown):
   const tell = (message: string, color?: 'danger') =>
     void showToast({ message, duration: 3000, ...(color && { color }) })
   const identity = store.currentUser
-  const pool = store.poolsSnapshot.pools.find(({ kind }) => kind !== 'vault')
+  const [pool] = store.userPools
   if (!identity) return tell(t('chat.dm.no_avatar'), 'danger')
   if (!pool) return tell(t('chat.dm.no_pools'), 'danger')
   try {

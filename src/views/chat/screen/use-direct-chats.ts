@@ -18,7 +18,7 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
 
   async function write({ avatarDid: targetDid, name: targetName }: Person): Promise<void> {
     const identity = store.currentUser
-    const pool = store.poolsSnapshot.pools.find(({ kind }) => kind !== 'vault')
+    const [pool] = store.userPools
     if (!identity) return showOutcome('danger', t('chat.dm.no_avatar'))
     if (!pool) return showOutcome('danger', t('chat.dm.no_pools'))
     const { createOrFindDirectChat, deliverDirectInvite } =
