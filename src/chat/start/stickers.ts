@@ -7,7 +7,7 @@ import type { PackInvite } from '@/protocol/events/sticker-packs'
 import { nowMicroseconds } from '@/protocol/time'
 import { PackInstallRefusal } from '@/stickers/errors'
 import { PACK_TITLE_PREFIX } from '@/stickers/pack-chats'
-import type { RecordWriter, StickerPackDeps } from '@/stickers/service/deps'
+import type { StickerPackDeps } from '@/stickers/service/deps'
 import { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import { STICKERS_COLLECTION } from '@/stickers/sticker-records'
 import { chatIsLeft } from '@/storage/log/events'
@@ -67,7 +67,16 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
         return ACCEPTED
       })
     },
-    collectionWriter: recordWriter(context),
+    collectionWriter: {
+      declare: (chatId, name, title) =>
+        collections.declare(chatId, { name, description: stickersDescription(), title }),
+      async write(chatId, name, key, body) {
+        const owner = await collections.ownDid(chatId)
+        if (!owner) throw new Error('набор пака: своего места нет, записывать некому')
+        await collections.write(chatId, { owner, name, key, body })
+      },
+      flush: () => collections.flush(),
+    },
     collectionStickers: async (places) => {
       const names = places.map(({ chatId, owner }) => [chatId, owner, STICKERS_COLLECTION])
       const values = await db.collectionValues.where('[chatId+owner+name]').anyOf(names).toArray()
@@ -88,19 +97,6 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
         console.warn('[StickerPackService] факт учётки о наборе не записан:', error)
       }
     },
-  }
-
-  function recordWriter({ collections: records }: Pick<ChatContext, 'collections'>): RecordWriter {
-    return {
-      declare: (chatId, name, title) =>
-        records.declare(chatId, { name, description: stickersDescription(), title }),
-      async write(chatId, name, key, body) {
-        const owner = await collections.ownDid(chatId)
-        if (!owner) throw new Error('набор пака: своего места нет, записывать некому')
-        await records.write(chatId, { owner, name, key, body })
-      },
-      flush: () => records.flush(),
-    }
   }
 }
 
