@@ -10,7 +10,7 @@ import { useChatStore } from '@/stores/chat'
 import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
 import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
-import { showOutcome, showToast } from '../dialogs/toast'
+import { showOutcome } from '../dialogs/toast'
 import { navigate } from '../navigation'
 import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
 
@@ -159,19 +159,9 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
     }
     await releaseSharedFile(file)
   }
-  void showToast(
-    failed.length
-      ? {
-          message: translate('share.send_failed', { files: failed.join(', ') }),
-          color: 'danger',
-          duration: 3000,
-        }
-      : {
-          message: translate('share.sent', { count: files.length, chat }),
-          color: 'success',
-          duration: 2000,
-        },
-  )
+  if (failed.length)
+    showOutcome('danger', translate('share.send_failed', { files: failed.join(', ') }))
+  else showOutcome('success', translate('share.sent', { count: files.length, chat }))
 }
 
 async function releaseAll(files: readonly SharedFile[]): Promise<void> {

@@ -8,7 +8,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { MessageSelection } from '@/stores/message-selection'
 import { useSelectionActions } from './use-selection-actions'
 
-vi.mock('@/shell/dialogs/toast', () => ({ showToast: async () => {} }))
+vi.mock('@/shell/dialogs/toast', () => ({ showOutcome() {} }))
 vi.mock('@/stores/chat/use-own-standing', () => ({
   useOwnStanding: () => shallowRef({ mayPost: true, isCreator: true }),
 }))

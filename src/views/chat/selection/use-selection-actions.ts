@@ -4,7 +4,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { copyWithToast } from '@/shell/dialogs/clipboard'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
-import { showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { identityIn } from '@/stores/chat/identity-in'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
@@ -84,19 +84,8 @@ export function useSelectionActions(chatId: string) {
         console.warn(`[ChatView] Message ${id} was not deleted:`, error)
       })
     clear()
-    await showToast(
-      failed
-        ? {
-            message: t('chat.selection.delete_failed', { count: failed }),
-            duration: 3000,
-            color: 'danger',
-          }
-        : {
-            message: t('chat.selection.deleted', { count: messages.length }),
-            duration: 2000,
-            color: 'success',
-          },
-    )
+    if (failed) showOutcome('danger', t('chat.selection.delete_failed', { count: failed }))
+    else showOutcome('success', t('chat.selection.deleted', { count: messages.length }))
   }
 
   const confirmDeletion = (count: number, skipped: number): Promise<boolean> =>
