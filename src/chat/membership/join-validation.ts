@@ -174,9 +174,7 @@ export async function applyOwnMembershipEvent(
     await locks.afterChatUnlock(chatId, () => {
       // Invalidate only now: the message's timeline row was not saved until the locked work ended.
       state.membershipPeriods.invalidate(chatId)
-      seatWaits
-        .wake(chatId)
-        .catch(logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
+      void seatWaits.wake(chatId)
       context
         .evaluateParticipation(chatId)
         .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))

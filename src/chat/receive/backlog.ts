@@ -56,9 +56,7 @@ async function pendingIds(db: ChatDatabase, chatId: string) {
 
 function sweepAgain({ seatWaits }: ChatContext, chatId: string): void {
   seatWaits.noteLogWaiting(chatId)
-  seatWaits
-    .wake(chatId)
-    .catch(logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
+  void seatWaits.wake(chatId)
 }
 
 const sweptAtStart = new WeakSet<ChatContext>()

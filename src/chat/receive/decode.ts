@@ -140,8 +140,7 @@ async function waitForHotKey(context: ChatContext, transport: TransportEnvelope)
   await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
   // The hot key may have arrived just before the envelope was quarantined.
   const [opened] = await openSealed(context, chatId, [transport])
-  if (opened!.error === undefined)
-    context.seatWaits.wake(chatId).catch(logError('[ChatService] A held chat key was not retried:'))
+  if (opened!.error === undefined) void context.seatWaits.wake(chatId)
 }
 
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {

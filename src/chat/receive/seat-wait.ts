@@ -38,7 +38,7 @@ export class SeatWait {
 
   /**
    * Retries everything waiting in a chat. If a pass is already running, schedules another and
-   * returns immediately.
+   * returns immediately. Never rejects.
    */
   async wake(chatId: string): Promise<void> {
     if (this.#running.has(chatId)) return void this.#running.set(chatId, true)
@@ -47,6 +47,8 @@ export class SeatWait {
         this.#running.set(chatId, false)
         await this.#tryChat(chatId)
       } while (this.#running.get(chatId))
+    } catch (error) {
+      console.error(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`, error)
     } finally {
       this.#running.delete(chatId)
     }

@@ -371,10 +371,7 @@ async function wakeIfResolved(
   chatId: string,
   isStillMissing: () => Promise<boolean>,
 ): Promise<void> {
-  if (await isStillMissing()) return
-  seatWaits.wake(chatId).catch((error: unknown) => {
-    console.error(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`, error)
-  })
+  if (!(await isStillMissing())) void seatWaits.wake(chatId)
 }
 
 async function endWait(

@@ -44,10 +44,9 @@ export async function applyChatKeyRotation(
     return defer('место крутившего ещё не действующее')
   }
   if (allowed) await noteKeyEpochAt(context.db, chatId, Math.floor(ts / 1000))
-  const epoch = { chatId, name: `эпохи ${version}` }
-  const isTaken = await takeEpoch(context, epoch, content?.ke)
+  const isTaken = await takeEpoch(context, { chatId, version }, content?.ke)
   const restored = await unwindEpochs(context, chatId)
-  if (isTaken || restored) await retryWaitingEnvelopes(context, epoch)
+  if (isTaken || restored) await retryWaitingEnvelopes(context, chatId)
   // This key may settle the chat's rotation debt. Settling can send events, which needs the lock.
   await context.locks.afterChatUnlock(chatId, () => context.settleKeyRotationLater(chatId))
   return ACCEPTED
@@ -70,8 +69,7 @@ async function isReplacedEpoch(
 
 interface OfferedEpoch {
   chatId: string
-  /** A label for log messages. */
-  name: string
+  version: number
 }
 
 /**
@@ -126,7 +124,7 @@ async function takeContentKey(
   const keyText = await context.keys.chatKeys.openUnderAnyContent(epoch.chatId, sealed)
   if (keyText !== null) return takeKey(context, epoch, 'content', keyText)
   console.log(
-    `[ChatService] Content ${epoch.name} не для нас: ни одна известная эпоха его не открыла`,
+    `[ChatService] Content эпохи ${epoch.version} не для нас: ни одна известная эпоха его не открыла`,
   )
   return false
 }
@@ -137,13 +135,13 @@ async function takeContentKey(
  */
 async function takeKey(
   context: ChatContext,
-  { chatId, name }: OfferedEpoch,
+  { chatId, version }: OfferedEpoch,
   stream: 'meta' | 'content',
   keyText: string,
 ): Promise<boolean> {
   const { chatKeys } = context.keys
   const refused = (why: string): false => {
-    console.info(`[ChatService] ${stream}-ключ ${name} ${why} (${shortName(chatId)})`)
+    console.info(`[ChatService] ${stream}-ключ эпохи ${version} ${why} (${shortName(chatId)})`)
     return false
   }
   try {
@@ -159,25 +157,17 @@ async function takeKey(
     console.warn('[ChatService] CK: новая эпоха не принята:', error)
     return false
   }
-  console.log(`[ChatService] Принят ${stream}-ключ ${name} в ${shortName(chatId)}`)
+  console.log(`[ChatService] Принят ${stream}-ключ эпохи ${version} в ${shortName(chatId)}`)
   return true
 }
 
 /** Retries the envelopes that were waiting for a key, once the chat lock is released. */
-async function retryWaitingEnvelopes(
-  context: ChatContext,
-  { chatId, name }: OfferedEpoch,
-): Promise<void> {
+async function retryWaitingEnvelopes(context: ChatContext, chatId: string): Promise<void> {
   const { seatWaits, locks } = context
   seatWaits.noteLogWaiting(chatId)
   await locks.afterChatUnlock(chatId, () => {
     resyncAfterKey(context, chatId)
-    seatWaits.wake(chatId).catch((error: unknown) => {
-      console.error(
-        `[ChatService] Пробуждение ждущих ${name} не удалось для ${shortName(chatId)}:`,
-        error,
-      )
-    })
+    void seatWaits.wake(chatId)
   })
 }
 
@@ -192,7 +182,7 @@ export async function importKeysOfOwnDevice(
 ): Promise<void> {
   const { chatKeys } = context.keys
   if (await chatKeys.importMissingDualKeys(chatId, metaKey, contentKey))
-    await retryWaitingEnvelopes(context, { chatId, name: 'эпохи' })
+    await retryWaitingEnvelopes(context, chatId)
 }
 
 // ── Recovering older keys ──
@@ -200,7 +190,7 @@ export async function importKeysOfOwnDevice(
 /** Recovers older epoch keys from the logged rotation events. Returns how many were recovered. */
 export async function restoreKeyEpochs(context: ChatContext, chatId: string): Promise<number> {
   const restored = await unwindEpochs(context, chatId)
-  if (restored) await retryWaitingEnvelopes(context, { chatId, name: 'прежних эпох' })
+  if (restored) await retryWaitingEnvelopes(context, chatId)
   return restored
 }
 
@@ -261,7 +251,7 @@ export async function holdUntilEpochKey(
   askForChatKey(context, chatId)
   // The key may have arrived just before the envelope was quarantined.
   if (await context.keys.envelopes.opensMetadata(transport, chatId))
-    await retryWaitingEnvelopes(context, { chatId, name: 'эпохи' })
+    await retryWaitingEnvelopes(context, chatId)
 }
 
 // ── Who rotates the key ──

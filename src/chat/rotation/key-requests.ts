@@ -64,7 +64,7 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     async mySeatActive(chatId) {
       return (await seatOf(chatId, (await participantIdentity(context, chatId)).did)) !== null
     },
-    wake: (chatId) => retryWaitingEnvelopes(context, chatId),
+    wake: (chatId) => resumeWithKey(context, chatId),
   })
 }
 
@@ -86,10 +86,8 @@ async function listKeyPeers(context: ChatContext, chatId: string): Promise<ChatK
   )
 }
 
-async function retryWaitingEnvelopes(
-  { seatWaits, sync }: ChatContext,
-  chatId: string,
-): Promise<void> {
+/** Retries what was waiting for a key that a member has given us, and syncs the rest. */
+async function resumeWithKey({ seatWaits, sync }: ChatContext, chatId: string): Promise<void> {
   seatWaits.noteLogWaiting(chatId)
   await seatWaits.wake(chatId)
   sync?.requestSync(chatId).catch((error: unknown) => {

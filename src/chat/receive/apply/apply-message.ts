@@ -280,7 +280,5 @@ export async function afterMembershipChange(context: ChatContext, chatId: string
   context.repeatRefusedJoin(chatId).catch(logError('[ChatService] The join was not repeated:'))
   context.announcePendingProfile(chatId).catch(logError('[ChatService] Profile not announced:'))
   context.moveMuteToSeat(chatId).catch(logError('[ChatService] The mute was not announced:'))
-  await context.seatWaits
-    .wake(chatId)
-    .catch(logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`))
+  await context.seatWaits.wake(chatId)
 }
