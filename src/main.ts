@@ -8,7 +8,7 @@ import '@/styles/rows.css'
 import { IonicVue } from '@ionic/vue'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
-import { initialize as readIdentities } from '@/account/identities'
+import { initialize as readIdentities, isFirstVisit } from '@/account/identities'
 import { sleep } from '@/base/sleep'
 import { nodeFacade } from '@/client/node/current-node'
 import { resolveNodeFacade } from '@/client/node/resolve'
@@ -30,7 +30,6 @@ import { runSteps } from '@/app/steps'
 import { getShellBridge } from '@/platform/native/plugins'
 import { prepareWindow } from '@/platform/window/prepare-window'
 import { getRuntimeConfig } from '@/relay/runtime-config'
-import { db } from '@/storage/database'
 import { onThemeSnapshot, readThemeSnapshot } from '@/themes/applied-theme'
 
 const app = createApp(App)
@@ -39,7 +38,6 @@ installStaleChunkReload()
 reportMissingCode()
 listenForNotificationTaps()
 const remoteConfig = getRuntimeConfig().configUrl && loadConfig()
-let isNewcomer: Promise<boolean> | undefined
 
 void runSteps('[Start]', {
   window: prepareWindow,
@@ -48,8 +46,6 @@ void runSteps('[Start]', {
   'device reset': followDeviceReset,
   // A node holds the identity, so it must be known first. Browsers have none and go on at once.
   'local node': findNode,
-  // Asked before the database is opened, because creating one delays the answer.
-  'first visit': () => void (isNewcomer = db.isNew()),
   // Only a head start: App.vue loads the identities again and reports any failure.
   identities: () => void readIdentities().catch(() => {}),
   theme: followTheme,
@@ -90,7 +86,7 @@ function downloadMessaging(): void {
 
 /** Briefly waits to learn whether this is a first visit, so the first paint is the welcome card. */
 async function prepareWelcome(): Promise<void> {
-  if (await Promise.race([isNewcomer, sleep(100)])) loadMessagingAfterPaint()
+  if (await Promise.race([isFirstVisit(), sleep(100)])) loadMessagingAfterPaint()
 }
 
 /** Opens the screen whose code was missing before the page reloaded because of a new release. */

@@ -29,9 +29,13 @@ const DESCRIPTION_LENGTH = 200
 
 const started = shallowRef(false)
 let starting: Promise<void> | undefined
+let firstVisit: Promise<boolean> | undefined
 
 /** False until it is known whether this device has an identity. */
 export const isInitialized = (): boolean => started.value
+
+/** Whether the device had no database yet when the page was loaded. */
+export const isFirstVisit = (): Promise<boolean> => (firstVisit ??= db.isNew())
 
 /** Loads the local user and their identities. Runs once; after a failure the next call retries. */
 export const initialize = (): Promise<void> => (starting ??= start())
@@ -39,7 +43,7 @@ export const initialize = (): Promise<void> => (starting ??= start())
 async function start(): Promise<void> {
   try {
     // Creating a database is slow, and a new one holds no identity, so the UI need not wait for it.
-    void db.isNew().then((isNew) => (started.value ||= isNew))
+    void isFirstVisit().then((isNew) => (started.value ||= isNew))
     await db.open()
     const user = await findLocalUser()
     setLocalUser(user)
