@@ -7,6 +7,7 @@ import {
   applyReject,
   type CallRecord,
   type CallRecordStep,
+  deviceOfSpot,
   didOfSpot,
 } from '@/protocol/events/calls'
 
@@ -106,9 +107,6 @@ function stepsOf(row: CallRow): ((record: CallRecord | undefined) => CallRecordS
   const ts = call.endedTs ?? startedAt
   return [(record) => applyEnd(record, { cid, chatId, startedAt, durationSec, participants, ts })]
 }
-
-const deviceOfSpot = (spot: string): string | undefined =>
-  spot.includes('#') ? spot.slice(spot.indexOf('#') + 1) : undefined
 
 function participationOf({ senderAvatarId, call }: CallRow) {
   const { spots, leftSpots, leftDeliberately, participants } = call
