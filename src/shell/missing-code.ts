@@ -3,9 +3,8 @@ import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
 import { nextPaint } from '@/platform/window/next-paint'
 import { createToast } from './dialogs/toast'
-import { isServerReachable, onCodeMissing } from './stale-chunks'
+import { onCodeMissing, untilServerReachable } from './stale-chunks'
 
-const RETRY_MS = 2000
 /** A hidden page is not painted, but still has to load messaging. */
 const MAX_PAINT_WAIT_MS = 1000
 
@@ -45,24 +44,28 @@ export function reportMissingCode(): void {
 
 async function showMissingCode(): Promise<void> {
   isToastShown = true
-  const toast = await createToast({
-    message: translate('update.load_failed'),
-    color: 'warning',
-    duration: 10_000,
-    buttons: [
-      {
-        text: translate('device_reset.elsewhere_reload'),
-        handler: () => void reloadOnceReachable(),
-      },
-    ],
-  })
-  await toast.present()
-  await toast.onDidDismiss()
-  isToastShown = false
+  try {
+    const toast = await createToast({
+      message: translate('update.load_failed'),
+      color: 'warning',
+      duration: 10_000,
+      buttons: [
+        {
+          text: translate('device_reset.elsewhere_reload'),
+          handler: () => void reloadOnceReachable(),
+        },
+      ],
+    })
+    await toast.present()
+    await toast.onDidDismiss()
+  } finally {
+    // The code of toasts can be missing too.
+    isToastShown = false
+  }
 }
 
 /** Reloads the page, but not while that would replace it by the browser's own error page. */
 export async function reloadOnceReachable(): Promise<void> {
-  while (!(await isServerReachable())) await sleep(RETRY_MS)
+  await untilServerReachable()
   location.reload()
 }

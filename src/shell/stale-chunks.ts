@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
+import { sleep } from '@/base/sleep'
 
 // After a release, the server no longer has the code of the build that an open page came from.
 // When loading such code fails, the page reloads once and returns to the screen that was asked for.
@@ -8,6 +9,7 @@ const STALE_CHUNK_RELOAD_KEY = 'kiv-stale-chunk-reload'
 const STALE_CHUNK_ROUTE_KEY = 'kiv-stale-chunk-route'
 const STALE_CHUNK_WINDOW_MS = 60_000
 const SERVER_PROBE_TIMEOUT_MS = 3000
+const SERVER_PROBE_PAUSE_MS = 2000
 
 export interface StaleChunkContext {
   now: () => number
@@ -86,6 +88,10 @@ export async function isServerReachable(): Promise<boolean> {
   } catch {
     return false
   }
+}
+
+export async function untilServerReachable(): Promise<void> {
+  while (!navigator.onLine || !(await isServerReachable())) await sleep(SERVER_PROBE_PAUSE_MS)
 }
 
 // ── The screen to return to ──

@@ -1,14 +1,14 @@
 import { useTimeoutFn, whenever } from '@vueuse/core'
-import { defineAsyncComponent } from 'vue'
 import { logError } from '@/base/errors'
+import { lazyComponent } from '@/shell/lazy-component'
 
 /** Lets the welcome card or the chat list appear before the download competes with them. */
 const PRELOAD_DELAY_MS = 200
 
 const load = () => import('./conversation-components')
 
-export const ChatPaneArea = defineAsyncComponent(async () => (await load()).ChatPaneArea)
-export const MessageInput = defineAsyncComponent(async () => (await load()).MessageInput)
+export const ChatPaneArea = lazyComponent(async () => (await load()).ChatPaneArea)
+export const MessageInput = lazyComponent(async () => (await load()).MessageInput)
 
 /**
  * Loads the timeline and the composer as soon as a chat is about to open, or else shortly after the

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { loadAfterOutage } from '@/shell/lazy-component'
 import type StickerComponent from '../../stickers/StickerMessage.vue'
 import type Slots from './FileSlots.vue'
 
@@ -12,8 +13,8 @@ export const StickerMessage = shallowRef<typeof StickerComponent>()
 
 export async function loadFileSlots(): Promise<void> {
   const [slots, sticker] = await Promise.all([
-    import('./FileSlots.vue'),
-    import('../../stickers/StickerMessage.vue'),
+    loadAfterOutage(() => import('./FileSlots.vue')),
+    loadAfterOutage(() => import('../../stickers/StickerMessage.vue')),
   ])
   StickerMessage.value ??= sticker.default
   FileSlots.value ??= slots.default
