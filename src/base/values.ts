@@ -1,6 +1,15 @@
 export const isNonEmptyString = (value: unknown): value is string =>
   typeof value === 'string' && value !== ''
 
+// These return undefined for a value of another kind.
+
+export const asString = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined
+export const asNonEmptyString = (value: unknown): string | undefined =>
+  isNonEmptyString(value) ? value : undefined
+export const asFiniteNumber = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+
 /** Returns a shallow copy without the fields that are null or undefined. */
 export const omitNullish = <Source extends object>(
   record: Source,
@@ -8,6 +17,9 @@ export const omitNullish = <Source extends object>(
   Object.fromEntries(
     Object.entries(record).filter(([, value]) => value !== undefined && value !== null),
   ) as { [Name in keyof Source]?: NonNullable<Source[Name]> } // fromEntries loses the key types
+
+/** The end of an id, which is enough to tell it from others in a log message. */
+export const shortId = (id: string): string => id.slice(-12)
 
 /** Compares by UTF-16 code units, so that the order is the same on every device. */
 export const compareStrings = (a: string, b: string): number => (a < b ? -1 : Number(a > b))

@@ -1,4 +1,4 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
+import { asNonEmptyString, isNonEmptyString, omitNullish } from '@/base/values'
 import { normalizeChatType } from '@/protocol/codes'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { encodePayload } from '@/protocol/events/envelope'
@@ -242,7 +242,7 @@ function keyFrom(text: string | null): unknown {
  * dropped.
  */
 export function readInvite(source: Record<string, unknown>): InviteData {
-  const text = (name: keyof InviteData) => textOr(source[name])
+  const text = (name: keyof InviteData) => asNonEmptyString(source[name])
   return {
     chatId: text('chatId') ?? '',
     chatName: text('chatName') ?? UNNAMED_CHAT,
@@ -269,8 +269,6 @@ export function readInvite(source: Record<string, unknown>): InviteData {
   }
 }
 
-const textOr = (value: unknown): string | undefined => (isNonEmptyString(value) ? value : undefined)
-
 const matching = (value: unknown, form: RegExp): string | undefined =>
   isNonEmptyString(value) && form.test(value) ? value : undefined
 
@@ -278,7 +276,7 @@ const isOrderKey = (value: unknown): value is number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0
 
 function timeFrom(value: unknown): Date | undefined {
-  const time = new Date(textOr(value) ?? NaN)
+  const time = new Date(asNonEmptyString(value) ?? NaN)
   return Number.isNaN(time.getTime()) ? undefined : time
 }
 
@@ -287,7 +285,7 @@ function timeFrom(value: unknown): Date | undefined {
  * it.
  */
 function tokenFrom(value: unknown): string | undefined {
-  const token = textOr(value)
+  const token = asNonEmptyString(value)
   return token && parseInviteToken(token) ? token : undefined
 }
 
@@ -297,14 +295,19 @@ function hintsFrom(value: unknown): PoolHints | undefined {
     serverUrl: matching(value.serverUrl, /^(wss?|https?):\/\//i),
     poolName: nameFrom(value.poolName),
     poolIcon: matching(value.poolIcon, POOL_ICON),
-    poolColor: matching(textOr(value.poolColor)?.replace(/^#/, ''), /^([\da-f]{3}){1,2}$/i),
+    poolColor: matching(
+      asNonEmptyString(value.poolColor)?.replace(/^#/, ''),
+      /^([\da-f]{3}){1,2}$/i,
+    ),
   })
   return Object.keys(hints).length ? hints : undefined
 }
 
 function nameFrom(value: unknown): string | undefined {
-  const name = textOr(value)
-  return name && name.length <= LONGEST_POOL_NAME ? textOr(name.replace(/\p{Cc}/gu, '')) : undefined
+  const name = asNonEmptyString(value)
+  return name && name.length <= LONGEST_POOL_NAME
+    ? asNonEmptyString(name.replace(/\p{Cc}/gu, ''))
+    : undefined
 }
 
 const classFrom = (value: unknown): ChatClassDeclaration | undefined =>

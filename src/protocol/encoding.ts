@@ -23,6 +23,13 @@ export const getRandomValues = <Buffer extends ArrayBufferView<ArrayBuffer>>(
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** Returns the value if it is an object, and otherwise an empty one. */
+export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
+
+/** Returns the objects in an array, or nothing if the value is not an array. */
+export const recordsIn = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isRecord) : []
+
 /** Whether a value is an object whose listed fields are all non-empty strings. */
 export const hasNonEmptyStrings = <Name extends string>(
   value: unknown,

@@ -1,4 +1,5 @@
-import { isRecord } from '@/protocol/encoding'
+import { asNonEmptyString, asString, omitNullish } from '@/base/values'
+import { fieldsOf, isRecord } from '@/protocol/encoding'
 import { builtInServerUrl } from '@/platform/deployment'
 
 declare global {
@@ -29,16 +30,16 @@ export interface RuntimeConfig {
  * runs.
  */
 export function getRuntimeConfig(): RuntimeConfig {
-  const config = recordOf(globalThis.__KIV_CONFIG__)
-  const pool = recordOf(config.defaultPool)
+  const config = fieldsOf(globalThis.__KIV_CONFIG__)
+  const pool = fieldsOf(config.defaultPool)
   return {
-    ...optionalText('configUrl', config),
-    defaultServerUrl: textOf(config.defaultServerUrl),
+    ...omitNullish({ configUrl: asNonEmptyString(config.configUrl) }),
+    defaultServerUrl: asString(config.defaultServerUrl) ?? '',
     defaultPool: {
-      name: textOf(pool.name),
-      key: textOf(pool.key),
-      serverUrl: textOf(pool.serverUrl),
-      ...optionalText('slug', pool),
+      name: asString(pool.name) ?? '',
+      key: asString(pool.key) ?? '',
+      serverUrl: asString(pool.serverUrl) ?? '',
+      ...omitNullish({ slug: asNonEmptyString(pool.slug) }),
     },
     buddyLobby: isRecord(config.buddyLobby) ? config.buddyLobby : null,
     stickerService: isRecord(config.stickerService) ? config.stickerService : null,
@@ -67,9 +68,3 @@ export function normalizeServerUrl(address: string | undefined): string {
   const url = /^wss?:\/\//.test(trimmed) ? trimmed : `wss://${trimmed}`
   return url.endsWith('/ws') ? url : `${url.replace(/\/$/, '')}/ws`
 }
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
-const optionalText = <Name extends string>(name: Name, record: Record<string, unknown>) =>
-  (textOf(record[name]) ? { [name]: record[name] } : {}) as { [Each in Name]?: string } // a computed key widens to string

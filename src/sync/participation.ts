@@ -12,6 +12,7 @@ export type ParticipationState = NonNullable<ParticipationRecord['state']>
 /** The join and leave facts of our seat in a chat. Times are epoch milliseconds. */
 export interface OwnSeat {
   leftByOwnLeave: boolean
+  /** In milliseconds, like `joinedAt`. */
   leftAt?: number | undefined
   joinedAt?: number | undefined
 }

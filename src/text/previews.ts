@@ -1,3 +1,4 @@
+import { asString } from '@/base/values'
 import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import { callState, type CallRecord } from '@/protocol/events/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
@@ -86,7 +87,7 @@ export function getMessagePreview(
 
 function previewByType(message: PreviewMessage, translate: Translate): string {
   const { type, content = '', technicalData = {} } = message
-  const member = textOf(technicalData.avatarName) || translate('chat_view.user_fallback')
+  const member = asString(technicalData.avatarName) || translate('chat_view.user_fallback')
   switch (type) {
     case 'image':
       return `${FRAMED_PICTURE} ${translate('message.preview.photo')}`
@@ -105,7 +106,7 @@ function previewByType(message: PreviewMessage, translate: Translate): string {
     case 'leave':
       return `${member} ${translate('chat.system.left_the_chat')}`
     case 'participant_removed': {
-      const removed = textOf(technicalData.participantName) || member
+      const removed = asString(technicalData.participantName) || member
       return `${removed} ${translate('chat.system.was_removed')}`
     }
     case 'call':
@@ -158,7 +159,7 @@ function callPreview(call: CallRecord | undefined, translate: Translate): string
 
 /** Returns the system message text for a change of a chat's name or picture. */
 export function chatMetaSystemLine(data: Record<string, unknown>, translate: Translate): string {
-  const name = textOf(data.chatName)
+  const name = asString(data.chatName)
   const picture = pictureChange(data)
   const changes: string[] = []
   if (name)
@@ -266,5 +267,3 @@ export function truncateName(name: string, limit: number): string {
 function shortened(text: string, limit: number): string {
   return text.length > limit ? `${cutText(text, limit)}…` : text
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')

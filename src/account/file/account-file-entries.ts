@@ -1,12 +1,11 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
-import { recordsIn } from '@/collections/personal/records'
+import { asString, isNonEmptyString, omitNullish } from '@/base/values'
 import type { AccountChatEntry, AccountFileAvatar } from '@/keys/account-file/account-file'
 import {
   chatActivityFromFile,
   InvalidAccountFileError,
 } from '@/keys/account-file/account-file-format'
 import { isLanguageTag } from '@/protocol/codes'
-import { isRecord } from '@/protocol/encoding'
+import { isRecord, recordsIn } from '@/protocol/encoding'
 import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { PoolConfig } from '@/storage/schema'
 import { buildVaultPool } from '../build-vault-pool'
@@ -66,8 +65,8 @@ export function readAvatar(value: unknown): SealedAvatar {
     salt,
     coldKey,
     hotKey,
-    name: textOf(entry.name) ?? '',
-    ...omitNullish({ description: textOf(entry.description), image: textOf(entry.image) }),
+    name: asString(entry.name) ?? '',
+    ...omitNullish({ description: asString(entry.description), image: asString(entry.image) }),
     ...(isLanguageTag(language) && { language, languageAt: dateOf(languageAt) ?? new Date(0) }),
     isDefault: entry.isDefault === true,
     createdAt: dateOf(entry.originalCreatedAt) ?? new Date(),
@@ -82,7 +81,7 @@ const isSealedKey = (value: unknown): value is AccountFileAvatar['coldKey'] =>
 export const readBuddies = (value: unknown): OpenedBuddy[] =>
   recordsIn(value).flatMap(({ name, buddyDid, autoInvite }) =>
     isNonEmptyString(buddyDid)
-      ? { name: textOf(name) || 'History Bot', buddyDid, autoInvite: autoInvite !== false }
+      ? { name: asString(name) || 'History Bot', buddyDid, autoInvite: autoInvite !== false }
       : [],
   )
 
@@ -92,7 +91,7 @@ export const readImages = (value: unknown): OpenedImage[] =>
       ? {
           avatarDid,
           data,
-          ...omitNullish({ label: textOf(label) }),
+          ...omitNullish({ label: asString(label) }),
           createdAt: dateOf(createdAt) ?? new Date(),
         }
       : [],
@@ -105,9 +104,9 @@ export function readChats(value: unknown): OpenedChat[] {
     if (!isNonEmptyString(chatId) || !isNonEmptyString(metaKey)) return []
     return {
       chatId,
-      chatName: textOf(chatName) || chatId,
+      chatName: asString(chatName) || chatId,
       metaKey,
-      contentKey: textOf(contentKey) ?? '',
+      contentKey: asString(contentKey) ?? '',
       ...(isChatForm(chatType) && { chatType }),
       ...(isEncryptionMode(encryptionMode) && { encryptionMode }),
       ...(isInviteMode(inviteMode) && { inviteMode }),
@@ -115,7 +114,7 @@ export function readChats(value: unknown): OpenedChat[] {
       lastActivity: chatActivityFromFile(entry.lastActivity),
       ...(Number(entry.readTs) > 0 && {
         readTs: Number(entry.readTs),
-        readMsgId: textOf(entry.readMsgId) ?? '',
+        readMsgId: asString(entry.readMsgId) ?? '',
       }),
       membership: recordsIn(entry.membership).flatMap(({ t, env }) =>
         isNonEmptyString(t) && isNonEmptyString(env) ? { t, env } : [],
@@ -141,11 +140,11 @@ export function readPools(value: unknown): OpenedPool[] {
     return {
       id,
       slug,
-      name: textOf(name) || slug,
+      name: asString(name) || slug,
       serverUrl,
-      poolKey: textOf(entry.poolKey) ?? '',
+      poolKey: asString(entry.poolKey) ?? '',
       type: 'regular' as const,
-      ...omitNullish({ icon: textOf(entry.icon), color: textOf(entry.color) }),
+      ...omitNullish({ icon: asString(entry.icon), color: asString(entry.color) }),
       ...((entry.origin === 'config' || entry.origin === 'user') && { origin: entry.origin }),
       createdAt,
     }
@@ -166,9 +165,6 @@ export function readVaultPool(value: unknown): OpenedPool {
 
 const isRelayUrl = (value: unknown): value is string =>
   typeof value === 'string' && /^wss?:\/\//i.test(value)
-
-const textOf = (value: unknown): string | undefined =>
-  typeof value === 'string' ? value : undefined
 
 function dateOf(value: unknown): Date | undefined {
   const date = new Date(typeof value === 'string' || typeof value === 'number' ? value : NaN)

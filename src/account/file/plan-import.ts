@@ -4,8 +4,8 @@ import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { KeyStore } from '@/keys/sealed/key-store'
 import { coldKeySourceOf, sealedRecord, sealPoolKey } from '@/keys/sealed/sealed-keys'
 import { EVENT_TYPE_TO_STREAM } from '@/protocol/codes'
-import { safeJsonParse, secureId } from '@/protocol/encoding'
-import { readTransport } from '@/protocol/events/envelope'
+import { secureId } from '@/protocol/encoding'
+import { parseTransport } from '@/protocol/events/envelope'
 import { computeChunkId, microsToDate } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import type {
@@ -191,12 +191,4 @@ function trailRows({ chatId, membership = [] }: OpenedChat): RawEventRow[] {
       materialized: false,
     }
   })
-}
-
-function parseTransport(envelope: string) {
-  try {
-    return readTransport(safeJsonParse(envelope))
-  } catch {
-    return undefined
-  }
 }

@@ -1,5 +1,5 @@
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import { logError } from '@/base/errors'
-import { fieldsOf, recordsIn } from '@/collections/personal/records'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import type { AvatarRow } from '@/storage/schema'

@@ -1,7 +1,6 @@
 import { logError } from '@/base/errors'
-import { fieldsOf } from '@/collections/personal/records'
 import { chatActivityFromFile } from '@/keys/account-file/account-file-format'
-import { safeJsonParse } from '@/protocol/encoding'
+import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
 import type { AvatarRow } from '@/storage/schema'
 import { type RestoredChat, restoredChatRow } from '../restored-chat'

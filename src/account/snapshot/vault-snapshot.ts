@@ -1,13 +1,7 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
-import {
-  asFiniteNumber,
-  fieldsOf,
-  folderRecordKey,
-  parseFolderRecord,
-  recordsIn,
-} from '@/collections/personal/records'
+import { asFiniteNumber, isNonEmptyString, omitNullish } from '@/base/values'
+import { folderRecordKey, parseFolderRecord } from '@/collections/personal/records'
 import { encryptWithECDH, importPublicKeyForECDH } from '@/keys/crypto/did-crypto'
-import { isRecord, safeJsonParse } from '@/protocol/encoding'
+import { fieldsOf, isRecord, recordsIn, safeJsonParse } from '@/protocol/encoding'
 import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { ChatType, EncryptionMode, InviteMode } from '@/protocol/types'
 import type { FolderRow } from '@/storage/schema'

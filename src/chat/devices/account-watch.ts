@@ -1,6 +1,5 @@
 import { logError } from '@/base/errors'
-import { fieldsOf } from '@/collections/personal/records'
-import { safeJsonParse } from '@/protocol/encoding'
+import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'

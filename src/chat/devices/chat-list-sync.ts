@@ -1,3 +1,4 @@
+import { shortId } from '@/base/values'
 import { restoredChatRow } from '@/account/restored-chat'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { logError } from '@/base/errors'
@@ -25,8 +26,6 @@ import {
 // account's storage chat.
 
 export type Identity = Pick<OwnIdentity, 'id' | 'did'>
-
-const shortName = (id: string): string => id.slice(-12)
 
 // ── Publishing to other devices ──
 
@@ -133,7 +132,7 @@ export async function adoptChatMembership(
   try {
     if (await chatIsBlocked(context, identity, chatId))
       return console.log(
-        `[ChatService] Запись участия заблокированного чата не применяется: ${shortName(chatId)}`,
+        `[ChatService] Запись участия заблокированного чата не применяется: ${shortId(chatId)}`,
       )
     for (const { m, c } of [...record.epochs].sort((a, b) => a.v - b.v))
       await importKeysOfOwnDevice(context, chatId, m, c)
@@ -152,7 +151,7 @@ export async function adoptChatMembership(
 export function connectRestoredChat(context: ChatContext, chatId: string): void {
   context.wsAdapter.subscribe(chatId)
   ensureChatAssembled(context, chatId).catch(
-    logError(`[ChatService] Чат ${shortName(chatId)} не досбирается:`),
+    logError(`[ChatService] Чат ${shortId(chatId)} не досбирается:`),
   )
 }
 
@@ -202,10 +201,7 @@ async function chatIsBlocked(
   try {
     return await isChatBlockedIn(createBlockListAccess(account, identity), chatId)
   } catch (error) {
-    console.error(
-      `[ChatService] Список заблокированных не прочитан для ${shortName(chatId)}:`,
-      error,
-    )
+    console.error(`[ChatService] Список заблокированных не прочитан для ${shortId(chatId)}:`, error)
     return false
   }
 }

@@ -1,8 +1,9 @@
+import { shortId } from '@/base/values'
 import { perOwner } from '@/base/per-owner'
 import { isValidChatType } from '@/protocol/codes'
 import { verifyJoinDidBinding } from '@/protocol/crypto/did'
-import { isRecord, safeJsonParse } from '@/protocol/encoding'
-import { readTransport } from '@/protocol/events/envelope'
+import { isRecord } from '@/protocol/encoding'
+import { parseTransport } from '@/protocol/events/envelope'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -16,8 +17,6 @@ import type { ChatFeature } from './chat-promises'
 import { membershipSources } from './membership-sources'
 import { storedEventOf } from './membership-storage'
 import { readPackChat } from './pack-chat'
-
-const shortName = (chatId: string): string => chatId.slice(-12)
 
 // ── Assembly: a chat is complete once its genesis and its creator's join event are stored ──
 
@@ -40,12 +39,12 @@ export async function ensureChatAssembled(context: ChatContext, chatId: string):
     await db.chats.update(chatId, { assemblyMissing } as Partial<ChatRow>)
   if (assemblyMissing) {
     if (assemblyMissing !== chat.assemblyMissing)
-      console.warn(`[ChatService] Чат ${shortName(chatId)} не собран: нет ${assemblyMissing}`)
+      console.warn(`[ChatService] Чат ${shortId(chatId)} не собран: нет ${assemblyMissing}`)
     fetchMissing(context, chatId)
     return
   }
   retriesOf(context).delete(chatId)
-  if (chat.assemblyMissing) console.log(`[ChatService] Чат ${shortName(chatId)} собран`)
+  if (chat.assemblyMissing) console.log(`[ChatService] Чат ${shortId(chatId)} собран`)
 }
 
 /** Completes the chats whose last events were applied just before the page closed. */
@@ -59,7 +58,7 @@ export async function resumeAssembly(context: ChatContext): Promise<void> {
 async function dropFalsePack(context: ChatContext, { id, metadata }: ChatRow): Promise<void> {
   if (!isRecord(metadata) || !metadata.isStickerPack) return
   if ((await readPackChat(context, id)).kind !== 'other') return
-  console.warn(`[ChatService] ${shortName(id)} is no sticker pack`)
+  console.warn(`[ChatService] ${shortId(id)} is no sticker pack`)
   await context.stickers?.uninstallPack(id)
   await context.db.chats.update(id, { metadata: { ...metadata, isStickerPack: undefined } })
 }
@@ -91,14 +90,12 @@ async function updateClassFromGenesis(
   }
   if (!made.known)
     console.warn(
-      `[ChatService] Чат ${shortName(chatId)}: поле ft genesis не по правилам — обещания неизвестны, квитанций и реакций нет (T-083)`,
+      `[ChatService] Чат ${shortId(chatId)}: поле ft genesis не по правилам — обещания неизвестны, квитанций и реакций нет (T-083)`,
     )
   if (!Object.keys(change).length) return
   await db.chats.update(chatId, change)
   chatEncryptionMode.delete(chatId)
-  console.log(
-    `[ChatService] Чат ${shortName(chatId)}: класс из genesis — ${JSON.stringify(change)}`,
-  )
+  console.log(`[ChatService] Чат ${shortId(chatId)}: класс из genesis — ${JSON.stringify(change)}`)
 }
 
 type Flags = Record<ChatFeature, boolean>
@@ -129,7 +126,7 @@ function fetchMissing(context: ChatContext, chatId: string): void {
   retries.set(chatId, { attempts: attempts + 1, nextAt: now + pause })
   countWork('sync.assemblyRetry', 1, chatId)
   context.sync?.initiateSync(chatId).catch((error: unknown) => {
-    console.error(`[ChatService] Досбор чата ${shortName(chatId)} не удался:`, error)
+    console.error(`[ChatService] Досбор чата ${shortId(chatId)} не удался:`, error)
   })
 }
 
@@ -188,12 +185,7 @@ function readFirst(chatId: string, envelope: string): TransportEnvelope | undefi
   }
   if (envelope.length > BOOTSTRAP_ENVELOPE_MAX_CHARS)
     return refuse(`конверт ${envelope.length} б сверх предела ${BOOTSTRAP_ENVELOPE_MAX_CHARS}`)
-  let transport: TransportEnvelope | null
-  try {
-    transport = readTransport(safeJsonParse(envelope))
-  } catch {
-    transport = null
-  }
+  const transport = parseTransport(envelope)
   if (!transport) return refuse('конверт не разобран')
   const isHere = transport.id && transport.c === chatId
   return isHere ? transport : refuse(`конверт не от этого чата: ${transport.id}`)

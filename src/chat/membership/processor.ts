@@ -1,4 +1,4 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
+import { asNonEmptyString, isNonEmptyString, omitNullish } from '@/base/values'
 import { type HotKeyPending, hotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
@@ -71,18 +71,17 @@ export class MembershipProcessor {
     const genesis = await this.#engine.effectiveGenesis(chatId, extra)
     if (!genesis) return undefined
     const { S: creatorDid, td, em, im, ct, cn, pk, bv } = genesis.facts
-    const text = (value: unknown) => (isNonEmptyString(value) ? value : undefined)
     return {
       creatorDid,
       classKnown: genesis.cls.ok,
       promises: chatPromisesOf(genesis.facts),
       ...omitNullish({
-        targetDid: text(td),
+        targetDid: asNonEmptyString(td),
         encryptionMode: isEncryptionMode(em) ? em : undefined,
-        chatForm: text(ct),
+        chatForm: asNonEmptyString(ct),
         inviteMode: isInviteMode(im) ? im : undefined,
-        chatName: text(cn),
-        creatorHotPublicKey: text(pk),
+        chatName: asNonEmptyString(cn),
+        creatorHotPublicKey: asNonEmptyString(pk),
         bindingVersion: typeof bv === 'number' ? bv : undefined,
       }),
     }

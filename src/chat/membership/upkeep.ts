@@ -1,6 +1,6 @@
 import { refuseStorageChat } from '@/account/sync-chat'
 import { sleep } from '@/base/sleep'
-import { omitNullish } from '@/base/values'
+import { omitNullish, shortId } from '@/base/values'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import type { StreamType } from '@/protocol/types'
 import { removeFromTrash } from '@/storage/cleanup/erasure'
@@ -44,8 +44,6 @@ type UpkeepContext = Pick<
   | 'wsAdapter'
 >
 
-const shortName = (chatId: string): string => chatId.slice(-12)
-
 // ── The user's participation in a chat ──
 
 /**
@@ -65,14 +63,14 @@ export async function evaluateParticipation(
   const { record, action } = nextParticipation(chat.participation, own, Date.now())
   if (!record) {
     await purgeChatData(context, chatId)
-    console.log(`[ChatService] 30 суток от выхода — чат стёрт ${shortName(chatId)}`)
+    console.log(`[ChatService] 30 суток от выхода — чат стёрт ${shortId(chatId)}`)
     return 'gone'
   }
 
   if (action === 'retire') {
     await retireLocalChatData(context, chatId)
     console.log(
-      `[ChatService] Неделя без своего J — выход подтверждён, держу только журнал членства ${shortName(chatId)}`,
+      `[ChatService] Неделя без своего J — выход подтверждён, держу только журнал членства ${shortId(chatId)}`,
     )
   }
   if (action !== 'none') await db.chats.update(chatId, { participation: record })

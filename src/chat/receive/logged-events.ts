@@ -5,8 +5,7 @@ import {
   isJoinEnvelope,
   TrustLevel,
 } from '@/protocol/codes'
-import { safeJsonParse } from '@/protocol/encoding'
-import { isSelfKeyedEnvelope, readTransport, relayTimeOf } from '@/protocol/events/envelope'
+import { isSelfKeyedEnvelope, parseTransport, relayTimeOf } from '@/protocol/events/envelope'
 import { errorMessageOf } from '@/base/errors'
 import { computeChunkId, microsToDate } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
@@ -69,7 +68,7 @@ async function openRows(
   chatId: string,
   rows: readonly RawEventRow[],
 ): Promise<(OpenedEvent | WaitingEvent)[]> {
-  const envelopes = new Map(rows.map((row) => [row, parseTransport(row)]))
+  const envelopes = new Map(rows.map((row) => [row, transportIn(row)]))
   const sealed: TransportEnvelope[] = []
   for (const transport of envelopes.values())
     if (transport && (await isEncryptedEnvelope(context, transport))) sealed.push(transport)
@@ -87,13 +86,9 @@ async function openRows(
   )
 }
 
-function parseTransport({ id, chatId, envelope }: RawEventRow): TransportEnvelope | undefined {
-  try {
-    const transport = readTransport(safeJsonParse(envelope))
-    return transport?.id === id && transport.c === chatId ? transport : undefined
-  } catch {
-    return undefined
-  }
+function transportIn({ id, chatId, envelope }: RawEventRow): TransportEnvelope | undefined {
+  const transport = parseTransport(envelope)
+  return transport?.id === id && transport.c === chatId ? transport : undefined
 }
 
 function unsealed(

@@ -1,8 +1,10 @@
+import { compareStrings } from '@/base/values'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { roleLevel } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { orderKeyOf } from '@/storage/messages/order'
+import type { OwnSeat } from '@/sync/participation'
 import type { MembershipCache } from './membership-cache'
 
 // Seats record who is in a chat now. Periods, derived from the timeline's join and exit rows,
@@ -76,8 +78,7 @@ interface Clocked {
   ts: number
 }
 
-const compareByClock = (a: Clocked, b: Clocked): number =>
-  a.ts - b.ts || (a.id < b.id ? -1 : Number(a.id > b.id))
+const compareByClock = (a: Clocked, b: Clocked): number => a.ts - b.ts || compareStrings(a.id, b.id)
 
 /** Builds a chat's membership periods from its events, ordered by start time. */
 export function foldMembershipPeriods(events: readonly MembershipEvent[]): MembershipPeriod[] {
@@ -243,17 +244,10 @@ export function createRoleLevelLookup(
 
 // ── The user's last join and leave ──
 
-export interface OwnLeave {
-  leftByOwnLeave: boolean
-  /** In milliseconds, like `joinedAt`. */
-  leftAt?: number
-  joinedAt?: number
-}
-
 export function ownLeaveOf(
   events: readonly Pick<MembershipEvent, 'type' | 'sender' | 'ts'>[],
   did: string,
-): OwnLeave | undefined {
+): OwnSeat | undefined {
   const latest = (type: MembershipEvent['type']) =>
     events
       .filter((event) => event.type === type && event.sender === did)

@@ -1,5 +1,5 @@
 import { Listeners } from '@/base/listeners'
-import { omitNullish } from '@/base/values'
+import { omitNullish, shortId } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
 import type { KeyRotationDebt } from '@/storage/schema'
 import { SharedRuns } from '@/base/shared-runs'
@@ -26,7 +26,7 @@ export const recordKeyRotationDebt = (
     const chat = await db.chats.get(chatId)
     if (!chat)
       return console.warn(
-        `[keyRotationDebt] Исключение без записи чата ${shortName(chatId)}: долг эпохи некуда положить`,
+        `[keyRotationDebt] Исключение без записи чата ${shortId(chatId)}: долг эпохи некуда положить`,
       )
     const at = Math.min(atMs, Date.now())
     if (chat.keyRotationDebt && chat.keyRotationDebt.at > at) return
@@ -53,8 +53,6 @@ export const noteKeyEpochAt = async (
 export async function clearKeyRotationDebt(db: ChatDatabase, chatId: string): Promise<void> {
   await db.chats.update(chatId, { keyRotationDebt: undefined } as object)
 }
-
-const shortName = (chatId: string): string => chatId.slice(-12)
 
 export const debtReasonText = ({ code, target, reason }: Partial<KeyRotationDebt>): string =>
   code === 'removal' ? `исключён ${target || 'участник'}` : reason || 'повод не назван'
@@ -163,7 +161,7 @@ export function createKeyRotationSettler(
         .rotate(chatId, known.debt?.code ?? '')
         .catch((error: unknown) =>
           console.warn(
-            `[keyRotationDebt] Чат ${shortName(chatId)} ждёт новой эпохи: исключение прошло, ключ не повёрнут (${debtReasonText(known.debt!)}):`,
+            `[keyRotationDebt] Чат ${shortId(chatId)} ждёт новой эпохи: исключение прошло, ключ не повёрнут (${debtReasonText(known.debt!)}):`,
             error,
           ),
         )
@@ -173,7 +171,7 @@ export function createKeyRotationSettler(
     const { debt, mayRotate } = known
     if (state === 'pending-admin')
       console.log(
-        `[keyRotationDebt] Ключ чата ${shortName(chatId)} повернёт другой узел (${mayRotate ? 'исключал не мы — крутит исключивший' : 'у нас нет права'}): ${debtReasonText(debt!)}`,
+        `[keyRotationDebt] Ключ чата ${shortId(chatId)} повернёт другой узел (${mayRotate ? 'исключал не мы — крутит исключивший' : 'у нас нет права'}): ${debtReasonText(debt!)}`,
       )
     if (state === 'rotated' && debt) await deps.clear(chatId)
     states.publish(chatId, state, debt)
@@ -194,7 +192,7 @@ export function createKeyRotationSettler(
     setTimeout(() => {
       waiting.delete(chatId)
       settling.run(chatId).catch((error: unknown) => {
-        console.warn(`[keyRotationDebt] Чат ${shortName(chatId)}: шаг по долгу не удался:`, error)
+        console.warn(`[keyRotationDebt] Чат ${shortId(chatId)}: шаг по долгу не удался:`, error)
       })
     }, left)
     return true

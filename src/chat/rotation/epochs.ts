@@ -1,5 +1,5 @@
 import { perOwner } from '@/base/per-owner'
-import { isNonEmptyString } from '@/base/values'
+import { isNonEmptyString, shortId } from '@/base/values'
 import { holdsEpochKeys, isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import {
   type ChatKeyRecord,
@@ -22,8 +22,6 @@ import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
 import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
 import { askForChatKey, epochRoomDeps } from './key-requests'
-
-const shortName = (chatId: string): string => chatId.slice(-12)
 
 // ── Receiving a key rotation ──
 
@@ -141,7 +139,7 @@ async function takeKey(
 ): Promise<boolean> {
   const { chatKeys } = context.keys
   const refused = (why: string): false => {
-    console.info(`[ChatService] ${stream}-ключ эпохи ${version} ${why} (${shortName(chatId)})`)
+    console.info(`[ChatService] ${stream}-ключ эпохи ${version} ${why} (${shortId(chatId)})`)
     return false
   }
   try {
@@ -157,7 +155,7 @@ async function takeKey(
     console.warn('[ChatService] CK: новая эпоха не принята:', error)
     return false
   }
-  console.log(`[ChatService] Принят ${stream}-ключ эпохи ${version} в ${shortName(chatId)}`)
+  console.log(`[ChatService] Принят ${stream}-ключ эпохи ${version} в ${shortId(chatId)}`)
   return true
 }
 
@@ -219,7 +217,7 @@ async function unwindEpochs(context: ChatContext, chatId: string): Promise<numbe
   const count = links.length ? await keys.chatKeys.restoreEpochChain(chatId, links) : 0
   done.set(chatId, { chain: await keys.chatKeys.getChatKeyChain(chatId), events })
   if (!count) return 0
-  console.log(`[ChatService] Восстановлено эпох ключа чата: ${count} в ${shortName(chatId)}`)
+  console.log(`[ChatService] Восстановлено эпох ключа чата: ${count} в ${shortId(chatId)}`)
   invalidateChatFacts(chatId)
   return count
 }
@@ -247,7 +245,7 @@ export async function holdUntilEpochKey(
   const { id, c: chatId } = transport
   const metadata = { T: '', S: '' }
   await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
-  console.warn(`[ChatService] Карантин (нет ключа эпохи): ${id} в ${shortName(chatId)} — ждёт CK`)
+  console.warn(`[ChatService] Карантин (нет ключа эпохи): ${id} в ${shortId(chatId)} — ждёт CK`)
   askForChatKey(context, chatId)
   // The key may have arrived just before the envelope was quarantined.
   if (await context.keys.envelopes.opensMetadata(transport, chatId))

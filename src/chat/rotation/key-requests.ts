@@ -6,8 +6,7 @@ import {
   keyUsedInEpoch,
   filterByKeyType,
 } from '@/keys/epochs/chat-key-records'
-import { readTransport } from '@/protocol/events/envelope'
-import type { TransportEnvelope } from '@/protocol/types'
+import { parseTransport } from '@/protocol/events/envelope'
 import type { SuspiciousEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
@@ -120,14 +119,6 @@ const undecryptableRows = ({ db }: ChatContext, chatId: string): Promise<Suspici
 function parseFrames(text: string): { sealed: string; payload: string }[] {
   const transport = parseTransport(text)
   return transport ? [{ sealed: transport.e, payload: transport.p ?? '' }] : []
-}
-
-function parseTransport(text: string): TransportEnvelope | null {
-  try {
-    return readTransport(JSON.parse(text))
-  } catch {
-    return null
-  }
 }
 
 /** Returns the meta and content keys that a logged envelope was encrypted with. */

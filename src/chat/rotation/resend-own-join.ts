@@ -1,5 +1,5 @@
 import { perOwner } from '@/base/per-owner'
-import { readTransport } from '@/protocol/events/envelope'
+import { parseTransport } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
 import { getChatIdentity } from '../receive/decrypt'
 
@@ -22,6 +22,6 @@ export async function resendOwnJoin(context: ChatContext, chatId: string): Promi
   const own = chat?.keyEpochAt ? await getChatIdentity(context, chat) : undefined
   if (!own || !(await permissions.getActiveIntroduction(chatId, own.did))) return
   const first = (await membership.eventsOf(chatId, own.did, ['J'])).at(-1)
-  const join = first && readTransport(JSON.parse(first.row.envelope))
+  const join = first && parseTransport(first.row.envelope)
   if (join) wsAdapter.sendTransportEnvelopeNoAck(join)
 }

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { readTransport } from '@/protocol/events/envelope'
+import { parseTransport } from '@/protocol/events/envelope'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 
@@ -23,7 +23,7 @@ export async function resendOwnRotations(
     if (!chat?.keyEpochAt) continue
     for (const row of await db.eventsOfTypes(chat.id, ['CK'])) {
       if (row.syncedAt || (await isFollowedByReceived(row))) continue
-      const rotation = readTransport(JSON.parse(row.envelope))
+      const rotation = parseTransport(row.envelope)
       if (rotation) wsAdapter.sendTransportEnvelopeNoAck(rotation)
     }
   }

@@ -2,7 +2,7 @@ import {
   buildChatMetadataEnvelope,
   buildClassDeclarationEnvelope,
 } from '@/protocol/events/builders'
-import { readTransport } from '@/protocol/events/envelope'
+import { parseTransport } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type {
@@ -117,7 +117,7 @@ export async function observedEncryption(
 }
 
 function modeOf(event: ProtocolEvent, envelope: string): EncryptionMode | undefined {
-  const transport = readTransport(JSON.parse(envelope))
+  const transport = parseTransport(envelope)
   return (
     (transport && ProtocolV3Adapter.envelopeToMessage(event, null, transport)?.encryptionLevel) ??
     undefined

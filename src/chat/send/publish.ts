@@ -1,3 +1,4 @@
+import { asString } from '@/base/values'
 import { classifyStream } from '@/protocol/codes'
 import { isRecord, opaqueId } from '@/protocol/encoding'
 import { errorMessageOf } from '@/base/errors'
@@ -85,7 +86,11 @@ export async function sendReactionEnvelope(
 ): Promise<void> {
   const { db } = context
   const type = event.T === 'RX' ? 'RX' : 'RC'
-  const target = { messageId: textOf(event.t), emoji: textOf(event.em), senderDid: event.S }
+  const target = {
+    messageId: asString(event.t) ?? '',
+    emoji: asString(event.em) ?? '',
+    senderDid: event.S,
+  }
   try {
     // The later change wins, and the last one may come from a device whose clock is ahead of ours.
     const afterLast = ((await db.lastReactionAt({ ...target, chatId })) + 1) * 1000
@@ -108,7 +113,7 @@ export async function sendReadReceiptEnvelope(
   chatId: string,
 ): Promise<void> {
   const { S: senderDid, rids, rat } = event
-  const messageIds = Array.isArray(rids) ? rids.map(textOf) : []
+  const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
   const keep: ApplyOwnEvent = async ({ rawEvent: { id, wallClockTime } }) => {
     const readAt = typeof rat === 'number' ? new Date(rat * 1000) : wallClockTime
     const name = context.currentUserName
@@ -123,8 +128,6 @@ export async function sendReadReceiptEnvelope(
     throw error
   }
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 // ── Files ──
 
@@ -201,5 +204,5 @@ function withoutBytes(event: ProtocolEvent): { frame: ProtocolEvent; bytes?: str
   const { bchunks, ...frame } = event
   const [chunk]: unknown[] = carriesBytes(event) && Array.isArray(bchunks) ? bchunks : []
   if (!isRecord(chunk)) return { frame: event }
-  return { frame: { ...frame, bh: chunk.h }, bytes: textOf(chunk.d) }
+  return { frame: { ...frame, bh: chunk.h }, bytes: asString(chunk.d) ?? '' }
 }

@@ -1,7 +1,7 @@
 import { Dexie } from 'dexie'
 import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
 import { TrustLevel } from '@/protocol/codes'
-import { readTransport, type SplitEvent } from '@/protocol/events/envelope'
+import { parseTransport, type SplitEvent } from '@/protocol/events/envelope'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -41,7 +41,7 @@ export async function signAgain(
     .filter(({ isOwn }) => isOwn === true)
     .toArray()
   for (const { id, envelope } of [...events, ...records]) {
-    const transport = readTransport(JSON.parse(envelope))
+    const transport = parseTransport(envelope)
     if (!transport || transport.ts < since) continue
     const event = await open(context, transport)
     if (event?.metadata.S !== did) continue

@@ -1,12 +1,12 @@
-import { isNonEmptyString } from '@/base/values'
-import { isRecord } from '@/protocol/encoding'
+import { asFiniteNumber, asNonEmptyString } from '@/base/values'
+import { fieldsOf, isRecord } from '@/protocol/encoding'
 
 // The node is another program, and may be older or newer than the page. These functions turn
 // whatever it sends into values that the screens can use. None of them throws.
 
 export type NodeRecord = Record<string, unknown>
 
-export const recordOf = (value: unknown): NodeRecord => (isRecord(value) ? value : {})
+export const recordOf: (value: unknown) => NodeRecord = fieldsOf
 export const recordsOf = (value: unknown): NodeRecord[] =>
   Array.isArray(value) ? value.map(recordOf) : []
 
@@ -19,10 +19,8 @@ export const numbersOf = (value: unknown): number[] =>
 
 // The rest return undefined for a member that is missing or has another type.
 
-export const givenText = (value: unknown): string | undefined =>
-  isNonEmptyString(value) ? value : undefined
-export const givenNumber = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+export const givenText = asNonEmptyString
+export const givenNumber = asFiniteNumber
 export const positiveNumber = (value: unknown): number | undefined =>
   numberOf(value) > 0 ? numberOf(value) : undefined
 export const givenFlag = (value: unknown): boolean | undefined =>

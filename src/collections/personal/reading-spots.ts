@@ -1,5 +1,6 @@
+import { asFiniteNumber } from '@/base/values'
+import { fieldsOf } from '@/protocol/encoding'
 import { stripKeyPrefix, type PersonalRecordBody, type PersonalRecordStore } from './record-store'
-import { fieldsOf, asFiniteNumber } from './records'
 
 /** Reading spots are rounded down to this many characters, so that scrolling rarely writes. */
 export const SPOT_STEP = 100

@@ -1,23 +1,15 @@
 // The formats of the account's personal records. A parser returns undefined for a record that it
 // cannot use.
 
-import { isNonEmptyString, omitNullish } from '@/base/values'
-import { isRecord, sha256Hex } from '@/protocol/encoding'
+import { asFiniteNumber, asNonEmptyString as text, omitNullish } from '@/base/values'
+import { fieldsOf, sha256Hex } from '@/protocol/encoding'
 import { stripKeyPrefix, type PersonalRecordBody, type PersonalValue } from './record-store'
 
 type KeyedState = Pick<PersonalValue, 'key' | 'state'>
 
-const text = (value: unknown) => (isNonEmptyString(value) ? value : undefined)
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : undefined
 const filled = <Entry>(list: readonly Entry[] | undefined) => (list?.length ? list : undefined)
-
-export const asFiniteNumber = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined
-export const fieldsOf = (state: unknown): Record<string, unknown> => (isRecord(state) ? state : {})
-/** Returns the objects in an array, or nothing if the value is no array. */
-export const recordsIn = (value: unknown): Record<string, unknown>[] =>
-  Array.isArray(value) ? value.filter(isRecord) : []
 
 // ── Contacts ──
 

@@ -1,10 +1,10 @@
+import { fieldsOf } from '@/protocol/encoding'
 import { logError } from '@/base/errors'
 import { SharedRuns } from '@/base/shared-runs'
 import { nowMicroseconds } from '@/protocol/time'
 import type { PersonalStateHooks } from './hooks'
 import type { PersonalWriter } from './personal-writer'
 import type { PersonalValue, StorageTarget } from './record-store'
-import { fieldsOf } from './records'
 
 const PICTURE_KEY = 'avatar:image'
 

@@ -1,7 +1,8 @@
+import { asFiniteNumber } from '@/base/values'
+import { fieldsOf } from '@/protocol/encoding'
 import type { PersonalStateHooks, PositionChange, PositionKind } from './hooks'
 import type { PersonalWriter } from './personal-writer'
 import { stripKeyPrefix, type PersonalValue } from './record-store'
-import { fieldsOf, asFiniteNumber } from './records'
 
 const READ_WRITE_INTERVAL_MS = 1000
 

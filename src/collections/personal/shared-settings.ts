@@ -1,10 +1,9 @@
-import { canonicalJson } from '@/protocol/encoding'
+import { canonicalJson, fieldsOf } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
 import { isAccountSetting, type Settings, type SettingStamps } from '@/storage/settings/stamps'
 import type { PersonalStateHooks } from './hooks'
 import type { PersonalWriter } from './personal-writer'
 import { stripKeyPrefix, type PersonalValue } from './record-store'
-import { fieldsOf } from './records'
 
 type SettingRecords = Map<string, { value: unknown; ts: number }>
 

@@ -1,3 +1,4 @@
+import { compareStrings } from '@/base/values'
 import { sha256Hex } from '@/protocol/encoding'
 import type {
   CollectionDescription,
@@ -52,7 +53,7 @@ interface Dated {
 
 /** Orders records from oldest to newest. */
 export const compareRecords = (a: Dated, b: Dated): number =>
-  a.ts - b.ts || (a.id < b.id ? -1 : Number(a.id > b.id))
+  a.ts - b.ts || compareStrings(a.id, b.id)
 
 /** Returns the state that a key has after a newer record, or undefined if that removes it. */
 export function mergeState(

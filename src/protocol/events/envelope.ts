@@ -10,9 +10,10 @@ import {
 import {
   base64ToUint8Array,
   bytesToHex,
-  isRecord,
-  sha256Hex,
   decodeUtf8,
+  isRecord,
+  safeJsonParse,
+  sha256Hex,
   uint8ArrayToBase64,
   utf8,
 } from '../encoding'
@@ -75,6 +76,15 @@ export function readTransport(value: unknown): TransportEnvelope | null {
   if (!isString(value.id)) mended.id = ''
   if (typeof value.ts !== 'number') mended.ts = 0
   return mended as object as TransportEnvelope
+}
+
+/** Reads an untrusted envelope from its JSON. Returns null if it is malformed. */
+export function parseTransport(text: string): TransportEnvelope | null {
+  try {
+    return readTransport(safeJsonParse(text))
+  } catch {
+    return null
+  }
 }
 
 /**

@@ -1,4 +1,10 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
+import {
+  asFiniteNumber,
+  asNonEmptyString,
+  asString,
+  isNonEmptyString,
+  omitNullish,
+} from '@/base/values'
 import { spotOf } from './calls'
 import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
 import { shortDidLabel } from '../crypto/did'
@@ -47,7 +53,7 @@ export function eventToMessage(
     return null
   }
   const createdAt = microsToDate(envelope.ts)
-  const offset = asNumber(metadata.o)
+  const offset = asFiniteNumber(metadata.o)
   return {
     id: envelope.id,
     chatId: envelope.c,
@@ -71,12 +77,6 @@ function encryptionLevel(metadata: ProtocolEvent, envelope: MessageEnvelopeField
   return readWrappedKeys(metadata, envelope).length ? 'enhanced' : 'basic'
 }
 
-const asString = (value: unknown): string | undefined =>
-  typeof value === 'string' ? value : undefined
-const asNonEmptyString = (value: unknown): string | undefined =>
-  isNonEmptyString(value) ? value : undefined
-const asNumber = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined
 const asStringList = (value: unknown): string[] | undefined =>
   Array.isArray(value) ? value.filter(isNonEmptyString) : undefined
 
@@ -138,7 +138,7 @@ const readContentSignature = (value: unknown) =>
   isContentSignature(value) ? { ch: value.ch, sig: value.sig, pub: value.pub } : undefined
 
 function readForwardOrigin(fw: Record<string, unknown>): ForwardedFrom {
-  const ts = asNumber(fw.ts)
+  const ts = asFiniteNumber(fw.ts)
   return omitNullish({
     originalMessageId: asString(fw.mid),
     originalSenderId: asString(fw.s),
@@ -202,7 +202,7 @@ const joinFacts: FactsReader = (event, content, timestamp) =>
     avatarImage: asString(content?.img),
     avatarImageFile: asString(content?.imf),
     avatarLanguage: asString(content?.lg),
-    mutedUntil: asNumber(event.mu),
+    mutedUntil: asFiniteNumber(event.mu),
     // Set locally by join validation, never by the sender.
     inviterDid: asString(event._inviterDid),
     didProof: readDidProof(event),
@@ -252,7 +252,7 @@ const keyRotationFacts: FactsReader = (event, _, timestamp) =>
 const chatKeyRotationFacts: FactsReader = (event) =>
   omitNullish({
     avatarDid: event.S,
-    newVersion: asNumber(event.nv),
+    newVersion: asFiniteNumber(event.nv),
     keyEpoch: asString(event.ke),
     reason: asString(event.rs),
   })
@@ -269,7 +269,7 @@ const genesisFacts: FactsReader = (event) =>
     hotPublicKey: asString(event.pk),
     encryptionMode: asString(event.em),
     inviteMode: asString(event.im),
-    bindingVersion: asNumber(event.bv),
+    bindingVersion: asFiniteNumber(event.bv),
   })
 
 const chatMetadataFacts: FactsReader = (event, _, timestamp) =>
@@ -279,7 +279,7 @@ const chatMetadataFacts: FactsReader = (event, _, timestamp) =>
     chatAvatar: asString(event.ca),
     chatPictureFile: asString(event.imf),
     timestamp,
-    changedAt: asNumber(event.cat),
+    changedAt: asFiniteNumber(event.cat),
     classFields: omitNullish({ ct: event.ct, em: event.em, im: event.im, td: event.td }),
     keyProofs: readKeyProofs(event),
     hotPublicKey: asString(event.pk),
@@ -327,8 +327,8 @@ const exitOf = (event: ProtocolEvent): Partial<CallFacts> => ({
 })
 
 const endOf = (event: ProtocolEvent, at: number): Partial<CallFacts> => ({
-  startedAt: asNumber(event.st) ?? at,
-  durationSec: asNumber(event.dur) ?? 0,
+  startedAt: asFiniteNumber(event.st) ?? at,
+  durationSec: asFiniteNumber(event.dur) ?? 0,
   participants: asStringList(event.ps) ?? [],
   endedTs: at,
 })

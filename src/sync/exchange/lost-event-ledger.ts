@@ -1,3 +1,4 @@
+import { compareStrings } from '@/base/values'
 import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import { microsToDate } from '@/protocol/time'
 import { getUTCDateString } from '../chunks/chunks'
@@ -163,7 +164,7 @@ export class LostEventLedger {
 }
 
 const byTime = (a: LostEnvelope, b: LostEnvelope): number =>
-  a.ts - b.ts || (a.id < b.id ? -1 : Number(a.id > b.id))
+  a.ts - b.ts || compareStrings(a.id, b.id)
 
 /** Builds the requests for lost envelopes. Their stream is unknown, so every stream is asked. */
 function asksFor(lost: readonly LostEnvelope[]): DrillDownAsk[] {

@@ -1,3 +1,4 @@
+import { asNonEmptyString, isNonEmptyString } from '@/base/values'
 import { isDeclaringChatMetadata } from '@/protocol/codes'
 import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
 import { isOverlongId } from '@/protocol/events/event-id'
@@ -165,7 +166,7 @@ export function toReaction({
 }: VerifiedEvent): ReactionItem | undefined {
   const { id: eventId, c: chatId, ts: timestamp } = transport
   const { t, em, S: senderDid } = mergeEnvelope(metadata, content)
-  const [messageId, emoji] = [textOf(t), textOf(em)]
+  const [messageId, emoji] = [asNonEmptyString(t), asNonEmptyString(em)]
   if (!messageId || !emoji) return undefined
   return {
     eventId,
@@ -201,8 +202,8 @@ export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): 
   const messageIds = Array.isArray(rids)
     ? rids
         .slice(0, MAX_RECEIPT_IDS)
-        .map(textOf)
-        .filter((id) => id && !isOverlongId(id))
+        .filter(isNonEmptyString)
+        .filter((id) => !isOverlongId(id))
     : []
   const readAt = microsToDate(typeof rat === 'number' ? rat * 1_000_000 : ts)
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
@@ -222,8 +223,6 @@ async function checkFeatureAllowed(
   if (verdict === 'wait') return 'waiting'
   return verdict ? settleEvent(context, eventId, refuse(verdict)) : undefined
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 async function applyStickerPack(
   context: ChatContext,

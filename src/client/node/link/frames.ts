@@ -1,4 +1,4 @@
-import { isRecord, base64ToUint8Array } from '@/protocol/encoding'
+import { base64ToUint8Array, fieldsOf, isRecord } from '@/protocol/encoding'
 import { KEX_ALG } from './labels'
 
 export type Frame = Record<string, unknown>
@@ -22,9 +22,9 @@ export interface LinkHello {
 
 /** Returns undefined if the node names no usable keys. */
 export function parseLinkHello(hello: unknown): LinkHello | undefined {
-  const { state, profile, node, kex, lock } = recordOf(hello)
-  const { key: nodeKey } = recordOf(node)
-  const { key, sig, alg } = recordOf(kex)
+  const { state, profile, node, kex, lock } = fieldsOf(hello)
+  const { key: nodeKey } = fieldsOf(node)
+  const { key, sig, alg } = fieldsOf(kex)
   if (typeof nodeKey !== 'string' || typeof key !== 'string' || typeof sig !== 'string')
     return undefined
   if (!nodeKey || !key || !sig || alg !== KEX_ALG) return undefined
@@ -35,7 +35,7 @@ export function parseLinkHello(hello: unknown): LinkHello | undefined {
       nodeKey,
       kexRaw: base64ToUint8Array(key),
       kexSig: sig,
-      lock: recordOf(lock),
+      lock: fieldsOf(lock),
     }
   } catch {
     return undefined
@@ -44,7 +44,7 @@ export function parseLinkHello(hello: unknown): LinkHello | undefined {
 
 /** Returns the part of a hello that the client contract reads, or undefined if there is none. */
 export function announcementOf(hello: unknown): Frame | undefined {
-  const { proto, views, commands, options } = recordOf(hello)
+  const { proto, views, commands, options } = fieldsOf(hello)
   if (!Array.isArray(views) || !views.length) return undefined
   return {
     views,
@@ -53,5 +53,3 @@ export function announcementOf(hello: unknown): Frame | undefined {
     ...(isRecord(options) && { options }),
   }
 }
-
-const recordOf = (value: unknown): Frame => (isRecord(value) ? value : {})

@@ -1,9 +1,8 @@
-import { isNonEmptyString } from '@/base/values'
+import { asFiniteNumber, isNonEmptyString } from '@/base/values'
 import type { CollectionRecord, FileEntry } from '@/client/contract/types'
 import { mimeFromFileName } from '@/files/describe/file-names'
 import { lastSegmentOf, normalizeFolderPath } from '@/folder-sync/links/folder-path'
 import { isRecord } from '@/protocol/encoding'
-import { ifFinite } from '../files/drawer/folder-listing'
 import { folderAt, type FolderNode, groupByFolder } from '../files/group-by-folder'
 
 /** The chat's folder tree. Its files are the records that point to them. */
@@ -91,7 +90,7 @@ export function folderListingEntry(
     path,
     name,
     fileId: pointer!.i,
-    size: ifFinite(z),
+    size: asFiniteNumber(z),
     mime: isKnownMime ? row.mime : mimeFromFileName(name),
     bytes: row ? bytesOf[row.state] : 'unknown',
     row,

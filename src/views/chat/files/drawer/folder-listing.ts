@@ -1,3 +1,4 @@
+import { asFiniteNumber } from '@/base/values'
 import type { CollectionRecord } from '@/client/contract/types'
 import { isRecord } from '@/protocol/encoding'
 import { folderAt, type FolderNode } from '../group-by-folder'
@@ -40,8 +41,5 @@ export function folderListing(
 function readFile(name: string, { state, pointer }: FolderEntry): FolderFile {
   const { z, mt } = isRecord(state) ? state : {}
   const fileId = typeof pointer?.i === 'string' ? pointer.i : undefined
-  return { name, fileId, size: ifFinite(z), mtime: ifFinite(mt) }
+  return { name, fileId, size: asFiniteNumber(z), mtime: asFiniteNumber(mt) }
 }
-
-export const ifFinite = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined
