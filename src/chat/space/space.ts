@@ -7,6 +7,7 @@ import {
   storagePersisted,
 } from '@/platform/native/storage'
 import type { ChatDatabase } from '@/storage/database'
+import { readAllFiles } from '@/files/space/read-all-files'
 import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage } from '@/files/space/types'
 import type { ChunkTotal } from '@/storage/chunk-store'
@@ -179,7 +180,7 @@ export class ChatSpace {
   async #readFacts(): Promise<SpaceFacts> {
     const { db } = this.deps
     const [files, chunks, chats, avatars] = await Promise.all([
-      db.fileMetadata.toArray(),
+      readAllFiles(db),
       db.fileChunks.facts?.() ?? [],
       db.chats.toArray(),
       db.localAvatars(),

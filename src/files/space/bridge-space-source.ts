@@ -7,6 +7,7 @@ import {
   lastClassToEvict,
 } from './eviction'
 import { MediaStorageUsage } from './media-storage-usage'
+import { readAllFiles } from './read-all-files'
 import { recountFiles } from './recount-files'
 import type { ChatSpaceUsage, SpaceViewSource } from './types'
 
@@ -52,7 +53,7 @@ export async function withFileCounts(
   if (!rows.length) return []
   const held = new Set(await db.fileChunks.hashes())
   const counts = new Map<string, number>()
-  for (const { chatId, chunks } of await db.fileMetadata.toArray())
+  for (const { chatId, chunks } of await readAllFiles(db))
     if (chunks.some((hash) => held.has(hash))) counts.set(chatId, (counts.get(chatId) ?? 0) + 1)
   return rows.map((row) => ({ ...row, count: counts.get(row.chat) ?? 0 }))
 }

@@ -2,6 +2,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
 import { retentionKeepsFile } from './eviction'
+import { readAllFiles } from './read-all-files'
 import { recountFiles } from './recount-files'
 import {
   chunkUsageIndex,
@@ -103,7 +104,7 @@ export class MediaStorageUsage {
   }
 
   async #completeFiles(): Promise<FileMetadataRow[]> {
-    return (await this.db.fileMetadata.toArray()).filter((f) => f.downloadStatus === 'complete')
+    return (await readAllFiles(this.db)).filter((f) => f.downloadStatus === 'complete')
   }
 }
 

@@ -1,4 +1,5 @@
 import type { ChatDatabase } from '@/storage/database'
+import { readAllFiles } from './read-all-files'
 
 /** Corrects the status and chunk count of the files that have lost chunks to an eviction. */
 export async function recountFiles(
@@ -6,7 +7,7 @@ export async function recountFiles(
   evicted: ReadonlySet<string>,
 ): Promise<void> {
   if (!evicted.size) return
-  const files = (await db.fileMetadata.toArray()).filter(({ chunks }) =>
+  const files = (await readAllFiles(db)).filter(({ chunks }) =>
     chunks.some((hash) => evicted.has(hash)),
   )
   const held = new Set(await db.fileChunks.filterAvailable(files.flatMap((f) => f.chunks)))
