@@ -1,3 +1,4 @@
+import { frameColours } from '@/platform/window/frame-colours'
 import { readerMeasureScript } from './frame-messages'
 
 /**
@@ -14,21 +15,23 @@ export function frameDocument(html: string, scriptHash: string, theme: string): 
 </head><body dir="auto">${html}<script>${readerMeasureScript}</script></body></html>`
 }
 
-const COLOURS = 'bg text text-secondary surface-1 surface-2 border-strong brand-light'.split(' ')
+const COLOURS = [
+  '--kiv-bg',
+  '--kiv-text',
+  '--kiv-text-secondary',
+  '--kiv-surface-1',
+  '--kiv-surface-2',
+  '--kiv-border-strong',
+  '--kiv-brand-light',
+]
 
 /** Returns the page's current colours and text size as CSS declarations for the frame. */
-export function readFrameTheme(): string {
-  const style = getComputedStyle(document.documentElement)
-  const colours = COLOURS.map((name) => [name, style.getPropertyValue(`--kiv-${name}`)] as const)
-    // Themes can come from other people, so a value must not be able to end the style sheet.
-    .filter(([, colour]) => colour && !/[<;{}]/.test(colour))
-    .map(([name, colour]) => `--${name}: ${colour};`)
-  return `color-scheme: ${style.colorScheme}; font-size: ${style.fontSize}; ${colours.join(' ')}`
-}
+export const readFrameTheme = (): string =>
+  `${frameColours(COLOURS)} font-size: ${getComputedStyle(document.documentElement).fontSize};`
 
 // No rule may depend on an element's position among its siblings, which reading anchors change.
 const STYLES = `
-html { overflow: hidden; background: var(--bg); color: var(--text); text-size-adjust: none }
+html { overflow: hidden; background: var(--kiv-bg); color: var(--kiv-text); text-size-adjust: none }
 body {
   display: flow-root; margin: 0; padding: 4px 20px 16px;
   font: 0.9375rem/1.55 system-ui, sans-serif; overflow-wrap: anywhere;
@@ -39,17 +42,17 @@ p, ul, ol, dl, pre, table, blockquote, figure, details { margin: 12px 0 }
 :is(li, td, th, dd) :is(p, ul, ol) { margin: 2px 0 }
 ul, ol { padding-inline-start: 28px }
 dt { font-weight: 600 }
-a[href] { color: var(--brand-light) }
+a[href] { color: var(--kiv-brand-light) }
 img { max-width: 100% }
-hr { border: 0; border-top: 1px solid var(--border-strong) }
-blockquote { padding-inline-start: 12px; border-inline-start: 3px solid var(--border-strong) }
-blockquote, figcaption, caption { color: var(--text-secondary) }
+hr { border: 0; border-top: 1px solid var(--kiv-border-strong) }
+blockquote { padding-inline-start: 12px; border-inline-start: 3px solid var(--kiv-border-strong) }
+blockquote, figcaption, caption { color: var(--kiv-text-secondary) }
 code, kbd, samp, pre { font-family: ui-monospace, monospace; font-size: 0.875rem }
-code, kbd { padding: 1px 4px; border-radius: 4px; background: var(--surface-2) }
-pre { padding: 12px; border-radius: 8px; background: var(--surface-1) }
+code, kbd { padding: 1px 4px; border-radius: 4px; background: var(--kiv-surface-2) }
+pre { padding: 12px; border-radius: 8px; background: var(--kiv-surface-1) }
 pre code { padding: 0; background: none }
 pre, table { display: block; overflow-x: auto; overflow-wrap: normal; scrollbar-width: thin }
 table { border-collapse: collapse }
-th, td { padding: 4px 12px; border: 1px solid var(--border-strong); text-align: start }
-th { background: var(--surface-1) }
+th, td { padding: 4px 12px; border: 1px solid var(--kiv-border-strong); text-align: start }
+th { background: var(--kiv-surface-1) }
 `

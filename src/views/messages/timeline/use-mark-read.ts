@@ -4,7 +4,7 @@ import { chatState } from '@/chat/chat-state'
 import { personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
 import { unreadAboveView } from '../rules/initial-position'
-import type { useScrollAnchor } from './scrolling/use-scroll-anchor'
+import { NEAR_BOTTOM, type useScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useInitialScroll } from './scrolling/use-initial-scroll'
 import { findSlot, isInView, topRowPosition } from './row-elements'
@@ -65,7 +65,7 @@ export function useMarkRead(
   }
 
   function zone(): Zone {
-    if (anchor.offset() >= -80) return 'у низа'
+    if (anchor.offset() >= -NEAR_BOTTOM) return 'у низа'
     return isNearBottom.value ? 'в полосе' : 'выше'
   }
 

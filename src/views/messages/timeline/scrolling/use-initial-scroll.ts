@@ -15,8 +15,8 @@ import { offsetFromTop } from '../row-elements'
 const LIMIT_MS = 3000
 
 /**
- * Sets a chat's initial scroll position. In order of priority: a requested jump, the linked message, the first unread
- * row, the saved position, the newest row.
+ * Sets a chat's initial scroll position. In order of priority: a requested jump, the linked message,
+ * the first unread row, the saved position, the newest row.
  */
 export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof useTimelineJumps>) {
   const { chatId, inputs, store, scroller, content, rows, ownIds, dividerIndex, topInset } =

@@ -4,7 +4,7 @@ import { rowsInView } from '../row-elements'
 import type { Timeline } from '../use-timeline'
 
 /** Distances from the bottom of the timeline, in pixels. */
-const NEAR_BOTTOM = 80
+export const NEAR_BOTTOM = 80
 const AT_BOTTOM = 4
 
 type Edge = 'top' | 'bottom'

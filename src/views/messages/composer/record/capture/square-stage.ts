@@ -1,4 +1,5 @@
 import { createCanvas, cropSquare } from '@/platform/canvas'
+import { stopTracks } from './devices'
 
 /** Side of the recorded square, in pixels. */
 export const NOTE_SIDE = 480
@@ -57,7 +58,7 @@ export class SquareStage {
   close(): void {
     this.#stopFrames()
     this.#brightness?.resolve()
-    this.#captured?.getTracks().forEach((track) => track.stop())
+    stopTracks(this.#captured)
     this.#player.pause()
     this.#player.srcObject = null
   }
