@@ -1,10 +1,9 @@
 import { Dexie } from 'dexie'
 import { watch } from 'vue'
-import { DEVELOPMENT_POOL } from '@dev/relay/pool'
+import { storedPool } from '@dev/relay/stored-pool'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { MessageView } from '@/protocol/types'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { PoolRouter } from '@/relay/router'
@@ -82,12 +81,10 @@ function page(relay = '') {
   })
   /** Connects to the relay and resolves once all chats are subscribed. */
   const connect = async () => {
-    const { slug, key } = DEVELOPMENT_POOL
-    const id = await computePoolId(slug, key)
-    const createdAt = new Date()
-    router.registerPool({ id, slug, name: slug, serverUrl: relay, poolKey: key, createdAt })
+    const pool = await storedPool(relay)
+    router.registerPool(pool)
     const ready = new Promise<void>((resolve) => router.onPoolReady(() => resolve()))
-    await router.connectToServer(relay, [id])
+    await router.connectToServer(relay, [pool.id])
     await ready
   }
   const leave = () => {

@@ -1,4 +1,4 @@
-import { DEVELOPMENT_POOL } from '@dev/relay/pool'
+import { storedPool } from '@dev/relay/stored-pool'
 import { sleep } from '@/base/sleep'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
@@ -7,7 +7,6 @@ import { BlobTransfer } from '@/files/transfer/blob-transfer'
 import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { ECDSA_SHA256 } from '@/protocol/crypto/ecdsa'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { sha256Hex, utf8 } from '@/protocol/encoding'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { PoolRouter } from '@/relay/router'
@@ -39,20 +38,12 @@ async function member(name: string, relay: string) {
   const db = new ChatDatabase(`bench-${name}`)
   const store = new KeyStore()
   const avatar = await makeIdentity(db, name, store)
-  const { slug, key } = DEVELOPMENT_POOL
-  const id = await computePoolId(slug, key)
+  const pool = await storedPool(relay)
   const router = new PoolRouter({}, { db })
   await router.initialize()
-  await router.addPool({
-    id,
-    slug,
-    name: slug,
-    serverUrl: relay,
-    poolKey: key,
-    createdAt: new Date(),
-  })
+  await router.addPool(pool)
   const isReady = new Promise((resolve) => router.onPoolReady(resolve))
-  await router.connectToServer(relay, [id])
+  await router.connectToServer(relay, [pool.id])
   await isReady
   const service = new ChatService({
     db,

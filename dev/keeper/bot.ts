@@ -16,7 +16,6 @@ import { KeyStore } from '@/keys/sealed/key-store'
 import { putColdKey, putHotKey } from '@/keys/sealed/sealed-keys'
 import { KnockInbox } from '@/knocks/inbox/knock-inbox'
 import { createKnocksPort } from '@/knocks/knocks-port'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
 import { opaqueId } from '@/protocol/encoding'
 import { WebSocketAdapter } from '@/relay/adapter'
@@ -27,7 +26,7 @@ import { Outbox } from '@/storage/outbox'
 import { fillDatabasePorts } from '@/storage/ports'
 import type { PoolConfig } from '@/storage/schema'
 import { ensureLocalUser } from '@/storage/user/local-user'
-import { DEVELOPMENT_POOL } from '../relay/pool'
+import { storedPool } from '../relay/stored-pool'
 
 // Node 20 has no built-in WebSocket; this package implements the browser's interface.
 Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket })
@@ -65,7 +64,7 @@ export class Bot {
 
     const vault = await service.keys.coldKeys.deriveVaultKeys(avatar.id)
     await router.initialize()
-    await router.addPool(await developmentPool(relayUrl))
+    await router.addPool(await storedPool(relayUrl))
     const mailbox = buildVaultPool(vault, relayUrl)
     await db.savePool(mailbox)
     await recordAccountVault(mailbox.id, db)
@@ -144,12 +143,6 @@ function createService(
       screens: { chatsOnScreen: () => [], text: (key) => key, noteChatOpeningStep() {} },
     }),
   })
-}
-
-async function developmentPool(serverUrl: string): Promise<PoolConfig> {
-  const { slug, key: poolKey } = DEVELOPMENT_POOL
-  const id = await computePoolId(slug, poolKey)
-  return { id, slug, name: slug, serverUrl, poolKey, createdAt: new Date() }
 }
 
 /** A vault pool is known by its id, which holds the public key. */

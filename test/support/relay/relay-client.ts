@@ -1,7 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
-import { DEVELOPMENT_POOL, type Pool } from '@dev/relay/pool'
+import type { Pool } from '@dev/relay/pool'
 import { startRelay, type Relay, type RelayOptions } from '@dev/relay/relay'
-import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { storedPool } from '@dev/relay/stored-pool'
 import type { TransportEnvelope } from '@/protocol/types'
 import { relayPorts, type RelayPorts } from '@/relay/ports'
 import { PoolRouter } from '@/relay/router'
@@ -61,14 +61,11 @@ export function testClient(
 export const addressFor = (relay: Relay, name: string): string =>
   relay.url.replace(/\/ws$/, `/${name}/ws`)
 
-export async function testPool(
+export const testPool = async (
   serverUrl: string,
-  { slug, key }: Pool = DEVELOPMENT_POOL,
+  pool?: Pool,
   rest: Partial<PoolConfig> = {},
-): Promise<PoolConfig> {
-  const id = await computePoolId(slug, key)
-  return { id, slug, name: slug, serverUrl, poolKey: key, createdAt: new Date(), ...rest }
-}
+): Promise<PoolConfig> => ({ ...(await storedPool(serverUrl, pool)), ...rest })
 
 /** Creates a client and waits until it is connected and its pool is ready. */
 export async function connectedClient(
