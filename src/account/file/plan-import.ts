@@ -1,3 +1,4 @@
+import { newEventRow } from '@/storage/log/new-event-row'
 import { errorMessageOf } from '@/base/errors'
 import { InvalidAccountFileError } from '@/keys/account-file/account-file-format'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
@@ -6,7 +7,6 @@ import { coldKeySourceOf, sealedRecord, sealPoolKey } from '@/keys/sealed/sealed
 import { EVENT_TYPE_TO_STREAM } from '@/protocol/codes'
 import { secureId } from '@/protocol/encoding'
 import { parseTransport } from '@/protocol/events/envelope'
-import { computeChunkId, microsToDate } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import type {
   AvatarRow,
@@ -177,18 +177,14 @@ function trailRows({ chatId, membership = [] }: OpenedChat): RawEventRow[] {
     const isHere = transport?.id && transport.c === chatId
     if (!isHere || EVENT_TYPE_TO_STREAM.get(envelopeType) !== 'membership') return []
     const { id, ts: timestamp } = transport
-    const wallClockTime = microsToDate(timestamp)
-    return {
+    const event = {
       id,
       chatId,
       streamType: 'membership',
       envelopeType,
       timestamp,
-      wallClockTime,
       envelope,
-      chunkId: computeChunkId(chatId, 'membership', wallClockTime),
-      syncedAt: new Date(),
-      materialized: false,
-    }
+    } as const
+    return newEventRow({ ...event, syncedAt: new Date() })
   })
 }

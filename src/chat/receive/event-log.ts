@@ -1,6 +1,6 @@
+import { newEventRow } from '@/storage/log/new-event-row'
 import { isNonEmptyString } from '@/base/values'
 import { classifyStream, isMessageEnvelope } from '@/protocol/codes'
-import { computeChunkId, microsToDate } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { clearStorageFull, noteStorageFull } from '@/storage/cleanup/quota'
 import type { RawEventRow } from '@/storage/schema'
@@ -9,22 +9,17 @@ import type { ChatContext } from '../chat-context'
 /** Builds the log row for an event that has not been applied yet. */
 export function toRawEventRow(transport: TransportEnvelope, event: ProtocolEvent): RawEventRow {
   const { id, c: chatId, ts: timestamp } = transport
-  const streamType = classifyStream(event.T)
-  const wallClockTime = microsToDate(timestamp)
   // In a message, `t` is the message being replied to, not a target to modify.
   const target = isMessageEnvelope(event) ? undefined : event.t
-  return {
+  return newEventRow({
     id,
     chatId,
-    streamType,
+    streamType: classifyStream(event.T),
     envelopeType: event.T,
     ...(isNonEmptyString(target) && { targetMessageId: target }),
     timestamp,
-    wallClockTime,
     envelope: JSON.stringify(transport),
-    chunkId: computeChunkId(chatId, streamType, wallClockTime),
-    materialized: false,
-  }
+  })
 }
 
 export const toReceivedEventRow = (

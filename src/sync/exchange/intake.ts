@@ -3,11 +3,12 @@ import { logError } from '@/base/errors'
 import { opaqueId, safeJsonParse } from '@/protocol/encoding'
 import { EVENT_TYPE_TO_STREAM, STREAM_PRIORITY } from '@/protocol/codes'
 import { decodePayload, isOpenPayload, readEvent } from '@/protocol/events/envelope'
-import { computeChunkId, microsToDate, parseChunkId } from '@/protocol/time'
+import { parseChunkId } from '@/protocol/time'
 import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
+import { newEventRow } from '@/storage/log/new-event-row'
 import type { RawEventRow } from '@/storage/schema'
-import type { SyncContext } from '../sync-context'
+import type { NewerEventsRequest, PendingRequest, SyncContext } from '../sync-context'
 import {
   type ChunkResponse,
   type DrillDownAsk,
@@ -31,73 +32,112 @@ export async function handleChunkResponse(
   response: ChunkResponse,
 ): Promise<void> {
   if (await context.isSelfEnvelope(response)) return
-  const { lostLedger, pendingRequests, options, waits } = context
-  const { rid = '', why, dd = [], more } = response
-  lostLedger.answered(chatId, rid, why)
-  if (!why) context.flow.noteAnswer(rid)
-  const request = pendingRequests.get(rid)
-  // A refusal ends the request only if it comes from the peer that announced the history.
-  const isAnswered = !why || request?.peer === peerKey(chatId, response.S, response.D)
-  if (request?.chatId === chatId && isAnswered) {
-    clearTimeout(request.timeout)
-    pendingRequests.delete(rid)
-  }
+  const request = closeRequest(context, chatId, response)
+  const { rid = '', why, dd = [] } = response
   if (why) {
     await noteRefusal(context, chatId, response)
     return context.requestRemaining(chatId)
   }
   if (!(await context.takesPart(chatId))) return countWork('sync.crs.departed')
 
-  if (response.spl || response.srec) await acceptState(context, chatId, response)
   const count = countResponseEvents(response)
-  if ((response.spl || response.srec) && !count && !dd.length) return
+  if (response.spl || response.srec) {
+    await acceptState(context, chatId, response)
+    if (!count && !dd.length) return
+  }
   countWork('sync.crs.received')
   countWork('sync.crs.events.received', count)
   console.log(`[SyncCoordinator] ${count} events of ${chatId} from ${response.S}`)
 
   const asked = context.sinceRequests.get(chatId)
-  const isSinceAnswer = rid !== '' && asked?.rid === rid
   if (asked && !rid && dd.length) asked.isOvertaken = true
-  const logged = [
-    ...(await storeChunks(context, chatId, response.chunks, request?.conflicts ?? [])),
-    ...(await storeSyncedEvents(context, chatId, response.events ?? [], isSinceAnswer)),
-    ...(await storeSyncedEvents(
-      context,
-      chatId,
-      dd.flatMap(({ events }) => events),
-    )),
-  ]
-  // Deduplicate: an event may be in both a chunk and the list of recent events.
-  const unapplied = [...new Map(logged.map((row) => [row.id, row])).values()]
-  lostLedger.close(
-    chatId,
-    unapplied.map(({ id }) => id),
-    `the answer ${rid}`,
-  )
-  if (unapplied.length) {
-    countWork('sync.crs.events.new', unapplied.length)
-    await options.onSyncEventsReceived?.(chatId, unapplied)
-    options.onMissingHistory?.(chatId, null)
-  }
-  waits.resolve(chatId, unapplied.length)
+  const answered = rid !== '' && asked?.rid === rid ? asked : undefined
+  const unapplied = await storeResponse(context, chatId, response, {
+    conflicts: request?.conflicts ?? [],
+    confirms: answered !== undefined,
+  })
+  await applyStored(context, chatId, unapplied, rid)
+
   await askForBetterCopies(context, chatId, unapplied)
   if (unapplied.length && isIntroduction(response))
     context.heldSyncs.arm(chatId, 0, () => initiateSync(context, chatId))
-
   await requestListed(context, chatId, dd).catch(
     logError('[SyncCoordinator] Listing follow-up failed:'),
   )
+  const isCovered = asked?.isOvertaken && !unapplied.length
+  const isChained = !isCovered && (await requestNewer(context, chatId, response, answered))
+  const hasBroughtHours = request && dd.some(({ events }) => events.length) && unapplied.length
+  if (hasBroughtHours || (response.more && !isChained)) context.followUps.set(chatId, response.S)
+  await context.requestRemaining(chatId)
+}
+
+/** Returns the request that a response names, and stops waiting for it if this is its answer. */
+function closeRequest(
+  { flow, lostLedger, pendingRequests }: SyncContext,
+  chatId: string,
+  { S: did, D: deviceId, rid = '', why }: ChunkResponse,
+): PendingRequest | undefined {
+  lostLedger.answered(chatId, rid, why)
+  if (!why) flow.noteAnswer(rid)
+  const request = pendingRequests.get(rid)
+  // A refusal ends the request only if it comes from the peer that announced the history.
+  const isAnswered = !why || request?.peer === peerKey(chatId, did, deviceId)
+  if (request?.chatId === chatId && isAnswered) {
+    clearTimeout(request.timeout)
+    pendingRequests.delete(rid)
+  }
+  return request
+}
+
+/** Logs a response's events and returns those that still need to be applied. */
+async function storeResponse(
+  context: SyncContext,
+  chatId: string,
+  { chunks, events = [], dd = [] }: ChunkResponse,
+  { conflicts, confirms }: { conflicts: readonly string[]; confirms: boolean },
+): Promise<RawEventRow[]> {
+  const listed = dd.flatMap((day) => day.events)
+  const logged = [
+    ...(await storeChunks(context, chatId, chunks, conflicts)),
+    ...(await storeSyncedEvents(context, chatId, events, confirms)),
+    ...(await storeSyncedEvents(context, chatId, listed)),
+  ]
+  // Deduplicate: an event may be in both a chunk and the list of recent events.
+  return [...new Map(logged.map((row) => [row.id, row])).values()]
+}
+
+async function applyStored(
+  { lostLedger, options, waits }: SyncContext,
+  chatId: string,
+  unapplied: readonly RawEventRow[],
+  rid: string,
+): Promise<void> {
+  const ids = unapplied.map(({ id }) => id)
+  lostLedger.close(chatId, ids, `the answer ${rid}`)
+  if (ids.length) {
+    countWork('sync.crs.events.new', ids.length)
+    await options.onSyncEventsReceived?.(chatId, unapplied)
+    options.onMissingHistory?.(chatId, null)
+  }
+  waits.resolve(chatId, ids.length)
+}
+
+/**
+ * Requests the events that follow a truncated answer to `asked`. Returns false if there are none, or
+ * if requests that are still open will bring them.
+ */
+async function requestNewer(
+  context: SyncContext,
+  chatId: string,
+  { events, more }: ChunkResponse,
+  asked: NewerEventsRequest | undefined,
+): Promise<boolean> {
   // Step back one millisecond, because the response may have been cut between events with the same
   // time.
-  const next = newestIn(response.events) - 1
-  // The rest is not requested by time if other requests bring it, or a member has pushed it.
-  const isCovered =
-    context.hasUnansweredRequests(chatId) || (asked?.isOvertaken && !unapplied.length)
-  const isChained = more && isSinceAnswer && next > asked.since && !isCovered
-  if (isChained) await context.requestSinceLastReceived(chatId, next)
-  const hasBroughtHours = request && dd.some(({ events }) => events.length) && unapplied.length
-  if (hasBroughtHours || (more && !isChained)) context.followUps.set(chatId, response.S)
-  await context.requestRemaining(chatId)
+  const next = newestIn(events) - 1
+  if (!more || !asked || next <= asked.since || context.hasUnansweredRequests(chatId)) return false
+  await context.requestSinceLastReceived(chatId, next)
+  return true
 }
 
 /**
@@ -228,20 +268,15 @@ function syncRawEventToStoredRawEvent(
   chatId: string,
   { id, ts, env, st, et }: SyncEvent,
 ): RawEventRow {
-  const wallClockTime = microsToDate(ts)
-  const streamType = EVENT_TYPE_TO_STREAM.get(et) ?? st
-  return {
+  return newEventRow({
     id,
     chatId,
-    streamType,
+    streamType: EVENT_TYPE_TO_STREAM.get(et) ?? st,
     envelopeType: et,
     timestamp: ts,
-    wallClockTime,
     envelope: env,
-    chunkId: computeChunkId(chatId, streamType, wallClockTime),
     syncedAt: new Date(),
-    materialized: false,
-  }
+  })
 }
 
 /**
