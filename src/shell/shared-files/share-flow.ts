@@ -1,4 +1,4 @@
-import { computed, readonly, shallowRef } from 'vue'
+import { readonly, shallowRef } from 'vue'
 import { isAccountFileName, isAccountFileText } from '@/account/file/account-file-names'
 import { ownIdentities } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identities'
@@ -25,10 +25,9 @@ export const sharedFilesPickerOpen = readonly(isPickerOpen)
 
 const chatsToSendTo = () => useChatStore().chats.filter(isMemberOf)
 
-/** The chats to choose from. Built only while the picker is open. */
-export const sharedFilesPickerChats = computed(() =>
-  isPickerOpen.value ? chatsToSendTo().map(({ id, title }) => ({ id, name: title || id })) : [],
-)
+/** Copied when the picker opens, so that a new message cannot move a chat under the user's finger. */
+const chatsOffered = shallowRef<{ id: string; name: string }[]>([])
+export const sharedFilesPickerChats = readonly(chatsOffered)
 
 export type SharedFilesDecision =
   | { kind: 'nothing' | 'import' | 'ask-import-or-send' | 'pick-chat' }
@@ -125,6 +124,7 @@ async function importShared(file: SharedFile): Promise<void> {
 async function openPicker(files: readonly SharedFile[]): Promise<void> {
   const replaced = pending.value
   pending.value = files
+  chatsOffered.value = chatsToSendTo().map(({ id, title }) => ({ id, name: title || id }))
   isPickerOpen.value = true
   await releaseAll(replaced)
 }
