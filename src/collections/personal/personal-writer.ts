@@ -1,4 +1,5 @@
 import { errorMessageOf, logError } from '@/base/errors'
+import { plainCopy } from '@/base/plain-copy'
 import { SharedRuns } from '@/base/shared-runs'
 import type { PersonalFacade, PersonalWrite } from './hooks'
 import type { PersonalRecordBody, StorageTarget } from './record-store'
@@ -41,8 +42,7 @@ export class PersonalWriter {
   async writeNow({ body, ...write }: WaitingWrite, target = this.#target): Promise<boolean> {
     if (!target) return false
     try {
-      // The copy drops Vue's proxies, which the database refuses.
-      const plain = body && (JSON.parse(JSON.stringify(body(target.owner))) as PersonalRecordBody)
+      const plain = body && plainCopy(body(target.owner))
       await this.facade.write(target, { ...write, body: plain })
       return true
     } catch (error) {

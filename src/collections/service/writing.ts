@@ -1,3 +1,4 @@
+import { plainCopy } from '@/base/plain-copy'
 import {
   buildDeclarationEvent,
   buildValueEvent,
@@ -51,7 +52,7 @@ export async function sealWrite(
   const id = deps.newId()
   const event = withClockOffset(buildValueEvent(author, fields), deps.clockOffset(now))
   // The copy through JSON is what the other members will read, and it holds no reactive proxy.
-  const received = bindEnvelope(JSON.parse(JSON.stringify(event)), { chatId, id, ts })
+  const received = bindEnvelope(plainCopy(event), { chatId, id, ts })
   const { record } = parseValue(id, received) ?? refuse('bad_record')
   const refusal = judgeRecord(fold, record, roles)
   if (refusal) refuse(refusal === 'pending' ? 'no_collection' : refusal)
@@ -96,7 +97,7 @@ export async function declare(
   const event = buildDeclarationEvent(sender, { ...fields, owner })
   if (!(await deps.mayPublish(chatId, event))) refuse('not_allowed')
   // The database cannot store a reactive proxy, which the description may be.
-  await deps.publishDeclaration(JSON.parse(JSON.stringify(event)), chatId)
+  await deps.publishDeclaration(plainCopy(event), chatId)
 }
 
 function ownTime(deps: CollectionServiceDeps): { ts: number; seatTs: number } {

@@ -14,6 +14,7 @@ import {
   stampSettingChanges,
 } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
+import { plainCopy } from '@/base/plain-copy'
 import { randomUuid } from '@/base/uuid'
 
 const initialSettings = (language: string): Settings => ({
@@ -149,8 +150,6 @@ async function storeSettings(
 ): Promise<void> {
   await db.localUsers.update(userId, { settings, settingsStamps, lastActiveAt: new Date() })
 }
-
-const plainCopy = (settings: Settings): Settings => JSON.parse(JSON.stringify(settings)) as Settings
 
 const sameJson = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one) === JSON.stringify(other)

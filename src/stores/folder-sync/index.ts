@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { errorMessageOf, logError } from '@/base/errors'
+import { plainCopy } from '@/base/plain-copy'
 import type { CommandName, CommandParams, StopWatch } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { nodeFacade } from '@/client/node/current-node'
@@ -337,6 +338,3 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     openAllFilesAccess,
   }
 })
-
-/** Forms pass reactive objects, which the database refuses. */
-const plainCopy = <Value extends object>(value: Value): Value => JSON.parse(JSON.stringify(value))

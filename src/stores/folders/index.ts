@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
 import { saveVaultSoon } from '@/account/save-vault-soon'
 import { logError } from '@/base/errors'
+import { plainCopy } from '@/base/plain-copy'
 import type { ChatRow } from '@/client/contract/types'
 import { publishFolderChange } from '@/collections/personal/change-queues'
 import { secureId } from '@/protocol/encoding'
@@ -52,7 +53,7 @@ export function setUpFolderStore(db: ChatDatabase, publish: typeof publishFolder
 
   async function createFolder(fields: FolderFields): Promise<FolderRow> {
     const order = Math.max(0, ...userFolders.value.map((each) => each.order)) + ORDER_STEP
-    const folder = { ...plainCopy(fields), id: secureId('folder'), order }
+    const folder = { ...folderFields(fields), id: secureId('folder'), order }
     await shareChange(folder.id, db.putUserFolder(folder))
     return folder
   }
@@ -85,7 +86,8 @@ export function setUpFolderStore(db: ChatDatabase, publish: typeof publishFolder
     isLoaded: computed(() => isLoaded.value),
     initialize,
     createFolder,
-    updateFolder: (id: string, changes: Partial<FolderRow>) => changeFolder(id, plainCopy(changes)),
+    updateFolder: (id: string, changes: Partial<FolderRow>) =>
+      changeFolder(id, folderFields(changes)),
     deleteFolder: (id: string) => shareChange(id, db.deleteUserFolder(id)),
     addChatToFolder,
     removeChatFromFolder,
@@ -106,8 +108,8 @@ export function setUpFolderStore(db: ChatDatabase, publish: typeof publishFolder
   }
 }
 
-/** The database refuses Vue's proxies. Undefined fields are kept, since they clear stored ones. */
-const plainCopy = <Fields extends object>(fields: Fields): Fields => ({
+/** Copies fields for the database. Undefined ones are kept, since they clear what is stored. */
+const folderFields = <Fields extends object>(fields: Fields): Fields => ({
   ...fields,
-  ...JSON.parse(JSON.stringify(fields)),
+  ...plainCopy(fields),
 })
