@@ -7,6 +7,8 @@ export interface FileRecord extends FileMetadataRow {
   holders?: readonly FileHolder[] | undefined
   /** Set if the file is too old or too large to be downloaded automatically. */
   autoSkip?: FileEntry['autoSkip']
+  /** Set while the thumbnail is still on its way from a local node. */
+  isThumbComing?: true
 }
 
 /** These fields are large and never change their content, so only their lengths are compared. */

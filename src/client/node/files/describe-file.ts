@@ -1,11 +1,14 @@
 import { omitNullish } from '@/base/values'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileEntry } from '../../contract/types'
-import { oneOf } from '../readers'
-import { nodeFileThumb } from './thumbnails'
+import { ifTrue, oneOf } from '../readers'
+import { isNodeThumbComing, nodeFileThumb } from './thumbnails'
 
 /** A node's file in the form in which the page stores its own files. */
-export type NodeFileRecord = FileMetadataRow & Pick<FileEntry, 'holders' | 'autoSkip'>
+export interface NodeFileRecord extends FileMetadataRow, Pick<FileEntry, 'holders' | 'autoSkip'> {
+  /** Set while the thumbnail is being fetched. */
+  isThumbComing?: true
+}
 
 /** Enough for a file of a terabyte. */
 const MAX_CHUNKS = 2 ** 20
@@ -48,6 +51,7 @@ export function describeNodeRow(row: FileEntry): NodeFileRecord {
       waveform: row.waveform?.length ? [...row.waveform] : undefined,
       info: row.info?.length ? [...row.info] : undefined,
       thumb: nodeFileThumb(id),
+      isThumbComing: ifTrue(isNodeThumbComing(id)),
     }),
   }
 }

@@ -86,6 +86,20 @@ it('tries each thumbnail once', async () => {
   }
 })
 
+it('tells that a thumbnail is on its way, until it arrives or fails', async () => {
+  let fail = (_error: Error): void => {}
+  setNodeThumbReader(() => new Promise((_, reject) => (fail = reject)))
+  watchChatFiles(contract.client, 'tea')
+  show(fileEntry('photo', { thumbId: '1' }))
+  const isComing = async () => (await findNodeFile(contract.client, 'photo'))?.isThumbComing
+  expect(await isComing()).toBe(true)
+  const onChanged = vi.fn()
+  onTestFinished(onNodeFilesChanged(onChanged))
+  fail(new Error('gone'))
+  await until(() => expect(onChanged).toHaveBeenCalledWith('tea'))
+  expect(await isComing()).toBeUndefined()
+})
+
 it('waits for a file although nobody else watches its chat', async () => {
   show(fileEntry('film'))
   const arrival = whenNodeFileComplete(contract.client, 'film', 'tea')

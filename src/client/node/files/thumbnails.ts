@@ -19,12 +19,17 @@ const SHOW_WAIT_MS = 500
 
 const thumbs = new Map<string, string>()
 const tries = new Map<string, Promise<string | undefined>>()
+/** The files whose thumbnails are being fetched. */
+const coming = new Set<string>()
 /** Resolve once the thumbnail is there, or has taken too long. */
 const waits = new Map<string, Promise<unknown>>()
 let readThumb: ThumbReader = readFromNode
 
 /** Returns the thumbnail of a file in base64, if it has been fetched. */
 export const nodeFileThumb = (fileId: string): string | undefined => thumbs.get(fileId)
+
+/** Whether the thumbnail of a file is being fetched. */
+export const isNodeThumbComing = (fileId: string): boolean => coming.has(fileId)
 
 /** Replaces the way in which thumbnails are read. For tests. */
 export function setNodeThumbReader(reader: ThumbReader): void {
@@ -65,15 +70,17 @@ async function read(
   fileId: string,
   thumbId: string,
 ): Promise<string | undefined> {
+  coming.add(fileId)
   try {
     const thumb = await readThumb(facade, chatId, thumbId)
-    if (!thumb) return undefined
-    thumbs.set(fileId, thumb)
-    emitFilesChangedSoon(chatId)
+    if (thumb) thumbs.set(fileId, thumb)
     return thumb
   } catch (error) {
     console.warn('[Опись] превью не прочитано', fileId, error)
     return undefined
+  } finally {
+    coming.delete(fileId)
+    emitFilesChangedSoon(chatId)
   }
 }
 
@@ -103,5 +110,6 @@ async function readFromNode(
 export function resetNodeThumbs(): void {
   thumbs.clear()
   tries.clear()
+  coming.clear()
   waits.clear()
 }
