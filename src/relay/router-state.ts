@@ -26,7 +26,7 @@ export interface PoolRouterConfig {
   peersTimeout: number
 }
 
-export const DEFAULT_CONFIG: Readonly<PoolRouterConfig> = {
+const DEFAULT_CONFIG: Readonly<PoolRouterConfig> = {
   reconnectDelay: 300,
   maxReconnectDelay: 30_000,
   connectionTimeout: 10_000,

@@ -28,7 +28,7 @@ export async function readPackChat(
   return { kind: isPackClass(facts) ? 'pack' : 'other', creatorDid: facts.creatorDid, isLeft }
 }
 
-export const isMarkedAsPack = ({ metadata, name }: ChatRow): boolean =>
+const isMarkedAsPack = ({ metadata, name }: ChatRow): boolean =>
   (isRecord(metadata) && metadata.isStickerPack === true) || isPackChatTitle(name)
 
 /** Packs live in channels that anybody with the key may read. */

@@ -10,7 +10,7 @@ import type { FolderTree } from './folder-tree'
 import { FolderNames, safeFolderName, safeFolderPath, uniqueFolderPath } from './targets'
 
 /** How long a new file may wait for its path. The sender announces it only after the file. */
-export const PATH_WAIT_MS = 10_000
+const PATH_WAIT_MS = 10_000
 const PATH_CHECK_MS = 1500
 
 /** Writes the chat's files that the link has not seen yet. Those whose bytes are here come first. */

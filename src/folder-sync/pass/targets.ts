@@ -16,7 +16,7 @@ const RESERVED_CHARACTERS = /[<>:"?*|]/g
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³])\s*(\.|$)/i
 
 /** Windows, and Android on most cards, refuse some characters and give some names to devices. */
-export const reservesNames = (): boolean => ['windows', 'android'].includes(clientPlatform() ?? '')
+const reservesNames = (): boolean => ['windows', 'android'].includes(clientPlatform() ?? '')
 
 /** Returns a single name for a file inside a folder. */
 export const safeFolderName = (name: string, fileId: string, isStrict = reservesNames()): string =>

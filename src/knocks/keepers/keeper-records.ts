@@ -2,7 +2,7 @@ import { secureId } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import type { BuddyBotRecord } from '@/storage/schema'
 
-export const DEFAULT_KEEPER_NAME = 'History Bot'
+const DEFAULT_KEEPER_NAME = 'History Bot'
 
 /** Registers a keeper. If its DID is registered already, returns the existing record. */
 export const saveKeeper = (

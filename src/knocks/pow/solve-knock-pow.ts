@@ -12,7 +12,7 @@ import type { KnockPrice } from '@/relay/requests'
 /**
  * The most zero bits that we try to find. Finding more takes longer than the relay's quote lasts.
  */
-export const KNOCK_MAX_DIFFICULTY = 28
+const KNOCK_MAX_DIFFICULTY = 28
 
 export interface KnockPowTask {
   context: string

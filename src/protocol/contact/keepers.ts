@@ -60,7 +60,7 @@ export async function verifyLobbyDescriptor(card: unknown): Promise<LobbyCheck> 
 }
 
 /** Checks only a lobby card's shape. Use `verifyLobbyDescriptor` to check its proof. */
-export const isLobbyDescriptor = (card: unknown): card is LobbyDescriptor =>
+const isLobbyDescriptor = (card: unknown): card is LobbyDescriptor =>
   hasNonEmptyStrings(card, LOBBY_FIELDS) &&
   card.chatId.includes(':') &&
   (!('mailboxPublicKey' in card) ||

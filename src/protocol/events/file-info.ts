@@ -9,7 +9,7 @@ export const FILE_INFO_MAX_VALUE_BYTES = 8_192
 export const FULL_INFO_SOURCE = 'full'
 export const FULL_INFO_REF_KIND = 'info'
 export const RECORDING_INFO_SOURCE = 'rec'
-export const USER_INFO_SOURCE = 'user'
+const USER_INFO_SOURCE = 'user'
 /** Source tag of the block that links a file to its parts, such as subtitles. */
 export const PARTS_INFO_SOURCE = 'chat'
 

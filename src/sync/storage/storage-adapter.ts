@@ -288,7 +288,7 @@ interface ChunkPosition {
 }
 
 /** Returns the latest chunk by date and `seq`. Comparing ids as strings would put 10 before 9. */
-export const findLatestChunk = <Chunk extends ChunkPosition>(
+const findLatestChunk = <Chunk extends ChunkPosition>(
   chunks: readonly Chunk[],
 ): Chunk | undefined =>
   chunks.reduce<Chunk | undefined>(

@@ -70,7 +70,7 @@ export function appendTextWithLinks(nodes: MarkupNode[], text: string, inLink: b
 }
 
 /** Creates a rule that matches the text between a delimiter and its next occurrence. */
-export function delimitedRule(
+function delimitedRule(
   delimiter: string,
   node: (inner: string, parse: ParseInner) => MarkupNode,
   fits: (line: string, start: number, end: number) => boolean = () => true,

@@ -55,7 +55,7 @@ export async function settleEvent(
 
 // ── Messages, edits and deletions ──
 
-export const isEditOrDeletion = ({ type }: MessageView): boolean =>
+const isEditOrDeletion = ({ type }: MessageView): boolean =>
   type === 'message_edit' || type === 'message_delete'
 
 /** A message and its row in the event log. */

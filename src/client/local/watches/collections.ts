@@ -12,7 +12,7 @@ import {
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 /** Builds once the source is ready, and again after every change that `concerns` accepts. */
-export function followCollections(
+function followCollections(
   source: Pick<CollectionsSource, 'onChanged' | 'ready'>,
   builds: ViewBuilder,
   concerns: (change: CollectionChange) => boolean,
