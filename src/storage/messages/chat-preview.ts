@@ -6,6 +6,7 @@ import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
 import { isAttachedTo } from './is-attached-to'
 import { findNewestMessages } from './message-queries'
+import { latestOrderKey } from './relay-clock'
 
 /** Message types that are never shown as a chat's preview. */
 export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
@@ -46,10 +47,15 @@ export async function withNewestPreview(
   db: ChatTables,
   avatars: LocalAvatars,
   chat: ChatRow,
+  before = latestOrderKey(),
 ): Promise<ChatRow> {
-  for (let below = Infinity; ;) {
+  for (let below = before; ;) {
     const [newest] = await findNewestMessages(db, chat.id, 1, canBePreview, below)
-    if (!newest) return withoutPreview(chat)
+    if (!newest) {
+      // Show a future-dated message only if there is no other: it would hide all that follow.
+      const isAll = before === Infinity
+      return isAll ? withoutPreview(chat) : withNewestPreview(db, avatars, chat, Infinity)
+    }
     if (!(await isRevoked(db, newest)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, newest)) }
     below = rowOrderKey(newest)
@@ -95,6 +101,9 @@ export async function withNewMessagePreview(
   candidate?: Candidate,
 ): Promise<ChatRow> {
   const shown = chat.lastMessagePos ?? (await orderKeyOfShown(db, chat))
+  const latest = latestOrderKey()
+  if (shown > latest || arrived.some((row) => rowOrderKey(row) > latest))
+    return withNewestPreview(db, avatars, chat)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
   // The prepared preview is valid only if no early edit or deletion has replaced the candidate's
   // row.

@@ -326,6 +326,17 @@ describe('the chat preview', () => {
     expect(await preview()).toEqual(['first', 'first', 'Anna'])
   })
 
+  test('shows a future-dated message only while there is no other', async () => {
+    const day = 86_400e6
+    const ahead = Date.now() * 1000 + day
+    const shown: unknown[] = []
+    for (const ts of [ahead, day, 2 * day, ahead + day]) {
+      await persistMessages(db, [{ message: message(`${ts}`, 0, { ts }) }])
+      shown.push((await preview())[0])
+    }
+    expect(shown).toEqual([ahead, day, 2 * day, 2 * day].map(String))
+  })
+
   test('is left unchanged with skipChatUpdate', async () => {
     await persistMessages(db, [{ message: message('m', 3) }], { skipChatUpdate: true })
     expect(await preview()).toEqual([undefined, undefined, undefined])
