@@ -36,13 +36,14 @@ test.each<[string, OrderFields[], string]>([
     'target answer deeper second last',
   ],
   [
-    'puts a cycle of replies at the end',
+    'leaves messages that answer each other, or themselves, in their places',
     [
       { id: 'y', ts: 2, replyToId: 'x' },
       { id: 'x', ts: 1, replyToId: 'y' },
-      { id: 'z', ts: 3 },
+      { id: 'z', ts: 4 },
+      { id: 'self', ts: 3, replyToId: 'self' },
     ],
-    'z x y',
+    'x y self z',
   ],
   [
     'does not move a reply whose target is missing',

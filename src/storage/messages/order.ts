@@ -41,12 +41,23 @@ export function sortByOrderKey(list: OrderFields[]): boolean {
  * key. Returns whether anything moved.
  */
 export function placeRepliesAfterTargets<T extends OrderFields>(list: T[]): boolean {
+  let { placed, stuck } = placeReplies(list)
+  // Messages that answer each other in a circle keep their own places. At the end of the list, they
+  // would stay below everything that is written later.
+  if (stuck.size) placed = placeReplies(list, stuck).placed
+  if (placed.every((row, index) => row === list[index])) return false
+  for (const [index, row] of placed.entries()) list[index] = row
+  return true
+}
+
+/** Returns the rows in their new order, and those whose targets never came. */
+function placeReplies<T extends OrderFields>(list: readonly T[], circular?: ReadonlySet<T>) {
   const ahead = new Set(list.map((row) => row.id))
   const waiting = new Map<string, T[]>()
   const placed: T[] = []
 
   for (const next of list) {
-    const target = next.replyToId
+    const target = circular?.has(next) ? undefined : next.replyToId
     if (target !== undefined && ahead.has(target)) {
       const others = waiting.get(target)
       if (others) others.push(next)
@@ -62,10 +73,5 @@ export function placeRepliesAfterTargets<T extends OrderFields>(list: T[]): bool
       for (const reply of replies.reverse()) stack.push(reply)
     }
   }
-
-  // Any replies still waiting form a cycle; append them at the end.
-  for (const row of [...waiting.values()].flat().sort(compareByOrderKey)) placed.push(row)
-  if (placed.every((row, index) => row === list[index])) return false
-  for (const [index, row] of placed.entries()) list[index] = row
-  return true
+  return { placed, stuck: new Set([...waiting.values()].flat()) }
 }
