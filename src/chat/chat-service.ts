@@ -21,7 +21,10 @@ import * as keyask from './rotation/key-requests'
 import { getMembershipProcessor, type MembershipProcessor } from './membership/processor'
 import { getSignatureVerifier, permissionCheckerFor } from './membership/membership-sources'
 import { createCollections } from './start/collections'
-import * as upkeep from './membership/upkeep'
+import { purgeChatData } from './participation/erase-chat-data'
+import { evaluateParticipation } from './participation/evaluate-participation'
+import { rematerializeAllChats } from './participation/rebuild-membership'
+import { returnCheck } from './participation/return-check'
 import { type ChatPorts, chatPorts } from './ports'
 import * as backlog from './receive/backlog'
 import { decodeTransport, checkDuplicate } from './receive/decode'
@@ -48,6 +51,7 @@ import * as mode from './send/encryption-mode'
 import { announcePendingProfile } from './send/seat/announce-pending-profile'
 import { moveMuteToSeat, muteViaSeat } from './send/mute'
 import * as own from './send/publish'
+import { publishHotKeyRotation } from './send/publish-hot-key-rotation'
 import * as parked from './send/blocked-chats'
 import { reissueJoinProof } from './send/seat/reissue-join-proof'
 import { repeatRefusedJoin } from './send/seat/repeat-refused-join'
@@ -338,7 +342,7 @@ export class ChatService implements ChatContext {
   readonly chatKeyAsk = this.#method(keyask.chatKeyAsk)
   readonly restoreKeyEpochs = this.#method(epochs.restoreKeyEpochs)
   readonly rotateChatKey = this.#method(removal.rotateChatKey)
-  readonly publishHotKeyRotation = this.#method(leaving.publishHotKeyRotation)
+  readonly publishHotKeyRotation = this.#method(publishHotKeyRotation)
   readonly settleKeyRotation = createKeyRotationSettler({
     facts: (chatId) => epochs.rotationFacts(this, chatId),
     rotate: (chatId, reason) => this.rotateChatKey(chatId, reason),
@@ -349,10 +353,10 @@ export class ChatService implements ChatContext {
   readonly settleAllKeyRotations = this.#method(connecting.settleAllKeyRotations)
 
   // ── The user's participation in chats, on this and other devices ──
-  readonly evaluateParticipation = this.#method(upkeep.evaluateParticipation)
-  readonly returnCheck = this.#method(upkeep.returnCheck)
-  readonly purgeChat = this.#method(upkeep.purgeChatData)
-  readonly rematerializeAllChats = this.#method(upkeep.rematerializeAllChats)
+  readonly evaluateParticipation = this.#method(evaluateParticipation)
+  readonly returnCheck = this.#method(returnCheck)
+  readonly purgeChat = this.#method(purgeChatData)
+  readonly rematerializeAllChats = this.#method(rematerializeAllChats)
   readonly announceChatMembership = this.#method(devices.announceChatMembership)
   readonly dropChatMembership = this.#method(devices.dropChatMembership)
 

@@ -6,7 +6,7 @@ import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
 import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
-import { purgeChatData } from '../membership/upkeep'
+import { purgeChatData } from '../participation/erase-chat-data'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
 

@@ -1,21 +1,15 @@
 import { refuseStorageChat } from '@/account/sync-chat'
-import type { AvatarRow } from '@/keys/rows'
-import { errorMessageOf, logError } from '@/base/errors'
+import { logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { dropChatMembership } from '../devices/chat-list-sync'
 import { membershipSources } from '../membership/membership-sources'
 import { readPackChat } from '../membership/pack-chat'
-import { purgeChatData, type RejoinRefusal, returnCheck } from '../membership/upkeep'
+import { purgeChatData } from '../participation/erase-chat-data'
+import { type RejoinRefusal, returnCheck } from '../participation/return-check'
 import { ensureIntroduced } from './seat/introduction'
-import { findSender, seatIdentityOf } from './sender'
+import { requireSender, seatIdentityOf } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
-
-async function ownAvatar(context: ChatContext, avatarId?: string): Promise<AvatarRow> {
-  const avatar = await findSender(context, avatarId)
-  if (!avatar?.did) throw new Error('No avatar with DID')
-  return avatar
-}
 
 /**
  * Leaves a chat. A removed member and a public channel's reader have no seat to close, so they send
@@ -26,7 +20,7 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error('Нет чата')
   if (chatIsLeft(chat)) return
-  const { id, did } = await ownAvatar(context, chat.participantAvatarId)
+  const { id, did } = await requireSender(context, chat.participantAvatarId)
   const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
   const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
@@ -70,7 +64,7 @@ export async function returnToChat(
 ): Promise<RejoinRefusal | undefined> {
   const refusal = await checkReturn(context, chatId)
   if (refusal) return refusal
-  const avatar = await ownAvatar(context, (await seatIdentityOf(context, chatId))?.id)
+  const avatar = await requireSender(context, (await seatIdentityOf(context, chatId))?.id)
   await ensureIntroduced(context, avatar, chatId, { force: true })
   const participation = await context.evaluateParticipation(chatId)
   if (participation !== 'member')
@@ -88,7 +82,7 @@ export async function sendLeaveEvent(
   avatarId?: string,
 ): Promise<void> {
   await refuseStorageChat(context.db, chatId)
-  const { did, name } = await ownAvatar(context, avatarId)
+  const { did, name } = await requireSender(context, avatarId)
   const leave = newSystemMessage(context, chatId, did, {
     type: 'leave',
     content: `${name} left the chat`,
@@ -109,75 +103,4 @@ export async function sendLeaveEvent(
   await context.evaluateParticipation(chatId).catch((error: unknown) => {
     console.error(`[ChatService] Шаг участия после своего выхода не удался для ${chatId}:`, error)
   })
-}
-
-export interface HotKeyRotation {
-  previousHotPublicKey: string
-  newHotPublicKey: string
-  coldPublicKey: string
-  coldKeyProof: string
-}
-
-export interface RotationReport {
-  published: string[]
-  refused: { chatId: string; reason: string }[]
-}
-
-/** Announces the current identity's new hot key in every chat that it has joined. */
-export async function publishHotKeyRotation(
-  context: ChatContext,
-  rotation: HotKeyRotation,
-): Promise<RotationReport> {
-  const avatar = await ownAvatar(context)
-  const report: RotationReport = { published: [], refused: [] }
-  for (const chatId of await joinedChats(context, avatar.did)) {
-    const reason = await tryPublishRotation(context, chatId, avatar, rotation)
-    if (reason === undefined) report.published.push(chatId)
-    else report.refused.push({ chatId, reason })
-  }
-  return report
-}
-
-/**
- * Returns the chats with an active seat or a pending join of the DID. A rotation that follows a
- * pending join waits behind it in the log.
- */
-async function joinedChats(
-  { db, membership }: Pick<ChatContext, 'db' | 'membership'>,
-  did: string,
-): Promise<Set<string>> {
-  const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
-  const chatIds = new Set(seats.filter(({ isActive }) => isActive).map(({ chatId }) => chatId))
-  for (const chatId of await db.chatsWithPendingEvents())
-    if (!chatIds.has(chatId) && (await membership.hasPendingJoinFrom(chatId, did)))
-      chatIds.add(chatId)
-  return chatIds
-}
-
-async function tryPublishRotation(
-  context: ChatContext,
-  chatId: string,
-  { did, name }: AvatarRow,
-  rotation: HotKeyRotation,
-): Promise<string | undefined> {
-  const announcement = newSystemMessage(context, chatId, did, {
-    type: 'key_rotation',
-    content: `${name} rotated their encryption keys`,
-    technicalData: {
-      type: 'key_rotation',
-      avatarDid: did,
-      ...rotation,
-      signature: rotation.coldKeyProof,
-      timestamp: new Date().toISOString(),
-    },
-  })
-  try {
-    const { accepted, retryable, reason } = await publishMembershipEvent(context, announcement)
-    return accepted || retryable ? undefined : (reason ?? 'отказ без причины')
-  } catch (error) {
-    console.error(`[ChatService] K в ${chatId} не довёлся:`, error)
-    // A logged event counts as published: other members will receive it through sync.
-    const isLogged = await context.db.rawEvents.get(announcement.id)
-    return isLogged ? undefined : (errorMessageOf(error) ?? String(error))
-  }
 }

@@ -12,6 +12,13 @@ export const findSender = async (
 ): Promise<AvatarRow | undefined> =>
   pickSender(await context.db.localAvatars(), context, senderAvatarId)
 
+/** Like `findSender`, but throws unless the identity has a DID. */
+export async function requireSender(context: ChatContext, avatarId?: string): Promise<AvatarRow> {
+  const avatar = await findSender(context, avatarId)
+  if (!avatar?.did) throw new Error('No avatar with DID')
+  return avatar
+}
+
 /**
  * Returns the local identity whose chat list holds a chat, falling back to the current identity. It is the
  * one that joins, leaves and mutes the chat, even while it has no seat there.

@@ -3,7 +3,7 @@ import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { watchWindowVisibility } from '@/platform/window/window-visibility'
 import { settingOrDefault } from '@/storage/settings/defaults'
 import type { ChatContext } from '../chat-context'
-import { evaluateAllParticipation } from '../membership/upkeep'
+import { evaluateAllParticipation } from '../participation/evaluate-participation'
 import { watchOtherTabs } from './other-tabs'
 import { setupEventStore } from './setup-event-store'
 

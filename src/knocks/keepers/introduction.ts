@@ -1,6 +1,6 @@
 import type { ChatContext } from '@/chat/chat-context'
 import { dropChatMembership } from '@/chat/devices/chat-list-sync'
-import { purgeChatData } from '@/chat/membership/upkeep'
+import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { leaveChat } from '@/chat/send/leaving'
 import {

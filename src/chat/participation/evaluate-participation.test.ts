@@ -7,12 +7,9 @@ import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '@/sync/participation'
 import { testContext } from '@test/support/chat/test-context'
 import { fakeSync } from '@test/support/fakes/chat-ports'
 import type { ChatContext } from '../chat-context'
-import {
-  evaluateAllParticipation,
-  evaluateParticipation,
-  rematerializeAllChats,
-  returnCheck,
-} from './upkeep'
+import { evaluateAllParticipation, evaluateParticipation } from './evaluate-participation'
+import { rematerializeAllChats } from './rebuild-membership'
+import { returnCheck } from './return-check'
 import { until } from '@test/support/until'
 
 let anna: Author

@@ -1,0 +1,50 @@
+import { refuseStorageChat } from '@/account/sync-chat'
+import { removeFromTrash } from '@/storage/cleanup/erasure'
+import type { ChatContext } from '../chat-context'
+
+export type ErasingContext = Pick<
+  ChatContext,
+  | 'chatEncryptionMode'
+  | 'db'
+  | 'fileService'
+  | 'keys'
+  | 'quarantine'
+  | 'state'
+  | 'sync'
+  | 'wsAdapter'
+>
+
+/**
+ * Erases a left chat's content but keeps its membership log, which other members may still request.
+ */
+export async function retireLocalChatData(context: ErasingContext, chatId: string): Promise<void> {
+  const { db, fileService, quarantine, state } = context
+  await fileService?.forgetChat(chatId)
+  await quarantine.clearChat(chatId)
+  await db.retireChatData(chatId)
+  state.membershipPeriods.invalidate(chatId)
+  forgetKeysAndMode(context, chatId)
+}
+
+export async function purgeChatData(context: ErasingContext, chatId: string): Promise<void> {
+  const { db, fileService, quarantine, state, wsAdapter } = context
+  await refuseStorageChat(db, chatId)
+  await fileService?.forgetChat(chatId)
+  context.sync?.cleanupChat(chatId)
+  await quarantine.clearChat(chatId)
+  await db.deleteAllChatData(chatId, false)
+  await removeFromTrash(db, chatId)
+  // If the user is invited again, the old member list must not reappear.
+  state.membershipCache.delete(chatId)
+  state.membershipPeriods.invalidate(chatId)
+  forgetKeysAndMode(context, chatId)
+  wsAdapter.unsubscribe(chatId)
+}
+
+function forgetKeysAndMode(
+  { keys, chatEncryptionMode }: Pick<ChatContext, 'chatEncryptionMode' | 'keys'>,
+  chatId: string,
+): void {
+  keys.chatKeys.invalidateChat(chatId)
+  chatEncryptionMode.delete(chatId)
+}

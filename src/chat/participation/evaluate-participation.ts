@@ -1,0 +1,160 @@
+import { shortId } from '@/base/values'
+import {
+  advanceReadCursor,
+  emitChatsNeedRecount,
+  getReadCursor,
+} from '@/storage/messages/read-cursors'
+import type { ChatRow } from '@/storage/schema'
+import {
+  nextParticipation,
+  type OwnSeat,
+  participationOf,
+  type ParticipationState,
+} from '@/sync/participation'
+import type { ChatContext } from '../chat-context'
+import {
+  MEMBERSHIP_VIEW_TYPES,
+  type MembershipEvent,
+  membershipEventFromMessage,
+  ownLeaveOf,
+} from '../rosters/periods'
+import { membershipSources } from '../membership/membership-sources'
+import { type ErasingContext, purgeChatData, retireLocalChatData } from './erase-chat-data'
+import { markUnapplied } from './rebuild-membership'
+
+type ParticipationContext = ErasingContext & Pick<ChatContext, 'materializeBacklog'>
+
+/**
+ * Updates and returns the user's participation state, erasing data of a left chat when due. Returns
+ * "gone" if this call erased the chat.
+ */
+export async function evaluateParticipation(
+  context: ParticipationContext,
+  chatId: string,
+): Promise<ParticipationState | 'gone'> {
+  const { db } = context
+  const chat = await db.chats.get(chatId)
+  if (!chat) return 'member'
+  const before = participationOf(chat.participation)
+  const own = await ownSeat(context, chat)
+  if (!own) await moveToSeatedIdentity(context, chat)
+  const { record, action } = nextParticipation(chat.participation, own, Date.now())
+  if (!record) {
+    await purgeChatData(context, chatId)
+    console.log(`[ChatService] 30 суток от выхода — чат стёрт ${shortId(chatId)}`)
+    return 'gone'
+  }
+
+  if (action === 'retire') {
+    await retireLocalChatData(context, chatId)
+    console.log(
+      `[ChatService] Неделя без своего J — выход подтверждён, держу только журнал членства ${shortId(chatId)}`,
+    )
+  }
+  if (action !== 'none') await db.chats.update(chatId, { participation: record })
+  // Not awaited: catching up depends on other members, and the caller may be in the middle of
+  // receiving.
+  if (action === 'clear')
+    catchUpAfterReturn(context, chatId, before).catch((error: unknown) => {
+      console.error(`[ChatService] Синхронизация после возврата не удалась для ${chatId}:`, error)
+    })
+  return participationOf(record)
+}
+
+/**
+ * An account file does not say which identity takes part in a chat, so restored chats are listed for
+ * the first one. Once its members are known, moves such a chat to the local identity that has a seat.
+ */
+async function moveToSeatedIdentity(
+  { db }: Pick<ChatContext, 'db'>,
+  { id: chatId, participantAvatarId, inviteToken, isSystem }: ChatRow,
+): Promise<void> {
+  // With a token, the identity is joining at this moment.
+  if (!participantAvatarId || inviteToken || isSystem) return
+  const { storage } = membershipSources(db)
+  const avatars = await db.avatars.toArray()
+  const listed = avatars.find(({ id }) => id === participantAvatarId)
+  for (const { id, did } of avatars) {
+    if (id === participantAvatarId || !did) continue
+    if (!(await storage.findIntroductionByDid(chatId, did))?.isActive) continue
+    const cursor = listed && (await getReadCursor(db, chatId, listed.did))
+    if (cursor) await advanceReadCursor(db, chatId, did, cursor.lastReadTs, cursor.lastReadMsgId)
+    await db.chats.update(chatId, { participantAvatarId: id })
+    emitChatsNeedRecount([chatId])
+    return
+  }
+}
+
+async function catchUpAfterReturn(
+  context: Pick<ChatContext, 'db' | 'materializeBacklog' | 'sync'>,
+  chatId: string,
+  before: ParticipationState,
+): Promise<void> {
+  // The membership rows of the timeline were erased with the messages, so rebuild them from the
+  // log.
+  if (before === 'departed') {
+    await markUnapplied(context, chatId, 'membership')
+    await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  }
+  await context.sync?.requestSync(chatId)
+}
+
+/** Runs `evaluateParticipation` for every chat that the user may have left. */
+export async function evaluateAllParticipation(context: ParticipationContext): Promise<void> {
+  for (const chatId of await chatsInDoubt(context)) {
+    try {
+      await evaluateParticipation(context, chatId)
+    } catch (error) {
+      console.error(`[ChatService] Шаг участия не удался для ${chatId}:`, error)
+    }
+  }
+}
+
+async function chatsInDoubt({ db, state }: Pick<ChatContext, 'db' | 'state'>): Promise<string[]> {
+  const [chats, avatars] = await Promise.all([db.chats.toArray(), db.avatars.toArray()])
+  const dids = new Map(avatars.map(({ id, did }) => [id, did]))
+  const actorDid = state.eventStore.getActorDid()
+  const own = [...dids.values(), actorDid].filter(Boolean)
+  const seats = await db.chatIntroductions.where('avatarDid').anyOf(own).toArray()
+  const seated = new Map<string, Set<string>>()
+  for (const { chatId, avatarDid, isActive } of seats)
+    if (isActive) seated.set(chatId, (seated.get(chatId) ?? new Set()).add(avatarDid))
+
+  const isPlainMember = ({ id, participation, participantAvatarId = '' }: ChatRow) =>
+    !participation && seated.get(id)?.has(dids.get(participantAvatarId) || actorDid)
+  return chats.filter((chat) => !isPlainMember(chat)).map(({ id }) => id)
+}
+
+/** Returns when the user's identity last joined and left the chat. */
+export async function ownSeat(
+  { db, state }: Pick<ChatContext, 'db' | 'state'>,
+  { id: chatId, participantAvatarId }: ChatRow,
+): Promise<OwnSeat | undefined> {
+  const avatar = participantAvatarId ? await db.avatars.get(participantAvatarId) : undefined
+  const did = avatar?.did || state.eventStore.getActorDid()
+  if (!did) return undefined
+  const [seat, log] = await Promise.all([
+    membershipSources(db).storage.findIntroductionByDid(chatId, did),
+    ownMembershipLog(db, chatId),
+  ])
+  const logged = ownLeaveOf(log, did)
+  if (!seat) return logged
+
+  const { isActive, leftReason, leftAt, introducedAt } = seat
+  const joins = [logged?.joinedAt, isActive ? introducedAt.getTime() : undefined]
+  const joinedAt = Math.max(...joins.filter((at) => at !== undefined))
+  return {
+    leftByOwnLeave: !isActive && leftReason === 'left',
+    ...(leftAt && { leftAt: leftAt.getTime() }),
+    ...(Number.isFinite(joinedAt) && { joinedAt }),
+  }
+}
+
+/** Reads the chat's joins and exits from its timeline rows. */
+async function ownMembershipLog(db: ChatContext['db'], chatId: string): Promise<MembershipEvent[]> {
+  const rows = await db.messagesView
+    .where('[chatId+type]')
+    .anyOf(MEMBERSHIP_VIEW_TYPES.map((type) => [chatId, type]))
+    .toArray()
+  return rows.flatMap((row) => membershipEventFromMessage(row) ?? [])
+}

@@ -1,0 +1,98 @@
+import { sleep } from '@/base/sleep'
+import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
+import type { StreamType } from '@/protocol/types'
+import { participationOf } from '@/sync/participation'
+import type { ChatContext } from '../chat-context'
+import { MEMBERSHIP_VIEW_TYPES } from '../rosters/periods'
+
+type RebuildContext = Pick<
+  ChatContext,
+  'backlogSweeping' | 'db' | 'locks' | 'materializeBacklog' | 'servicesUp' | 'state'
+>
+
+export interface RebuiltChat {
+  chatId: string
+  title: string
+  /** The number of events that were applied again. */
+  events: number
+}
+
+export async function rematerializeAllChats(context: RebuildContext): Promise<RebuiltChat[]> {
+  // Without the services nothing would replay the log, and the deleted seats would be lost.
+  if (!context.servicesUp) throw new Error('Журнал применять некому: службы чатов не запущены')
+  const { db, locks, state } = context
+  const rebuilt: RebuiltChat[] = []
+  for (const { id: chatId, name, participation } of await db.chats.toArray()) {
+    // The timeline of a chat that was left long ago is erased, and must not come back.
+    if (participationOf(participation) === 'departed') continue
+    const events = await locks.withLiveChatLock(chatId, () => forgetMembership(context, chatId))
+    await sweepLog(context, chatId)
+    rebuilt.push({ chatId, title: name || chatId, events })
+  }
+  state.membershipCache.touch()
+  return rebuilt
+}
+
+/**
+ * Deletes the chat's derived membership data and marks its whole log as unapplied. Returns the
+ * number of events.
+ */
+async function forgetMembership(
+  context: Pick<ChatContext, 'db' | 'state'>,
+  chatId: string,
+): Promise<number> {
+  const { db, state } = context
+  const clocks = {
+    classDeclarations: undefined,
+    nameClock: undefined,
+    avatarClock: undefined,
+    pictureFileClock: undefined,
+  }
+  // One transaction: if the tab closes, the next start's sweep must find the log marked.
+  const tables = [db.chatIntroductions, db.chats, db.messagesView, db.rawEvents]
+  const events = await db.transaction('rw', tables, async () => {
+    await db.chatIntroductions.where({ chatId }).delete()
+    await db.chats.update(chatId, clocks as object)
+    await db.messagesView
+      .where('[chatId+type]')
+      .anyOf(MEMBERSHIP_VIEW_TYPES.map((type) => [chatId, type]))
+      .delete()
+    return markUnapplied(context, chatId)
+  })
+  invalidateChatFacts(chatId)
+  state.membershipCache.delete(chatId)
+  state.membershipPeriods.invalidate(chatId)
+  return events
+}
+
+/** Makes the next sweep of the chat's log apply its events again, or those of one stream. */
+export async function markUnapplied(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  streamType?: StreamType,
+): Promise<number> {
+  const log = streamType
+    ? db.rawEvents.where('[chatId+streamType]').equals([chatId, streamType])
+    : db.rawEvents.where({ chatId })
+  // Applying one of our own unsent messages again would mark it as sent, and it would never leave.
+  const unsent = new Set(await db.messagesView.where({ sending: 1 }).primaryKeys())
+  const ids = (await log.primaryKeys()).filter((id) => !unsent.has(id))
+  await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
+  return ids.length
+}
+
+const BUSY_POLL_MS = 50
+
+/**
+ * Applies the chat's backlog. Repeats while another sweep is running, since that one may have read
+ * the log too early.
+ */
+async function sweepLog(
+  context: Pick<ChatContext, 'backlogSweeping' | 'materializeBacklog'>,
+  chatId: string,
+): Promise<void> {
+  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  if (!context.backlogSweeping.has(chatId)) return
+  await sleep(BUSY_POLL_MS)
+  await sweepLog(context, chatId)
+}

@@ -1,0 +1,32 @@
+import { omitNullish } from '@/base/values'
+import { participationOf } from '@/sync/participation'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
+import type { ChatContext } from '../chat-context'
+import { holdsChatKeys } from '../send/encryption-mode'
+import { membershipSources } from '../membership/membership-sources'
+
+export type RejoinRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
+
+/** Returns why the identity cannot rejoin a chat that it left, or undefined if it can. */
+export async function returnCheck(
+  context: Pick<ChatContext, 'db' | 'keys' | 'membership'>,
+  chatId: string,
+  { did, hotPublicKey }: { did: string; hotPublicKey: string },
+): Promise<RejoinRefusal | undefined> {
+  const { db, membership } = context
+  const chat = await db.chats.get(chatId)
+  if (participationOf(chat?.participation) !== 'leaving') return 'not-left'
+  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  if (seat?.isActive !== false || seat.leftReason !== 'left' || !seat.leftAt) return 'not-left'
+  if (Number(chat?.keyEpochAt) > seat.leftAt.getTime()) return 'key-rotated'
+  if (chat?.encryptionMode !== 'none' && !(await holdsChatKeys(context, chatId))) return 'no-key'
+
+  const inviteToken = chat?.inviteToken ?? (await membership.ownJoinToken(chatId, did))
+  const { right } = await membership.joinRightFor(chatId, {
+    did,
+    hotPublicKey,
+    atMs: orderKeyNow() / 1000,
+    ...omitNullish({ inviteToken }),
+  })
+  return right === 'granted' ? undefined : 'no-right'
+}
