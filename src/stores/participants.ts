@@ -42,11 +42,11 @@ export function setUpParticipants(contract: ContractClient) {
     presence.value = new Map()
     isRouteDown.value = false
     stops = [
-      watchView(contract, 'route', { chat }, undefined, ({ serving }) => {
+      watchView(contract, 'route', { chat }, ({ serving }) => {
         isRouteDown.value = !serving.length
       }),
-      watchView(contract, 'members', { chat }, undefined, (value) => (members.value = value)),
-      watchView(contract, 'presence', { chat }, undefined, (value) => {
+      watchView(contract, 'members', { chat }, (value) => (members.value = value)),
+      watchView(contract, 'presence', { chat }, (value) => {
         presence.value = new Map(value.presence.map((entry) => [entry.id, entry]))
       }),
     ]

@@ -65,7 +65,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   return {
     rowOf,
     /** Starts watching the list. Call it once; the watch lasts for the life of the page. */
-    start: (): void => void watchView(contract, 'chats', {}, undefined, takeList),
+    start: (): void => void watchView(contract, 'chats', {}, takeList),
 
     members: {
       rowOf,

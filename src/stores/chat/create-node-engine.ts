@@ -34,15 +34,13 @@ export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngin
     const loaded = new Promise<void>((resolve) => (settle = resolve))
     const timer = setTimeout(settle, MEMBERS_WAIT_MS)
     const stops = [
-      watchView(contract, 'members', { chat }, undefined, (members) => {
+      watchView(contract, 'members', { chat }, (members) => {
         if (!members.loaded) return
         membershipCache.showMembers(chat, listedMembers(members))
         clearTimeout(timer)
         settle()
       }),
-      watchView(contract, 'activity', { chat }, undefined, ({ busy }) =>
-        activityService.setBusy(chat, busy),
-      ),
+      watchView(contract, 'activity', { chat }, ({ busy }) => activityService.setBusy(chat, busy)),
       nodeFiles()?.watchChat(chat) ?? (() => {}),
     ]
     opened.set(chat, { stops, loaded })

@@ -25,7 +25,7 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreAction
     (chat, _, onCleanup) => {
       sendingState.value = null
       if (!chat) return
-      const stop = watchView(contract, 'sending', { chat }, undefined, ({ sending }) => {
+      const stop = watchView(contract, 'sending', { chat }, ({ sending }) => {
         sendingState.value = summarizeSendingState(sending)
       })
       onCleanup(stop)

@@ -112,8 +112,8 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   }
 
   list.start()
-  watchView(contract, 'connection', {}, undefined, (value) => (connection.value = value))
-  watchView(contract, 'pools', {}, undefined, (value) => {
+  watchView(contract, 'connection', {}, (value) => (connection.value = value))
+  watchView(contract, 'pools', {}, (value) => {
     pools.value = value
     auditPoolsSeen(value.pools).catch(logError('[ChatStore] Pool audit:'))
   })

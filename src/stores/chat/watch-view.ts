@@ -18,14 +18,13 @@ export function watchView<Name extends ViewName>(
   contract: ContractClient & Partial<Pick<NodeClient, 'onAnnounced'>>,
   view: Name,
   params: ViewParams[Name],
-  as: string | undefined,
   onValue: (value: ViewValues[Name]) => void,
-  origin: WatchOptions['origin'] = 'auto',
+  options: WatchOptions = {},
 ): StopWatch {
   let stop: StopWatch | undefined
   function start(): void {
     try {
-      stop = contract.watch(view, params, onValue, { origin, ...(as && { as }) })
+      stop = contract.watch(view, params, onValue, { origin: 'auto', ...options })
     } catch (error) {
       if (!missing.has(view)) console.warn(`[ChatStore] View ${view} is not there:`, error)
       missing.add(view)

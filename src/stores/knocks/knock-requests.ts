@@ -22,7 +22,7 @@ export type KnockVerdict = 'accepted' | 'declined'
 /** The pending requests, newest first. The page watches them once, from the first call on. */
 export const useKnockRequests = createGlobalState(() => {
   const pending = shallowRef<readonly KnockEntry[]>([])
-  watchView(chatContract(), 'knocks', {}, undefined, ({ knocks }) => (pending.value = knocks))
+  watchView(chatContract(), 'knocks', {}, ({ knocks }) => (pending.value = knocks))
   const { nicknames } = useContacts()
   const requests = computed(() => pending.value.map((knock) => requestOf(knock, nicknames.value)))
   return { requests }

@@ -18,7 +18,7 @@ export function useBlockedList() {
   const { facade } = useChatStore()
   if (watched !== facade) {
     watched = facade
-    watchView(facade, 'blocked', {}, undefined, ({ blocked }) => replaceList(blocked))
+    watchView(facade, 'blocked', {}, ({ blocked }) => replaceList(blocked))
   }
 
   return {

@@ -9,7 +9,7 @@ export const personalFacade = (
   account: Pick<AccountStorage, 'canWrite' | 'isCaughtUp' | 'removals' | 'onRemovals'>,
 ): PersonalFacade => ({
   watchProfile: (listener) =>
-    watchView(contract, 'profile', {}, undefined, ({ self, storageChat: chat, syncEnabled }) =>
+    watchView(contract, 'profile', {}, ({ self, storageChat: chat, syncEnabled }) =>
       listener({
         target: self && chat ? { chat, owner: self.id } : undefined,
         syncing: syncEnabled,
@@ -17,9 +17,7 @@ export const personalFacade = (
       }),
     ),
   watchCollection: (target, name, listener) =>
-    watchView(contract, 'collection', { ...target, name }, undefined, ({ values }) =>
-      listener(values),
-    ),
+    watchView(contract, 'collection', { ...target, name }, ({ values }) => listener(values)),
   canWrite: (target) => account.canWrite(target),
   removals: (target, name) => account.removals({ ...target, name }),
   watchRemovals: (target, name, listener) => account.onRemovals({ ...target, name }, listener),

@@ -191,7 +191,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     const place = { chat: chatId, ...window }
     // Without the request's number in each value, only a new watch tells old values from new ones.
     const isNumbered = contract.supportsViewOption('timeline', 'win')
-    const name = isNumbered ? `timeline:${chatId}` : undefined
+    const name = isNumbered && { as: `timeline:${chatId}` }
     function onTimeline(value: TimelineValue): void {
       // A newer request may exist before this watch has been stopped.
       if (request.value !== next) return
@@ -202,19 +202,23 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     }
     const stops = [
       // Opening a chat and scrolling through it keep a local node from locking as if nobody used it.
+      watchView(contract, 'timeline', { ...place, win }, onTimeline, {
+        ...name,
+        origin: isAutomatic ? 'auto' : 'user',
+      }),
       watchView(
         contract,
-        'timeline',
-        { ...place, win },
-        name,
-        onTimeline,
-        isAutomatic ? 'auto' : 'user',
+        'receipts',
+        place,
+        ({ receipts }) => receiptCache.showForChat(chatId, receipts),
+        { as: `receipts:${chatId}` },
       ),
-      watchView(contract, 'receipts', place, `receipts:${chatId}`, ({ receipts }) =>
-        receiptCache.showForChat(chatId, receipts),
-      ),
-      watchView(contract, 'reactions', place, `reactions:${chatId}`, ({ reactions }) =>
-        reactionCache.showForChat(chatId, reactions),
+      watchView(
+        contract,
+        'reactions',
+        place,
+        ({ reactions }) => reactionCache.showForChat(chatId, reactions),
+        { as: `reactions:${chatId}` },
       ),
     ]
     return () => {

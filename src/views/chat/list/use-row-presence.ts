@@ -46,7 +46,7 @@ export function useRowPresence(getContract: () => ContractClient) {
   function startWatching(chat: string): void {
     const row = rows.get(chat)
     if (!row || row.stop) return
-    row.stop = watchView(getContract(), 'presence', { chat }, undefined, ({ presence }) => {
+    row.stop = watchView(getContract(), 'presence', { chat }, ({ presence }) => {
       // A history bot can have a seat in a direct chat too.
       const entry = row.peer ? presence.find(({ id }) => id === row.peer) : presence[0]
       states.set(chat, entry?.state ?? 'unknown')

@@ -34,7 +34,7 @@ export function useChatRoute(
     (chat, _, onCleanup) => {
       route.value = undefined
       if (!chat || isVaultChatId(chat)) return
-      onCleanup(watchView(facade, 'route', { chat }, undefined, (value) => (route.value = value)))
+      onCleanup(watchView(facade, 'route', { chat }, (value) => (route.value = value)))
     },
     { immediate: true },
   )
