@@ -74,6 +74,8 @@ test('shows a long history without gaps while scrolling, jumping and catching up
   // all.
   await boris.createChat('Work')
   await write()
+  // Only now do the others learn that Anna has more messages.
+  await anna.page.reload()
   await boris.page.locator('[data-testid^=chat-unread-]').getByText(`${MANY}`).waitFor()
   await boris.choose('Tea')
   await isAt(0)

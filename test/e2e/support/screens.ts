@@ -61,6 +61,16 @@ export class Visitor {
     })
   }
 
+  /** Returns what the user sees and what the user's pages logged last, to explain a failed test. */
+  async report(): Promise<string> {
+    const shown = await this.page
+      .locator('body')
+      .innerText({ timeout: 5000 })
+      .catch((error: unknown) => `nothing: ${String(error)}`)
+    const log = this.log.slice(-PRINTED_LINES).join('\n')
+    return `${this.name} sees, at ${this.page.url()}:\n${shown}\n\n${this.name}'s console:\n${log}`
+  }
+
   /** Simulates the window gaining or losing the focus. */
   focus = (hasFocus: boolean): Promise<void> =>
     this.page.evaluate((has) => {
@@ -142,6 +152,9 @@ export class Visitor {
   }
 
   async say(text: string): Promise<void> {
+    // A dialog that is still closing takes the focus back, and the text with it.
+    const areClosed = () => !document.querySelector('ion-modal:not(.overlay-hidden)')
+    await this.page.waitForFunction(areClosed, undefined, { polling: 100 })
     await this.see('message-input').fill(text)
     await this.see('send-button').click()
   }
@@ -236,13 +249,9 @@ export const test = base.extend<Screens>({
     await use(relay)
     await relay.stop()
   },
-  visitor: async ({ relay, isWholeBrowser, onTestFailed }, use) => {
+  visitor: async ({ relay, isWholeBrowser, task }, use) => {
     const ends: (() => Promise<void>)[] = []
     const visitors: Visitor[] = []
-    onTestFailed(() => {
-      for (const { name, log } of visitors)
-        console.log(`${name}'s console:\n${log.slice(-PRINTED_LINES).join('\n')}`)
-    })
     await use(async (name, device, options = []) => {
       const browser = chromiumOptions({ isWhole: isWholeBrowser })
       const profile = await mkdtemp(join(tmpdir(), 'kiv-profile-'))
@@ -278,6 +287,7 @@ export const test = base.extend<Screens>({
       visitors.push(visitor)
       return visitor
     })
+    if (task.result?.state === 'fail') for (const each of visitors) console.log(await each.report())
     await Promise.all(ends.map((end) => end()))
   },
 })
