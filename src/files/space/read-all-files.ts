@@ -2,7 +2,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
 
 /** How many rows are read at a time. Ten thousand at once would block the page for 0.2 seconds. */
-const STEP_ROWS = 1000
+const STEP_ROWS = 2000
 
 /** Returns the rows of all files. The page can respond to the user while they are read. */
 export async function readAllFiles({
