@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { watch } from 'vue'
 import { Listeners } from '@/base/listeners'
 
@@ -129,10 +130,7 @@ export function closeListWhenChosen(options: {
   const closeChosen = (): void => {
     if (chosen()) void closeList(options)
   }
-  const stops = [watch(chosen, closeChosen, { immediate: true }), onOpened(closeChosen)]
-  return () => {
-    for (const stop of stops) stop()
-  }
+  return combineStops(watch(chosen, closeChosen, { immediate: true }), onOpened(closeChosen))
 }
 
 async function closeList({

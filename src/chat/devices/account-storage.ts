@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import type { VaultServiceDeps } from '@/account/snapshot/deps'
 import { applyPendingTheme } from '@/account/snapshot/merge-snapshot'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
@@ -41,7 +42,7 @@ export class AccountStorage implements AccountPort {
     const { db, collections, keys } = this.chats
     await this.#readUser()
     const refresh = () => void this.#readUser().catch(logError('[AccountStorage] User not read:'))
-    const stops = [
+    return combineStops(
       liveQuery(() => firstLocalUser(db)).subscribe({
         next: refresh,
         error: logError('[AccountStorage] The user is not followed:'),
@@ -57,8 +58,7 @@ export class AccountStorage implements AccountPort {
       this.onChanged(this.vault.catchUp),
       this.onSyncSwitch(this.vault.catchUp),
       () => this.vault.stop(),
-    ]
-    return () => stops.forEach((stop) => stop())
+    )
   }
 
   syncEnabled = this.#switch.accountSyncEnabled

@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { isStateType } from '@/protocol/codes'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
@@ -69,14 +70,13 @@ export function setupEventHandlers(
   context: Pick<ChatContext, 'db' | 'ingestTransport' | 'state' | 'wsAdapter'>,
 ): () => void {
   const { wsAdapter } = context
-  const stops = [
+  return combineStops(
     wsAdapter.onV3Envelope((transport) => void context.ingestTransport(transport, 'live')),
     wsAdapter.onEnvelopeState((id, chatId, state) => {
       if (state === 'acked') markMessageSent(context, chatId, id)
       else context.state.localOps.setEnvelopeState(id, state)
     }),
-  ]
-  return () => stops.forEach((stop) => stop())
+  )
 }
 
 /**
@@ -85,7 +85,7 @@ export function setupEventHandlers(
  */
 export function setupConnectionHandler(context: ConnectionContext): () => void {
   const { wsAdapter, state } = context
-  const stops = [
+  return combineStops(
     wsAdapter.onConnectionChange((isConnected) => {
       if (isConnected) retryStickers(context)
     }),
@@ -99,8 +99,7 @@ export function setupConnectionHandler(context: ConnectionContext): () => void {
         ?.holderMayHaveAppeared(did)
         .catch(logError('[ChatService] Stalled downloads were not woken:'))
     }),
-  ]
-  return () => stops.forEach((stop) => stop())
+  )
 }
 
 function retryStickers({ stickers }: Pick<ChatContext, 'stickers'>): void {

@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import type { MessageView } from '@/protocol/types'
 import { countWork } from '@/base/counters'
@@ -51,14 +52,13 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
 export function retryWhenKeysAvailable(context: ChatContext): () => void {
   const { keyStore, hotKeyPending } = context.keys
   const retry = () => retryBlockedChats(context, [...context.blockedChats.keys()])
-  const stops = [
+  return combineStops(
     hotKeyPending.onChanged(retry),
     keyStore.onOpened(() => {
       retry()
       void context.seatWaits.wakeLogWaiting()
     }),
-  ]
-  return () => stops.forEach((stop) => stop())
+  )
 }
 
 async function chatSendability(context: ChatContext, chatId: string): Promise<string> {

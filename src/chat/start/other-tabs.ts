@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
@@ -18,7 +19,7 @@ export function watchOtherTabs(context: ChatContext): () => void {
       if (!others) takeSeats(context, chatId, changed).catch(warnReadFailed)
     }
   }
-  const stops = [
+  return combineStops(
     watchTable('chats', (chatIds = []) => {
       for (const chatId of chatIds) subscribeIfAssembled(context, chatId).catch(warnReadFailed)
     }),
@@ -29,8 +30,7 @@ export function watchOtherTabs(context: ChatContext): () => void {
       if (seatIds) note(seatIds).catch(warnReadFailed)
       else invalidateAll(context)
     }),
-  ]
-  return () => stops.forEach((stop) => stop())
+  )
 }
 
 /** Subscribes to a chat that another tab joined, once it is assembled. */

@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { watch } from 'vue'
 import { refuseStorageChat } from '@/account/sync-chat'
 import type { ChatService } from '@/chat/chat-service'
@@ -32,7 +33,7 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
     return account.values({ ...place, name: BLOCKED })
   },
   onChanged(listener) {
-    const stops = [
+    return combineStops(
       chats.collections.onChange(listener),
       account.onChanged(listener),
       // Each identity has its own block list, so switching identity changes the view.
@@ -40,8 +41,7 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
         () => chats.ports.identity.current()?.did,
         () => listener(),
       ),
-    ]
-    return () => stops.forEach((stop) => stop())
+    )
   },
 })
 

@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
 import { createAvatar } from '@/account/identities'
@@ -224,9 +225,3 @@ function selfOf({ keys }: ChatService, identity: AvatarRow | null): ProfileSelf 
   const coldPublicKey = keys.avatarKeys.getColdPublicKey(id)
   return { id: did, name, ...omitNullish({ image: image || undefined, lang, coldPublicKey }) }
 }
-
-const combineStops =
-  (...stops: ((() => void) | undefined)[]) =>
-  (): void => {
-    for (const stop of stops) stop?.()
-  }

@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import {
@@ -41,10 +42,10 @@ export const rosterSource = (
   },
   keyRotation: keyRotationStateOf,
   onChanged(listener) {
-    const stops = [rosters.onChanged(() => listener()), onKeyRotationState(() => listener())]
-    return () => {
-      for (const stop of stops) stop()
-    }
+    return combineStops(
+      rosters.onChanged(() => listener()),
+      onKeyRotationState(() => listener()),
+    )
   },
 })
 

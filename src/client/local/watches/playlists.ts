@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { isRecord } from '@/protocol/encoding'
 import { compareStrings, isNonEmptyString } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
@@ -24,18 +25,16 @@ export const watchPlaylists: ViewWatcher<'playlists'> = ({ collections }, _, del
       (hasChanged) => hasChanged && (source.ready?.() ?? true) && builds.start(),
       (error: unknown) => console.error('[LocalClient] Вид playlists: чаты не прочитались:', error),
     )
-  const stops = [
+  const stop = combineStops(
     watchTable('chats', readChats),
     watchTable('localUsers', () => readChats([])),
     source.onChanged(({ name = PLAYLIST_PREFIX } = {}) => {
       if (chats.areRead && name.startsWith(PLAYLIST_PREFIX)) builds.start()
     }),
     builds.stop,
-  ]
+  )
   void readChats()
-  return () => {
-    for (const stop of stops) stop()
-  }
+  return stop
 }
 
 /**
