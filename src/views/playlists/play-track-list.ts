@@ -84,7 +84,6 @@ async function start(
       return lease && { url: lease.url, release: lease.release, mime: first.mime, name: first.name }
     },
     first.duration,
-    showPlayRefusal,
   )
   if (answer?.road !== 'refuse') return { result: 'played', first }
   showPlayRefusal(answer.why)

@@ -42,7 +42,7 @@ export function useTrackPlayback(
   async function start(): Promise<void> {
     isStarting.value = true
     try {
-      const answer = await player.toggleFile(file().id, acquire, duration(), showPlayRefusal)
+      const answer = await player.toggleFile(file().id, acquire, duration())
       onAnswer(answer?.road === 'refuse' ? answer.why : undefined)
     } catch (error) {
       logError('[FileMessage] A track did not start:')(error)

@@ -17,7 +17,7 @@ export function useViewerAudio({ inputs, current }: Pick<ViewerContext, 'inputs'
       const lease = await inputs.acquireTrack?.(fileId)
       return lease && { ...lease, mime, name }
     }
-    const answer = await player[operation](fileId, acquire, duration, showPlayRefusal)
+    const answer = await player[operation](fileId, acquire, duration)
     if (answer?.road === 'refuse') showPlayRefusal(answer.why)
   }
 
