@@ -20,25 +20,14 @@ export type EpochKeys = Pick<ChatKeyManager, 'openUnderAnyEpoch'>
  * @param keys defaults to the page's key manager
  */
 export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): MembershipStorage {
-  const seatsOf = async (chatId: string, avatarDid: string) =>
-    (await db.chatIntroductions.where({ avatarDid }).toArray()).filter(
-      (seat) => seat.chatId === chatId,
-    )
-
   return {
     async findIntroductionByDid(chatId, did) {
-      const seats = (await seatsOf(chatId, did)).sort(
-        (a, b) => Number(a.introducedAt) - Number(b.introducedAt),
-      )
-      const seat = seats.find(({ isActive }) => isActive) ?? seats.at(-1)
+      const seat = await db.getIntroductionByDid(chatId, did)
       return seat && introductionRecord(seat)
     },
 
     async findActiveIntroductionByAvatarId(chatId, id) {
-      const isActive = (seat: Seat) => seat.isActive
-      const byAvatar = db.chatIntroductions.where('[chatId+avatarId]').equals([chatId, id])
-      const seat =
-        (await byAvatar.filter(isActive).first()) ?? (await seatsOf(chatId, id)).find(isActive)
+      const seat = await db.getIntroductionByAvatarId(chatId, id, id)
       return seat && introductionRecord(seat)
     },
 
@@ -62,7 +51,8 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
         periodBound: !!bound,
       }
       await db.transaction('rw', db.chatIntroductions, db.chats, async () => {
-        const seats = await seatsOf(chatId, did)
+        const all = await db.chatIntroductions.where({ avatarDid: did }).toArray()
+        const seats = all.filter((seat) => seat.chatId === chatId)
         await db.chatIntroductions.bulkPut(
           seats.map((seat) => introductionRecord({ ...seat, ...closed } as Seat)),
         )

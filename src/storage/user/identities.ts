@@ -76,16 +76,21 @@ export async function getIntroductionByAvatarId(
 ): Promise<SeatRow | undefined> {
   const named = db.chatIntroductions.where('[chatId+avatarId]').equals([chatId, avatarId])
   const seat = await named.filter((each) => each.isActive).first()
-  return seat ?? (did ? seatOfDid(db, chatId, did) : undefined)
+  if (seat || !did) return seat
+  const other = await getIntroductionByDid(db, chatId, did)
+  return other?.isActive ? other : undefined
 }
 
-async function seatOfDid(
+/** Returns the DID's active seat in the chat, or else its newest closed one. */
+export async function getIntroductionByDid(
   db: ChatTables,
   chatId: string,
   avatarDid: string,
 ): Promise<SeatRow | undefined> {
-  const seats = await db.chatIntroductions.where({ avatarDid }).toArray()
-  return seats.find((seat) => seat.chatId === chatId && seat.isActive)
+  const seats = (await db.chatIntroductions.where({ avatarDid }).toArray())
+    .filter((seat) => seat.chatId === chatId)
+    .sort((a, b) => Number(a.introducedAt) - Number(b.introducedAt))
+  return seats.find(({ isActive }) => isActive) ?? seats.at(-1)
 }
 
 /**

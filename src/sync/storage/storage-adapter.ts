@@ -222,13 +222,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
 
     getChatIntroductions: (chatId) => chatIntroductions.where({ chatId }).toArray(),
 
-    async getChatIntroduction(chatId, avatarDid) {
-      const seats = await chatIntroductions
-        .where({ avatarDid })
-        .filter((seat) => seat.chatId === chatId)
-        .sortBy('introducedAt')
-      return seats.find(({ isActive }) => isActive) ?? seats.at(-1)
-    },
+    getChatIntroduction: (chatId, did) => db.getIntroductionByDid(chatId, did),
   }
 }
 
