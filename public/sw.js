@@ -216,6 +216,7 @@ async function readTitle(database, chatId) {
   const peer = own && [chat.targetDid, chat.creatorDid].find((did) => did && did !== own.did)
   if (!peer) return ''
   const contact = await answerOf(tables.objectStore('contacts').index('avatarDid').get(peer))
+  /** @type {{ avatarDid: string, avatarName?: string }[]} */
   const seats = await answerOf(
     tables.objectStore('chatIntroductions').index('chatId').getAll(chatId),
   )
