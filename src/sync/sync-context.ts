@@ -1,5 +1,5 @@
 import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
-import type { RawEventRow } from '@/storage/schema'
+import type { ChunkCacheRow, RawEventRow } from '@/storage/schema'
 import type { ChunkHashCache } from './chunks/chunks'
 import type { DayDigestDeps } from './chunks/day-digests'
 import type {
@@ -237,6 +237,7 @@ export interface SyncOperations {
 
 /** Our state of a chat and how it compares with a peer's. */
 export interface PeerComparison {
+  days: readonly ChunkCacheRow[]
   local: ChunkState
   /** The time of our newest event in epoch milliseconds, or 0 if there is none. */
   localLatest: number

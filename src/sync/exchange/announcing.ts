@@ -190,6 +190,7 @@ export async function handleChunkStateAnnounce(
   const days = await loadDayDigests(context, chatId)
   const local = buildChunkStateFromCache(context, days)
   const facts: PeerComparison = {
+    days,
     local,
     localLatest: (await context.storage.getLatestEventTimestamp(chatId)) ?? 0,
     comparison: compareStates(local, announce.cst),

@@ -25,6 +25,7 @@ const hours = (d: string, counts: Record<string, number>): AnnounceDrillDown => 
 
 const plan = (local: ChunkState, peerState: ChunkState, facts: Partial<PlanningInput> = {}) =>
   planSyncRequests({
+    localDays: [],
     peerState,
     comparison: compareStates(local, peerState),
     localLatest: 0,
@@ -64,6 +65,28 @@ describe('planSyncRequests', () => {
     const whole = plan(local, peer)
     const key = 'messages:2024-05-01:0'
     expect(whole).toEqual([how === 'missing' ? { need: [key] } : { need: [], conflicts: [key] }])
+  })
+
+  it('lists the ids of those hours of a large day of which we have a part', () => {
+    const date = '2024-05-01'
+    const peerDrillDown = [hours(date, { '09': 400, '10': 2500, '11': 600 })]
+    const own = { '09': { n: 400, h: '' }, '10': { n: 2499, h: '' } }
+    const localDays = [{ streamType: 'messages' as const, date, hours: own }]
+    const [local, peer] = [2899, 3500].map((n) => ({ messages: daysOf({ [date]: n }) }))
+    expect(plan(local!, peer!, { peerDrillDown, localDays })).toEqual([
+      { need: [], dd: [{ st: 'messages', d: date, hrs: ['10'], want: 'ids' }] },
+      { need: [], dd: [{ st: 'messages', d: date, hrs: ['11'] }] },
+    ])
+  })
+
+  it('splits conflicting days so that each request fits in one response', () => {
+    const [local, peer] = [1, 2000].map((n) => ({
+      messages: daysOf({ '2024-05-01': n, '2024-05-02': n }),
+    }))
+    expect(plan(local!, peer!)).toEqual([
+      { need: [], conflicts: ['messages:2024-05-01:0'] },
+      { need: [], conflicts: ['messages:2024-05-02:0'] },
+    ])
   })
 
   it('requests only newer events when all day digests match', () => {

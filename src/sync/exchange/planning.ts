@@ -1,5 +1,6 @@
 import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import type { StreamType } from '@/protocol/types'
+import type { ChunkCacheRow } from '@/storage/schema'
 import { getUTCDateString } from '../chunks/chunks'
 import {
   type AnnounceDrillDown,
@@ -62,6 +63,7 @@ export interface SyncPlan {
 }
 
 export interface PlanningInput {
+  localDays: readonly Pick<ChunkCacheRow, 'streamType' | 'date' | 'hours'>[]
   peerState: ChunkState
   peerDrillDown?: readonly AnnounceDrillDown[] | undefined
   comparison: StateComparison
@@ -115,25 +117,31 @@ function planNeeds(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
 
 function planConflicts(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
   const plans: SyncPlan[] = []
-  const conflicts: string[] = []
+  const batch = new Batch((conflicts) => plans.push({ need: [], conflicts }))
   for (const key of keys) {
-    const hours = countAt(key, facts) > MAX_EVENTS_PER_CRS && hoursAt(key, facts)
-    if (hours) plans.push(...planHourRequests(placeOf(key), hours))
-    else conflicts.push(key)
+    const count = countAt(key, facts)
+    const hours = count > MAX_EVENTS_PER_CRS && hoursAt(key, facts)
+    if (hours) plans.push(...planHourRequests(placeOf(key), hours, ownHoursAt(key, facts)))
+    else batch.add(key, count)
   }
-  return conflicts.length ? [...plans, { need: [], conflicts }] : plans
+  batch.close()
+  return plans
 }
 
 /**
- * Plans a large day's requests by hour. For an hour too large for one response, requests its ids
- * first.
+ * Plans a large day's requests by hour. For an hour too large for one response, or of which we have
+ * a part, requests its ids first.
  */
-function planHourRequests({ stream: st, date: d }: KeyPlace, hours: HourDigests): SyncPlan[] {
+function planHourRequests(
+  { stream: st, date: d }: KeyPlace,
+  hours: HourDigests,
+  own: HourDigests = {},
+): SyncPlan[] {
   const plans: SyncPlan[] = []
   const batch = new Batch((hrs) => plans.push({ need: [], dd: [{ st, d, hrs }] }))
-  for (const hour of Object.keys(hours).sort()) {
+  for (const hour of differingHours(hours, own)) {
     const { n } = hours[hour]!
-    if (n <= MAX_EVENTS_PER_CRS) {
+    if (n <= MAX_EVENTS_PER_CRS && !own[hour]?.n) {
       batch.add(hour, n)
       continue
     }
@@ -143,6 +151,12 @@ function planHourRequests({ stream: st, date: d }: KeyPlace, hours: HourDigests)
   batch.close()
   return plans
 }
+
+/** Returns the hours of one side that the other side lacks or has with different events. */
+export const differingHours = (one: HourDigests, other: HourDigests): string[] =>
+  Object.keys(one)
+    .filter((hour) => one[hour]!.n !== other[hour]?.n || one[hour]!.h !== other[hour]?.h)
+    .sort()
 
 /** Groups days or hours into batches whose events fit in one response. */
 class Batch {
@@ -186,4 +200,9 @@ function hoursAt(key: string, { peerDrillDown }: PlanningInput): HourDigests | u
   const { stream, date } = placeOf(key)
   const entry = peerDrillDown?.find(({ st, d, m }) => m === 'hours' && st === stream && d === date)
   return entry?.m === 'hours' ? entry.data.hrs : undefined
+}
+
+function ownHoursAt(key: string, { localDays }: PlanningInput): HourDigests | undefined {
+  const { stream, date } = placeOf(key)
+  return localDays.find((day) => day.streamType === stream && day.date === date)?.hours
 }

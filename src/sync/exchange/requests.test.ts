@@ -75,6 +75,16 @@ it('transfers each event of a long missing history exactly once', async () => {
   expect(carried.reduce((sum, count) => sum + count)).toBe(4 * 1600)
 })
 
+it('fills a gap in the middle of a day that is too large for one response', async () => {
+  const anna = await room.join('anna')
+  const day = messageEvents(3500, '2024-05-03T10:30:00Z', 'day')
+  await anna.log(...boris.storage.events.values(), ...day.slice(0, 1000), ...day.slice(1005))
+  await boris.log(...day)
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  await room.settle()
+  expect(anna.ids).toEqual(boris.ids)
+})
+
 it('stops requesting from a peer that announces more than it delivers', async () => {
   const anna = await room.join('anna')
   const day = (at: number) => new Date(Date.UTC(2000, 0, at)).toISOString().slice(0, 10)

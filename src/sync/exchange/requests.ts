@@ -2,8 +2,7 @@ import { opaqueId } from '@/protocol/encoding'
 import type { StreamType } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import type { PeerState, SyncContext, PeerComparison } from '../sync-context'
-import { buildChunkStateFromCache, loadDayDigests, streamHourSpan } from '../chunks/day-digests'
-import type { DrillDownAsk } from '../wire/frames'
+import { buildChunkStateFromCache, loadDayDigests } from '../chunks/day-digests'
 import { KEY_SEPARATOR } from './guards'
 import {
   compareStates,
@@ -28,11 +27,12 @@ export async function requestFromPeer(
   peer: PeerState,
   streams: readonly StreamType[] = [],
 ): Promise<void> {
-  const local = buildChunkStateFromCache(context, await loadDayDigests(context, chatId))
+  const days = await loadDayDigests(context, chatId)
+  const local = buildChunkStateFromCache(context, days)
   const all = compareStates(local, peer.chunkState)
   const comparison = streams.length ? onlyStreams(all, streams) : all
   const localLatest = (await context.storage.getLatestEventTimestamp(chatId)) ?? 0
-  if (!(await sendPlans(context, chatId, peer, { local, localLatest, comparison })))
+  if (!(await sendPlans(context, chatId, peer, { days, local, localLatest, comparison })))
     console.log(`[SyncCoordinator] Nothing is needed from ${peer.did} for ${chatId}`)
 }
 
@@ -52,9 +52,10 @@ export async function sendPlans(
   context: SyncContext,
   chatId: string,
   peer: PeerState,
-  { comparison, localLatest }: PeerComparison,
+  { days, comparison, localLatest }: PeerComparison,
 ): Promise<boolean> {
   const plans = planSyncRequests({
+    localDays: days,
     peerState: peer.chunkState,
     peerDrillDown: peer.drillDown,
     comparison,
@@ -67,7 +68,9 @@ export async function sendPlans(
   // would be sent twice.
   const isBehind = plans.length === 1 && localLatest > 0 && localLatest < peer.latestTs
   const since = isBehind ? { since: localLatest } : {}
-  if (plans.length > MAX_REQUESTS_AT_ONCE) context.followUps.set(chatId, peer.did)
+  // What is requested by id once it is listed may get lost, so compare again afterwards.
+  const isListing = plans.some(({ dd = [] }) => dd.some(({ want }) => want === 'ids'))
+  if (plans.length > MAX_REQUESTS_AT_ONCE || isListing) context.followUps.set(chatId, peer.did)
   for (const plan of plans.slice(0, MAX_REQUESTS_AT_ONCE))
     await sendChunkRequest(context, chatId, peer, { ...since, ...plan })
   return plans.length > 0
@@ -107,7 +110,6 @@ async function sendChunkRequest(
 ): Promise<void> {
   const { pendingRequests } = context
   const rid = opaqueId()
-  const asks = await Promise.all(dd.map((ask) => onlyNew(context, chatId, ask)))
 
   const timeout = setTimeout(() => handleRequestTimeout(context, rid), REQUEST_TIMEOUT_MS)
   pendingRequests.set(rid, { chatId, peer: peer.key, did: peer.did, timeout, conflicts })
@@ -120,24 +122,11 @@ async function sendChunkRequest(
     {
       ...head,
       ...(conflicts.length && { conf: conflicts }),
-      ...(asks.length && { dd: asks }),
+      ...(dd.length && { dd }),
       ...(since !== undefined && { since }),
     },
     chatId,
   )
-}
-
-/** Narrows a request for hours to the events after the newest one that we have in those hours. */
-async function onlyNew(
-  { storage }: SyncContext,
-  chatId: string,
-  ask: DrillDownAsk,
-): Promise<DrillDownAsk> {
-  if (!ask.hrs || ask.after !== undefined) return ask
-  const hours = ask.hrs.map((hour) => streamHourSpan(ask, hour))
-  const newest = (await storage.readSpans(chatId, hours)).map((span) => span.newest)
-  const after = Math.max(...newest) * 1000
-  return after > 0 ? { ...ask, after } : ask
 }
 
 function handleRequestTimeout(context: SyncContext, rid: string): void {

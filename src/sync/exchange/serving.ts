@@ -18,7 +18,6 @@ import {
   type ChunkResponse,
   type DrillDownAnswer,
   type DrillDownAsk,
-  type HourDigests,
   MAX_EVENTS_PER_CRS,
   MAX_STATE_RECORDS_PER_CRS,
   type PartitionLists,
@@ -28,6 +27,7 @@ import {
   type SyncFrame,
 } from '../wire/frames'
 import { KEY_SEPARATOR, peerKey, requestPrint } from './guards'
+import { differingHours } from './planning'
 import { parseRequestedChunk, getChunkData, toSyncEvent } from '../wire/wire-chunks'
 
 // ── Access to a chat's history ──
@@ -368,11 +368,6 @@ const inPushOrder = (days: readonly AnnounceDrillDown[]): AnnounceDrillDown[] =>
   ...days.filter(({ st }) => st === 'membership'),
   ...days.filter(({ st }) => st !== 'membership').sort((a, b) => b.d.localeCompare(a.d)),
 ]
-
-const differingHours = (own: HourDigests, theirs: HourDigests): string[] =>
-  Object.keys(own)
-    .filter((hour) => own[hour]!.n !== theirs[hour]?.n || own[hour]!.h !== theirs[hour]?.h)
-    .sort()
 
 /** Batches unsolicited events into responses and sends each one when it is full. */
 class DirectAnswers {
