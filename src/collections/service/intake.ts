@@ -33,6 +33,8 @@ class ChatExchange {
   hasGaps = false
   /** The fingerprint of the roles by which the stored records were last judged. */
   judgedBy: string | undefined
+  /** Records that wait for their turn in the queue. */
+  arrived: IncomingRecord[] = []
 }
 
 /** Takes in the declarations and records of all chats, and keeps the stored ones valid. */
@@ -157,9 +159,18 @@ export class CollectionIntake {
     return true
   }
 
-  #apply(chatId: string, incoming: readonly IncomingRecord[]): Promise<void> {
+  /**
+   * Stores records, and with them all that have arrived before their turn. One by one, a flood of
+   * them would hold up the chat's history sync for minutes.
+   */
+  #apply(chatId: string, records: readonly IncomingRecord[]): Promise<void> {
     const { db } = this.deps
+    const chat = this.#chat(chatId)
+    chat.arrived.push(...records)
     return this.serial(chatId, async () => {
+      const incoming = chat.arrived
+      chat.arrived = []
+      if (!incoming.length) return
       const context = await this.context(chatId)
       const results = await changeCollections(db, () => applyRecords(context, incoming))
       for (const [at, result] of results.entries())
