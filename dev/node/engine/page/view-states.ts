@@ -1,4 +1,5 @@
 import { currentIdentity } from '@/account/current-user'
+import { pageCallService } from '@/calls/service/page-service'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import { translate } from '@/locales'
 import type { TechnicalData } from '@/protocol/types'
@@ -116,12 +117,21 @@ export const VIEW_STATES = {
   pools: ({ pools }) => ({
     pools: pools.map((pool) => ({ ...pool, createdAt: pool.createdAt?.getTime() })),
   }),
-  call: ({ chatId: _chat, callerDid, phase, participants, ...call }) => ({
-    ...call,
-    participants: participants.map(({ did, ...participant }) => ({ id: did, ...participant })),
-    phase: CALL_PHASES[phase] ?? phase,
-    caller: callerDid,
-  }),
+  call({ chatId, callerDid, phase, participants, ...call }) {
+    // The engine's view does not tell who is muted or only listens. It lists the same people in the
+    // same order.
+    const service = pageCallService()?.viewFor(chatId)
+    return {
+      listenOnly: service?.listenOnly,
+      ...call,
+      participants: participants.map(({ did, ...participant }, at) => {
+        const { muted, listenOnly } = service?.participants[at] ?? {}
+        return { id: did, muted, listenOnly, ...participant }
+      }),
+      phase: CALL_PHASES[phase] ?? phase,
+      caller: callerDid,
+    }
+  },
   knocks: (value) => value,
   space: (value) => value,
   blocked: (value) => value,
