@@ -7,7 +7,9 @@ import { until } from '@test/support/until'
 import { LocalClient } from '@/client/local/local-client'
 import { builtinDescription } from '@/collections/rules/kinds'
 import { DAY_MICROS } from '@/collections/rules/records'
+import { opaqueId } from '@/protocol/encoding'
 import { buildValueEvent } from '@/protocol/events/collection-events'
+import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 
 const PINS = builtinDescription('pins')!
@@ -188,4 +190,19 @@ test('a record encrypted for earlier members is kept and removes nothing', async
   await until(async () =>
     expect(await clara.db.collectionRecords.toArray()).toMatchObject([{ key: 'a', closed: true }]),
   )
+})
+
+test('a flood of records takes few transactions, so that history sync can go on', async () => {
+  const { anna, chat } = await twoMembers()
+  const { intake } = anna.service.collections
+  const transactions = vi.spyOn(anna.db, 'transaction')
+  const receive = (key: string) => {
+    const [id, ts] = [opaqueId(), nowMicroseconds()]
+    const fields = { owner: anna.did, name: 'pins', key, body: body(1) }
+    const event = bindEnvelope(buildValueEvent(anna.did, fields), { chatId: chat, id, ts })
+    return intake.receiveValue(chat, { v: 3, id, c: chat, ts, e: '' }, event)
+  }
+  await Promise.all(Array.from({ length: 100 }, (_, n) => receive(`${n}`)))
+  expect(Object.keys(await read(anna, chat, anna.did))).toHaveLength(100)
+  expect(transactions.mock.calls.length).toBeLessThan(50)
 })
