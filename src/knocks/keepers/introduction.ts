@@ -1,5 +1,6 @@
 import type { ChatContext } from '@/chat/chat-context'
 import { dropChatMembership } from '@/chat/devices/chat-list-sync'
+import { untilMembership } from '@/chat/membership/membership-changed'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { leaveChat } from '@/chat/send/leaving'
@@ -65,9 +66,9 @@ export async function handleBuddyIntroduction(
   await catchUp(context, chatId)
   await waitForJoin(db, chatId, keeperDid, KEEPER_INTRO_SEAT_WAIT_MS)
 
+  const findFlaw = () => checkManagementChat(context, chatId, { keeperDid, ownerDid: avatar.did })
   const findRefusal = async () => {
-    const parties = { keeperDid, ownerDid: avatar.did }
-    const reason = await checkManagementChat(context, chatId, parties)
+    const reason = await findFlaw()
     if (!reason) return undefined
     console.error('[BuddyBot] Introduction refused:', reason)
     if (!isKnown) await dropChat(context, chatId)
@@ -80,8 +81,11 @@ export async function handleBuddyIntroduction(
     console.error('[BuddyBot] No seat of our own in the management chat')
     return NOT_HANDLED
   }
-  // Only members get the history, so others may have come to light since we joined.
+  // Only members get the history, so others may come to light only now. Nothing tells that the
+  // history is complete, so give it some time.
   await catchUp(context, chatId)
+  const findLateFlaw = async () => (await findFlaw()) ?? null
+  await untilMembership(findLateFlaw, KEEPER_INTRO_SYNC_WAIT_MS, chatId)
   const late = await findRefusal()
   if (late) return late
   if (signal?.aborted) return NOT_HANDLED
