@@ -234,8 +234,7 @@ test('sign-up, chat creation, inviting, sending and editing work by keyboard alo
   await reach('generate-invite-button')
   await keyboard.press('Enter')
   await see('invite-link-display').waitFor()
-  await reach('invite-link-display')
-  await keyboard.press('Tab')
+  // The button that copies the link has the focus now.
   await keyboard.press('Enter')
   await until(async () =>
     expect(await page.evaluate(() => navigator.clipboard.readText())).toContain('/invite/'),
