@@ -25,8 +25,11 @@ test("encrypts a direct chat's messages for both people's identities but not for
   for (const { service: device, avatar } of [anna, boris]) {
     const readersOf = async (type: string) =>
       (await enhancedRecipients(device, chat, avatar, type)).sort()
-    await until(async () => expect(await readersOf('CK')).toEqual([...people, keeper.did].sort()))
-    for (const type of ['M', 'FA']) expect(await readersOf(type)).toEqual(people)
+    await until(async () => {
+      expect(await readersOf('CK')).toEqual([...people, keeper.did].sort())
+      // Until the second identity has joined, it cannot be told from a keeper.
+      for (const type of ['M', 'FA']) expect(await readersOf(type)).toEqual(people)
+    })
   }
 
   // Our own keeper is recognised even if it joins.
