@@ -67,15 +67,13 @@ export async function handleBuddyIntroduction(
   await waitForJoin(db, chatId, keeperDid, KEEPER_INTRO_SEAT_WAIT_MS)
 
   const findFlaw = () => checkManagementChat(context, chatId, { keeperDid, ownerDid: avatar.did })
-  const findRefusal = async () => {
-    const reason = await findFlaw()
-    if (!reason) return undefined
+  const refuse = async (reason: string) => {
     console.error('[BuddyBot] Introduction refused:', reason)
     if (!isKnown) await dropChat(context, chatId)
     return { handled: false, reason } as const
   }
-  const early = await findRefusal()
-  if (early) return early
+  const early = await findFlaw()
+  if (early) return refuse(early)
   await enterOfferedChat(context, identity, offer)
   if (!(await waitForJoin(db, chatId, avatar.did, KEEPER_INTRO_SEAT_WAIT_MS))) {
     console.error('[BuddyBot] No seat of our own in the management chat')
@@ -85,9 +83,8 @@ export async function handleBuddyIntroduction(
   // history is complete, so give it some time.
   await catchUp(context, chatId)
   const findLateFlaw = async () => (await findFlaw()) ?? null
-  await untilMembership(findLateFlaw, KEEPER_INTRO_SYNC_WAIT_MS, chatId)
-  const late = await findRefusal()
-  if (late) return late
+  const late = await untilMembership(findLateFlaw, KEEPER_INTRO_SYNC_WAIT_MS, chatId)
+  if (late) return refuse(late)
   if (signal?.aborted) return NOT_HANDLED
   await grantAccessToBuddy(context, keeperDid, chatId)
   return { handled: true, chatId, buddyDid: keeperDid }
