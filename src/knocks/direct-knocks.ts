@@ -198,7 +198,7 @@ async function directRequest(
   const replyTo = await ownMailbox(context, identity)
   const bootstrap = await collectBootstrap(context, chatId)
   const { poolHints, poolKey } = await poolFields(context, chatId)
-  // Everybody here has the deployment's own pool, and there is little room in a request.
+  // The recipient's app has the deployment's default pool, and the size of a request is limited.
   const pool = poolKey !== getDefaultPoolConfig()?.key && { pool: { poolKey, poolHints } }
   const invite = { chatId, chatName, metaKey, contentKey, inviteToken, encryptionMode, ...pool }
 

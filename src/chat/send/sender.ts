@@ -20,8 +20,8 @@ export async function requireSender(context: ChatContext, avatarId?: string): Pr
 }
 
 /**
- * Returns the local identity whose chat list holds a chat, falling back to the current identity. It is the
- * one that joins, leaves and mutes the chat, even while it has no seat there.
+ * Returns the local identity whose chat list holds a chat, falling back to the current identity. It
+ * joins, leaves and mutes the chat, even while it has no seat there.
  */
 export async function seatIdentityOf(
   context: ChatContext,
@@ -95,7 +95,7 @@ async function lastAnnouncedKey(
 /** The sender id that an identity signs with: its DID, or its avatar id if it has none. */
 export const didOrAvatarId = ({ did, id }: Pick<AvatarRow, 'did' | 'id'>): string => did || id
 
-/** Returns the id of the local identity that speaks in a chat, or of the current one if none has a seat. */
+/** Returns the id of the identity that speaks in a chat, or of the current one if none has a seat. */
 export const speakerIdIn = (context: ChatContext, chatId: string): string =>
   seatedIdIn(context, chatId) ?? currentId(context)
 
