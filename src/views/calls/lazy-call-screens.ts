@@ -1,12 +1,13 @@
-import { computed, defineAsyncComponent } from 'vue'
+import { computed } from 'vue'
 import { nodeFacade } from '@/client/node/current-node'
+import { lazyComponent } from '@/shell/lazy-component'
 import { callOverview } from '@/stores/calls'
 
 const load = () => import('./call-screens')
 
-export const CallOverlay = defineAsyncComponent(async () => (await load()).CallOverlay)
-export const CallPanelHost = defineAsyncComponent(async () => (await load()).CallPanelHost)
-export const CallStage = defineAsyncComponent(async () => (await load()).CallStage)
+export const CallOverlay = lazyComponent(async () => (await load()).CallOverlay)
+export const CallPanelHost = lazyComponent(async () => (await load()).CallPanelHost)
+export const CallStage = lazyComponent(async () => (await load()).CallStage)
 
 /** Whether there has been a call since the page loaded. A node's calls are found by the screens. */
 export const hasHadCalls = computed<boolean>((before) => {
