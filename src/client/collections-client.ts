@@ -164,18 +164,9 @@ export class CollectionsClient {
     const isBefore = 'before' in anchor
     const at = others.findIndex((item) => item.key === (isBefore ? anchor.before : anchor.after))
     if (!moved || at < 0) return
-    const to = isBefore ? at : at + 1
-    const behind = others.slice(to)
-    // Members who add items at the same time give them the same order, and any member can write a
-    // malformed one. Nothing would fit between such items, so they get a new order as well.
-    const from = others.findLastIndex(({ order }, index) => index < to && isOrderKey(order)) + 1
-    let order = others[from - 1]?.order
-    for (const item of [...others.slice(from, to), moved, ...behind]) {
-      if (order !== undefined && item.order > order && behind.includes(item)) return
-      const next = behind.find((each) => isOrderKey(each.order) && each.order > (order ?? ''))
-      order = orderKeyBetween(order, next?.order)
-      await this.write(chat, list, item.key, bodyOf({ ...item, order }))
-    }
+    const place = isBefore ? at : at + 1
+    for (const item of placeBetween(others.slice(0, place), moved, others.slice(place)))
+      await this.write(chat, list, item.key, bodyOf(item))
   }
 
   async setCaption(
@@ -209,6 +200,36 @@ export function itemsOf(values: readonly CollectionRecord[]): CollectionItem[] {
   return [...byKey.values()].sort(
     (a, b) => compareStrings(a.order, b.order) || compareStrings(a.key, b.key),
   )
+}
+
+/**
+ * Gives `moved` an order between the items above and below it. Returns the items to write.
+ *
+ * Usually that is only the moved one. But members who add items at the same time give them the same
+ * order, and any member can write a malformed one. Nothing fits between such items, so those next
+ * to the new place get a new order as well.
+ */
+function placeBetween(
+  above: readonly CollectionItem[],
+  moved: CollectionItem,
+  below: readonly CollectionItem[],
+): CollectionItem[] {
+  const lowerAt = above.findLastIndex(({ order }) => isOrderKey(order))
+  const lower = above[lowerAt]?.order ?? ''
+  const upper = below.find(({ order }) => isOrderKey(order) && order > lower)?.order
+
+  const placed: CollectionItem[] = []
+  let last = lower
+  const placeNext = (item: CollectionItem): void => {
+    last = orderKeyBetween(last || undefined, upper)
+    placed.push({ ...item, order: last })
+  }
+  for (const item of [...above.slice(lowerAt + 1), moved]) placeNext(item)
+  for (const item of below) {
+    if (item.order > last) break
+    placeNext(item)
+  }
+  return placed
 }
 
 function itemOf({ key, pointer, state, author }: CollectionRecord): CollectionItem {
