@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 import { FIELD_RULES } from './pool-fields'
-import { poolRows } from './pool-rows'
 import { slugFromName } from './slug-from-name'
 
 it.each([
@@ -22,19 +21,4 @@ it.each([
   ['key', ' ', 'pool.add.key_required'],
 ] as const)('validates the pool field %s with "%s" as %s', (field, text, problem) => {
   expect(FIELD_RULES[field](text)).toBe(problem)
-})
-
-it('converts view rows to keyless pool records, without mailbox pools', () => {
-  const pool = {
-    id: '1',
-    slug: 'dev',
-    name: 'Dev',
-    serverUrl: 'ws://relay',
-    createdAt: new Date(5),
-  }
-  const rows = poolRows([
-    { ...pool, kind: 'vault' },
-    { ...pool, kind: 'regular', icon: '' },
-  ])
-  expect(rows).toEqual([{ ...pool, poolKey: '', type: 'regular' }])
 })

@@ -15,7 +15,7 @@ import { setUpFiles } from './files'
 import { createChat, createInvite, describeInvite, joinByInvite } from './invite-commands'
 import { setUpChatList } from './chat-list'
 import { setUpChatOpening } from './chat-opening'
-import { auditPoolsSeen, poolCommands } from './pool-commands'
+import { auditPoolsSeen, poolCommands, poolRows } from './pool-commands'
 import { chatStorePorts } from './ports'
 import { logRefusal } from './refusals'
 import { ReadMarks } from './timeline/read-marks'
@@ -132,7 +132,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     connectionSnapshot: computed(() => connection.value),
     isConnected: computed(() => connection.value.online),
     poolsSnapshot: computed(() => pools.value),
-    userPools: computed(() => pools.value.pools.filter(({ kind }) => kind !== 'vault')),
+    userPools: computed(() => poolRows(pools.value.pools)),
     ...poolCommands(contract, () => pools.value.pools),
     createChat,
     describeInvite,

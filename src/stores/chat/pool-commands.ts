@@ -6,6 +6,10 @@ import { getDefaultPoolConfig } from '@/relay/runtime-config'
 /** Loaded on first use, to keep it out of the first load. */
 const loadAudit = () => import('@/relay/pool-audit')
 
+/** Drops the pool that holds the account's mailbox and storage chat. No other chat goes there. */
+export const poolRows = (pools: readonly PoolEntry[]): PoolEntry[] =>
+  pools.filter(({ kind }) => kind !== 'vault')
+
 /** The pool commands. Each change that succeeds is written to the pool audit. */
 export function poolCommands(contract: ContractClient, pools: () => readonly PoolEntry[]) {
   const known = (id: string) => pools().find((pool) => pool.id === id)

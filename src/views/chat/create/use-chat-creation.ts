@@ -5,6 +5,7 @@ import { refusalWords, type Translate } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { fixedInviteMode } from '@/protocol/trust/rules'
 import type { EncryptionMode } from '@/protocol/types'
+import { poolRows } from '@/stores/chat/pool-commands'
 import type { DirectChatOrder, DirectInviteOutcome } from '@/stores/knocks/direct-chat-invite'
 import type { NewChatType } from './chat-kind-choices'
 import { createChatBlocker } from './create-chat-form'
@@ -52,7 +53,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
   /** Incremented each time the form opens, so that results of an earlier submit are ignored. */
   let run = 0
 
-  const offered = computed(() => pools().filter(({ kind }) => kind !== 'vault'))
+  const offered = computed(() => poolRows(pools()))
   const pool = computed(
     () => offered.value.find(({ id }) => id === form.pickedPool) ?? offered.value[0],
   )
