@@ -6,21 +6,15 @@ import { fieldsOf, isRecord } from '@/protocol/encoding'
 
 export type NodeRecord = Record<string, unknown>
 
-export const recordOf: (value: unknown) => NodeRecord = fieldsOf
-export const recordsOf = (value: unknown): NodeRecord[] =>
-  Array.isArray(value) ? value.map(recordOf) : []
-
 export const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''
-export const numberOf = (value: unknown): number => givenNumber(value) ?? 0
+export const numberOf = (value: unknown): number => asFiniteNumber(value) ?? 0
 export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf) : [])
 export const numbersOf = (value: unknown): number[] =>
   Array.isArray(value) ? value.map(numberOf) : []
 
 // The rest return undefined for a member that is missing or has another type.
 
-export const givenText = asNonEmptyString
-export const givenNumber = asFiniteNumber
 export const positiveNumber = (value: unknown): number | undefined =>
   numberOf(value) > 0 ? numberOf(value) : undefined
 export const givenFlag = (value: unknown): boolean | undefined =>
@@ -41,7 +35,7 @@ export function filled<Value extends object>(value: Value): Value | undefined {
 }
 
 export const personOf = (value: unknown): { id: string; name: string } => {
-  const { id, name } = recordOf(value)
+  const { id, name } = fieldsOf(value)
   return { id: textOf(id), name: textOf(name) }
 }
 
@@ -50,9 +44,10 @@ export const nodeMicrosDate = (micros: unknown): Date =>
   validDate(new Date(Math.floor(numberOf(micros) / 1000)))
 
 /** Reads an ISO date. Anything else becomes the epoch. */
-export const nodeTextDate = (text: unknown): Date => validDate(new Date(givenText(text) ?? 0))
+export const nodeTextDate = (text: unknown): Date =>
+  validDate(new Date(asNonEmptyString(text) ?? 0))
 
 export const givenTextDate = (text: unknown): Date | undefined =>
-  givenText(text) ? nodeTextDate(text) : undefined
+  asNonEmptyString(text) ? nodeTextDate(text) : undefined
 
 const validDate = (date: Date): Date => (Number.isNaN(date.getTime()) ? new Date(0) : date)

@@ -1,9 +1,8 @@
-import { omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import { readFileInfo } from '@/protocol/events/file-info'
 import type { CommandName, CommandValues, EmptyObject, ProfileSelf } from '../../contract/types'
 import {
-  givenNumber,
-  givenText,
   givenTextDate,
   ifTrue,
   type NodeRecord,
@@ -11,8 +10,6 @@ import {
   numbersOf,
   oneOf,
   positiveNumber,
-  recordOf,
-  recordsOf,
   textOf,
   textsOf,
 } from '../readers'
@@ -25,10 +22,10 @@ const reactionOf = ({ message, emoji }: NodeRecord) => ({
   emoji: textOf(emoji),
 })
 const fileIdOf = ({ file }: NodeRecord) => ({ fileId: textOf(file) })
-const chatIdOf = ({ chat }: NodeRecord) => ({ chatId: textOf(recordOf(chat).id) })
+const chatIdOf = ({ chat }: NodeRecord) => ({ chatId: textOf(fieldsOf(chat).id) })
 const chatOf = ({ chat }: NodeRecord) => ({ chat: textOf(chat) })
 const poolOf = ({ pool }: NodeRecord) => ({ pool: textOf(pool) })
-const linkOf = ({ link }: NodeRecord) => ({ link: { id: textOf(recordOf(link).id) } })
+const linkOf = ({ link }: NodeRecord) => ({ link: { id: textOf(fieldsOf(link).id) } })
 const ticketOf = ({ url, token, expiresAt }: NodeRecord) => ({
   url: textOf(url),
   token: textOf(token),
@@ -76,9 +73,9 @@ export const COMMAND_VALUES: {
     needsPassword: result.needsPassword === true,
     carriesKeys: result.carriesKeys === true,
     ...omitNullish({
-      chatId: givenText(result.chatId),
-      chatName: givenText(result.chatName),
-      inviterDid: givenText(result.inviterDid),
+      chatId: asNonEmptyString(result.chatId),
+      chatName: asNonEmptyString(result.chatName),
+      inviterDid: asNonEmptyString(result.inviterDid),
       chatType: oneOf(['direct', 'group', 'channel'], result.chatType),
       encryptionMode: oneOf(['none', 'basic', 'enhanced'], result.encryptionMode),
       expiresAt: givenTextDate(result.expiresAt),
@@ -110,7 +107,7 @@ export const COMMAND_VALUES: {
   'file.info': fileIdOf,
   'file.delete': fileIdOf,
   'file.download': ({ file, stalled }) =>
-    omitNullish({ file: givenText(file), stalled: givenText(stalled) }),
+    omitNullish({ file: asNonEmptyString(file), stalled: asNonEmptyString(stalled) }),
   'file.sendInPlace': fileIdOf,
   'file.hashAt': ({ hash }) => ({ hash: textOf(hash) }),
   'media.describeAt': mediaDescriptionOf,
@@ -149,7 +146,7 @@ export const COMMAND_VALUES: {
   'profile.name': selfOf,
   'profile.key.rotate': ({ published, refused }) => ({
     published: textsOf(published),
-    refused: recordsOf(refused).map(({ chat, reason }) => ({
+    refused: recordsIn(refused).map(({ chat, reason }) => ({
       chat: textOf(chat),
       reason: textOf(reason),
     })),
@@ -157,8 +154,8 @@ export const COMMAND_VALUES: {
   'sync.set': ({ on }) => ({ on: on === true }),
   'account.export': ({ file }) => ({ file: textOf(file) }),
   'account.import': ({ self, chats }) => ({
-    did: textOf(recordOf(self).id),
-    name: textOf(recordOf(self).name),
+    did: textOf(fieldsOf(self).id),
+    name: textOf(fieldsOf(self).name),
     chats: numberOf(chats),
   }),
   'log.note': none,
@@ -177,7 +174,7 @@ export const COMMAND_VALUES: {
 }
 
 function searchResultOf(result: NodeRecord): CommandValues['search.messages'] {
-  const perChat = Object.entries(recordOf(result.perChat)).map(([chat, count]) => [
+  const perChat = Object.entries(fieldsOf(result.perChat)).map(([chat, count]) => [
     chat,
     numberOf(count),
   ])
@@ -185,8 +182,8 @@ function searchResultOf(result: NodeRecord): CommandValues['search.messages'] {
     total: numberOf(result.total),
     truncated: result.truncated === true,
     perChat: Object.fromEntries(perChat) as Record<string, number>, // fromEntries loses the types
-    hits: recordsOf(result.hits).map((hit) => {
-      const author = recordOf(hit.author)
+    hits: recordsIn(result.hits).map((hit) => {
+      const author = fieldsOf(hit.author)
       return {
         chat: textOf(hit.chat),
         message: textOf(hit.message),
@@ -197,9 +194,9 @@ function searchResultOf(result: NodeRecord): CommandValues['search.messages'] {
           return [start, length]
         }),
         ...omitNullish({
-          chatName: givenText(hit.chatName),
-          author: givenText(author.id)
-            ? { id: textOf(author.id), ...omitNullish({ name: givenText(author.name) }) }
+          chatName: asNonEmptyString(hit.chatName),
+          author: asNonEmptyString(author.id)
+            ? { id: textOf(author.id), ...omitNullish({ name: asNonEmptyString(author.name) }) }
             : undefined,
           clippedStart: ifTrue(hit.clippedStart),
           clippedEnd: ifTrue(hit.clippedEnd),
@@ -219,11 +216,11 @@ function mediaDescriptionOf(result: NodeRecord): CommandValues['media.describeAt
     size: numberOf(result.size),
     ...omitNullish({
       info: readFileInfo(result.info),
-      cover: givenText(result.cover),
-      width: givenNumber(result.width),
-      height: givenNumber(result.height),
-      durationMs: givenNumber(result.duration),
-      tracks: tracks.length ? recordsOf(tracks).map(trackOf) : undefined,
+      cover: asNonEmptyString(result.cover),
+      width: asFiniteNumber(result.width),
+      height: asFiniteNumber(result.height),
+      durationMs: asFiniteNumber(result.duration),
+      tracks: tracks.length ? recordsIn(tracks).map(trackOf) : undefined,
     }),
   }
 }
@@ -240,9 +237,9 @@ const trackOf = ({
   number: numberOf(number),
   kind: oneOf(['video', 'audio', 'subtitle'], kind) ?? 'other',
   ...omitNullish({
-    name: givenText(name),
-    language: givenText(language),
-    codec: givenText(codec),
+    name: asNonEmptyString(name),
+    language: asNonEmptyString(language),
+    codec: asNonEmptyString(codec),
     default: ifTrue(isDefault),
     forced: ifTrue(forced),
   }),

@@ -1,4 +1,5 @@
-import { type NodeRecord, recordOf, textsOf } from '../readers'
+import { fieldsOf } from '@/protocol/encoding'
+import { type NodeRecord, textsOf } from '../readers'
 
 /** What the connected node can do. */
 export interface NodeAnnouncement {
@@ -13,7 +14,7 @@ export interface NodeAnnouncement {
 export function parseNodeHello(hello: NodeRecord): NodeAnnouncement | undefined {
   const views = textsOf(hello.views).filter(Boolean)
   if (!views.length) return undefined
-  const options = Object.entries(recordOf(hello.options)).map(
+  const options = Object.entries(fieldsOf(hello.options)).map(
     ([name, names]): [string, ReadonlySet<string>] => [name, new Set(textsOf(names))],
   )
   return {

@@ -1,5 +1,6 @@
+import { asNonEmptyString } from '@/base/values'
 import type { Refusal, RefusalCode } from '../../contract/types'
-import { givenRecord, givenText, type NodeRecord, textOf } from '../readers'
+import { givenRecord, type NodeRecord, textOf } from '../readers'
 
 const ERROR_CODES = new Map<unknown, RefusalCode>([
   ['bad_request', 'bad-params'],
@@ -33,7 +34,7 @@ export function refusalOf({ code, message, present }: NodeRecord): Refusal {
   return {
     ok: false,
     code: ERROR_CODES.get(code) ?? 'internal',
-    message: givenText(message) ?? 'Узел отказал без причины',
+    message: asNonEmptyString(message) ?? 'Узел отказал без причины',
     ...(identity && { present: { id: textOf(identity.id), name: textOf(identity.name) } }),
   }
 }

@@ -16,10 +16,11 @@ import type {
 } from '../../contract/types'
 import { Listeners } from '@/base/listeners'
 import { errorMessageOf } from '@/base/errors'
+import { fieldsOf } from '@/protocol/encoding'
 import { CommandRefused, type NodeParams } from '../commands/command-outcome'
 import { COMMAND_PARAMS } from '../commands/command-params'
 import { COMMAND_VALUES } from '../commands/command-values'
-import { type NodeRecord, recordOf, textOf } from '../readers'
+import { type NodeRecord, textOf } from '../readers'
 import { type NodeAnnouncement, parseNodeHello } from './announcement'
 import { refusalOf } from './error-codes'
 import { MirrorWatches } from './mirror-watches'
@@ -126,7 +127,7 @@ export class MirrorClient implements NodeClient {
     if (!answer) return timeout(limitMs)
     return 'err' in answer
       ? refusalOf(answer)
-      : { ok: true, value: COMMAND_VALUES[name](recordOf(answer.result)) }
+      : { ok: true, value: COMMAND_VALUES[name](fieldsOf(answer.result)) }
   }
 
   /** Asks the node for a sign of life, and reconnects if there is none. */
@@ -180,7 +181,7 @@ export class MirrorClient implements NodeClient {
   // ── Frames from the node ──
 
   #receive(frame: NodeRecord): void {
-    if ('hello' in frame) return this.#takeHello(recordOf(frame.hello))
+    if ('hello' in frame) return this.#takeHello(fieldsOf(frame.hello))
     if ('view' in frame) return this.#watches.takeSnapshot(Number(frame.view), frame)
     if ('patch' in frame) return this.#watches.takePatch(Number(frame.patch), frame)
     if ('ok' in frame || 'err' in frame) {

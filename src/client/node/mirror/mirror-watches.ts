@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@/base/errors'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import type {
   StopWatch,
   ViewName,
@@ -6,7 +7,7 @@ import type {
   ViewValues,
   WatchOptions,
 } from '../../contract/types'
-import { type NodeRecord, numberOf, recordOf, recordsOf } from '../readers'
+import { type NodeRecord, numberOf } from '../readers'
 import { RowCache } from '../views/row-cache'
 import { VIEW_MAPPERS } from '../views/view-mappers'
 import { applyPatchOps, mergePatchFields, PatchMismatch } from './patches'
@@ -98,9 +99,9 @@ export class MirrorWatches {
     if (!watch) return
     const isNumbered = typeof seq === 'number'
     // Without a number, a later patch would land on rows that are older than what is shown.
-    watch.state = isNumbered ? recordOf(state) : undefined
+    watch.state = isNumbered ? fieldsOf(state) : undefined
     watch.seq = isNumbered ? seq : undefined
-    this.#deliver(watch, recordOf(state))
+    this.#deliver(watch, fieldsOf(state))
   }
 
   takePatch(tag: number, { seq, ops, fields }: NodeRecord): void {
@@ -112,7 +113,7 @@ export class MirrorWatches {
     if (!member || !watch.state || !Array.isArray(rows) || numberOf(seq) !== (watch.seq ?? 0) + 1)
       return this.#watchAgain(tag, watch, 'разрыв номера обновления')
     try {
-      const patched = applyPatchOps(recordsOf(rows), ops)
+      const patched = applyPatchOps(recordsIn(rows), ops)
       watch.state = { ...mergePatchFields(watch.state, fields), [member]: patched }
     } catch (error) {
       if (!(error instanceof PatchMismatch)) throw error

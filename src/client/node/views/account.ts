@@ -1,27 +1,23 @@
-import { omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
 import type { PeerCard } from '@/protocol/contact/cards'
-import { hasNonEmptyStrings } from '@/protocol/encoding'
+import { fieldsOf, hasNonEmptyStrings, recordsIn } from '@/protocol/encoding'
 import type { ProfileSelf, ViewValues } from '../../contract/types'
 import type { GuardValue } from '../../contract/views'
 import {
   filled,
-  givenNumber,
   givenRecord,
-  givenText,
   ifTrue,
   type NodeRecord,
   numberOf,
   oneOf,
   personOf,
   positiveNumber,
-  recordOf,
-  recordsOf,
   textOf,
   textsOf,
 } from '../readers'
 
 export const playlistsValue = (state: NodeRecord): ViewValues['playlists'] => ({
-  playlists: recordsOf(state.playlists).map((playlist) => ({
+  playlists: recordsIn(state.playlists).map((playlist) => ({
     chat: textOf(playlist.chat),
     chatTitle: textOf(playlist.chatTitle),
     name: textOf(playlist.name),
@@ -32,21 +28,21 @@ export const playlistsValue = (state: NodeRecord): ViewValues['playlists'] => ({
     mayWrite: playlist.mayWrite === true,
     ...omitNullish({
       personal: ifTrue(playlist.personal),
-      firstTrack: givenText(playlist.firstTrack),
-      cover: givenText(playlist.cover),
+      firstTrack: asNonEmptyString(playlist.firstTrack),
+      cover: asNonEmptyString(playlist.cover),
     }),
   })),
 })
 
 export function nodeProfileValue(state: NodeRecord): ViewValues['profile'] {
   const syncEnabled = state.syncEnabled !== false
-  const self = profileSelfOf(recordOf(state.self))
+  const self = profileSelfOf(fieldsOf(state.self))
   if (!self) return { self: null, syncEnabled }
   return {
     self,
     syncEnabled,
     ...omitNullish({
-      storageChat: givenText(state.storageChat),
+      storageChat: asNonEmptyString(state.storageChat),
       card: nodeIdentityCard(state.card),
       importIncomplete: ifTrue(state.importIncomplete),
     }),
@@ -54,11 +50,11 @@ export function nodeProfileValue(state: NodeRecord): ViewValues['profile'] {
 }
 
 function profileSelfOf({ id, name, image, lang, coldPublicKey }: NodeRecord): ProfileSelf | null {
-  if (!givenText(id)) return null
+  if (!asNonEmptyString(id)) return null
   const optional = {
-    image: givenText(image),
-    lang: givenText(lang),
-    coldPublicKey: givenText(coldPublicKey),
+    image: asNonEmptyString(image),
+    lang: asNonEmptyString(lang),
+    coldPublicKey: asNonEmptyString(coldPublicKey),
   }
   return { id: textOf(id), name: textOf(name), ...omitNullish(optional) }
 }
@@ -69,32 +65,32 @@ function nodeIdentityCard(value: unknown): PeerCard | undefined {
   if (!hasNonEmptyStrings(value, CARD_TEXTS)) return undefined
   const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name } = value as NodeRecord
   const card = { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey } as PeerCard // checked above
-  return { ...card, ...omitNullish({ name: givenText(name) }) }
+  return { ...card, ...omitNullish({ name: asNonEmptyString(name) }) }
 }
 
 export const connectionValue = (state: NodeRecord): ViewValues['connection'] => ({
   online: state.online === true,
-  relays: recordsOf(state.relays).map((relay) => {
+  relays: recordsIn(state.relays).map((relay) => {
     const refused = textsOf(relay.refused)
     return {
       url: textOf(relay.url),
       state: oneOf(['online', 'connecting', 'failed', 'offline'], relay.state) ?? 'offline',
       pools: textsOf(relay.pools),
       ...omitNullish({
-        error: givenText(relay.error),
+        error: asNonEmptyString(relay.error),
         refused: refused.length ? refused : undefined,
       }),
     }
   }),
   ...omitNullish({
     health: oneOf(['ok', 'busy'], state.health),
-    guard: nodeGuardOf(recordOf(state.guard)),
-    node: versionOf(recordOf(state.node)),
+    guard: nodeGuardOf(fieldsOf(state.guard)),
+    node: versionOf(fieldsOf(state.node)),
   }),
 })
 
 const versionOf = ({ version }: NodeRecord) =>
-  givenText(version) ? { version: textOf(version) } : undefined
+  asNonEmptyString(version) ? { version: textOf(version) } : undefined
 
 function nodeGuardOf(guard: NodeRecord): GuardValue | undefined {
   const state = oneOf(['guarded', 'direct', 'offline'], guard.state)
@@ -103,19 +99,19 @@ function nodeGuardOf(guard: NodeRecord): GuardValue | undefined {
     state,
     ...omitNullish({
       reason: oneOf(['silent', 'none', 'chosen'], guard.reason),
-      keeper: givenText(guard.keeper),
+      keeper: asNonEmptyString(guard.keeper),
       answered: positiveNumber(guard.answered),
       background: oneOf(['temporary', 'permanent'], guard.background),
-      duty: guardDutyOf(recordOf(guard.duty)),
+      duty: guardDutyOf(fieldsOf(guard.duty)),
     }),
   }
 }
 
 function guardDutyOf({ vault, forwarded, pushed, asked }: NodeRecord): GuardValue['duty'] {
   if (
-    !givenText(vault) ||
-    givenNumber(forwarded) === undefined ||
-    givenNumber(pushed) === undefined
+    !asNonEmptyString(vault) ||
+    asFiniteNumber(forwarded) === undefined ||
+    asFiniteNumber(pushed) === undefined
   )
     return undefined
   const duty = { vault: textOf(vault), forwarded: numberOf(forwarded), pushed: numberOf(pushed) }
@@ -123,17 +119,17 @@ function guardDutyOf({ vault, forwarded, pushed, asked }: NodeRecord): GuardValu
 }
 
 export function diagnosticsValue(state: NodeRecord): ViewValues['diagnostics'] {
-  const receive = recordOf(state.receive)
-  const history = recordOf(state.history)
+  const receive = fieldsOf(state.receive)
+  const history = fieldsOf(state.history)
   const load = givenRecord(receive.load)
   const misc = givenRecord(receive.misc)
-  const silenced = givenNumber(recordOf(state.guard).silenced)
-  const chores = recordOf(state.chores)
+  const silenced = asFiniteNumber(fieldsOf(state.guard).silenced)
+  const chores = fieldsOf(state.chores)
   return {
     receive: omitNullish({
-      queued: givenNumber(receive.queued),
+      queued: asFiniteNumber(receive.queued),
       lanes: Array.isArray(receive.lanes)
-        ? recordsOf(receive.lanes).map(({ chat, queued }) => ({
+        ? recordsIn(receive.lanes).map(({ chat, queued }) => ({
             chat: textOf(chat),
             queued: numberOf(queued),
           }))
@@ -146,17 +142,17 @@ export function diagnosticsValue(state: NodeRecord): ViewValues['diagnostics'] {
       load: load && { share: numberOf(load.share), overloaded: load.overloaded === true },
     }),
     history: omitNullish({
-      inFlight: givenNumber(history.inFlight),
-      deferred: givenNumber(history.deferred),
+      inFlight: asFiniteNumber(history.inFlight),
+      deferred: asFiniteNumber(history.deferred),
     }),
     ...omitNullish({
       guard: silenced === undefined ? undefined : { silenced },
-      wakeups: Array.isArray(state.wakeups) ? recordsOf(state.wakeups).map(wakeupOf) : undefined,
+      wakeups: Array.isArray(state.wakeups) ? recordsIn(state.wakeups).map(wakeupOf) : undefined,
       chores: filled(
         omitNullish({
-          wipeFailed: givenNumber(chores.wipeFailed),
-          retireFailed: givenNumber(chores.retireFailed),
-          lastWipeError: givenText(chores.lastWipeError),
+          wipeFailed: asFiniteNumber(chores.wipeFailed),
+          retireFailed: asFiniteNumber(chores.retireFailed),
+          lastWipeError: asNonEmptyString(chores.lastWipeError),
           lastWipeAt: positiveNumber(chores.lastWipeAt),
         }),
       ),
@@ -174,11 +170,11 @@ const wakeupOf = ({ name, period, total, minute, reason, last }: NodeRecord) => 
   period: numberOf(period),
   total: numberOf(total),
   minute: numberOf(minute),
-  ...omitNullish({ reason: givenText(reason), last: positiveNumber(last) }),
+  ...omitNullish({ reason: asNonEmptyString(reason), last: positiveNumber(last) }),
 })
 
 export const poolsValue = (state: NodeRecord): ViewValues['pools'] => ({
-  pools: recordsOf(state.pools).map((pool) => {
+  pools: recordsIn(state.pools).map((pool) => {
     const createdAt = positiveNumber(pool.createdAt)
     return {
       id: textOf(pool.id),
@@ -187,8 +183,8 @@ export const poolsValue = (state: NodeRecord): ViewValues['pools'] => ({
       name: textOf(pool.name ?? pool.slug),
       kind: pool.kind === 'vault' ? ('vault' as const) : ('regular' as const),
       ...omitNullish({
-        icon: givenText(pool.icon),
-        color: givenText(pool.color),
+        icon: asNonEmptyString(pool.icon),
+        color: asNonEmptyString(pool.color),
         origin: oneOf(['config', 'user'], pool.origin),
         createdAt: createdAt === undefined ? undefined : new Date(createdAt),
       }),
@@ -197,14 +193,14 @@ export const poolsValue = (state: NodeRecord): ViewValues['pools'] => ({
 })
 
 export const knocksValue = (state: NodeRecord): ViewValues['knocks'] => ({
-  knocks: recordsOf(state.knocks).map(({ id, from, text, chatName, refusal, at }) => ({
+  knocks: recordsIn(state.knocks).map(({ id, from, text, chatName, refusal, at }) => ({
     id: textOf(id),
     from: personOf(from),
     at: textOf(at),
     ...omitNullish({
-      text: givenText(text),
-      chatName: givenText(chatName),
-      refusal: givenText(refusal),
+      text: asNonEmptyString(text),
+      chatName: asNonEmptyString(chatName),
+      refusal: asNonEmptyString(refusal),
     }),
   })),
 })
@@ -215,13 +211,13 @@ export function spaceValue(state: NodeRecord): ViewValues['space'] {
     usedBytes: numberOf(state.usedBytes),
     ...omitNullish({
       unknown: ifTrue(state.unknown),
-      budgetBytes: givenNumber(state.budgetBytes),
-      sharedBytes: givenNumber(state.sharedBytes),
-      files: givenNumber(state.files),
-      chunks: givenNumber(state.chunks),
-      freeBytes: givenNumber(state.freeBytes),
-      recoverableBytes: givenNumber(state.recoverableBytes),
-      onlyHereBytes: givenNumber(state.onlyHereBytes),
+      budgetBytes: asFiniteNumber(state.budgetBytes),
+      sharedBytes: asFiniteNumber(state.sharedBytes),
+      files: asFiniteNumber(state.files),
+      chunks: asFiniteNumber(state.chunks),
+      freeBytes: asFiniteNumber(state.freeBytes),
+      recoverableBytes: asFiniteNumber(state.recoverableBytes),
+      onlyHereBytes: asFiniteNumber(state.onlyHereBytes),
       categories: categories && {
         photos: numberOf(categories.photos),
         videos: numberOf(categories.videos),
@@ -229,7 +225,7 @@ export function spaceValue(state: NodeRecord): ViewValues['space'] {
         files: numberOf(categories.files),
       },
       chats: Array.isArray(state.chats)
-        ? recordsOf(state.chats).map(({ chat, bytes, sharedBytes }) => ({
+        ? recordsIn(state.chats).map(({ chat, bytes, sharedBytes }) => ({
             chat: textOf(chat),
             bytes: numberOf(bytes),
             sharedBytes: numberOf(sharedBytes),
@@ -240,8 +236,8 @@ export function spaceValue(state: NodeRecord): ViewValues['space'] {
 }
 
 export const blockedValue = (state: NodeRecord): ViewValues['blocked'] => ({
-  blocked: recordsOf(state.blocked).flatMap(({ ts, chat, did }) => {
-    const target = omitNullish({ chat: givenText(chat), did: givenText(did) })
+  blocked: recordsIn(state.blocked).flatMap(({ ts, chat, did }) => {
+    const target = omitNullish({ chat: asNonEmptyString(chat), did: asNonEmptyString(did) })
     return filled(target) ? [{ ts: numberOf(ts), ...target }] : []
   }),
 })

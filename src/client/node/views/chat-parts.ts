@@ -1,11 +1,10 @@
-import { omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import type { CallValue, PeriodEntry, PresenceEntry, ViewValues } from '../../contract/types'
 import type { MemberEntry } from '../../contract/views'
 import {
   givenFlag,
-  givenNumber,
   givenRecord,
-  givenText,
   givenTextDate,
   ifTrue,
   nodeMicrosDate,
@@ -15,8 +14,6 @@ import {
   oneOf,
   personOf,
   positiveNumber,
-  recordOf,
-  recordsOf,
   textOf,
   textsOf,
 } from '../readers'
@@ -26,20 +23,20 @@ const chatOf = ({ params }: ViewContext): string => textOf(params.chat)
 
 export function sendingValue(state: NodeRecord, context: ViewContext): ViewValues['sending'] {
   const chatId = chatOf(context)
-  const sending = recordsOf(state.sending).map(({ id, name, size, bytesSealed, phase, error }) => ({
+  const sending = recordsIn(state.sending).map(({ id, name, size, bytesSealed, phase, error }) => ({
     id: textOf(id),
     name: textOf(name),
     chatId,
     size: numberOf(size),
     bytesSealed: numberOf(bytesSealed),
-    phase: givenText(phase) ?? 'queued',
-    ...omitNullish({ error: givenText(error) }),
+    phase: asNonEmptyString(phase) ?? 'queued',
+    ...omitNullish({ error: asNonEmptyString(error) }),
   }))
   return { chatId, sending }
 }
 
 export function membersValue(state: NodeRecord, context: ViewContext): ViewValues['members'] {
-  const nodeMembers = recordsOf(state.members)
+  const nodeMembers = recordsIn(state.members)
   const members = context.rows.map(nodeMembers, memberOf)
   const isFormer = (_: unknown, at: number): boolean => nodeMembers[at]?.status === 'former'
   return {
@@ -53,7 +50,7 @@ export function membersValue(state: NodeRecord, context: ViewContext): ViewValue
 
 function memberOf(member: NodeRecord): MemberEntry {
   const id = textOf(member.id)
-  const role = givenText(member.role)
+  const role = asNonEmptyString(member.role)
   return {
     did: id,
     avatarId: id,
@@ -62,16 +59,16 @@ function memberOf(member: NodeRecord): MemberEntry {
     joinedAt: nodeTextDate(member.joinedAt),
     isCreator: role === 'creator',
     ...omitNullish({
-      avatarImage: givenText(member.image),
-      avatarImageFile: givenText(member.imageFile),
+      avatarImage: asNonEmptyString(member.image),
+      avatarImageFile: asNonEmptyString(member.imageFile),
       roles: role ? [role] : undefined,
-      language: givenText(member.lang),
-      inviterDid: givenText(member.invitedBy),
+      language: asNonEmptyString(member.lang),
+      inviterDid: asNonEmptyString(member.invitedBy),
       leftAt: givenTextDate(member.leftAt),
       leftReason: oneOf(['left', 'removed'], member.leftReason),
-      removedBy: givenText(member.removedBy),
-      coldPublicKey: givenText(member.coldPublicKey),
-      mailboxPublicKey: givenText(member.mailboxPublicKey),
+      removedBy: asNonEmptyString(member.removedBy),
+      coldPublicKey: asNonEmptyString(member.coldPublicKey),
+      mailboxPublicKey: asNonEmptyString(member.mailboxPublicKey),
       canRemove: ifTrue(member.canRemove),
       mutedUntil: positiveNumber(member.muted),
     }),
@@ -90,24 +87,24 @@ function keyRotationOf(state: NodeRecord) {
   return omitNullish({
     keyRotation,
     keyRotationCause: oneOf(['removal'], state.keyRotationCause),
-    keyRotationCauseTarget: givenText(state.keyRotationCauseTarget),
-    keyRotationReason: givenText(state.keyRotationReason),
+    keyRotationCauseTarget: asNonEmptyString(state.keyRotationCauseTarget),
+    keyRotationReason: asNonEmptyString(state.keyRotationReason),
   })
 }
 
 export const periodsValue = (state: NodeRecord, context: ViewContext): ViewValues['periods'] => ({
   chatId: chatOf(context),
   loaded: true,
-  periods: recordsOf(state.periods).map((period): PeriodEntry => ({
+  periods: recordsIn(state.periods).map((period): PeriodEntry => ({
     did: textOf(period.did),
     name: textOf(period.name),
     from: nodeTextDate(period.from),
     isCreator: period.isCreator === true,
     ...omitNullish({
       to: givenTextDate(period.to),
-      invitedBy: givenText(period.invitedBy),
+      invitedBy: asNonEmptyString(period.invitedBy),
       leftReason: oneOf(['left', 'removed'], period.leftReason),
-      removedBy: givenText(period.removedBy),
+      removedBy: asNonEmptyString(period.removedBy),
     }),
   })),
 })
@@ -117,7 +114,7 @@ export const reactionsValue = (
   context: ViewContext,
 ): ViewValues['reactions'] => ({
   chatId: chatOf(context),
-  reactions: recordsOf(state.reactions).map(({ message, emoji, author, ts }) => {
+  reactions: recordsIn(state.reactions).map(({ message, emoji, author, ts }) => {
     const { id: senderDid, name: senderName } = personOf(author)
     return {
       messageId: textOf(message),
@@ -131,7 +128,7 @@ export const reactionsValue = (
 
 export const receiptsValue = (state: NodeRecord, context: ViewContext): ViewValues['receipts'] => ({
   chatId: chatOf(context),
-  receipts: recordsOf(state.receipts).map(({ message, author, readAt }) => {
+  receipts: recordsIn(state.receipts).map(({ message, author, readAt }) => {
     const { id: senderDid, name: senderName } = personOf(author)
     return { messageId: textOf(message), senderDid, senderName, readAt: nodeMicrosDate(readAt) }
   }),
@@ -139,8 +136,8 @@ export const receiptsValue = (state: NodeRecord, context: ViewContext): ViewValu
 
 export const presenceValue = (state: NodeRecord, context: ViewContext): ViewValues['presence'] => ({
   chatId: chatOf(context),
-  presence: recordsOf(state.presence).flatMap((entry): PresenceEntry[] => {
-    const id = givenText(entry.id)
+  presence: recordsIn(state.presence).flatMap((entry): PresenceEntry[] => {
+    const id = asNonEmptyString(entry.id)
     const presence = oneOf(['here', 'away', 'unknown'], entry.state) ?? 'unknown'
     if (!id) return []
     if (presence === 'unknown') return [{ id, state: presence }]
@@ -154,10 +151,10 @@ export const presenceValue = (state: NodeRecord, context: ViewContext): ViewValu
 
 export const activityValue = (state: NodeRecord, context: ViewContext): ViewValues['activity'] => ({
   chatId: chatOf(context),
-  busy: recordsOf(state.busy).map(({ id, name, kind }) => ({
+  busy: recordsIn(state.busy).map(({ id, name, kind }) => ({
     did: textOf(id),
     name: textOf(name),
-    kind: givenText(kind) ?? 'typing',
+    kind: asNonEmptyString(kind) ?? 'typing',
   })),
 })
 
@@ -184,9 +181,9 @@ export function callViewFromNode(state: NodeRecord, context: ViewContext): CallV
     phase: CALL_PHASES.get(state.phase) ?? 'idle',
     joinable: state.joinable === true,
     muted: state.muted === true,
-    participants: recordsOf(state.participants).map((participant) => ({
+    participants: recordsIn(state.participants).map((participant) => ({
       did: textOf(participant.id),
-      state: givenText(participant.state) ?? 'new',
+      state: asNonEmptyString(participant.state) ?? 'new',
       self: participant.self === true,
       ...omitNullish({
         muted: ifTrue(participant.muted),
@@ -194,10 +191,10 @@ export function callViewFromNode(state: NodeRecord, context: ViewContext): CallV
       }),
     })),
     ...omitNullish({
-      startedAt: givenNumber(state.startedAt),
+      startedAt: asFiniteNumber(state.startedAt),
       live: givenFlag(state.live),
       callerDid: typeof state.caller === 'string' ? state.caller : undefined,
-      callerName: givenText(state.callerName),
+      callerName: asNonEmptyString(state.callerName),
       answering: answering && {
         since: numberOf(answering.since),
         waitingFor: answering.waitingFor === 'mic' ? ('mic' as const) : ('mesh' as const),
@@ -213,13 +210,13 @@ export const collectionsValue = (
   context: ViewContext,
 ): ViewValues['collections'] => ({
   chatId: chatOf(context),
-  collections: recordsOf(state.collections).map((collection) => ({
+  collections: recordsIn(state.collections).map((collection) => ({
     owner: personOf(collection.owner),
     name: textOf(collection.name),
     exists: collection.exists === true,
     mayWrite: collection.mayWrite === true,
     ...omitNullish({
-      title: givenText(collection.title),
+      title: asNonEmptyString(collection.title),
       // Not validated here: other members write descriptions, so callers must validate them.
       description: givenRecord(collection.description) as never,
     }),
@@ -233,16 +230,16 @@ export const collectionValue = (
   chatId: textOf(params.chat),
   owner: textOf(params.owner),
   name: textOf(params.name),
-  values: recordsOf(state.values).map(({ key, state: record, ts, author, pointer }) => ({
+  values: recordsIn(state.values).map(({ key, state: record, ts, author, pointer }) => ({
     key: textOf(key),
     state: record ?? {},
     ts: numberOf(ts),
     author: personOf(author),
-    ...omitNullish({ pointer: pointerOf(recordOf(pointer)) }),
+    ...omitNullish({ pointer: pointerOf(fieldsOf(pointer)) }),
   })),
 })
 
 function pointerOf(pointer: NodeRecord) {
   const { y, i } = pointer
-  return givenText(y) && givenText(i) ? (pointer as never) : undefined
+  return asNonEmptyString(y) && asNonEmptyString(i) ? (pointer as never) : undefined
 }

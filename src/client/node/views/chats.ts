@@ -1,14 +1,13 @@
-import { omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
 import { normalizeChatType } from '@/protocol/codes'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import { isPackChat, isPackChatTitle, packChatIds } from '@/stickers/pack-chats'
 import type { ClassHint } from '@/storage/schema'
 import type { ChatRow, LastMessage, ViewValues } from '../../contract/types'
 import {
   filled,
   givenFlag,
-  givenNumber,
   givenRecord,
-  givenText,
   givenTextDate,
   ifTrue,
   nodeMicrosDate,
@@ -16,19 +15,17 @@ import {
   numberOf,
   oneOf,
   positiveNumber,
-  recordOf,
-  recordsOf,
   textOf,
 } from '../readers'
 import type { ViewContext } from './view-context'
 
 export const chatsValue = (state: NodeRecord, { rows }: ViewContext): ViewValues['chats'] =>
-  rows.map(recordsOf(state.chats), chatRowOf, packChatIds())
+  rows.map(recordsIn(state.chats), chatRowOf, packChatIds())
 
 function chatRowOf(chat: NodeRecord): ChatRow {
   const id = textOf(chat.id)
   const title = textOf(chat.title)
-  const last = recordOf(chat.last)
+  const last = fieldsOf(chat.last)
   return {
     id,
     chatId: id,
@@ -46,23 +43,23 @@ function chatRowOf(chat: NodeRecord): ChatRow {
     ...(chat.exchange === 'pool_missing' && { exchange: 'pool_missing' }),
     ...omitNullish({
       lastMessage: lastMessageSummary(last.message),
-      lastMessageSenderName: givenText(last.author),
-      readAt: givenNumber(chat.read),
-      retention: retentionOf(recordOf(chat.retention)),
+      lastMessageSenderName: asNonEmptyString(last.author),
+      readAt: asFiniteNumber(chat.read),
+      retention: retentionOf(fieldsOf(chat.retention)),
       type: chat.kind ? normalizeChatType(chat.kind) : undefined,
       encryptionMode: oneOf(['none', 'basic', 'enhanced'], chat.encryption),
       inviteMode: oneOf(['open', 'closed'], chat.invite),
-      peer: givenText(chat.peer),
-      createdBy: givenText(chat.createdBy),
+      peer: asNonEmptyString(chat.peer),
+      createdBy: asNonEmptyString(chat.createdBy),
       isSystem: ifTrue(chat.isSystem),
       leftAt: givenTextDate(chat.leftAt),
       purgeAt: givenTextDate(chat.purgeAt),
       returnable: givenFlag(chat.returnable),
       isRemoved: ifTrue(chat.isRemoved),
-      avatar: givenText(chat.avatar),
-      pictureFile: givenText(chat.pictureFile),
+      avatar: asNonEmptyString(chat.avatar),
+      pictureFile: asNonEmptyString(chat.pictureFile),
       assemblyMissing: oneOf(['genesis', 'creator_join'], chat.assemblyMissing),
-      classHint: classHintOf(recordOf(chat.classHint)),
+      classHint: classHintOf(fieldsOf(chat.classHint)),
     }),
   }
 }
@@ -77,7 +74,8 @@ const retentionOf = ({ forever, days, horizonDays }: NodeRecord) =>
   )
 
 function classHintOf({ form, encryption, invite }: NodeRecord): ClassHint | undefined {
-  if (!givenText(form) || !givenText(encryption) || !givenText(invite)) return undefined
+  if (!asNonEmptyString(form) || !asNonEmptyString(encryption) || !asNonEmptyString(invite))
+    return undefined
   // The hint only words a notice, which knows what to do with values of a newer node.
   return { form, encryption, invite } as ClassHint
 }
@@ -101,20 +99,20 @@ function lastMessageSummary(value: unknown): LastMessage | undefined {
   const texts = SUMMARY_TEXTS.flatMap((name) =>
     typeof message[name] === 'string' ? [[name, message[name]]] : [],
   )
-  const files = recordsOf(message.files).map(({ name, mime, size, duration, waveform, info }) =>
+  const files = recordsIn(message.files).map(({ name, mime, size, duration, waveform, info }) =>
     omitNullish({
-      name: givenText(name),
-      mime: givenText(mime),
-      size: givenNumber(size),
-      duration: givenNumber(duration),
-      waveform: givenNumber(waveform),
+      name: asNonEmptyString(name),
+      mime: asNonEmptyString(mime),
+      size: asFiniteNumber(size),
+      duration: asFiniteNumber(duration),
+      waveform: asFiniteNumber(waveform),
       info: Array.isArray(info) ? (info as readonly unknown[]) : undefined,
     }),
   )
   return filled({
     ...(Object.fromEntries(texts) as Pick<LastMessage, (typeof SUMMARY_TEXTS)[number]>),
     ...omitNullish({
-      ts: givenNumber(message.ts),
+      ts: asFiniteNumber(message.ts),
       files: files.length ? files : undefined,
       sticker: ifTrue(message.sticker),
       forwarded: ifTrue(message.forwarded),
@@ -129,8 +127,8 @@ function lastCallOf(value: unknown): LastMessage['call'] | undefined {
   return (
     call &&
     omitNullish({
-      event: givenText(call.event),
-      duration: givenNumber(call.duration),
+      event: asNonEmptyString(call.event),
+      duration: asFiniteNumber(call.duration),
       missed: ifTrue(call.missed),
     })
   )

@@ -1,24 +1,14 @@
-import { omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import type { ViewValues } from '../../contract/types'
 import type { QueueSource } from '../../contract/commands'
-import {
-  givenNumber,
-  givenRecord,
-  givenText,
-  ifTrue,
-  type NodeRecord,
-  numberOf,
-  oneOf,
-  recordOf,
-  recordsOf,
-  textOf,
-} from '../readers'
+import { givenRecord, ifTrue, type NodeRecord, numberOf, oneOf, textOf } from '../readers'
 
 export const QUEUE_MODES = ['down', 'up', 'one', 'shuffle', 'stop'] as const
 
 export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
-  folders: recordsOf(state.folders).map((folder) => {
-    const totals = recordOf(folder.totals)
+  folders: recordsIn(state.folders).map((folder) => {
+    const totals = fieldsOf(folder.totals)
     return {
       id: textOf(folder.id),
       chat: textOf(folder.chat),
@@ -27,7 +17,7 @@ export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
       enabled: folder.enabled === true,
       direction: oneOf(['both', 'toChat', 'toFolder'], folder.direction) ?? 'both',
       serveMode: oneOf(['copy', 'in-place'], folder.serveMode) ?? 'copy',
-      state: givenText(folder.state) ?? 'idle',
+      state: asNonEmptyString(folder.state) ?? 'idle',
       createdAt: numberOf(folder.createdAt),
       totals: {
         uploaded: numberOf(totals.uploaded),
@@ -36,15 +26,15 @@ export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
         blocked: numberOf(totals.blocked),
         skipped: numberOf(totals.skipped),
       },
-      recentRejections: recordsOf(folder.recentRejections).map(({ name, reason, side, at }) => ({
+      recentRejections: recordsIn(folder.recentRejections).map(({ name, reason, side, at }) => ({
         name: textOf(name),
         reason: textOf(reason),
         side: oneOf(['toChat', 'toFolder'], side) ?? 'toChat',
         at: numberOf(at),
       })),
       ...omitNullish({
-        lastRunAt: givenNumber(folder.lastRunAt),
-        serveRefusal: givenText(folder.serveRefusal),
+        lastRunAt: asFiniteNumber(folder.lastRunAt),
+        serveRefusal: asNonEmptyString(folder.serveRefusal),
         rulesToChat: givenRecord(folder.rulesToChat),
         rulesToFolder: givenRecord(folder.rulesToFolder),
       }),
@@ -53,14 +43,14 @@ export const foldersValue = (state: NodeRecord): ViewValues['folders'] => ({
 })
 
 export const keepersValue = (state: NodeRecord): ViewValues['keepers'] => ({
-  keepers: recordsOf(state.keepers).map(({ id, name, chat }) => ({
+  keepers: recordsIn(state.keepers).map(({ id, name, chat }) => ({
     id: textOf(id),
-    ...omitNullish({ name: givenText(name), chat: givenText(chat) }),
+    ...omitNullish({ name: asNonEmptyString(name), chat: asNonEmptyString(chat) }),
   })),
 })
 
 export const downloadsValue = (state: NodeRecord): ViewValues['downloads'] => ({
-  downloads: recordsOf(state.downloads).map((download) => ({
+  downloads: recordsIn(state.downloads).map((download) => ({
     file: textOf(download.file),
     chat: textOf(download.chat),
     name: textOf(download.name),
@@ -68,22 +58,22 @@ export const downloadsValue = (state: NodeRecord): ViewValues['downloads'] => ({
     attempts: numberOf(download.attempts),
     chunksHave: numberOf(download.chunksHave),
     chunksTotal: numberOf(download.chunksTotal),
-    kind: givenText(download.kind) ?? 'files',
-    state: givenText(download.state) ?? 'queued',
+    kind: asNonEmptyString(download.kind) ?? 'files',
+    state: asNonEmptyString(download.state) ?? 'queued',
     ...omitNullish({
-      reason: givenText(download.reason),
-      retryAt: givenNumber(download.retryAt),
+      reason: asNonEmptyString(download.reason),
+      retryAt: asFiniteNumber(download.retryAt),
     }),
   })),
 })
 
 export const queueValue = (state: NodeRecord): ViewValues['queue'] => ({
   state: state.state === 'playing' ? 'playing' : 'idle',
-  upcoming: recordsOf(state.upcoming).map(queueEntryOf),
+  upcoming: recordsIn(state.upcoming).map(queueEntryOf),
   ...omitNullish({
-    source: queueSourceOf(recordOf(state.source)),
+    source: queueSourceOf(fieldsOf(state.source)),
     mode: oneOf(QUEUE_MODES, state.mode),
-    current: state.current ? queueEntryOf(recordOf(state.current)) : undefined,
+    current: state.current ? queueEntryOf(fieldsOf(state.current)) : undefined,
   }),
 })
 

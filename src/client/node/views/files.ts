@@ -1,8 +1,8 @@
-import { omitNullish } from '@/base/values'
+import { asNonEmptyString, omitNullish } from '@/base/values'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import { readFileInfo } from '@/protocol/events/file-info'
 import type { FileEntry, FileHolder, ViewValues } from '../../contract/types'
 import {
-  givenText,
   ifTrue,
   nodeMicrosDate,
   type NodeRecord,
@@ -10,19 +10,17 @@ import {
   numbersOf,
   oneOf,
   positiveNumber,
-  recordOf,
-  recordsOf,
   textOf,
 } from '../readers'
 import type { ViewContext } from './view-context'
 
 export function filesValue(state: NodeRecord, { params, rows }: ViewContext): ViewValues['files'] {
   const chatId = textOf(params.chat)
-  return { chatId, files: rows.map(recordsOf(state.files), (file) => fileRowOf(file, chatId)) }
+  return { chatId, files: rows.map(recordsIn(state.files), (file) => fileRowOf(file, chatId)) }
 }
 
 export function fileRowOf(file: NodeRecord, chatId: string): FileEntry {
-  const author = givenText(recordOf(file.author).id)
+  const author = asNonEmptyString(fieldsOf(file.author).id)
   const holders = fileHoldersOf(file.holders)
   return {
     id: textOf(file.id),
@@ -36,18 +34,18 @@ export function fileRowOf(file: NodeRecord, chatId: string): FileEntry {
     deleted: file.deleted === true,
     createdAt: nodeMicrosDate(file.ts),
     ...omitNullish({
-      hash: givenText(file.hash),
+      hash: asNonEmptyString(file.hash),
       author: author ? { id: author } : undefined,
       holders: holders.length ? holders : undefined,
-      role: givenText(file.role),
-      partOf: givenText(file.partOf),
+      role: asNonEmptyString(file.role),
+      partOf: asNonEmptyString(file.partOf),
       autoSkip: oneOf(['age', 'size'], file.autoSkip),
-      stalled: givenText(file.stalled),
+      stalled: asNonEmptyString(file.stalled),
       downloading: ifTrue(file.downloading),
-      title: givenText(file.title),
-      artist: givenText(file.artist),
-      thumbId: givenText(file.thumbId),
-      coverId: givenText(file.coverId),
+      title: asNonEmptyString(file.title),
+      artist: asNonEmptyString(file.artist),
+      thumbId: asNonEmptyString(file.thumbId),
+      coverId: asNonEmptyString(file.coverId),
       duration: positiveNumber(file.duration),
       width: positiveNumber(file.width),
       height: positiveNumber(file.height),
@@ -59,13 +57,13 @@ export function fileRowOf(file: NodeRecord, chatId: string): FileEntry {
 }
 
 const fileHoldersOf = (holders: unknown): FileHolder[] =>
-  recordsOf(holders).flatMap(({ id, claimed, device }) =>
-    givenText(id)
+  recordsIn(holders).flatMap(({ id, claimed, device }) =>
+    asNonEmptyString(id)
       ? [
           {
             id: textOf(id),
             claimed: numberOf(claimed),
-            ...omitNullish({ device: givenText(device) }),
+            ...omitNullish({ device: asNonEmptyString(device) }),
           },
         ]
       : [],

@@ -1,19 +1,16 @@
-import { omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
 import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import type { CallFacts, ForwardedFrom, StickerMeta, TechnicalData } from '@/protocol/types'
 import type { TimelineRow, ViewValues } from '../../contract/types'
 import {
-  givenNumber,
   givenRecord,
-  givenText,
   ifTrue,
   nodeMicrosDate,
   type NodeRecord,
   numberOf,
   oneOf,
   positiveNumber,
-  recordOf,
-  recordsOf,
   textOf,
   textsOf,
 } from '../readers'
@@ -25,14 +22,14 @@ export function timelineValue(
   { params, rows, tellsRelayed }: ViewContext,
 ): ViewValues['timeline'] {
   const chatId = textOf(params.chat)
-  const messages = recordsOf(state.messages)
+  const messages = recordsIn(state.messages)
   // An element without a state only refers to a file.
   const files = messages
-    .flatMap((message) => recordsOf(message.files))
-    .filter((file) => typeof file.state === 'string' && givenText(file.id))
+    .flatMap((message) => recordsIn(message.files))
+    .filter((file) => typeof file.state === 'string' && asNonEmptyString(file.id))
     .map((file) => fileRowOf(file, chatId))
-  const filledEvents = givenNumber(state.filledEvents)
-  const totalEvents = givenNumber(state.totalEvents)
+  const filledEvents = asFiniteNumber(state.filledEvents)
+  const totalEvents = asFiniteNumber(state.totalEvents)
   const isCounted = filledEvents !== undefined && totalEvents !== undefined
   return {
     chatId,
@@ -50,21 +47,21 @@ export function timelineValue(
       totalEvents: isCounted ? totalEvents : undefined,
       olderEdge: oneOf(['not-materialized', 'not-fetched', 'retention', 'end'], state.olderEdge),
       unreadable: positiveNumber(state.unreadable),
-      win: givenNumber(state.win),
+      win: asFiniteNumber(state.win),
     }),
   }
 }
 
 function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean): TimelineRow {
-  const author = recordOf(message.author)
-  const forwardedFrom = forwardedFromOf(recordOf(message.forwarded))
-  const stickerMeta = stickerMetaOf(recordOf(message.sticker))
-  const fileRefs = recordsOf(message.files).map(({ id }) => textOf(id))
-  const replyToId = givenText(message.replyTo)
+  const author = fieldsOf(message.author)
+  const forwardedFrom = forwardedFromOf(fieldsOf(message.forwarded))
+  const stickerMeta = stickerMetaOf(fieldsOf(message.sticker))
+  const fileRefs = recordsIn(message.files).map(({ id }) => textOf(id))
+  const replyToId = asNonEmptyString(message.replyTo)
   return {
     id: textOf(message.id),
     chatId,
-    senderAvatarId: givenText(author.id) ?? textOf(message.authorId),
+    senderAvatarId: asNonEmptyString(author.id) ?? textOf(message.authorId),
     content: textOf(message.text),
     type: nodeMessageType(message, forwardedFrom, stickerMeta),
     createdAt: nodeMicrosDate(message.ts),
@@ -73,9 +70,9 @@ function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean
     isEdited: message.edited === true,
     isDeleted: message.deleted === true,
     ...omitNullish({
-      senderName: givenText(author.name),
-      clockOffset: givenNumber(message.clockOffset),
-      pos: givenNumber(message.pos),
+      senderName: asNonEmptyString(author.name),
+      clockOffset: asFiniteNumber(message.clockOffset),
+      pos: asFiniteNumber(message.pos),
       tsUntrusted: ifTrue(message.tsUntrusted),
       undecrypted: ifTrue(message.undecrypted),
       encryptionLevel: oneOf(['none', 'basic', 'enhanced'], message.encryption),
@@ -87,14 +84,14 @@ function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean
       deletedAt: givenMicrosDate(message.deletedAt),
       fileRefs: fileRefs.length ? fileRefs : undefined,
       replyToId,
-      quote: replyToId && givenText(message.quote),
+      quote: replyToId && asNonEmptyString(message.quote),
       technicalData: message.kind === 'system' ? systemLineData(message) : undefined,
     }),
   }
 }
 
 const givenMicrosDate = (micros: unknown): Date | undefined =>
-  givenNumber(micros) === undefined ? undefined : nodeMicrosDate(micros)
+  asFiniteNumber(micros) === undefined ? undefined : nodeMicrosDate(micros)
 
 function timelineStatus(status: unknown, tellsRelayed: boolean): TimelineRow['status'] {
   if (status === 'failed') return 'failed'
@@ -103,26 +100,26 @@ function timelineStatus(status: unknown, tellsRelayed: boolean): TimelineRow['st
 }
 
 function forwardedFromOf(forwarded: NodeRecord): ForwardedFrom | undefined {
-  const author = recordOf(forwarded.author)
-  if (!givenText(author.id)) return undefined
+  const author = fieldsOf(forwarded.author)
+  if (!asNonEmptyString(author.id)) return undefined
   return {
     originalMessageId: textOf(forwarded.message),
     originalSenderId: textOf(author.id),
     originalSenderName: textOf(author.name),
     originalTimestamp: nodeMicrosDate(forwarded.ts),
     ...omitNullish({
-      originalChatName: givenText(forwarded.chat),
-      originalChatId: givenText(forwarded.chatId),
+      originalChatName: asNonEmptyString(forwarded.chat),
+      originalChatId: asNonEmptyString(forwarded.chatId),
     }),
   }
 }
 
 function stickerMetaOf({ pack, id, format, packJoinable }: NodeRecord): StickerMeta | undefined {
-  if (!givenText(pack) || !givenText(id)) return undefined
+  if (!asNonEmptyString(pack) || !asNonEmptyString(id)) return undefined
   return {
     pk: textOf(pack),
     sk: textOf(id),
-    format: givenText(format) ?? 'webp',
+    format: asNonEmptyString(format) ?? 'webp',
     ...(packJoinable === true && { joinable: true }),
   }
 }
@@ -148,29 +145,29 @@ function nodeMessageType(
   if (stickerMeta) return 'sticker'
   if (kind === 'text' && isBuddyGrantMessage(textOf(text))) return 'buddy_grant'
   if (kind !== 'call') return 'text'
-  const { event } = recordOf(call)
+  const { event } = fieldsOf(call)
   return event === 'entered' || event === 'exited' ? 'call_participation' : 'call'
 }
 
 /** What the line of a system message is worded from. */
 function systemLineData(message: NodeRecord): TechnicalData | undefined {
-  const target = recordOf(message.target)
+  const target = fieldsOf(message.target)
   switch (message.system) {
     case 'genesis':
       return { chatName: textOf(message.title) }
     case 'leave':
-      return { avatarName: textOf(recordOf(message.author).name) }
+      return { avatarName: textOf(fieldsOf(message.author).name) }
     case 'removed':
       return { participantDid: textOf(target.id), participantName: textOf(target.name) }
     case 'key_rotation':
     case 'key_epoch':
       return {}
     case 'access_change':
-      return omitNullish({ access: givenText(message.access) })
+      return omitNullish({ access: asNonEmptyString(message.access) })
     case 'chat_meta':
       return omitNullish({
-        chatName: givenText(message.title),
-        picture: givenText(message.picture),
+        chatName: asNonEmptyString(message.title),
+        picture: asNonEmptyString(message.picture),
       })
     default:
       return undefined
@@ -179,16 +176,16 @@ function systemLineData(message: NodeRecord): TechnicalData | undefined {
 
 function callRecordOf(message: NodeRecord, chatId: string): CallFacts | undefined {
   const call = givenRecord(message.call)
-  const cid = givenText(call?.cid)
+  const cid = asNonEmptyString(call?.cid)
   if (!call || !cid) return undefined
   const { event } = call
-  const author = givenText(recordOf(message.author).id)
+  const author = asNonEmptyString(fieldsOf(message.author).id)
   const ms = Math.round(numberOf(message.ts) / 1000)
   const facts: CallFacts = {
     cid,
     chatId,
     initiator: event === 'offered' ? (author ?? '') : '',
-    startedAt: givenNumber(call.startedAt) ?? ms,
+    startedAt: asFiniteNumber(call.startedAt) ?? ms,
     media: 'audio',
     participants: textsOf(call.participants),
   }
@@ -196,7 +193,7 @@ function callRecordOf(message: NodeRecord, chatId: string): CallFacts | undefine
   if (event !== 'entered' && event !== 'exited') return facts
   const members = author ? [author] : []
   const spots = members.map((member) =>
-    givenText(call.spot) ? `${member}#${textOf(call.spot)}` : member,
+    asNonEmptyString(call.spot) ? `${member}#${textOf(call.spot)}` : member,
   )
   const left = event === 'exited' ? { leftDeliberately: members, leftSpots: spots } : {}
   return { ...facts, participants: members, spots, ...left }

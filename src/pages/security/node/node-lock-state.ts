@@ -1,5 +1,6 @@
-import { omitNullish } from '@/base/values'
-import { givenText, positiveNumber, recordOf, recordsOf, textOf } from '@/client/node/readers'
+import { asNonEmptyString, omitNullish } from '@/base/values'
+import { positiveNumber, textOf } from '@/client/node/readers'
+import { fieldsOf, recordsIn } from '@/protocol/encoding'
 
 export interface NodeVaultState {
   hasPin: boolean
@@ -24,8 +25,8 @@ export interface NodeAccessClient {
 const DEFAULT_IDLE_MINUTES = 30
 
 export function readVaultState(state: unknown): NodeVaultState {
-  const { pin, pinClosed, idleLock } = recordOf(state)
-  const { enabled, minutes } = recordOf(idleLock)
+  const { pin, pinClosed, idleLock } = fieldsOf(state)
+  const { enabled, minutes } = fieldsOf(idleLock)
   return {
     hasPin: pin === true,
     isPinClosed: pinClosed === true,
@@ -35,7 +36,7 @@ export function readVaultState(state: unknown): NodeVaultState {
 }
 
 export const readAccessClients = (state: unknown): NodeAccessClient[] =>
-  recordsOf(recordOf(state).clients).map(({ id, name, self, device, lastSeenAt }) => ({
+  recordsIn(fieldsOf(state).clients).map(({ id, name, self, device, lastSeenAt }) => ({
     id: textOf(id),
     name: textOf(name),
     isSelf: self === true,
@@ -44,7 +45,7 @@ export const readAccessClients = (state: unknown): NodeAccessClient[] =>
   }))
 
 function readTime(value: unknown): string | undefined {
-  const text = givenText(value) ?? positiveNumber(value)
+  const text = asNonEmptyString(value) ?? positiveNumber(value)
   if (text === undefined) return undefined
   const time = new Date(text)
   return Number.isNaN(time.getTime()) ? String(text) : time.toLocaleString()
