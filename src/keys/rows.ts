@@ -84,6 +84,9 @@ export interface SeatRow {
   avatarName?: string
   avatarImage?: string
   avatarImageFile?: string
+  /** When the member last announced their name and their mute. */
+  profileAt?: Date
+  pictureAt?: Date
   hotPublicKey: string
   hotKeyAt?: Date
   hotKeyBound?: boolean

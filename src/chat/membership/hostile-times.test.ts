@@ -27,11 +27,11 @@ const seatOf = async ({ db }: ChatClient, avatarDid: string) =>
   db.chatIntroductions.where({ avatarDid }).first()
 
 /** Builds a join event that proves the member's key. */
-async function joinOf({ did, avatar, service }: ChatClient, name: string, inviteToken?: string) {
+async function joinOf({ did, avatar, service }: ChatClient, name: string) {
   const { hotKeys, coldKeys } = service.keys
   const key = (await hotKeys.publicKey(avatar.id))!
   const didProof = await coldKeys.proveOwnership(avatar.id, did, key)
-  return build.buildJoinEnvelope(did, key, name, { didProof, ...(inviteToken && { inviteToken }) })
+  return build.buildJoinEnvelope(did, key, name, { didProof })
 }
 
 describe('a removed member who dates events inside her stay', () => {
@@ -223,6 +223,30 @@ it('takes back a message that a member placed after her removal by its offset', 
 })
 
 describe('membership events that arrive out of order', () => {
+  it('show a member’s newest profile, and the next one even after a fast clock', async () => {
+    const { chat, anna, boris, mallory } = await chatWithHostile()
+    const { client } = mallory
+    const profile = async (name: string, ahead: number) => {
+      const join = { ...(await joinOf(client, name)), imf: `${name}.png` }
+      return mallory.seal(join, { ts: nowMicroseconds() + ahead })
+    }
+    const [older, newer] = [await profile('Molly', 0), await profile('Mal', 5 * MINUTE)]
+    await inject(anna, older, newer)
+    await inject(boris, newer, older)
+    await inject(client, newer, older)
+    for (const each of [anna, boris])
+      expect(await seatOf(each, mallory.did)).toMatchObject({
+        avatarName: 'Mal',
+        avatarImageFile: 'Mal.png',
+      })
+
+    await client.service.seatAnnouncer().update({ ...client.avatar, name: 'Mary' }, chat)
+    for (const each of [anna, boris])
+      await until(async () =>
+        expect(await seatOf(each, mallory.did)).toMatchObject({ avatarName: 'Mary' }),
+      )
+  })
+
   /** Seals an event as a member whose clock is two hours slow would. */
   const sealSlow = (member: HostileMember, event: ProtocolEvent) =>
     member.seal({ ...event, o: -2 * HOUR }, { ts: nowMicroseconds() - 2 * HOUR })

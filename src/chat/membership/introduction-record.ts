@@ -1,13 +1,23 @@
 import { omitNullish } from '@/base/values'
 import type { Seat } from './seats'
 
+const TIMES = [
+  'introducedAt',
+  'leftAt',
+  'rolesAt',
+  'hotKeyAt',
+  'languageAt',
+  'profileAt',
+  'pictureAt',
+] as const
+
 /**
  * Normalises a stored seat: drops nullish fields and converts times, which old rows hold as strings
  * or numbers, to dates.
  */
 export function introductionRecord(row: Seat): Seat {
   const seat = omitNullish(row) as Seat
-  for (const field of ['introducedAt', 'leftAt', 'rolesAt', 'hotKeyAt', 'languageAt'] as const) {
+  for (const field of TIMES) {
     const time = seat[field]
     if (time !== undefined) seat[field] = new Date(time)
   }

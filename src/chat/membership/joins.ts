@@ -28,7 +28,14 @@ import {
   notifySeatUpdated,
 } from './membership-context'
 import type { ChatFacts } from './facts'
-import { type SeatEntryOptions, foldEntry, nonEmptyOr, type Seat, seatTimeOf } from './seats'
+import {
+  type SeatEntryOptions,
+  foldEntry,
+  foldProfile,
+  nonEmptyOr,
+  type Seat,
+  seatTimeOf,
+} from './seats'
 
 // ── Who may join ──
 
@@ -313,8 +320,6 @@ export const handleInvite: MembershipHandler = async (context, message) => {
   const roleAuthority = !seated || (inviter.isActive && inviterLevel > roleLevel(rolesOf(seated)))
   const record: Seat = {
     ...newSeat(message, did, role),
-    // A member who has joined chose their own name; an invite must not change it.
-    ...(seated?.hotPublicKey && { avatarName: '' }),
     ...(!existing && hotPublicKey && { wrapPublicKey: hotPublicKey }),
     ...(roleAuthority && data.inviterDid && { inviterDid: data.inviterDid }),
   }
@@ -380,7 +385,7 @@ export async function upsertIntroduction(
   if (!existing) {
     const seat: Seat = {
       ...record,
-      ...(record.language && { languageAt: at }),
+      ...omitNullish(foldProfile({}, { ...record, at })),
       ...(options.roleAuthority && { rolesAt: at }),
       ...(record.hotPublicKey && bound && { hotKeyBound: true }),
       ...(bound && { periodBound: true }),

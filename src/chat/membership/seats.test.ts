@@ -39,19 +39,19 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
   [
     'a higher language tag with the same timestamp',
     active,
-    { minute: 10, language: 'uk' },
+    { minute: 10, hotPublicKey: 'first', language: 'uk' },
     { language: 'uk' },
   ],
   [
     'a lower language tag with the same timestamp',
     active,
-    { minute: 10, language: 'en' },
+    { minute: 10, hotPublicKey: 'first', language: 'en' },
     { language: 'ru' },
   ],
   [
     'a picture file that replaces an inline picture',
     active,
-    { minute: 11, avatarImageFile: 'file' },
+    { minute: 11, hotPublicKey: 'first', avatarImageFile: 'file' },
     { avatarImageFile: 'file', avatarImage: undefined },
   ],
   [

@@ -88,16 +88,11 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOption
   const returning = !seat.isActive && reopens(seat, entry)
   const stale = !seat.isActive && !returning
   const { coldPublicKey, didProofSignature, mailboxPublicKey, inviterDid, mutedUntil } = entry
-  const profile: SeatPatch = {
-    ...(entry.avatarName && { avatarName: entry.avatarName }),
-    ...foldPicture(entry),
-    ...mergeSeatLanguage(seat, entry),
-  }
   // A former member can backdate a join at will, to show her messages under another name.
   const isFrozen = stale && seat.avatarName && seat.hotPublicKey
   const known: SeatPatch = {
     ...omitNullish({ coldPublicKey, didProofSignature, mailboxPublicKey }),
-    ...(!isFrozen && profile),
+    ...(!isFrozen && foldProfile(seat, entry)),
     ...foldHotKey(seat, entry),
     ...foldRoles(seat, entry, returning, options),
   }
@@ -105,7 +100,7 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOption
 
   const seated: SeatPatch = {
     ...known,
-    ...omitNullish({ inviterDid, mutedUntil }),
+    ...omitNullish({ inviterDid }),
     isActive: true,
     ...(entry.bound && { periodBound: true }),
   }
@@ -171,25 +166,45 @@ function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
 }
 
 /**
+ * Merges what members say about themselves in a join. An invite may only name somebody who has not
+ * joined yet.
+ */
+export function foldProfile(seat: Partial<Seat>, entry: SeatEntry): SeatPatch {
+  const { at, avatarName = '', hotPublicKey, mutedUntil } = entry
+  if (!hotPublicKey) return avatarName && !seat.hotPublicKey ? { avatarName } : {}
+  const isLatest = isNewer(at, avatarName, seat.profileAt, seat.avatarName)
+  return {
+    ...(isLatest && { profileAt: at, ...omitNullish({ mutedUntil }) }),
+    ...(isLatest && avatarName && { avatarName }),
+    ...foldPicture(seat, entry),
+    ...mergeSeatLanguage(seat, entry),
+  }
+}
+
+/** The later value wins. At equal times the greater one does, so that all devices agree. */
+const isNewer = (at: Date, value: string, heldAt: Date | undefined, held = ''): boolean =>
+  !heldAt || at > heldAt || (Number(at) === Number(heldAt) && value > held)
+
+/**
  * A seat holds either inline image data or a picture file, so setting one clears the other. An
  * empty file id withdraws the picture.
  */
-function foldPicture({ avatarImage, avatarImageFile }: SeatEntry): SeatPatch {
-  if (avatarImageFile) return { avatarImageFile, avatarImage: undefined }
-  if (avatarImage) return { avatarImage, avatarImageFile: undefined }
-  return avatarImageFile === '' ? { avatarImageFile, avatarImage: undefined } : {}
+function foldPicture(
+  seat: Partial<Seat>,
+  { at, avatarImage, avatarImageFile }: SeatEntry,
+): SeatPatch {
+  const picture = avatarImageFile || avatarImage || avatarImageFile
+  const held = seat.avatarImageFile || seat.avatarImage
+  if (picture === undefined || !isNewer(at, picture, seat.pictureAt, held)) return {}
+  return avatarImage && !avatarImageFile
+    ? { avatarImage, avatarImageFile: undefined, pictureAt: at }
+    : { avatarImageFile, avatarImage: undefined, pictureAt: at }
 }
 
-export function mergeSeatLanguage(
+export const mergeSeatLanguage = (
   seat: Pick<Seat, 'language' | 'languageAt'>,
   { language, at }: Pick<SeatEntry, 'language' | 'at'>,
-): Pick<SeatPatch, 'language' | 'languageAt'> {
-  if (!language) return {}
-  const { language: held, languageAt } = seat
-  const isNewer =
-    !held ||
-    !languageAt ||
-    at > languageAt ||
-    (Number(at) === Number(languageAt) && language > held)
-  return isNewer ? { language, languageAt: at } : {}
-}
+): Pick<SeatPatch, 'language' | 'languageAt'> =>
+  language && isNewer(at, language, seat.languageAt, seat.language)
+    ? { language, languageAt: at }
+    : {}

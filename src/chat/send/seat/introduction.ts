@@ -11,7 +11,7 @@ import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { avatarImageFileFor } from './avatar-image-file'
-import { newSystemMessage, publishMembershipEvent } from '../membership'
+import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
 
 /** Thrown when an identity lacks the keys to prove that its hot key belongs to its DID. */
 export class MissingDidProofError extends Error {
@@ -201,11 +201,13 @@ async function buildJoinMessage(
       : undefined,
   })
   const signature = await keys.hotKeys.signData(id, introduction)
-  return newSystemMessage(context, chatId, id, {
+  const message = newSystemMessage(context, chatId, id, {
     type,
     content: `${name} joined the chat`,
     technicalData: { ...introduction, signature },
   })
+  // The later profile wins, and the last one may come from a device whose clock is ahead of ours.
+  return datedAfter(context, message, seat?.profileAt)
 }
 
 /**
