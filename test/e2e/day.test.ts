@@ -45,9 +45,7 @@ test('three people talk, call and share; one moves to a second device and remove
   await anna.see('reaction-badge-👍').waitFor()
   await anna.see('pinned-bar').getByText(question).waitFor()
 
-  await boris.see('file-input').setInputFiles('test/fixtures/media/photo.jpg')
-  await boris.see('file-preview-message').fill('The ridge, last year')
-  await boris.see('file-preview-send').click()
+  await boris.sendFiles('test/fixtures/media/photo.jpg', 'The ridge, last year')
   for (const { see } of [anna, clara]) await see('file-picture').waitFor()
 
   await boris.context.grantPermissions(['microphone'])

@@ -57,8 +57,7 @@ test('a local node keeps a linked folder in step, and both screens show its stat
     await boris.see('folder-preview-file-plan.txt').waitFor()
     await boris.see('chat-info-modal-close').click()
     const [name, mimeType, buffer] = ['from Boris.txt', 'text/plain', Buffer.from('hello')]
-    await boris.see('file-input').setInputFiles({ name, mimeType, buffer })
-    await boris.see('file-preview-send').click()
+    await boris.sendFiles({ name, mimeType, buffer })
     await until(async () => expect(await readdir(folder)).toContain('from Boris.txt'))
     expect(await readFile(join(folder, 'from Boris.txt'), 'utf8')).toBe('hello')
     await link.getByText('1 sent, 1 received').waitFor()

@@ -49,8 +49,7 @@ test('a linked folder and its chat share their files, and everybody can browse t
 
   await boris.see('chat-info-modal-close').click()
   const [name, mimeType, buffer] = ['from Boris.txt', 'text/plain', Buffer.from('hello')]
-  await boris.see('file-input').setInputFiles({ name, mimeType, buffer })
-  await boris.see('file-preview-send').click()
+  await boris.sendFiles({ name, mimeType, buffer })
   await until(async () => expect(await readdir(folder)).toContain('from Boris.txt'))
   expect(await readFile(join(folder, 'from Boris.txt'), 'utf8')).toBe('hello')
 

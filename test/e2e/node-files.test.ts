@@ -1,22 +1,13 @@
 import { expect, vi } from 'vitest'
 import { Refused } from '@dev/node/frame'
 import { until } from '../support/until'
-import { setUpTwoUserChat, test, type Visitor } from './support/screens'
+import { setUpTwoUserChat, test } from './support/screens'
 
 // Anna's account lies in a local node, also in the tests of the imported file.
 vi.stubEnv('LOCAL_NODE', 'yes')
 await import('./sending-files.test')
 
-type Picked = string | { name: string; mimeType: string; buffer: Buffer }
-
 const fixture = (name: string) => `${process.cwd()}/test/fixtures/media/${name}`
-
-async function send({ see }: Visitor, files: Picked[], text: string): Promise<void> {
-  // The types of Playwright do not admit a list of both.
-  await see('file-input').setInputFiles(files as string[])
-  await see('file-preview-message').fill(text)
-  await see('file-preview-send').click()
-}
 
 /** Makes the page's shell name the paths of picked files. */
 function namePaths(folder: string): void {
@@ -28,7 +19,7 @@ test('plays a film from the address of the node, which reads a song by its path'
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const { node } = anna.node!
-  await send(boris, [fixture('film.mp4')], 'Look')
+  await boris.sendFiles(fixture('film.mp4'), 'Look')
   await anna.message('Look').getByTestId('file-press').click()
   const film = anna.page.locator('video')
   const timeOf = () => film.evaluate((video: HTMLVideoElement) => video.currentTime)
@@ -40,7 +31,7 @@ test('plays a film from the address of the node, which reads a song by its path'
 
   await anna.page.addInitScript(namePaths, fixture(''))
   await anna.page.reload()
-  await send(anna, [fixture('song.flac')], 'Listen')
+  await anna.sendFiles(fixture('song.flac'), 'Listen')
   await boris.message('Listen').getByTestId('file-state').getByText('Downloaded').waitFor()
   const sent = node.received.findLast((frame) => frame.do === 'file.send')
   expect(sent).toMatchObject({ attachments: [{ path: expect.stringMatching(/song\.flac$/) }] })
@@ -62,12 +53,12 @@ test('says that a file was not sent if the node does not take it', async ({ visi
   ]
   for (const refuse of refusals) {
     node.content.setAnswer('upload.begin', refuse)
-    await send(anna, [fixture('photo.jpg')], 'The garden')
+    await anna.sendFiles(fixture('photo.jpg'), 'The garden')
     await until(async () => expect(await anna.see('message-input').inputValue()).toBe('The garden'))
     await anna.see('message-input').fill('')
   }
   node.content.setAnswer('upload.begin', takeUpload)
-  await send(anna, [fixture('photo.jpg')], 'The house')
+  await anna.sendFiles(fixture('photo.jpg'), 'The house')
   await boris.message('The house').waitFor()
   expect(await boris.texts()).toEqual(['The house'])
 })

@@ -19,9 +19,7 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
-  await boris.see('file-input').setInputFiles('test/fixtures/media/photo.jpg')
-  await boris.see('file-preview-message').fill('A secret')
-  await boris.see('file-preview-send').click()
+  await boris.sendFiles('test/fixtures/media/photo.jpg', 'A secret')
   const photo = anna.message('A secret').getByTestId('file-press')
   await photo.waitFor()
   const other = await anna.context.newPage()

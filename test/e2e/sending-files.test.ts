@@ -44,12 +44,9 @@ test('sends a dropped song with edited tags, and returns the caption of a failed
     t: 'user',
     v: { album: 'Rainy days' },
   })
-  await boris.page.locator('[data-testid=message-input]:focus').waitFor()
 
   await boris.page.evaluate(fillDisk)
-  await boris.see('file-input').setInputFiles(fixture('photo.jpg'))
-  await boris.see('file-preview-message').fill('The garden')
-  await boris.see('file-preview-send').click()
+  await boris.sendFiles(fixture('photo.jpg'), 'The garden')
   await toast('Failed to send files')
   await until(async () => expect(await boris.see('message-input').inputValue()).toBe('The garden'))
 })

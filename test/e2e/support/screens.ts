@@ -1,7 +1,13 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright'
+import {
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Locator,
+  type Page,
+} from 'playwright'
 import { expect, inject, test as base } from 'vitest'
 import { type Relay, startRelay } from '@dev/relay/relay'
 import { configScript, devConfig } from '../../../scripts/config-script.mjs'
@@ -152,11 +158,22 @@ export class Visitor {
   }
 
   async say(text: string): Promise<void> {
-    // A dialog that is still closing takes the focus back, and the text with it.
-    const areClosed = () => !document.querySelector('ion-modal:not(.overlay-hidden)')
-    await this.page.waitForFunction(areClosed, undefined, { polling: 100 })
+    await this.leaveDialogs()
     await this.see('message-input').fill(text)
     await this.see('send-button').click()
+  }
+
+  async sendFiles(files: Parameters<Locator['setInputFiles']>[0], caption?: string): Promise<void> {
+    await this.leaveDialogs()
+    await this.see('file-input').setInputFiles(files)
+    if (caption) await this.see('file-preview-message').fill(caption)
+    await this.see('file-preview-send').click()
+  }
+
+  /** Waits until no dialog is closing: it would take the focus back, and typed text with it. */
+  private async leaveDialogs(): Promise<void> {
+    const areClosed = () => !document.querySelector('ion-modal:not(.overlay-hidden)')
+    await this.page.waitForFunction(areClosed, undefined, { polling: 100 })
   }
 
   /** Leaves the composer, which hides the notice cards while it has the focus. */
