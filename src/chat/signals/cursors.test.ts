@@ -77,6 +77,36 @@ test("a cursor only moves forward, and the chat's unread count follows it", asyn
   expect(cursors.position(CHAT)).toBe(at(5))
 })
 
+test('a chat is read by the identity that it belongs to, also while another one is current', async () => {
+  const identity = (id: string, did: string) => ({ id, did, localUserId: 'u', name: id })
+  const keys = { coldKeyId: '', currentHotKeyId: '', createdAt: new Date(), isDefault: false }
+  await db.avatars.add({ ...identity('avatar-me', ME), ...keys })
+  await db.chats.update(CHAT, { participantAvatarId: 'avatar-me' })
+  cursors.init(db, ME, 'avatar-me')
+  await read(1)
+  cursors.init(db, OTHER_ME, 'avatar-other')
+  const service = new ReadPositionService(cursors)
+  const sendEnvelope = vi.fn(() => Promise.resolve())
+  const writer = vi.fn()
+  service.init({ sendEnvelope, getCurrentDid: () => OTHER_ME })
+  service.setCollectionWriter(writer)
+
+  expect(await arrive(2, { senderAvatarId: ME })).toBe(false)
+  expect(await arrive(3)).toBe(true)
+  expect(await read(3)).toBe(true)
+  await service.sendAndClear(CHAT)
+  expect(sendEnvelope).toHaveBeenCalledWith({ T: 'RP', S: ME, lrt: at(3) }, CHAT)
+  expect(writer).not.toHaveBeenCalled()
+  await arrive(4)
+  await service.handleIncoming(CHAT, ME, at(4))
+
+  // After a reload, the other identity is the current one.
+  cursors = new ReadCursorManager()
+  cursors.init(db, ME, 'avatar-me')
+  expect(await cursors.recountChat(CHAT)).toBe(0)
+  expect((await cursors.loadCursor(CHAT))?.lastReadTs).toBe(at(4))
+})
+
 test('handleNewMessage returns whether a message makes its chat unread', async () => {
   cursors.init(db, ME, 'avatar-me')
   await read(10)

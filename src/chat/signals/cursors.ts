@@ -8,7 +8,7 @@ import { rowOrderKey } from '@/storage/db/row-rules'
 import type { ReadCursorRow } from '@/storage/schema'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { Listeners } from '@/base/listeners'
-import { type UnreadCountOwner, UnreadRecounts } from './recounts'
+import { readerOf, type UnreadCountOwner, UnreadRecounts } from './recounts'
 import { VersionCounters } from './version-counters'
 
 export type ReadCursor = ReadCursorRow
@@ -25,11 +25,13 @@ interface JoinOptions {
 export type ReadOrigin = 'local' | 'remote'
 
 /**
- * Tracks how far the current identity has read each chat. Positions are order keys, in
- * microseconds.
+ * Tracks how far each chat has been read by the identity that it belongs to. Positions are order
+ * keys, in microseconds.
  */
 export class ReadCursorManager {
   readonly #cursors = new Map<string, ReadCursor>()
+  /** The identities that the chats belong to. Without one, the current identity is the reader. */
+  readonly #owners = new Map<string, UnreadCountOwner>()
   readonly #versions = new VersionCounters()
   readonly #recounts = new UnreadRecounts((chatId) => this.#versions.increment(chatId))
   readonly #snapshots = shallowReactive(new Map<string, number>())
@@ -43,7 +45,7 @@ export class ReadCursorManager {
   readonly #earlyJoins = new Map<string, JoinOptions>()
   #reader: UnreadCountOwner | undefined
 
-  /** Sets the reading identity. Call it again whenever the identity changes. */
+  /** Sets the current identity. Call it again whenever the identity changes. */
   init(db: ChatDatabase, did: string, avatarId: string): void {
     this.#reader = did ? { db, did, avatarId } : undefined
     if (!this.#reader) return
@@ -61,6 +63,7 @@ export class ReadCursorManager {
     this.#recounts.stop()
     this.#earlyJoins.clear()
     this.#cursors.clear()
+    this.#owners.clear()
     this.#snapshots.clear()
     this.#openedAt.clear()
     for (const chatId of chatIds) this.#versions.increment(chatId)
@@ -76,7 +79,8 @@ export class ReadCursorManager {
   // ── Cursors ──
 
   async loadCursor(chatId: string): Promise<ReadCursor | undefined> {
-    const stored = await this.#reader?.db.getReadCursor(chatId, this.#reader.did)
+    const reader = await this.#findReader(chatId)
+    const stored = await reader?.db.getReadCursor(chatId, reader.did)
     if (stored) this.#keep(stored)
     return stored
   }
@@ -96,9 +100,7 @@ export class ReadCursorManager {
     messageId: string,
     origin: ReadOrigin = 'local',
   ): Promise<boolean> {
-    const reader = this.#reader
-    if (!reader) return false
-    return this.#turns.run(chatId, () => this.#advance(reader, chatId, key, messageId, origin))
+    return this.#turns.run(chatId, () => this.#advance(chatId, key, messageId, origin))
   }
 
   async markChatFullyRead(chatId: string): Promise<void> {
@@ -113,15 +115,14 @@ export class ReadCursorManager {
    * Marks a newly joined chat as read up to the time of the invite, or up to now if there is none.
    */
   async markJoinRead(chatId: string, options: JoinOptions = {}): Promise<void> {
-    const reader = this.#reader
-    if (!reader) return void this.#earlyJoins.set(chatId, options)
+    if (!this.#reader) return void this.#earlyJoins.set(chatId, options)
     const { invitedAtKey = 0 } = options
     await this.#turns.run(chatId, async () => {
       const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
       if (cursor && cursor.lastReadTs > 0) return
       const isKey = Number.isSafeInteger(invitedAtKey) && invitedAtKey > 0
       const key = Math.min(orderKeyNow(), isKey ? invitedAtKey : Infinity)
-      await this.#advance(reader, chatId, key, '', 'local')
+      await this.#advance(chatId, key, '', 'local')
     })
   }
 
@@ -139,7 +140,7 @@ export class ReadCursorManager {
     type: string,
     clockOffset?: number,
   ): Promise<boolean> {
-    const reader = this.#reader
+    const reader = this.#owners.get(chatId) ?? (await this.#findReader(chatId))
     if (!reader || [reader.did, reader.avatarId].includes(senderAvatarId)) return false
     if (type === 'call') {
       const chat = await reader.db.chats.get(chatId)
@@ -179,7 +180,20 @@ export class ReadCursorManager {
   getOpenSnapshot = (chatId: string): number => this.#snapshots.get(chatId) ?? 0
   getOpenedAt = (chatId: string): number => this.#openedAt.get(chatId) ?? 0
 
-  #idOf = (chatId: string): string => `${chatId}:${this.#reader?.did}`
+  /** Returns the DID of the identity whose read position counts in the chat. */
+  readerDidIn = async (chatId: string): Promise<string | undefined> =>
+    (await this.#findReader(chatId))?.did
+
+  async #findReader(chatId: string): Promise<UnreadCountOwner | undefined> {
+    const current = this.#reader
+    if (!current) return undefined
+    const owner = await readerOf(current.db, await current.db.chats.get(chatId))
+    if (owner) this.#owners.set(chatId, owner)
+    else this.#owners.delete(chatId)
+    return owner ?? current
+  }
+
+  #idOf = (chatId: string): string => `${chatId}:${(this.#owners.get(chatId) ?? this.#reader)?.did}`
 
   #keep(cursor: ReadCursor): void {
     const known = this.#cursors.get(cursor.id)
@@ -189,12 +203,14 @@ export class ReadCursorManager {
   }
 
   async #advance(
-    { db, did }: UnreadCountOwner,
     chatId: string,
     wanted: number,
     messageId: string,
     origin: ReadOrigin,
   ): Promise<boolean> {
+    const reader = await this.#findReader(chatId)
+    if (!reader) return false
+    const { db, did } = reader
     // Cap future keys, or every message until that time would count as read.
     const key = wanted > latestOrderKey() ? orderKeyNow() : wanted
     const known = this.#cursors.get(`${chatId}:${did}`)

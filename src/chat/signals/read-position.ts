@@ -63,7 +63,7 @@ export class ReadPositionService {
   sendAndClear = (chatId: string): Promise<void> => this.sendPosition(chatId, true)
 
   async handleIncoming(chatId: string, senderDid: string, key: number): Promise<void> {
-    if (senderDid !== this.#dependencies?.getCurrentDid()) return
+    if (senderDid !== (await this.cursors.readerDidIn(chatId))) return
     if (key > this.cursors.position(chatId))
       await this.cursors.advanceCursor(chatId, key, `rp-sync-${Date.now()}`, 'remote')
   }
@@ -75,6 +75,10 @@ export class ReadPositionService {
   }
 
   #write(chatId: string, key: number): void {
+    // The writer's account is the current identity's. Those who keep its history must not learn of
+    // another identity's chats.
+    const reader = this.cursors.getCursor(chatId)?.avatarDid
+    if (reader !== this.#dependencies?.getCurrentDid()) return
     if (!this.#writer || key <= (this.#written.get(chatId) ?? 0)) return
     this.#written.set(chatId, key)
     this.#writer(chatId, key)

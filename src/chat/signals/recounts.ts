@@ -60,7 +60,7 @@ export class ChatRecountQueue {
   }
 }
 
-/** The identity whose unread messages are counted, and its database. */
+/** An identity whose unread messages are counted, and its database. */
 export interface UnreadCountOwner {
   db: ChatDatabase
   did: string
@@ -171,7 +171,7 @@ export class UnreadRecounts {
     // the next count.
     const stamp = this.#nextStamp()
     const row = await db.chats.get(chatId)
-    const { did, avatarId } = await readerOf(row, this.#reader)
+    const { did, avatarId } = (await readerOf(db, row)) ?? this.#reader
     const { count } = tracksUnread(row) ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
     await db.transaction('rw', db.chats, async () => {
       const chat = await db.chats.get(chatId)
@@ -191,19 +191,15 @@ export class UnreadRecounts {
 }
 
 /**
- * Returns the identity whose read position counts in a chat: the current one if it has ever read the
- * chat, else the one that takes part.
+ * Returns the identity that a chat belongs to, or undefined if it belongs to none. Its read position
+ * counts, even while another identity is the current one and shows the chat in a second pane.
  */
-async function readerOf(
+export async function readerOf(
+  db: ChatDatabase,
   chat: ChatRow | undefined,
-  current: UnreadCountOwner,
-): Promise<Pick<UnreadCountOwner, 'did' | 'avatarId'>> {
-  const { db, did, avatarId } = current
-  const ownerId = chat?.participantAvatarId
-  if (!chat || !ownerId || ownerId === avatarId) return current
-  const owner = (await db.localAvatars()).get(ownerId)
-  if (!owner?.did || (await db.getReadCursor(chat.id, did))) return current
-  return { did: owner.did, avatarId: ownerId }
+): Promise<UnreadCountOwner | undefined> {
+  const owner = (await db.localAvatars()).get(chat?.participantAvatarId ?? '')
+  return owner?.did ? { db, did: owner.did, avatarId: owner.id } : undefined
 }
 
 /** Whether the chat has an unread count at all. System chats and sticker packs do not. */

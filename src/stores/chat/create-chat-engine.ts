@@ -97,9 +97,6 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     async loadCursor(chatId) {
       if (await readCursors.loadCursor(chatId)) return
-      // In a second pane, the chat may belong to another identity, which has its own read position.
-      const owner = (await db.chats.get(chatId))?.participantAvatarId
-      if (owner && owner !== chats.currentAvatarId) return
       await chats.markChatAsRead(chatId)
       await readCursors.loadCursor(chatId)
     },
