@@ -25,13 +25,13 @@ interface JoinOptions {
 export type ReadOrigin = 'local' | 'remote'
 
 /**
- * Tracks how far each chat has been read by the identity that it belongs to. Positions are order
+ * Tracks how far each chat has been read by the identity that takes part in it. Positions are order
  * keys, in microseconds.
  */
 export class ReadCursorManager {
   readonly #cursors = new Map<string, ReadCursor>()
-  /** The identities that the chats belong to. Without one, the current identity is the reader. */
-  readonly #owners = new Map<string, UnreadCountOwner>()
+  /** Whose read position counts in each chat, as last looked up for the current identity. */
+  readonly #readers = new Map<string, UnreadCountOwner>()
   readonly #versions = new VersionCounters()
   readonly #recounts = new UnreadRecounts((chatId) => this.#versions.increment(chatId))
   readonly #snapshots = shallowReactive(new Map<string, number>())
@@ -47,6 +47,7 @@ export class ReadCursorManager {
 
   /** Sets the current identity. Call it again whenever the identity changes. */
   init(db: ChatDatabase, did: string, avatarId: string): void {
+    if (did !== this.#reader?.did) this.#readers.clear()
     this.#reader = did ? { db, did, avatarId } : undefined
     if (!this.#reader) return
     this.#recounts.start(this.#reader)
@@ -63,7 +64,7 @@ export class ReadCursorManager {
     this.#recounts.stop()
     this.#earlyJoins.clear()
     this.#cursors.clear()
-    this.#owners.clear()
+    this.#readers.clear()
     this.#snapshots.clear()
     this.#openedAt.clear()
     for (const chatId of chatIds) this.#versions.increment(chatId)
@@ -140,7 +141,7 @@ export class ReadCursorManager {
     type: string,
     clockOffset?: number,
   ): Promise<boolean> {
-    const reader = this.#owners.get(chatId) ?? (await this.#findReader(chatId))
+    const reader = this.#readers.get(chatId) ?? (await this.#findReader(chatId))
     if (!reader || [reader.did, reader.avatarId].includes(senderAvatarId)) return false
     if (type === 'call') {
       const chat = await reader.db.chats.get(chatId)
@@ -187,13 +188,13 @@ export class ReadCursorManager {
   async #findReader(chatId: string): Promise<UnreadCountOwner | undefined> {
     const current = this.#reader
     if (!current) return undefined
-    const owner = await readerOf(current.db, await current.db.chats.get(chatId))
-    if (owner) this.#owners.set(chatId, owner)
-    else this.#owners.delete(chatId)
-    return owner ?? current
+    const reader = await readerOf(current, await current.db.chats.get(chatId))
+    if (current === this.#reader) this.#readers.set(chatId, reader)
+    return reader
   }
 
-  #idOf = (chatId: string): string => `${chatId}:${(this.#owners.get(chatId) ?? this.#reader)?.did}`
+  #idOf = (chatId: string): string =>
+    `${chatId}:${(this.#readers.get(chatId) ?? this.#reader)?.did}`
 
   #keep(cursor: ReadCursor): void {
     const known = this.#cursors.get(cursor.id)

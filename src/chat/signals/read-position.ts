@@ -42,7 +42,7 @@ export class ReadPositionService {
 
   /** Sends the chat's read position. Unless `force` is set, at most once per 30 s for each chat. */
   async sendPosition(chatId: string, force = false): Promise<void> {
-    const { lastReadTs: key, avatarDid } = this.cursors.getCursor(chatId) ?? {}
+    const { lastReadTs: key, avatarDid } = (await this.cursors.loadCursor(chatId)) ?? {}
     const to = this.#dependencies
     if (!to || !key || !avatarDid) return
     this.#write(chatId, key)

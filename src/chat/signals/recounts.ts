@@ -171,7 +171,7 @@ export class UnreadRecounts {
     // the next count.
     const stamp = this.#nextStamp()
     const row = await db.chats.get(chatId)
-    const { did, avatarId } = (await readerOf(db, row)) ?? this.#reader
+    const { did, avatarId } = await readerOf(this.#reader, row)
     const { count } = tracksUnread(row) ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
     await db.transaction('rw', db.chats, async () => {
       const chat = await db.chats.get(chatId)
@@ -191,15 +191,18 @@ export class UnreadRecounts {
 }
 
 /**
- * Returns the identity that a chat belongs to, or undefined if it belongs to none. Its read position
- * counts, even while another identity is the current one and shows the chat in a second pane.
+ * Returns the identity whose read position counts in a chat: the current one if it is a member, else
+ * the one that the chat belongs to. A second pane can show the chat of another identity.
  */
 export async function readerOf(
-  db: ChatDatabase,
+  current: UnreadCountOwner,
   chat: ChatRow | undefined,
-): Promise<UnreadCountOwner | undefined> {
+): Promise<UnreadCountOwner> {
+  const { db, did, avatarId } = current
   const owner = (await db.localAvatars()).get(chat?.participantAvatarId ?? '')
-  return owner?.did ? { db, did: owner.did, avatarId: owner.id } : undefined
+  if (!chat || !owner?.did || owner.id === avatarId) return current
+  const isMember = await db.getIntroductionByAvatarId(chat.id, avatarId, did)
+  return isMember ? current : { db, did: owner.did, avatarId: owner.id }
 }
 
 /** Whether the chat has an unread count at all. System chats and sticker packs do not. */
