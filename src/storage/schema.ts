@@ -252,7 +252,7 @@ export interface KeyRotationDebt {
   code?: string
   /** DID of the removed member. */
   target?: string
-  /** Free-text reason, found in older rows that have no `code`. */
+  /** What the new key's event gives as its reason, in place of `code`. Older rows have only this. */
   reason?: string
   /** When the rotation became due, in milliseconds since 1970. */
   at: number
@@ -319,6 +319,8 @@ export interface LocalUserRow {
   settings: Record<string, unknown>
   settingsStamps?: Record<string, number>
   folderTombstones?: Record<string, number>
+  /** When contacts were changed here that the account does not have yet (µs), by identity and DID. */
+  contactChanges?: Record<string, Record<string, number>>
   /** The ids of the folders that the account held when last seen, by identity and storage chat. */
   accountFolderIds?: Record<string, string[]>
   /** Id of the chat through which the account's devices sync. */

@@ -158,7 +158,7 @@ export function createKeyRotationSettler(
     let state = rotationDebtState(known)
     if (state === 'due' && !shouldWaitForRemover(chatId, known.debt!)) {
       await deps
-        .rotate(chatId, known.debt?.code ?? '')
+        .rotate(chatId, known.debt?.reason ?? known.debt?.code ?? '')
         .catch((error: unknown) =>
           console.warn(
             `[keyRotationDebt] Чат ${shortId(chatId)} ждёт новой эпохи: исключение прошло, ключ не повёрнут (${debtReasonText(known.debt!)}):`,

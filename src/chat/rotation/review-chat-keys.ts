@@ -4,8 +4,10 @@ import { isNonEmptyString } from '@/base/values'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
+import type { RosterMember } from '../rosters/roster'
 import { decodeLoggedEvents, type LoggedEvent } from '../receive/logged-events'
 import { repeatRotation } from '../send/removal'
+import { recordKeyRotationDebt, removalDebtReason } from './debt'
 import { offeredKeyTexts } from './epochs'
 import { isRecipient } from './withheld-epochs'
 
@@ -17,23 +19,24 @@ const reviewsOf = perOwner(
 )
 
 /**
- * Repairs what a removal's key rotation alone leaves wrong: a key from the removed member that
- * outranks the new one, and a guest whose join the remover had not seen.
+ * Repairs what a removal's key rotation alone leaves wrong: a key that outranks the new one and comes
+ * from the removed member, or from somebody who did not know of the removal, and a guest whose join
+ * the remover had not seen.
  */
 export const reviewChatKeys = (context: ChatContext, chatId: string): Promise<void> =>
   reviewsOf(context).run(chatId)
 
 async function review(context: ChatContext, chatId: string): Promise<void> {
   const { db, state } = context
-  const removed = (state.membershipCache.get(chatId)?.getFormer() ?? []).filter(
-    ({ leftReason }) => leftReason === 'removed',
-  )
+  const roster = await state.membershipCache.ensureLoaded(chatId, db)
+  const removed = roster.getFormer().filter(({ leftReason }) => leftReason === 'removed')
   if (!removed.length) return
   const rows = (await db.eventsOfTypes(chatId, ['CK'])).filter(({ materialized }) => materialized)
   const { events } = await decodeLoggedEvents(context, chatId, rows)
   const rotations = events.sort((a, b) => timeOf(a) - timeOf(b))
   const removedAt = new Map(removed.map(({ did, leftAt }) => [did, Number(leftAt)]))
   await expireKeysOfRemoved(context, chatId, rotations, removedAt)
+  await replaceKeyOfRemoved(context, chatId, rotations, removed)
   await serveOverlookedGuests(context, chatId, rotations)
 }
 
@@ -61,6 +64,38 @@ async function expireKeysOfRemoved(
         chatId,
         await offeredKeyTexts(context, chatId, content.ke),
       )
+}
+
+/**
+ * Makes the chat owe another key if a removed member was given the current one. That happens when two
+ * members each remove somebody before they learn of the other's removal.
+ */
+async function replaceKeyOfRemoved(
+  context: ChatContext,
+  chatId: string,
+  rotations: readonly LoggedEvent[],
+  removed: readonly RosterMember[],
+): Promise<void> {
+  const { db, keys, membership } = context
+  const version = Math.max(...rotations.map(({ metadata }) => Number(metadata.nv)))
+  const issued = rotations.filter(({ metadata }) => metadata.nv === version)
+  const holder = removed.find(({ did }) =>
+    issued.some(({ metadata, transport }) => isRecipient(did, metadata, transport.id)),
+  )
+  if (!holder || (await keys.chatKeys.getCurrentMetaKey(chatId))?.version !== version) return
+  const { keyRotationDebt, keyEpochAt } = (await db.chats.get(chatId)) ?? {}
+  if (keyRotationDebt || !keyEpochAt) return
+
+  const { did, removedBy = '' } = holder
+  const removals = await membership.eventsOf(chatId, removedBy, ['R'])
+  const isRemovedHere = removals.some(({ row, event }) => event.p === did && !row.syncedAt)
+  const debt = {
+    ...removalDebtReason(did),
+    reason: 'held by a removed member',
+    ...(!isRemovedHere && { receivedAt: Date.now() }),
+  }
+  await recordKeyRotationDebt(db, chatId, debt, keyEpochAt, removedBy)
+  await context.settleKeyRotation(chatId)
 }
 
 /** Repeats our newest rotation for members whose join reached us only after we had made it. */

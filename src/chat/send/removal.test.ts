@@ -3,6 +3,8 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
+import { storedEventOf } from '../membership/membership-storage'
+import { isRecipient } from '../rotation/withheld-epochs'
 
 /** Creates the named clients as members of one chat, founded by the first. */
 async function people(names: string[], creation: Parameters<ChatClient['create']>[0] = {}) {
@@ -43,6 +45,42 @@ it.each(['basic', 'enhanced'] as const)(
     expect(await boris.messages(chat)).toHaveLength(2)
   },
 )
+
+it('locks out both members if two others have each removed one while apart', async () => {
+  const names = ['anna', 'boris', 'vera']
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(names, creation)
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const gleb = await ChatClient.named('gleb', relay)
+  await boris.admit(gleb, chat)
+  for (const client of [...all, gleb])
+    await until(async () => expect(await client.members(chat)).toHaveLength(4))
+
+  const line = relay.client('boris')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await anna.service.removeParticipant(chat, vera.did)
+  await boris.service.removeParticipant(chat, gleb.did)
+  line.cut()
+  // Each of the two keys was issued for one of the removed members, so a third has to follow.
+  await until(async () => {
+    for (const { db, service } of [anna, boris]) {
+      const { chatKeys } = service.keys
+      const current = await chatKeys.getCurrentMetaKey(chat)
+      for (const { id, envelope } of await db.eventsOfTypes(chat, ['CK'])) {
+        const issue = (await storedEventOf(chat, envelope, chatKeys))!
+        for (const { did, avatar } of issue.nv === current?.version ? [vera, gleb] : [])
+          expect(isRecipient(did, issue, id), avatar.name).toBe(false)
+      }
+    }
+  })
+
+  await anna.say(chat, 'Among us')
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+  await boris.say(chat, 'Yes')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  for (const removed of [vera, gleb]) expect(await removed.messages(chat)).toEqual([])
+})
 
 it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {
   const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]

@@ -183,8 +183,7 @@ async function publishRotation(
     encryptionLevel: 'enhanced',
     technicalData: { ...(await buildRotationPayload(context, current, epoch)), reason },
   })
-  // Only a key dated after a removal settles its debt, and a removal may be dated ahead.
-  const rotation = datedAfter(context, announcement, await lastRemovalAt(context, chatId))
+  const rotation = datedAfter(context, announcement, await lastDebtAt(context, chatId))
   const takeOver: OwnEventTransaction = async <Logged>(log: () => Promise<Logged>) => {
     let logged!: Logged
     const write = async () => {
@@ -269,12 +268,15 @@ function keysOfEpoch(chain: readonly ChatKeyRecord[], version: number): CurrentK
   return meta && content && { meta, content }
 }
 
-async function lastRemovalAt(
-  { db, state }: ChatContext,
-  chatId: string,
-): Promise<Date | undefined> {
+/**
+ * Returns the time that a new key must follow to settle what the chat owes. It may lie ahead, as a
+ * removal may be dated.
+ */
+async function lastDebtAt({ db, state }: ChatContext, chatId: string): Promise<Date> {
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
-  return roster.getFormer().find(({ leftReason }) => leftReason === 'removed')?.leftAt
+  const removal = roster.getFormer().find(({ leftReason }) => leftReason === 'removed')
+  const { keyRotationDebt } = (await db.chats.get(chatId)) ?? {}
+  return new Date(Math.max(Number(removal?.leftAt ?? 0), keyRotationDebt?.at ?? 0))
 }
 
 /**
