@@ -82,9 +82,11 @@ async function replaceKeyOfRemoved(
   const holder = removed.find(({ did }) =>
     issued.some(({ metadata, transport }) => isRecipient(did, metadata, transport.id)),
   )
-  if (!holder || (await keys.chatKeys.getCurrentMetaKey(chatId))?.version !== version) return
+  if (!holder) return
+  // Read in this order: the debt of a removal is cleared only once its key is the current one.
   const { keyRotationDebt, keyEpochAt } = (await db.chats.get(chatId)) ?? {}
-  if (keyRotationDebt || !keyEpochAt) return
+  const current = await keys.chatKeys.getCurrentMetaKey(chatId)
+  if (keyRotationDebt || !keyEpochAt || current?.version !== version) return
 
   const { did, removedBy = '' } = holder
   const removals = await membership.eventsOf(chatId, removedBy, ['R'])
