@@ -1,13 +1,13 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import type { PersonalStateHooks } from '@/collections/personal/hooks'
+import type { ContactsWriter, PersonalStateHooks } from '@/collections/personal/hooks'
 import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
 import { ChatDatabase } from '@/storage/database'
 import type { Contact, ContactRecord } from './contact'
-import { type ContactParticipant, ContactsService, type ContactsWriter } from './contacts-service'
+import { type ContactParticipant, ContactsService } from './contacts-service'
 
 const USER = 'avatar-anna'
 const BORIS = 'did:kiv:avatar-boris'
@@ -237,8 +237,8 @@ function sharedBook() {
     },
     applyRemoteContacts: async (...snapshot) => book?.applyRemote(USER, ...snapshot),
   }
-  function open({ client }: AccountDevice): ContactsService {
-    book = new ContactsService(client.db)
+  function open(database: ChatDatabase): ContactsService {
+    book = new ContactsService(database)
     book.setWriter(write)
     return book
   }
@@ -250,7 +250,7 @@ it("brings additions, edits and removals to the account's other device", async (
   const [phoneBook, laptopBook] = [sharedBook(), sharedBook()]
   const phone = await AccountDevice.named('phone', relay, phoneBook.hooks)
   const laptop = await phone.device('laptop', relay, laptopBook.hooks)
-  const [onPhone, onLaptop] = [phoneBook.open(phone), laptopBook.open(laptop)]
+  const [onPhone, onLaptop] = [phoneBook.open(phone.client.db), laptopBook.open(laptop.client.db)]
   const settled = (check: () => unknown) =>
     until(async () => {
       for (const { client } of [phone, laptop]) await client.service.collections.flush()
@@ -271,4 +271,36 @@ it("brings additions, edits and removals to the account's other device", async (
   await settled(async () => expect(await onPhone.getNickname(USER, BORIS)).toBeNull())
   await onPhone.removeFromContacts(USER, BORIS)
   await settled(async () => expect(await onLaptop.isContact(USER, BORIS)).toBe(false))
+})
+
+it('publishes what was changed while the keys were locked, although the page was closed', async () => {
+  const VERA = 'did:kiv:avatar-vera'
+  const relay = await testRelay()
+  const [phoneBook, laptopBook] = [sharedBook(), sharedBook()]
+  const phone = await AccountDevice.named('phone', relay, phoneBook.hooks)
+  const laptop = await phone.device('laptop', relay, laptopBook.hooks)
+  const [onPhone, onLaptop] = [phoneBook.open(phone.client.db), laptopBook.open(laptop.client.db)]
+  const anna = { ...boris, avatarDid: 'did:kiv:avatar-anna', currentName: 'Anna' }
+  for (const person of [boris, anna]) await onPhone.addToContacts(USER, person)
+  await until(async () => expect(await onLaptop.getContacts(USER)).toHaveLength(2))
+
+  vi.spyOn(phone.account, 'canWrite').mockResolvedValue(false)
+  await onPhone.updateContact(USER, BORIS, { nickname: 'Bob' })
+  await onPhone.removeFromContacts(USER, anna.avatarDid)
+  await onPhone.addToContacts(USER, { ...boris, avatarDid: VERA, currentName: 'Vera' })
+  const reopened = new ChatDatabase(phone.client.db.name)
+  onTestFinished(() => reopened.close())
+  const restarted = phoneBook.open(reopened)
+  await phone.restart()
+  for (const book of [restarted, onLaptop])
+    await until(async () => {
+      const people = await book.getContacts(USER)
+      const nicknames = new Map(people.map(({ avatarDid, nickname }) => [avatarDid, nickname]))
+      expect(nicknames).toEqual(
+        new Map([
+          [BORIS, 'Bob'],
+          [VERA, undefined],
+        ]),
+      )
+    })
 })

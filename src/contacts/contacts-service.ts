@@ -1,7 +1,9 @@
 import type { UpdateSpec } from 'dexie'
 import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
+import type { ContactsWriter } from '@/collections/personal/hooks'
 import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
+import { nowMicroseconds } from '@/protocol/time'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
 import { applyRemoteContacts } from './apply-remote-contacts'
@@ -21,12 +23,10 @@ import {
 import { withCurrentKey } from './key-history'
 import { contactsPublished, markContactsPublished } from './published-flag'
 import { repairBook } from './repair-book'
+import { noteContactChange, unpublishedContactChanges } from './unpublished-changes'
 
 export { ContactKeyError }
 export type { ContactDetails }
-
-/** Writes a contact's record for the account's other devices, or removes it. */
-export type ContactsWriter = (did: string, record: ContactRecord | null) => void
 
 export interface ContactParticipant {
   avatarDid: string
@@ -39,10 +39,8 @@ export interface ContactParticipant {
 
 type ContactsDatabase = Pick<
   ChatDatabase,
-  'contacts' | 'chatIntroductions' | 'transaction' | 'name'
+  'contacts' | 'chatIntroductions' | 'localUsers' | 'transaction' | 'name'
 >
-
-const NO_DIDS: ReadonlySet<string> = new Set()
 
 /**
  * The address book. Each of the user's avatars has its own, named by `localUserId`, the avatar's id.
@@ -53,8 +51,8 @@ export class ContactsService {
   readonly #books = new Map<string, Promise<Contact[]>>()
   readonly #repaired = new Set<string>()
   readonly #applying = new KeyedQueue()
-  /** The DIDs in the newest snapshot of the account's records, by local user. */
-  readonly #seenInCollection = new Map<string, ReadonlySet<string>>()
+  /** When the account's records were written, in the newest snapshot, by local user and DID (µs). */
+  readonly #seenInCollection = new Map<string, ReadonlyMap<string, number>>()
   #writer: ContactsWriter | null = null
 
   constructor(private readonly db: ContactsDatabase = pageDatabase) {
@@ -183,32 +181,55 @@ export class ContactsService {
 
   /** Adds a row unless the book has one with its DID. In that case, that row takes `gaps`. */
   #addOnce(contact: Contact, gaps: (known: Contact) => Partial<Contact>) {
-    return this.db.transaction('rw', this.db.contacts, async () => {
-      const known = await this.#stored(contact.localUserId, contact.avatarDid)
+    const { localUserId, avatarDid } = contact
+    const { contacts, localUsers } = this.db
+    return this.db.transaction('rw', contacts, localUsers, async () => {
+      const known = await this.#stored(localUserId, avatarDid)
       if (!known) {
-        await this.db.contacts.add(contact)
+        await contacts.add(contact)
+        await this.#noteChange(localUserId, avatarDid)
         return { contact, isNew: true, isChanged: true }
       }
       const changes = gaps(known)
       const isChanged = Object.keys(changes).length > 0
-      if (isChanged) await this.db.contacts.update(known.id, changes)
+      if (isChanged) {
+        await contacts.update(known.id, changes)
+        await this.#noteChange(localUserId, avatarDid)
+      }
       return { contact: { ...known, ...changes }, isNew: false, isChanged }
     })
   }
 
   async updateContact(localUserId: string, did: string, details: ContactDetails): Promise<void> {
     const { nickname, note, group } = details
-    const contact = await this.#change(localUserId, did, () => ({
-      ...(nickname !== undefined && { nickname: nickname.trim() || undefined }),
-      ...(note !== undefined && { note: note.trim() || undefined }),
-      ...(group && { group }),
-    }))
+    const { contacts, localUsers } = this.db
+    const contact = await this.db.transaction('rw', contacts, localUsers, async () => {
+      const changed = await this.#change(localUserId, did, () => ({
+        ...(nickname !== undefined && { nickname: nickname.trim() || undefined }),
+        ...(note !== undefined && { note: note.trim() || undefined }),
+        ...(group && { group }),
+      }))
+      if (changed) await this.#noteChange(localUserId, did)
+      return changed
+    })
     if (contact) this.announce(contact)
   }
 
   async removeFromContacts(localUserId: string, did: string): Promise<void> {
-    const removed = await this.db.contacts.where({ localUserId, avatarDid: did }).delete()
+    const { contacts, localUsers } = this.db
+    const removed = await this.db.transaction('rw', contacts, localUsers, async () => {
+      const count = await contacts.where({ localUserId, avatarDid: did }).delete()
+      if (count) await this.#noteChange(localUserId, did)
+      return count
+    })
     if (removed) this.forget(did)
+  }
+
+  /** Keeps a change that the writer may not be able to publish before the page closes. */
+  #noteChange(localUserId: string, did: string): Promise<void> {
+    // The record may come from a device whose clock is ahead of ours.
+    const afterRecord = (this.#seenInCollection.get(localUserId)?.get(did) ?? 0) + 1
+    return noteContactChange(this.db, localUserId, did, Math.max(nowMicroseconds(), afterRecord))
   }
 
   // Changes that only this device keeps
@@ -301,15 +322,30 @@ export class ContactsService {
     records: readonly ContactRecord[],
     removedDids: ReadonlyMap<string, number>,
   ): Promise<void> {
-    const dids = new Set(records.map(({ did }) => did))
+    const listed = new Map(records.map(({ did, writtenAt = 0 }) => [did, writtenAt]))
+    const recordedAt = new Map([...removedDids, ...listed])
+    const unpublished = await unpublishedContactChanges(this.db, localUserId, recordedAt)
     // A contact that was never listed has not been published yet. One that was listed before and is
     // missing now was removed on another device.
-    const seen = this.#seenInCollection.get(localUserId) ?? NO_DIDS
+    const seen = this.#seenInCollection.get(localUserId)
     const isGone = ({ avatarDid: did, addedAt }: Contact) =>
-      !dids.has(did) && (seen.has(did) || (removedDids.get(did) ?? 0) > Number(addedAt) * 1000)
-    await applyRemoteContacts(this.db, localUserId, records, isGone)
-    this.#seenInCollection.set(localUserId, dids)
-    await this.#publishMissing(localUserId, dids)
+      !listed.has(did) &&
+      !unpublished.has(did) &&
+      (seen?.has(did) || (removedDids.get(did) ?? 0) > Number(addedAt) * 1000)
+    const news = records.filter(({ did }) => !unpublished.has(did))
+    await applyRemoteContacts(this.db, localUserId, news, isGone)
+    this.#seenInCollection.set(localUserId, listed)
+    // Later changes are with the writer already.
+    if (!seen) await this.#publishAgain(localUserId, unpublished)
+    await this.#publishMissing(localUserId, new Set([...listed.keys(), ...unpublished.keys()]))
+  }
+
+  /** Publishes the changes that an earlier page could not publish, with the times of the changes. */
+  async #publishAgain(localUserId: string, changes: ReadonlyMap<string, number>): Promise<void> {
+    for (const [did, at] of changes) {
+      const contact = await this.#stored(localUserId, did)
+      this.#writer?.(did, contact ? contactRecordOf(contact) : null, at)
+    }
   }
 
   /** Publishes, once for each local user, the contacts that the account's records lack. */

@@ -79,6 +79,12 @@ export interface FolderSource {
   removedIds: ReadonlyMap<string, number>
 }
 
+/**
+ * Writes a contact's record for the account's other devices, or removes it. `setAt` is the time of the
+ * change (µs), if that was earlier.
+ */
+export type ContactsWriter = (did: string, contact: ContactRecord | null, setAt?: number) => void
+
 /** Connects `PersonalState` to the owners of the state that it shares. */
 export interface PersonalStateHooks {
   facade: PersonalFacade
@@ -107,7 +113,7 @@ export interface PersonalStateHooks {
   /** Calls the listener when the file's description or more of its content arrives. */
   onFileChanged?(fileId: string, listener: () => void): Stop
 
-  setContactsWriter?(writer: ((did: string, contact: ContactRecord | null) => void) | null): void
+  setContactsWriter?(writer: ContactsWriter | null): void
   /** `removedDids` maps each removed contact's DID to the time of the removal (µs). */
   applyRemoteContacts?(
     contacts: ContactRecord[],

@@ -3,7 +3,7 @@ import { SharedRuns } from '@/base/shared-runs'
 import type { HotKeyEntry } from '@/keys/ports'
 import { canonicalJson } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
-import type { PersonalProfile, PersonalStateHooks, PositionKind } from './hooks'
+import type { ContactsWriter, PersonalProfile, PersonalStateHooks, PositionKind } from './hooks'
 import { PersonalWriter, type WaitingWrite } from './personal-writer'
 import { parseReadingSpot } from './reading-spots'
 import type { PersonalPointer, PersonalValue, StorageTarget } from './record-store'
@@ -114,9 +114,10 @@ export class PersonalState {
     if (id) this.#write('folders', records.folderRecordKey(id), body)
   }
 
-  #publishContact = (did: string, contact: records.ContactRecord | null): void => {
+  #publishContact: ContactsWriter = (did, contact, setAt) => {
     const body = contact ? () => records.contactRecordBody(contact) : undefined
-    if (did) this.#write('contacts', records.contactRecordKey(did), body)
+    const write = { name: 'contacts', key: records.contactRecordKey(did), body } as const
+    if (did) this.#writer.write({ ...write, origin: 'user', ...(setAt && { setAt }) })
   }
 
   async #publishPools(): Promise<void> {
@@ -206,7 +207,10 @@ export class PersonalState {
       },
       contacts: async (values) =>
         hooks.applyRemoteContacts?.(
-          values.flatMap(({ key, state }) => records.parseContactRecord(key, state) ?? []),
+          values.flatMap(({ key, state, ts: writtenAt }) => {
+            const record = records.parseContactRecord(key, state)
+            return record ? { ...record, writtenAt } : []
+          }),
           await this.#removedIds(target, 'contacts', records.parseContactKey),
         ),
       folders: (values) => this.#applyFolders(target, isCaughtUp, values),

@@ -25,6 +25,8 @@ export interface ContactRecord {
   hotPublicKey?: string
   group?: (typeof CONTACT_GROUPS)[number]
   note?: string
+  /** When the account received the record (µs). */
+  writtenAt?: number
 }
 
 export const contactRecordKey = (did: string): string => `contact:${did}`
