@@ -47,7 +47,10 @@ async function receiveBurst(): Promise<number> {
   })
   const start = performance.now()
   for (const frame of frames) stage.relay.client('guest').send(frame)
-  await Promise.all([untilRendered(page, ids.at(-1)!), untilStored(page, ids)])
+  await untilStored(page, ids)
+  // The timeline stays at the first new message of a burst.
+  await page.getByTestId('back-to-latest').click()
+  await untilRendered(page, ids.at(-1)!)
   const taken = performance.now() - start
   // The browser reports only tasks of 50 ms or more.
   blocks.push(Math.max(0, ...(await tasks.jsonValue())))
