@@ -190,6 +190,22 @@ describe('membership events dated in the future', () => {
   })
 })
 
+it('replaces a hot key that a device with a fast clock has announced', async () => {
+  const { chat, anna, boris, mallory } = await chatWithHostile()
+  const { client } = mallory
+  const announcement = { ...(await joinOf(client, 'mallory')), o: 2 * HOUR }
+  const fast = await mallory.seal(announcement, { ts: nowMicroseconds() + 2 * HOUR })
+  for (const each of [anna, boris, client]) await inject(each, fast)
+  const earlier = (await seatOf(anna, mallory.did))!.hotPublicKey
+  await client.rotateHotKey()
+  const hotPublicKey = await client.service.keys.hotKeys.publicKey(client.avatar.id)
+  expect(hotPublicKey).not.toBe(earlier)
+  for (const each of [client, anna, boris])
+    await until(async () => expect(await seatOf(each, mallory.did)).toMatchObject({ hotPublicKey }))
+  await client.say(chat, 'Still me')
+  await until(async () => expect(await texts(anna, chat)).toEqual(['Still me']))
+})
+
 it('removes a member everywhere although the remover dates it before her join', async () => {
   const { chat, anna, boris, mallory } = await chatWithHostile()
   // An offset that is too large makes Anna's events as early as a slow clock would.

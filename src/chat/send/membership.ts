@@ -32,8 +32,25 @@ export function datedAfter(
   earlier: Date | undefined,
 ): MessageView {
   const lag = earlier ? (earlier.getTime() + 1) * 1000 - orderKeyOf(act) : 0
+  return lag > 0 ? postponed(context, act, lag) : act
+}
+
+/**
+ * Like `datedAfter`, but on our own clock, on which `earlier` may come from another of our devices.
+ * The event keeps its place on the relays' clock.
+ */
+export function signedAfter(
+  context: EventIdContext,
+  act: MessageView,
+  earlier: Date | undefined,
+): MessageView {
+  const lag = earlier ? (earlier.getTime() + 1) * 1000 - act.ts : 0
   if (lag <= 0) return act
-  const ts = act.ts + lag
+  return { ...postponed(context, act, lag), clockOffset: (act.clockOffset ?? 0) + lag }
+}
+
+function postponed(context: EventIdContext, act: MessageView, by: number): MessageView {
+  const ts = act.ts + by
   const id = newEventId(context, { chatId: act.chatId, sender: act.senderAvatarId, ts })
   return { ...act, id, ts, createdAt: microsToDate(ts) }
 }

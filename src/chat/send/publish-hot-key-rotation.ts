@@ -1,8 +1,9 @@
 import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { membershipSources } from '../membership/membership-sources'
 import { requireSender } from './sender'
-import { newSystemMessage, publishMembershipEvent } from './membership'
+import { newSystemMessage, publishMembershipEvent, signedAfter } from './membership'
 
 export interface HotKeyRotation {
   previousHotPublicKey: string
@@ -53,7 +54,8 @@ async function tryPublishRotation(
   { did, name }: AvatarRow,
   rotation: HotKeyRotation,
 ): Promise<string | undefined> {
-  const announcement = newSystemMessage(context, chatId, did, {
+  const seat = await membershipSources(context.db).storage.findIntroductionByDid(chatId, did)
+  const change = newSystemMessage(context, chatId, did, {
     type: 'key_rotation',
     content: `${name} rotated their encryption keys`,
     technicalData: {
@@ -64,6 +66,8 @@ async function tryPublishRotation(
       timestamp: new Date().toISOString(),
     },
   })
+  // The members keep the key that was announced last, perhaps by a device whose clock is ahead of ours.
+  const announcement = signedAfter(context, change, seat?.hotKeyAt)
   try {
     const { accepted, retryable, reason } = await publishMembershipEvent(context, announcement)
     return accepted || retryable ? undefined : (reason ?? 'отказ без причины')
