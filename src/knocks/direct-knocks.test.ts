@@ -52,6 +52,15 @@ async function offer(
   }
 }
 
+it('still has the card of a member who has changed their hot key', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  await boris.rotateHotKey()
+  const hotPublicKey = await boris.service.keys.hotKeys.publicKey(boris.avatar.id)
+  await until(async () =>
+    expect(await cardOfMember(anna.db, common, boris.did)).toMatchObject({ hotPublicKey }),
+  )
+})
+
 it('offers a direct chat with a long note, and brings the peer into it', async () => {
   const relay = await testRelay()
   relay.set({ difficulty: 4 })

@@ -146,6 +146,8 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
     hotPublicKey: newHotPublicKey,
     hotKeyAt: createdAt,
     coldPublicKey,
+    // A seat without a proof belongs to somebody who has not joined yet.
+    didProofSignature: seat.didProofSignature && signature,
     hotKeyBound: bound || undefined,
   })
   await storage.updateIntroduction(seat.id, patch)

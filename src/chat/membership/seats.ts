@@ -87,11 +87,11 @@ export interface FoldedEntry {
 export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOptions): FoldedEntry {
   const returning = !seat.isActive && reopens(seat, entry)
   const stale = !seat.isActive && !returning
-  const { coldPublicKey, didProofSignature, mailboxPublicKey, inviterDid, mutedUntil } = entry
+  const { coldPublicKey, mailboxPublicKey, inviterDid, mutedUntil } = entry
   // A former member can backdate a join at will, to show her messages under another name.
   const isFrozen = stale && seat.avatarName && seat.hotPublicKey
   const known: SeatPatch = {
-    ...omitNullish({ coldPublicKey, didProofSignature, mailboxPublicKey }),
+    ...omitNullish({ coldPublicKey, mailboxPublicKey }),
     ...(!isFrozen && foldProfile(seat, entry)),
     ...foldHotKey(seat, entry),
     ...foldRoles(seat, entry, returning, options),
@@ -156,13 +156,16 @@ export const nonEmptyOr = <Item>(list: Item[] | undefined, otherwise: Item[]): I
   list?.length ? list : otherwise
 
 function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
-  const { hotPublicKey, bound, hotKeyAt: at = entry.at } = entry
+  const { hotPublicKey, bound, hotKeyAt: at = entry.at, didProofSignature } = entry
   if (!hotPublicKey) return {}
   const takes =
     Boolean(bound) === Boolean(seat.hotKeyBound)
       ? at >= (seat.hotKeyAt ?? seat.introducedAt)
       : bound
-  return takes ? { hotPublicKey, hotKeyAt: at, ...(bound && { hotKeyBound: true }) } : {}
+  // The proof covers the key, so the two change together.
+  const proof = omitNullish({ didProofSignature })
+  if (!takes) return seat.didProofSignature ? {} : proof
+  return { hotPublicKey, hotKeyAt: at, ...proof, ...(bound && { hotKeyBound: true }) }
 }
 
 /**
