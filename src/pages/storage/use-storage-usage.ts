@@ -44,9 +44,13 @@ export function useStorageUsage() {
   }
 
   async function clearAll(): Promise<void> {
+    const { onlyHere } = space.view ?? {}
     const isAgreed = await confirmDialog.confirmDestructive(
       t('storage.clear_all_title'),
-      t('storage.clear_all_message'),
+      [
+        t('storage.clear_all_message'),
+        ...(onlyHere ? [t('space.ask.only_here', { size: formatBytes(onlyHere) })] : []),
+      ].join(' '),
       t('storage.clear_btn'),
     )
     if (isAgreed) await whileBusy(() => clearMedia({ all: true }))
