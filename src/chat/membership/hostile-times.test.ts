@@ -149,6 +149,34 @@ describe('membership events dated in the future', () => {
     if (o) expect(await texts(boris, chat)).toEqual(['Hello'])
   })
 
+  it('do not keep out a member who is removed and then invited again', async () => {
+    const scene = await chatWithHostile()
+    const { chat, anna, boris, mallory } = scene
+    const friend = await friendOf(scene)
+    const ts = nowMicroseconds() + 5 * MINUTE
+    const events = [
+      await mallory.seal(build.buildInviteEnvelope(mallory.did, friend.did), { ts }),
+      await friend.seal(await joinOf(friend.client, 'friend'), { ts }),
+    ]
+    for (const each of [anna, boris]) await inject(each, ...events)
+    await anna.service.removeParticipant(chat, friend.did)
+    for (const each of [anna, boris])
+      await until(async () => expect(await dids(each, chat)).not.toContain(friend.did))
+    await anna.service.announceInvitee(chat, { inviteeDid: friend.did })
+    for (const each of [anna, boris])
+      await until(async () => expect(await dids(each, chat)).toContain(friend.did))
+  })
+
+  it('do not keep out a member who has left and comes back', async () => {
+    const { chat, anna, mallory } = await chatWithHostile()
+    const ts = nowMicroseconds() + 5 * MINUTE
+    const leave = await mallory.seal(build.buildLeaveEnvelope(mallory.did), { ts })
+    for (const each of [anna, mallory.client]) await inject(each, leave)
+    expect(await dids(anna, chat)).not.toContain(mallory.did)
+    await anna.admit(mallory.client, chat)
+    await until(async () => expect(await dids(anna, chat)).toContain(mallory.did))
+  })
+
   it('do not let a removed member keep writing by dating her join after the removal', async () => {
     const scene = await chatWithHostile()
     const { chat, anna, mallory } = scene

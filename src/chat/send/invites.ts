@@ -6,7 +6,7 @@ import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { findSpeaker, getSigningKeys } from './sender'
-import { newSystemMessage, publishMembershipEvent } from './membership'
+import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
 export interface Invitee {
   inviteeDid: string
@@ -42,7 +42,10 @@ export async function announceInvitee(
       }),
     },
   })
-  const { accepted, reason } = await publishMembershipEvent(context, invite)
+  // Their exit may come from a device whose clock is ahead of ours.
+  const exit = (await context.db.getIntroductionByDid(chatId, inviteeDid))?.leftAt
+  const dated = datedAfter(context, invite, exit)
+  const { accepted, reason } = await publishMembershipEvent(context, dated)
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
 }
 

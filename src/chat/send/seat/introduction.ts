@@ -206,8 +206,9 @@ async function buildJoinMessage(
     content: `${name} joined the chat`,
     technicalData: { ...introduction, signature },
   })
-  // The later profile wins, and the last one may come from a device whose clock is ahead of ours.
-  return datedAfter(context, message, seat?.profileAt)
+  // The last profile, or the exit before a return, may come from a device whose clock is ahead of ours.
+  const last = seat ?? (await context.db.getIntroductionByDid(chatId, did))
+  return datedAfter(context, datedAfter(context, message, last?.profileAt), last?.leftAt)
 }
 
 /**
