@@ -2,8 +2,10 @@ import { KeyedQueue } from '@/base/keyed-queue'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { publishAvatarImage } from '@/collections/personal/change-queues'
 import { isLanguageTag } from '@/protocol/codes'
+import { microsToDate } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { AvatarRow } from '@/storage/schema'
 import { currentIdentity } from './current-user'
 import { replaceIdentity } from './identities'
@@ -55,7 +57,8 @@ export async function storeProfile(
 
 export function languageChange(language: string): ProfileChanges {
   if (!isLanguageTag(language)) throw new Error('Not a BCP 47 language tag')
-  return { language, languageAt: new Date() }
+  // The last choice wins among the account's devices, whose own clocks may differ.
+  return { language, languageAt: microsToDate(orderKeyNow()) }
 }
 
 /** One round at a time, so that a slow announcement cannot overtake and undo a later one. */

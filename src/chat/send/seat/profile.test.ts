@@ -1,6 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { reissueLanguageJoins, seatLanguagePlan } from '@/account/languages'
-import { adoptAvatarImage, languageChange, updateAvatar } from '@/account/profile-changes'
+import { languageIsNewer, reissueLanguageJoins, seatLanguagePlan } from '@/account/languages'
+import {
+  adoptAvatarImage,
+  languageChange,
+  type ProfileChanges,
+  updateAvatar,
+} from '@/account/profile-changes'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { twoMembers } from '@test/support/files/file-members'
 import { makeIdentity } from '@test/support/identity'
@@ -103,6 +109,18 @@ it('prefers any announced language to a default, and the greater tag at equal ti
     adopt: { language: 'en', languageAt },
     behind: ['de'],
   })
+})
+
+it('prefers a later choice of language to one from a device with a fast clock', () => {
+  const [fast, hour] = [Date.now(), 3_600_000]
+  const [sent, received] = [fast * 1000, (fast - hour) * 1000]
+  clockOffsets.noteRelaySample({ t1: sent, t2: received, t3: received, t4: sent })
+  const earlier = languageChange('ru') as Required<ProfileChanges>
+  clockOffsets.reset()
+  vi.useFakeTimers({ now: fast - hour + 1000, toFake: ['Date'] })
+  const later = languageChange('de') as Required<ProfileChanges>
+  vi.useRealTimers()
+  expect(languageIsNewer(later, earlier)).toBe(true)
 })
 
 it('adopts a picture from another device unless the own one is newer', async () => {
