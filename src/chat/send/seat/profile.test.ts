@@ -114,6 +114,7 @@ it('prefers any announced language to a default, and the greater tag at equal ti
 it('prefers a later choice of language to one from a device with a fast clock', () => {
   const [fast, hour] = [Date.now(), 3_600_000]
   const [sent, received] = [fast * 1000, (fast - hour) * 1000]
+  clockOffsets.reset()
   clockOffsets.noteRelaySample({ t1: sent, t2: received, t3: received, t4: sent })
   const earlier = languageChange('ru') as Required<ProfileChanges>
   clockOffsets.reset()
