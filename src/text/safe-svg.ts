@@ -17,7 +17,7 @@ export function rebuildSvg(source: string): string | undefined {
   if (document.getElementsByTagName('parsererror').length) return undefined
   if (document.getElementsByTagName('*').length > MAX_ELEMENTS) return undefined
 
-  const picture = new Picture()
+  const picture = new Picture(readClasses(document))
   const tree = picture.read(root, { depth: 1, isResource: false, dashes: undefined })
   if (!tree) return undefined
   const { elements, layers, chars } = picture.weigh(tree)
@@ -92,13 +92,15 @@ class Picture {
   private readonly weights = new Map<Drawn, Weight>()
   private dashes = 0
 
+  constructor(private readonly classes: ReadonlyMap<string, Declarations>) {}
+
   /** Copies what is allowed of an element. Returns undefined for one that is left out. */
   read(element: Element, inherited: Inherited): Drawn | undefined {
     const name = element.localName
     if (element.namespaceURI !== SVG_NAMESPACE || !ELEMENTS.has(name)) return undefined
     if (inherited.depth > MAX_DEPTH) return undefined
 
-    const given = readAttributes(element)
+    const given = readAttributes(element, this.classes)
     const isResource = inherited.isResource || RESOURCES.includes(name)
     const dashes = given.get('stroke-dasharray') ?? inherited.dashes
     const drawn: Drawn = { name, attributes: new Map(), children: [] }
@@ -180,19 +182,48 @@ class Picture {
   }
 }
 
-/** Returns an element's attributes, with the declarations of its `style` laid over them. */
-function readAttributes(element: Element): Map<string, string> {
+type Declarations = Map<string, string>
+
+/** Reads the rules for single classes, which drawing programs write in place of attributes. */
+function readClasses(document: Document): Map<string, Declarations> {
+  const classes = new Map<string, Declarations>()
+  for (const { textContent } of document.getElementsByTagName('style'))
+    for (const rule of (textContent ?? '').split('}')) {
+      const [selectors = '', declarations = ''] = rule.split('{')
+      const style = readStyle(declarations)
+      for (const selector of selectors.split(',')) {
+        const name = /^\s*\.([\w-]+)\s*$/.exec(selector)?.[1]
+        if (name) classes.set(name, new Map([...(classes.get(name) ?? []), ...style]))
+      }
+    }
+  return classes
+}
+
+/** Returns an element's attributes, with the declarations of its classes and `style` laid over them. */
+function readAttributes(
+  element: Element,
+  classes: ReadonlyMap<string, Declarations>,
+): Map<string, string> {
   const attributes = new Map<string, string>()
   for (const { localName, prefix, value } of element.attributes) {
     if (!prefix || prefix === 'xlink') attributes.set(localName, value.trim())
   }
-  for (const declaration of (attributes.get('style') ?? '').split(';')) {
-    const colon = declaration.indexOf(':')
-    if (colon < 0) continue
-    const value = declaration.slice(colon + 1).replace(/!important\s*$/, '')
-    attributes.set(declaration.slice(0, colon).trim().toLowerCase(), value.trim())
-  }
+  const ofClasses = Array.from(element.classList, (name) => classes.get(name) ?? [])
+  for (const style of [...ofClasses, readStyle(attributes.get('style') ?? '')])
+    for (const [key, value] of style) attributes.set(key, value)
   return attributes
+}
+
+/** Reads CSS declarations, and keeps those that stand for an attribute. */
+function readStyle(text: string): Declarations {
+  const declarations: Declarations = new Map()
+  for (const declaration of text.split(';')) {
+    const colon = declaration.indexOf(':')
+    const name = declaration.slice(0, Math.max(0, colon)).trim().toLowerCase()
+    const value = declaration.slice(colon + 1).replace(/!important\s*$/, '')
+    if (ATTRIBUTES.has(name) || name === 'stroke-dasharray') declarations.set(name, value.trim())
+  }
+  return declarations
 }
 
 const hasUse = ({ name, children }: Drawn): boolean =>

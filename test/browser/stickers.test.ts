@@ -17,6 +17,8 @@ it('keeps shapes, text, gradients, clip paths and masks', () => {
   expect(
     rebuilt('<path d="M0 0h9" style="fill: #f00; stroke:currentColor; filter:url(#f)"/>'),
   ).toBe('<path d="M0 0h9" fill="#f00" stroke="currentColor"></path>')
+  const styled = '<style>.a, .b{fill:red} .b{stroke:#00f;filter:url(#f)}</style><rect class="b"/>'
+  expect(rebuilt(styled)).toBe('<rect fill="red" stroke="#00f"></rect>')
   const withHeader = `<?xml version="1.0"?><!DOCTYPE svg PUBLIC "a" "b">${svg('<rect width="9"/>')}`
   expect(rebuildSvg(withHeader)).toContain('<rect width="9">')
 })
