@@ -1,3 +1,4 @@
+import { awaitsHotKey } from '@/keys/identity/hot-key-pending'
 import { buildReactionEnvelope, buildReactionRemoveEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
@@ -14,8 +15,8 @@ export interface ReactionDeps {
   promiseVerdict?(chatId: string): Promise<PromiseVerdict>
   canSendReaction?(chatId: string, did: string): Promise<ReactionRight>
   /**
-   * Subscribes to seat changes. The listener gets the chat's id, or undefined if any chat may have
-   * changed.
+   * Subscribes to changes of seats and of the keys to sign with. The listener gets the chat's id, or
+   * undefined if any chat may have changed.
    */
   onSeatChanged?(listener: (chatId?: string) => void): () => void
 }
@@ -32,7 +33,10 @@ interface ReactionChange {
   remove: boolean
 }
 
-/** A reaction change that is already displayed, but not sent until the sender's seat is known. */
+/**
+ * A reaction change that is already displayed, but not sent until the sender's seat is known and its
+ * key available.
+ */
 interface PendingReactionOp extends ReactionChange {
   did: string
 }
@@ -127,7 +131,8 @@ export class ReactionService {
     try {
       await this.#dependencies?.sendEnvelope(build(did, messageId, emoji), chatId)
     } catch (error) {
-      console.error(`[ReactionService] ${failure}`, error)
+      if (awaitsHotKey(error)) this.#wait({ ...change, did })
+      else console.error(`[ReactionService] ${failure}`, error)
     }
   }
 

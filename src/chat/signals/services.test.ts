@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { SeatRow } from '@/storage/schema'
@@ -93,6 +94,18 @@ test('rejects a reaction that the chat or the seat does not allow, and shows not
   await expect(service.addReaction(CHAT, 'm', '👍')).rejects.toThrow('Отметка не поставлена: нет')
   await expect(service.removeReaction(CHAT, 'm', '👍')).rejects.toThrow('Отметка не снята: нет')
   expect([shown(), now.sent]).toEqual([[], []])
+})
+
+test('sends a reaction later if the key to sign it with has yet to arrive', async () => {
+  const { now, service, seatsChanged, shown } = reactions()
+  now.failure = new HotKeyPendingError(CHAT)
+  await service.addReaction(CHAT, 'm', '👍')
+  await service.addReaction(CHAT, 'm', '🍵')
+  await service.removeReaction(CHAT, 'm', '🍵')
+  now.failure = undefined
+  seatsChanged()
+  await vi.waitFor(() => expect(now.sent).toEqual([{ T: 'RC', S: ME, t: 'm', em: '👍' }]))
+  expect(shown()).toEqual(['👍1'])
 })
 
 test('holds a reaction while our seat is unknown, then sends or reverts it', async () => {

@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import { sealAnchor } from '@/keys/sealed/sealed-keys'
 import { adoptDeviceId } from '@/relay/device-id'
@@ -60,7 +61,7 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
  * on each send.
  */
 function startSignals(context: ChatContext, ownDid: string): void {
-  const { state, permissions, reactionService, readReceiptService } = context
+  const { keys, state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
   const getCurrentDid = () =>
     context.avatarDidCache.get(context.currentAvatarId) || context.currentAvatarId
@@ -81,7 +82,12 @@ function startSignals(context: ChatContext, ownDid: string): void {
         const { allowed, seatKnown } = await permissions.canSendReaction(chatId, did)
         return { allowed, seatKnown: seatKnown !== false }
       },
-      onSeatChanged: (listener) => membershipCache.onChanged(listener),
+      onSeatChanged: (listener) =>
+        combineStops(
+          membershipCache.onChanged(listener),
+          keys.hotKeyPending.onChanged(() => listener()),
+          keys.keyStore.onOpened(() => listener()),
+        ),
     })
   if (!readReceiptService.isInitialized())
     readReceiptService.init({

@@ -14,12 +14,15 @@ export class HotKeyPendingError extends Error {
 }
 
 /**
- * Logs why something was not sent. It is no error to wait for a hot key: a new device must first read
- * which one the chat expects, and any device until the user has entered the keys' password.
+ * Whether something was not sent for want of a hot key that may yet come: a new device must first read
+ * which one the chat expects, and any device must wait until the user has entered the keys' password.
  */
+export const awaitsHotKey = (error: unknown): error is HotKeyPendingError | HotKeyLockedError =>
+  error instanceof HotKeyPendingError || error instanceof HotKeyLockedError
+
+/** Logs why something was not sent. It is no error to wait for a hot key. */
 export function logSendFailure(label: string, error: unknown): void {
-  if (error instanceof HotKeyPendingError || error instanceof HotKeyLockedError)
-    console.log(label, error.message)
+  if (awaitsHotKey(error)) console.log(label, error.message)
   else console.error(label, error)
 }
 
