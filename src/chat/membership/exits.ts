@@ -116,7 +116,7 @@ function warnOfStale(what: string, seat: Seat, { at, bound }: SeatExit): void {
  * be arriving.
  */
 export const handleKeyRotation: MembershipHandler = async (context, message) => {
-  const { storage, callbacks } = context
+  const { facts, storage, callbacks } = context
   const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
   const { newHotPublicKey, coldPublicKey, coldKeyProof: signature, bound } = data
   if (!newHotPublicKey) {
@@ -135,7 +135,10 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
     )
     return refuse('did_proof_invalid')
   }
-  if (hotKeyAt && createdAt <= hotKeyAt) {
+  // A device that had not heard of the change may have announced the replaced key again since.
+  const isLatest =
+    !hotKeyAt || createdAt > hotKeyAt || (await facts.isReplaced(chatId, did, seat.hotPublicKey))
+  if (!isLatest) {
     console.log(`[MembershipEngine] KEY_ROTATION for ${did} in ${chatId} superseded by a later one`)
     // If the later one is ours, it must be signed with this key.
     callbacks.onSeatKeyChanged?.(chatId, did)

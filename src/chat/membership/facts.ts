@@ -4,7 +4,12 @@ import {
   type KeyRegistry,
   REGISTRY_KEYS_PER_DID_LIMIT,
 } from '@/protocol/trust/chat-facts'
-import { isChatMetadataEnvelope, isGenesisEnvelope, isJoinEnvelope } from '@/protocol/codes'
+import {
+  isChatMetadataEnvelope,
+  isGenesisEnvelope,
+  isJoinEnvelope,
+  isKeyRotationEnvelope,
+} from '@/protocol/codes'
 import { chatBindingHolds } from '@/protocol/events/envelope'
 import {
   confirmGenesisCreator,
@@ -68,6 +73,11 @@ export class ChatFacts {
     return keysHeldBy(await this.registry(chatId), did)
   }
 
+  /** Whether the holder of the hot key has announced another one in its place. */
+  async isReplaced(chatId: string, did: string, hotPublicKey: string): Promise<boolean> {
+    return (await this.registry(chatId)).replaced.get(did)?.has(hotPublicKey) ?? false
+  }
+
   /**
    * Returns the genesis as a JSON string, once a join or class declaration by the creator proves
    * the key that signed it. The result is not cached if `extra` keys were given.
@@ -124,6 +134,7 @@ const emptyRegistry = (): KeyRegistry => ({
   genesis: [],
   owned: new Map(),
   possessed: new Map(),
+  replaced: new Map(),
 })
 
 const keysHeldBy = ({ owned, possessed }: KeyRegistry, did: string): string[] =>
@@ -147,6 +158,8 @@ interface Proof {
   owned: ProvenKey[]
   /** The key that signed the event itself. */
   possessed?: string | undefined
+  /** The key that signed its own replacement. */
+  replaced?: string | undefined
   genesis?: ProtocolEvent | undefined
 }
 
@@ -159,15 +172,20 @@ async function readProof(chatId: string, event: ProtocolEvent): Promise<Proof | 
   }
   if (!chatBindingHolds(event, chatId)) return undefined
 
-  const { S: did, pk } = event
+  const { S: did, pk, opk, npk } = event
   const signsItself = isJoinEnvelope(event) || isChatMetadataEnvelope(event)
-  const [owned, isPossessed] = await Promise.all([
+  const [owned, possessed, replaced] = await Promise.all([
     extractProvenKeys(event),
-    signsItself && isNonEmptyString(pk) && isNonEmptyString(event.sig)
-      ? envelopeSigner.verify(event, pk).then(({ valid }) => valid)
-      : false,
+    signsItself ? signerOf(event, pk) : undefined,
+    isKeyRotationEnvelope(event) && opk !== npk ? signerOf(event, opk) : undefined,
   ])
-  return { did, owned, ...(isPossessed && isNonEmptyString(pk) && { possessed: pk }) }
+  return { did, owned, possessed, replaced: owned.length ? replaced : undefined }
+}
+
+/** Returns the key if the event is signed with it. */
+async function signerOf(event: ProtocolEvent, key: unknown): Promise<string | undefined> {
+  if (!isNonEmptyString(key) || !isNonEmptyString(event.sig)) return undefined
+  return (await envelopeSigner.verify(event, key)).valid ? key : undefined
 }
 
 async function refusalOfGenesis(
@@ -182,10 +200,12 @@ async function refusalOfGenesis(
 }
 
 function enter(chatId: string, registry: KeyRegistry, proof: Proof): void {
-  const { did, owned, possessed, genesis } = proof
+  const { did, owned, possessed, replaced, genesis } = proof
   if (genesis) registry.genesis.push(genesis)
   if (possessed !== undefined)
     registry.possessed.set(did, (registry.possessed.get(did) ?? new Set()).add(possessed))
+  if (replaced !== undefined)
+    registry.replaced.set(did, (registry.replaced.get(did) ?? new Set()).add(replaced))
   if (!owned.length) return
 
   const keys = registry.owned.get(did) ?? new Map<string, string>()

@@ -9,7 +9,9 @@ import {
 } from '@test/support/chat/hostile'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
+import { opaqueId } from '@/protocol/encoding'
 import * as build from '@/protocol/events/builders'
+import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
 import { clockOffsets } from '@/storage/messages/relay-clock'
@@ -234,6 +236,29 @@ it('replaces a hot key that a device with a fast clock has announced', async () 
   await until(async () => expect(await texts(anna, chat)).toEqual(['Still me']))
 })
 
+it('does not let a hot key come back after its holder has replaced it', async () => {
+  const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+  const { client } = mallory
+  const { hotKeys } = client.service.keys
+  const stolen = hotKeys.forPublicKey!((await hotKeys.publicKey(client.avatar.id))!)
+  const join = await joinOf(client, 'mallory')
+  const release = withhold(relay, 'boris')
+  await client.rotateHotKey()
+  const hotPublicKey = await hotKeys.publicKey(client.avatar.id)
+  await until(async () => expect(await seatOf(anna, client.did)).toMatchObject({ hotPublicKey }))
+
+  const [id, ts] = [opaqueId(), nowMicroseconds()]
+  const bound = bindEnvelope(join, { chatId: chat, id, ts })
+  const sig = await stolen.signMetadata(client.avatar.id, bound)
+  const announcement = await mallory.sealUnsigned({ ...bound, sig }, id, ts)
+  const change = (await anna.db.eventsOfTypes(chat, ['K']))[0]!
+  await inject(anna, announcement)
+  await inject(boris, announcement, await loggedEnvelope(anna, change.id))
+  release()
+  for (const each of [anna, boris])
+    expect(await seatOf(each, client.did)).toMatchObject({ hotPublicKey })
+})
+
 it('removes a member everywhere although the remover dates it before her join', async () => {
   const { chat, anna, boris, mallory } = await chatWithHostile()
   // An offset that is too large makes Anna's events as early as a slow clock would.
@@ -255,7 +280,7 @@ it('keeps a message that the remover has seen, although his clock puts it in the
   expect(await texts(anna, chat)).toEqual(['Last word'])
   await until(async () => expect(await dids(boris, chat)).not.toContain(mallory.did))
   await inject(boris, await loggedEnvelope(anna, (await anna.messages(chat))[0]!.id))
-  expect(await texts(boris, chat)).toEqual(['Last word'])
+  await until(async () => expect(await texts(boris, chat)).toEqual(['Last word']))
 })
 
 it('takes back a message that a member placed after her removal by its offset', async () => {

@@ -34,6 +34,7 @@ import {
   foldProfile,
   nonEmptyOr,
   type Seat,
+  type SeatEntry,
   seatTimeOf,
 } from './seats'
 
@@ -232,7 +233,9 @@ export const handleJoin: MembershipHandler = async (context, message) => {
       mutedUntil: data.mutedUntil,
     }),
   }
-  const options = { defaultRole: role, bound: data.bound }
+  const isOtherKey = existing?.hotPublicKey && existing.hotPublicKey !== hotPublicKey
+  const isKeyReplaced = isOtherKey && (await context.facts.isReplaced(chatId, did, hotPublicKey))
+  const options = { defaultRole: role, bound: data.bound, isKeyReplaced: Boolean(isKeyReplaced) }
   const seat = await upsertIntroduction(context, record, existing, options)
   notifySeatUpdated(context, seat)
   console.log(
@@ -370,16 +373,14 @@ function newSeat(message: MessageView, did: string, role: string) {
   }
 }
 
-interface WritingOptions extends SeatEntryOptions {
-  bound?: boolean | undefined
-}
+type WritingOptions = SeatEntryOptions & Pick<SeatEntry, 'bound' | 'isKeyReplaced'>
 
 /** Creates the seat, or merges the record into the existing one. Returns the seat as saved. */
 export async function upsertIntroduction(
   { storage, callbacks }: MembershipContext,
   record: Seat,
   existing: Seat | undefined,
-  { bound, ...options }: WritingOptions,
+  { bound, isKeyReplaced, ...options }: WritingOptions,
 ): Promise<Seat> {
   const at = record.introducedAt
   if (!existing) {
@@ -394,7 +395,7 @@ export async function upsertIntroduction(
     return seat
   }
 
-  const { patch, returning } = foldEntry(existing, { ...record, at, bound }, options)
+  const { patch, returning } = foldEntry(existing, { ...record, at, bound, isKeyReplaced }, options)
   await storage.updateIntroduction(existing.id, patch)
   // Safe: the patch never clears a required field.
   const seat = omitNullish({ ...existing, ...patch }) as Seat

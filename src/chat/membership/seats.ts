@@ -39,6 +39,8 @@ export interface SeatEntry extends Pick<
   at: Date
   /** When the hot key was announced, on its owner's clock. Defaults to `at`. */
   hotKeyAt?: Date | undefined
+  /** Whether the member has replaced the hot key since. */
+  isKeyReplaced?: boolean | undefined
   bound?: boolean | undefined
 }
 
@@ -158,10 +160,12 @@ export const nonEmptyOr = <Item>(list: Item[] | undefined, otherwise: Item[]): I
 function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
   const { hotPublicKey, bound, hotKeyAt: at = entry.at, didProofSignature } = entry
   if (!hotPublicKey) return {}
-  const takes =
+  const isLatest =
     Boolean(bound) === Boolean(seat.hotKeyBound)
       ? at >= (seat.hotKeyAt ?? seat.introducedAt)
       : bound
+  // Whoever has got hold of a replaced key could otherwise bring it back.
+  const takes = isLatest && !(entry.isKeyReplaced && seat.hotPublicKey)
   // The proof covers the key, so the two change together.
   const proof = omitNullish({ didProofSignature })
   if (!takes) return seat.didProofSignature ? {} : proof

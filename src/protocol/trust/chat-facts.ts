@@ -16,6 +16,8 @@ export interface KeyRegistry {
   owned: Map<string, Map<string, string>>
   /** DID → hot keys that have signed an event from that DID. */
   possessed: Map<string, Set<string>>
+  /** DID → hot keys that their holder has replaced by another one. */
+  replaced: Map<string, Set<string>>
 }
 
 /**
