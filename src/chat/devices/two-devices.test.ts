@@ -266,6 +266,27 @@ it('shows the laptop what was encrypted for a hot key that it did not have yet',
   )
 })
 
+it('shows the laptop what was encrypted for a hot key that it had not even heard of', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const { db } = laptop.client
+  const storage = await phone.storageChat()
+  const [releaseChat, releaseStorage] = [chat, storage].map((each) =>
+    relay.rule({ client: 'laptop', chat: each, type: 'envelope' }, 'drop'),
+  )
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  await until(async () => expect(await boris.db.eventsOfTypes(chat, ['K'])).toHaveLength(1))
+  releaseChat!()
+  const id = await boris.say(chat, 'For the new key')
+  await boris.service.reactionService.addReaction(chat, id, '🍵')
+  await until(async () => expect(await db.eventsOfTypes(chat, ['M', 'RC'])).toHaveLength(2))
+  releaseStorage!()
+  relay.client('laptop').cut()
+  await both(async () => {
+    expect(await laptop.client.messages(chat)).toMatchObject([{ text: 'For the new key' }])
+    expect(await db.getReactionsForChat(chat)).toHaveLength(1)
+  })
+})
+
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
 

@@ -1,5 +1,6 @@
 import { perOwner } from '@/base/per-owner'
 import type { AvatarRow } from '@/keys/rows'
+import type { OpenedEnvelope } from '@/keys/envelopes/envelope-batch'
 import type {
   ContentRecipient,
   DecryptedEnvelope,
@@ -14,6 +15,7 @@ import {
   decodePayload,
   isEncodedPayload,
   readEvent,
+  relayTimeOf,
   type SplitEvent,
   readWrappedKeys,
 } from '@/protocol/events/envelope'
@@ -24,6 +26,7 @@ import {
   PUBLIC_ID_SECRET,
 } from '@/protocol/events/event-id'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { acceptOpenChannelEnvelope } from '../membership/channels'
@@ -121,16 +124,29 @@ export async function openSealed(
     for (const [index, at] of places.entries()) opened[at] = again[index]!
   }
 
-  const hasReader = Boolean(reader ?? others.length)
+  const readers = reader ? [reader, ...others] : others
   const idSecrets = [...(await context.keys.chatKeys.getEventIdSecrets(chatId)).values()]
   return opened.map((each, at) => {
     const transport = transports[at]!
     const error = each.error === undefined && findTampering(each.metadata, transport, idSecrets)
     if (error) return { metadata: each.metadata, content: null, contentBlind: false, error }
-    const waits = isUndecrypted(each) && (!hasReader || unread.has(transport.id))
+    const waits =
+      isUndecrypted(each) &&
+      (!readers.length ||
+        unread.has(transport.id) ||
+        (isRecent(each.metadata, transport) && readers.some((own) => isFor(own, transport, each))))
     return waits ? { ...each, contentWaits: true } : each
   })
 }
+
+/**
+ * How long news of a changed hot key may take. Until then, content for us that none of our keys
+ * decrypts may be encrypted for a key that another of our devices has just made.
+ */
+const KEY_NEWS_US = 600_000_000
+
+const isRecent = (metadata: ProtocolEvent, { ts }: TransportEnvelope): boolean =>
+  Math.abs(orderKeyNow() - relayTimeOf(metadata, ts)) < KEY_NEWS_US
 
 /**
  * Wraps an identity as a content recipient. Messages that fail because its key is missing or locked
@@ -164,7 +180,7 @@ async function otherIdentities(
 }
 
 /** Whether the content is encrypted for specific recipients and we could not decrypt it. */
-const isUndecrypted = (opened: DecryptedEnvelope): boolean =>
+const isUndecrypted = (opened: DecryptedEnvelope): opened is OpenedEnvelope =>
   opened.error === undefined && opened.contentBlind && readWrappedKeys(opened.metadata).length > 0
 
 function isFor({ did }: Identity, { id }: TransportEnvelope, opened: DecryptedEnvelope): boolean {
