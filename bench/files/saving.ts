@@ -44,7 +44,8 @@ async function fetchAndSave(size: number): Promise<number> {
   page.setDefaultTimeout(TRANSFER_LIMIT_MS)
   await card.getByText('Downloaded', { exact: true }).waitFor()
   const saving = page.waitForEvent('download')
-  await page.getByTestId('file-save').click()
+  // The viewer opens once the file is here.
+  await page.getByTestId('lightbox-doc-download').click()
   await checkSaved(await saving, size)
   const peak = stopWatching()
   await Promise.all([host.page, page].map((each) => each.context().close()))

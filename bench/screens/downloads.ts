@@ -5,7 +5,7 @@ import { Stage } from '../support/stage'
 const ROWS = 100
 const MEASURED_MS = 10_000
 /** With the delay below, no download of this size ends while it is measured. */
-const FILE_MIB = 32
+const FILE_MIB = 128
 const CHUNK_DELAY_MS = 1000
 
 const stage = await Stage.start({ record: false })
