@@ -324,13 +324,19 @@ function readPage(
   return db.transaction('r', db.rawEvents, async ({ idbtrans }) => {
     const { core } = db.rawEvents
     const [lower, upper] = newestFirst ? [from, after?.key ?? to] : [after?.key ?? from, to]
-    const cursor = await core.openCursor({
-      trans: idbtrans,
-      values: true,
-      reverse: newestFirst,
-      // Type 2 is Dexie's `DBCoreRangeType.Range`, a range with both bounds.
-      query: { index: core.schema.getIndexByKeyPath(index)!, range: { type: 2, lower, upper } },
-    })
+    // Type 2 is Dexie's `DBCoreRangeType.Range`, a range with both bounds.
+    const range = { type: 2, lower, upper }
+    const query = { index: core.schema.getIndexByKeyPath(index)!, range }
+    const request = { trans: idbtrans, values: true, query }
+    if (!after && !newestFirst) {
+      // Several times faster than a cursor, but cannot go backwards or start in the middle of a key.
+      const { result } = await core.query({ ...request, limit: size })
+      const end = result.length === size && (result.at(-1) as RawEventRow)
+      return end
+        ? { rows: result, last: { key: query.index.extractKey!(end), id: end.id } }
+        : { rows: result }
+    }
+    const cursor = await core.openCursor({ ...request, reverse: newestFirst })
     const rows: RawEventRow[] = []
     let last: Place | undefined
     await cursor?.start(() => {
