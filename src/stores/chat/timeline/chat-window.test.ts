@@ -205,6 +205,20 @@ it('keeps the visible row when more live messages arrive than the list holds', a
   expect(page.list.bounds?.newerBeyond).toBe(true)
 })
 
+it('keeps the newest row if the user goes there before the window has moved', async () => {
+  const page = await shownChat(numbers(1, 20))
+  const { chatViewLanes } = page.state
+  chatViewLanes.setNearBottom(CHAT, false)
+  chatViewLanes.setFirstVisibleGetter(`sole:${CHAT}`, () => {
+    chatViewLanes.setNearBottom(CHAT, true)
+    page.chat.mark = 600
+    return idOf(5)
+  })
+  page.chat.history = numbers(1, 600)
+  await page.pushHistory()
+  expect(page.keys()).toContain(600)
+})
+
 describe('opening a chat', () => {
   it.each([
     { unread: 0, mark: 1000, window: { limit: 20 } },

@@ -44,6 +44,9 @@ export function evaluateWindow(
 ): WindowVerdict {
   const { limit } = window
   if (isAnchored(window)) {
+    const isLeft = window.around && wanted !== 'as it is' && wanted.view.nearBottom
+    // The user has gone to the newest row since the window was to move around another one.
+    if (isLeft && value.hasNewer) return { show: false, next: { limit } }
     // History that arrives between the anchor and the visible row can push that row out.
     const dropped = wanted === 'as it is' ? undefined : droppedPlace(value.messages, wanted)
     if (dropped && dropped !== window.around)
