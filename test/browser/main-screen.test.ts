@@ -129,6 +129,21 @@ it('shows the offline banner after five seconds without a connection', async () 
   expect(seen('offline-banner').query()).not.toBeNull()
 })
 
+it('shows no pool notice while the page is still connecting', async () => {
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(chatRow(TEA)).toBeVisible()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const route = { serving: [], pending: [] }
+  for (const reason of ['no-pool', 'no-server'] as const) {
+    stores.contract.push('route', ({ chat }) => ({ chat, ...route, reason }))
+    await Promise.resolve()
+    await vi.advanceTimersByTimeAsync(1999)
+    expect(seen('pool-notice').query()).toBeNull()
+  }
+  await vi.advanceTimersByTimeAsync(1)
+  expect(seen('pool-notice').query()).not.toBeNull()
+})
+
 it('shows a pool notice until it is dismissed, and again for a new problem', async () => {
   const { contract } = stores
   contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))

@@ -1,10 +1,14 @@
-import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { refDebounced } from '@vueuse/core'
+import { computed, type ComputedRef, type Ref, shallowRef, watch } from 'vue'
 import type { ChatRow, ViewValues } from '@/client/contract/types'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import { useChatStore } from '@/stores/chat'
 import { watchView } from '@/stores/chat/watch-view'
 
 type RouteValue = ViewValues['route']
+
+/** Connecting takes a moment, at every start of the page too, and must not look like a problem. */
+const CONNECTING_MS = 2000
 
 /** Returns why a chat cannot exchange messages, or "ok" if it can or its route is not known yet. */
 export function routeProblemOf(
@@ -25,7 +29,7 @@ export function routeProblemOf(
 export function useChatRoute(
   chatId: ComputedRef<string | undefined>,
   rowOf: (chatId: string | undefined) => ChatRow | undefined,
-): ComputedRef<string> {
+): Readonly<Ref<string>> {
   const { facade } = useChatStore()
   const route = shallowRef<RouteValue>()
 
@@ -39,5 +43,8 @@ export function useChatRoute(
     { immediate: true },
   )
   // The chat's list row may arrive after its route.
-  return computed(() => routeProblemOf(chatId.value, route.value, rowOf(chatId.value)?.exchange))
+  const problem = computed(() =>
+    routeProblemOf(chatId.value, route.value, rowOf(chatId.value)?.exchange),
+  )
+  return refDebounced(problem, () => (problem.value.startsWith('no-') ? CONNECTING_MS : 0))
 }

@@ -1,4 +1,4 @@
-import type { ComputedRef } from 'vue'
+import type { ComputedRef, Ref } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
 import type { RouteOpenState } from '@/shell/opening/chat-opener'
 import type { useChatStore } from '@/stores/chat'
@@ -22,7 +22,7 @@ export interface MainScreenContext {
   /** The chat that the composer writes to: the one in the URL, or else the open one. */
   composerChat: ComputedRef<string | undefined>
   /** "ok" when a relay serves the open chat, otherwise the problem, such as "pool-missing". */
-  routeState: ComputedRef<string>
+  routeState: Readonly<Ref<string>>
   /** Text explaining why sending is blocked while the chat is not open yet. */
   sendHold: ComputedRef<string | undefined>
   rowOf: (chatId: string | undefined) => ChatRow | undefined
