@@ -28,6 +28,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
+import { currentRecording } from '@/views/messages/composer/record/current-recording'
 
 /**
  * Fills the ports for the first load. It runs before anything else starts, and must not import the
@@ -52,7 +53,10 @@ export function fillPorts(): void {
     loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),
   })
   profilePorts.fill({ loadAnnouncer: async () => (await import('./engine-wiring')).seats })
-  mediaPorts.fill({ isCallBusy })
+  mediaPorts.fill({
+    isCallBusy,
+    isRecording: () => currentRecording.value?.state.phase === 'running',
+  })
   setSearchFacade(chatContract)
   setKeySharingAsker(async (purpose) => {
     const { role } = await confirmDialog.present({

@@ -4,6 +4,11 @@ import { definePorts } from '@/base/ports'
 export interface MediaPorts {
   /** Whether a call is active or ringing. It is read reactively. If null, there are no calls. */
   isCallBusy: (() => boolean) | null
+  /** Whether a voice message or video note is being recorded. It is read reactively. */
+  isRecording: (() => boolean) | null
 }
 
-export const mediaPorts = definePorts<MediaPorts>('media', { isCallBusy: null })
+export const mediaPorts = definePorts<MediaPorts>('media', {
+  isCallBusy: null,
+  isRecording: null,
+})

@@ -21,10 +21,10 @@ const player = useAudioPlayer()
 // Browsers let a page sound only once the user has pressed something.
 await userEvent.click(document.body)
 
-const isCallBusy = shallowRef(false)
+const [isCallBusy, isRecording] = [shallowRef(false), shallowRef(false)]
 // Without this service, the tracks have no tags to show.
 fileStorePorts.fill({ whenFileService: () => new Promise(() => {}) })
-mediaPorts.fill({ isCallBusy: () => isCallBusy.value })
+mediaPorts.fill({ isCallBusy: () => isCallBusy.value, isRecording: () => isRecording.value })
 
 /** The leases that nobody has released, by file id. */
 const held: string[] = []
@@ -142,7 +142,7 @@ it('passes over tracks that do not play, and counts only the starts that the use
   expect(player.isPlaying).toBe(false)
 })
 
-it('lets a call pause the music or lower it, and brings it back', async () => {
+it('lets a call pause the music or lower it, a recording only pause it, and brings it back', async () => {
   await start('tune')
   await plays('tune')
   isCallBusy.value = true
@@ -156,6 +156,11 @@ it('lets a call pause the music or lower it, and brings it back', async () => {
   expect(player.isPlaying).toBe(true)
   isCallBusy.value = false
   await until(() => expect(element().volume).toBe(1))
+
+  isRecording.value = true
+  await until(() => expect(element().paused).toBe(true))
+  isRecording.value = false
+  await plays('tune')
 })
 
 it('plays louder than 100 % through a gain, and follows a pause by the system', async () => {

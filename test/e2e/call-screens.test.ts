@@ -85,3 +85,20 @@ test('a double press answers once, and no dialog stays over the call', async ({ 
   await anna.see('call-leave').click()
   await boris.see('call-panel').waitFor({ state: 'detached' })
 })
+
+test('a call can be answered over a video note, which then waits to be sent', async ({
+  visitor,
+}) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  await boris.context.grantPermissions(['microphone', 'camera'])
+  await boris.createChat('Work')
+  await boris.see('mic-button').click()
+  await boris.see('mic-button').press('Enter')
+  await boris.see('video-note-timer').getByText('0:01').waitFor()
+
+  await anna.see('chat-call').click()
+  await boris.see('call-overlay-accept').click()
+  await boris.see('video-note-overlay').getByText('Ready to send').waitFor()
+  await boris.see('video-note-cancel-btn').click()
+  await Promise.all(both.map(talksWith))
+})

@@ -12,7 +12,7 @@ export interface CallBridgePlayer {
 
 /**
  * Pauses the player during a call, or lowers its volume, and undoes that afterwards. It does not
- * pause what the user starts during the call.
+ * pause what the user starts during the call. A recording counts as a call.
  */
 export class CallPlayerBridge {
   #held: 'none' | 'paused' | 'ducked' = 'none'

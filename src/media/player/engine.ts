@@ -23,4 +23,10 @@ const bridge = new CallPlayerBridge({
 })
 // A change within a call, such as a muted microphone, must not pause what the user has resumed.
 const isCallBusy = computed(() => mediaPorts.get().isCallBusy?.() ?? false)
-watchEffect(() => bridge.step(isCallBusy.value, playerDuringCallMode.value))
+// What plays would be heard in the recording, even at a low volume.
+const isRecording = computed(() => mediaPorts.get().isRecording?.() ?? false)
+watchEffect(() =>
+  isRecording.value
+    ? bridge.step(true, 'pause')
+    : bridge.step(isCallBusy.value, playerDuringCallMode.value),
+)

@@ -3,8 +3,8 @@ import { onScopeDispose, type Ref, watch } from 'vue'
 import { isDialogOpen } from '@/shell/navigation/overlays'
 
 /**
- * Ionic's own dialogs, menus and toasts lie above the viewer, and so do an incoming call and the lock
- * of a local node.
+ * Ionic's own dialogs, menus and toasts lie above the viewer, and so do an incoming call, notices of
+ * new messages and the lock of a local node.
  */
 const isAbove = (element: Element): boolean =>
   /^(ION-(?!APP)|DIALOG$)/.test(element.tagName) || element.hasAttribute('data-above-viewer')

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { translate } from '@/locales'
+import { callOverview } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import type { MessageInputProps } from '../../component-types'
 import { chosenVideoNoteShape } from '../../notes/own-shapes'
@@ -54,6 +55,11 @@ export function useRecorder(deps: RecorderDeps) {
 
   preloadWhenIdle()
   watch(currentRecording, (recording) => recording ?? deps.onEnd())
+  // It would go on recording what the user says in the call.
+  watch(
+    () => callOverview().active !== null,
+    (isInCall) => isInCall && currentRecording.value?.stop(),
+  )
   onScopeDispose(() => {
     isGone = true
     endPress?.()
