@@ -1,3 +1,4 @@
+import type { Table } from 'dexie'
 import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import type { ChatDatabase } from '@/storage/database'
@@ -29,9 +30,19 @@ export class CollectionChanges {
         (ids) => (ids ? this.#valuesChanged(ids) : anyChanged()),
         name,
       ),
-      watchTable('collectionDeclarations', anyChanged, name),
-      watchTable('collectionPending', anyChanged, name),
+      ...[this.db.collectionDeclarations, this.db.collectionPending].map((table) =>
+        watchTable(table.name, (ids) => void this.#rowsChanged(table, ids).catch(anyChanged), name),
+      ),
     ]
+  }
+
+  /** Names the collections of the changed rows. A deleted row can be of any collection. */
+  async #rowsChanged(table: Table<CollectionPlace, string>, ids?: string[]): Promise<void> {
+    const rows = ids ? await table.bulkGet(ids) : [undefined]
+    if (rows.includes(undefined)) return this.collections.emit({})
+    const places = rows.map((row) => [`${row!.chatId}\0${row!.owner}\0${row!.name}`, row!] as const)
+    for (const { chatId, owner, name } of new Map(places).values())
+      this.collections.emit({ chatId, owner, name })
   }
 
   #valuesChanged(ids: string[]): void {

@@ -161,24 +161,24 @@ test('updates the playlists view when a chat is renamed or left, but not on unre
   expect(collections.listeners.size).toBe(0)
 })
 
-test('a slow, older playlists build does not overwrite a newer result', async () => {
+test('a flood of changes rebuilds the playlists once at a time', async () => {
   collections.put('c anna x.pl.1')
   const { source } = collections
   const { service } = collections.source
   let finish = () => {}
   const late = new Promise<void>((resolve) => (finish = resolve))
   const asked = vi.spyOn(source.service, 'allCollections').mockImplementationOnce(async () => {
-    const places = await service.allCollections()
     await late
-    return places
+    return service.allCollections()
   })
   const heard = vi.fn()
   const stop = new LocalClient({ collections: source }).watch('playlists', {}, heard)
   await until(() => expect(asked).toHaveBeenCalled())
-  collections.put('c anna x.pl.2')
-  await until(() => expect(last(heard)).toMatchObject({ playlists: { length: 2 } }))
+  for (let list = 2; list < 20; list++) collections.put(`c anna x.pl.${list}`)
+  await sleep(400)
+  expect(asked).toHaveBeenCalledTimes(1)
   finish()
-  await sleep(50)
-  expect(last(heard)).toMatchObject({ playlists: { length: 2 } })
+  await until(() => expect(asked).toHaveBeenCalledTimes(2))
+  await until(() => expect(last(heard)).toMatchObject({ playlists: { length: 19 } }))
   stop()
 })

@@ -5,36 +5,47 @@ import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { watchTable } from '@/storage/db/watch-table'
 import type { CollectionRef, PlaylistEntry } from '../../contract/types'
-import type { CollectionsSource, StoredCollectionValue } from '../deps'
-import { createParallelViewBuilder } from './view-builder'
+import type { CollectionChange, CollectionsSource, StoredCollectionValue } from '../deps'
+import { createBatchedViewBuilder } from './view-builder'
 import { loadMemberNames } from './collections'
 import { requireSource, type ViewWatcher } from './view-watcher'
 
 const PLAYLIST_PREFIX = 'x.pl.'
+/** Any member can create thousands of playlists at once, and each changes the view. */
+const PLAYLISTS_GAP_MS = 300
 
 export const watchPlaylists: ViewWatcher<'playlists'> = ({ collections }, _, deliver) => {
   const source = requireSource(collections, 'playlists')
   const chats = new ChatTitleTracker(source.db)
-  const builds = createParallelViewBuilder(
+  const reader = new PlaylistReader(source)
+  const readChats = (ids?: readonly string[]) =>
+    chats.read(ids).catch((error: unknown) => {
+      console.error('[LocalClient] Вид playlists: чаты не прочитались:', error)
+      return false
+    })
+  const builds = createBatchedViewBuilder(
     'playlists',
-    async () => ({ playlists: await playlistsViewOf(source, chats) }),
+    PLAYLISTS_GAP_MS,
+    async () => {
+      if (!chats.areRead) await readChats()
+      const isReady = chats.areRead && (source.ready?.() ?? true)
+      return isReady ? { playlists: await playlistsViewOf(source, reader, chats) } : undefined
+    },
     deliver,
   )
-  const readChats = (ids?: readonly string[]) =>
-    chats.read(ids).then(
-      (hasChanged) => hasChanged && (source.ready?.() ?? true) && builds.start(),
-      (error: unknown) => console.error('[LocalClient] Вид playlists: чаты не прочитались:', error),
-    )
-  const stop = combineStops(
-    watchTable('chats', readChats),
-    watchTable('localUsers', () => readChats([])),
-    source.onChanged(({ name = PLAYLIST_PREFIX } = {}) => {
-      if (chats.areRead && name.startsWith(PLAYLIST_PREFIX)) builds.start()
+  const followChats = async (ids?: readonly string[]) => {
+    if (await readChats(ids)) builds.start()
+  }
+  return combineStops(
+    watchTable('chats', followChats),
+    watchTable('localUsers', () => followChats([])),
+    source.onChanged((change = {}) => {
+      if (change.name && !change.name.startsWith(PLAYLIST_PREFIX)) return
+      reader.forget(change)
+      builds.start()
     }),
     builds.stop,
   )
-  void readChats()
-  return stop
 }
 
 /**
@@ -84,24 +95,69 @@ class ChatTitleTracker {
   }
 }
 
+type PlaylistPlace = readonly [chat: string, owner: string, name: string]
+
+/** What a build takes over from an earlier one for a playlist that has not changed. */
+type StoredPlaylist = Omit<PlaylistEntry, 'owner' | 'chatTitle' | 'cover'> & { owner: string }
+
+/** Reads playlists, each once until it changes. */
+class PlaylistReader {
+  readonly #known = new Map<string, Promise<StoredPlaylist | undefined>>()
+
+  constructor(private readonly source: CollectionsSource) {}
+
+  /** An omitted field stands for any value. */
+  forget({ chatId, owner, name }: CollectionChange): void {
+    if (chatId && owner && name) this.#known.delete([chatId, owner, name].join('\0'))
+    else this.#known.clear()
+  }
+
+  read([chat, owner, name]: PlaylistPlace): Promise<StoredPlaylist | undefined> {
+    const key = [chat, owner, name].join('\0')
+    const reading = this.#known.get(key) ?? readPlaylist(this.source, { chat, owner, name })
+    this.#known.set(key, reading)
+    reading.catch(() => this.#known.delete(key))
+    return reading
+  }
+}
+
 async function playlistsViewOf(
-  source: CollectionsSource,
+  { service, db }: CollectionsSource,
+  reader: PlaylistReader,
   { titles, storageChat }: ChatTitleTracker,
 ): Promise<PlaylistEntry[]> {
-  const places = await source.service.allCollections()
-  const playlists = places.filter(
+  const places = (await service.allCollections()).filter(
     ([chat, , name]) => titles.has(chat) && name.startsWith(PLAYLIST_PREFIX),
   )
-  const entries = await Promise.all(
-    playlists.map(async ([chat, owner, name]) => {
-      const playlist = await playlistOf(source, { chat, owner, name })
-      const chatTitle = titles.get(chat)
-      if (!playlist || chatTitle === undefined) return []
-      return [{ ...playlist, chatTitle, ...(chat === storageChat && { personal: true as const }) }]
-    }),
+  const found = await Promise.all(places.map((place) => reader.read(place)))
+  const playlists = found.filter((playlist) => playlist !== undefined)
+  const firstTracks = await db.fileMetadata.bulkGet(
+    playlists.map(({ firstTrack }) => firstTrack ?? ''),
   )
-  return entries
-    .flat()
+  const chats = new Map(
+    await Promise.all(
+      Array.from(new Set(playlists.map(({ chat }) => chat)), async (chat) => {
+        const owners = playlists.flatMap((each) => (each.chat === chat ? each.owner : []))
+        return [chat, await loadMemberNames(db, chat, owners)] as const
+      }),
+    ),
+  )
+  return playlists
+    .flatMap((playlist, at): PlaylistEntry[] => {
+      const { chat, owner } = playlist
+      const chatTitle = titles.get(chat)
+      const cover = firstTracks[at]?.coverFileId
+      if (chatTitle === undefined) return []
+      return [
+        {
+          ...playlist,
+          owner: { id: owner, name: chats.get(chat)?.(owner) ?? '' },
+          chatTitle,
+          ...(isNonEmptyString(cover) && { cover }),
+          ...(chat === storageChat && { personal: true as const }),
+        },
+      ]
+    })
     .sort(
       (a, b) =>
         compareStrings(a.chat, b.chat) ||
@@ -110,31 +166,26 @@ async function playlistsViewOf(
     )
 }
 
-async function playlistOf(
+async function readPlaylist(
   { service, db }: CollectionsSource,
   place: CollectionRef,
-): Promise<Omit<PlaylistEntry, 'chatTitle'> | undefined> {
+): Promise<StoredPlaylist | undefined> {
   const { chat, owner, name } = place
   const { exists, title = '', description } = await service.collection(chat, owner, name)
   if (!exists || !description) return undefined
-  const [values, mayWrite, nameOf, updatedAt] = await Promise.all([
+  const [values, mayWrite, updatedAt] = await Promise.all([
     service.values(chat, owner, name),
     service.mayWrite(chat, owner, name),
-    loadMemberNames(db, chat, [owner]),
     collectionStamp(db, place),
   ])
   const [first] = values.map(trackOf).sort(compareTracks)
-  const cover = first && (await db.fileMetadata.get(first.file))?.coverFileId
   return {
-    chat,
-    owner: { id: owner, name: nameOf(owner) },
-    name,
+    ...place,
     title,
     tracks: values.length,
     updatedAt,
     mayWrite,
     ...(first && { firstTrack: first.file }),
-    ...(isNonEmptyString(cover) && { cover }),
   }
 }
 
