@@ -14,6 +14,9 @@ const emptyFolder = <Entry>(): FolderNode<Entry> => ({
   folderCount: 0,
 })
 
+/** Any member can write a path of thousands of levels. What lies deeper is part of the file's name. */
+const MAX_DEPTH = 64
+
 /** Turns paths with "/" between their parts into a tree, and returns its root. */
 export function groupByFolder<Entry>(
   entries: Iterable<readonly [path: string, entry: Entry]>,
@@ -21,7 +24,7 @@ export function groupByFolder<Entry>(
   const root = emptyFolder<Entry>()
   for (const [path, entry] of entries) {
     const names = path.split('/')
-    const fileName = names.pop()!
+    const fileName = names.splice(MAX_DEPTH).join('/') || names.pop()!
     const parents = [root]
     for (const name of names) {
       const parent = parents.at(-1)!

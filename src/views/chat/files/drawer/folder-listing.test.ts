@@ -24,6 +24,13 @@ test.each([
   )
 })
 
+test('a path of a thousand levels costs no more than its name', () => {
+  const path = (at: number) => `${at}${'/a'.repeat(1000)}`
+  const root = groupByFolder(Array.from({ length: 50 }, (_, at) => [path(at), at]))
+  expect(root.fileCount).toBe(50)
+  expect(root.folderCount).toBeLessThan(50 * 100)
+})
+
 test('an entry whose time is beyond any date shows no date', () => {
   expect(fileDateText(1e30)).toBeUndefined()
 })
