@@ -42,13 +42,27 @@ async function slideUp({ page, see }: Visitor): Promise<void> {
 }
 
 test('sends what was recorded, and never leaves a microphone or camera on', async ({ visitor }) => {
-  const { anna, boris } = await setUpTwoUserChat(visitor)
-  await boris.context.grantPermissions(['microphone', 'camera'])
-  await boris.page.addInitScript(watchDevices)
-  await boris.page.reload()
-  await boris.see('mic-button').waitFor()
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  for (const { context, page, see } of both) {
+    await context.grantPermissions(['microphone', 'camera'])
+    await page.addInitScript(watchDevices)
+    await page.reload()
+    await see('mic-button').waitFor()
+  }
   const isRecording = () => until(async () => expect(await liveTracks(boris)).toBeGreaterThan(0))
-  const isQuiet = () => until(async () => expect(await liveTracks(boris)).toBe(0))
+  const isQuiet = (who = boris) => until(async () => expect(await liveTracks(who)).toBe(0))
+
+  // The chat list covers a phone's composer.
+  await anna.see('mic-button').press('Enter')
+  await anna
+    .see('voice-timer')
+    .getByText(/[1-9]$/)
+    .waitFor()
+  await anna.see('chat-back').click()
+  await isQuiet(anna)
+  await anna.choose('Tea')
+  await anna.see('voice-recording-overlay').getByText('Ready to send').waitFor()
+  await anna.see('voice-cancel-btn').click()
 
   // Two taps while the microphone opens slowly change the mode twice. Only the hold is sent.
   await delayDevices(boris, 800)

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { translate } from '@/locales'
@@ -60,6 +61,8 @@ export function useRecorder(deps: RecorderDeps) {
     () => callOverview().active !== null,
     (isInCall) => isInCall && currentRecording.value?.stop(),
   )
+  // On a phone the chat list covers the composer, so nothing would show that the microphone is on.
+  useEventListener(document, 'ionWillOpen', () => void currentRecording.value?.stop())
   onScopeDispose(() => {
     isGone = true
     endPress?.()
