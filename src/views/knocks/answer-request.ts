@@ -9,14 +9,19 @@ import { answerKnock, type KnockRequest } from '@/stores/knocks/knock-requests'
 
 export type KnockAnswer = 'accept' | 'accept-and-add' | 'decline'
 
-/** Accepts or declines a request, and opens the chat if it was accepted. */
+/**
+ * Accepts or declines a request. Opens the chat if it was accepted, unless the user has gone on to
+ * another screen meanwhile.
+ */
 export async function answerRequest(request: KnockRequest, how: KnockAnswer): Promise<void> {
   const { id, senderDid, senderName, note } = request
+  const { href } = location
   try {
     const chat = await answerKnock(id, how === 'decline' ? 'declined' : 'accepted')
     if (!chat) return
     if (note) holdKnockNote(chat, { from: senderName ?? senderDid, text: note })
     if (how === 'accept-and-add') await addToContacts(request, chat)
+    if (location.href !== href) return
     await navigate({ type: 'open-chat', chat, from: 'knock' })
     await closeOpenMenus()
   } catch (error) {
