@@ -21,6 +21,8 @@ export function useStickerSheet({ chat, mayWrite, stopIfHeld, onSelect }: Sticke
     close: () => void (sheet.isOpen = false),
 
     select(packChatId: string, stickerId: string, fileId: string): void {
+      // A double press must not send the sticker twice.
+      if (!sheet.isOpen) return
       sheet.close()
       if (!mayWrite() || stopIfHeld()) return
       onSelect(packChatId, stickerId)
