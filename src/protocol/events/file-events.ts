@@ -86,7 +86,7 @@ export function readFileDescriptor(value: unknown): FileDescriptor | undefined {
   return {
     id,
     name: shortenName(ifValid(value.name, isNonEmptyString) ?? ''),
-    mime: withLowerCaseType(ifValid(value.mime, isNonEmptyString) ?? ''),
+    mime: withLowerCaseType(ifValid(value.mime, isNonEmptyString)?.slice(0, MAX_NAME_CHARS) ?? ''),
     size: ifValid(value.size, isCount) ?? 0,
     ...(readBody(value) ?? NO_FILE_BODY),
     ...omitNullish({

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import {
   clampFileInfo,
   fileInfoDroppedCount,
@@ -43,6 +43,13 @@ describe('clampFileInfo', () => {
     const links = Array.from({ length: 800 }, (_, i) => ({ k: 'p', id: String(1_000 + i) }))
     const [block] = clampFileInfo([{ t: 'a', v: { title: 'no room for this one' }, r: links }])!
     expect(block).toEqual({ t: 'a', v: {}, r: links.slice(0, Math.floor((16_384 - 24) / 22)) })
+  })
+
+  test('measures no more of a huge list than fits', () => {
+    const encode = vi.spyOn(TextEncoder.prototype, 'encode')
+    clampFileInfo(Array.from({ length: 50_000 }, () => ({ t: 'id3', v: { TIT2: 'x' } })))
+    expect(encode.mock.calls.length).toBeLessThan(10_000)
+    encode.mockRestore()
   })
 
   test('drops references without a kind or an id', () => {

@@ -4,6 +4,7 @@ import type { InfoBlock, InfoReference } from '../types'
 
 export const FILE_INFO_MAX_BYTES = 16_384
 export const FILE_INFO_MAX_VALUE_BYTES = 8_192
+const NUMBER_BYTES = 8
 
 /** Source tag of the block that points to the full info list, which is sent as a separate file. */
 export const FULL_INFO_SOURCE = 'full'
@@ -27,7 +28,9 @@ const undefinedIfEmpty = <Item>(items: Item[]): Item[] | undefined =>
 export function clampFileInfo(blocks: Blocks): InfoBlock[] | undefined {
   const list = blocks ?? []
   let room = FILE_INFO_MAX_BYTES
-  const admit = (cost: number): boolean => {
+  const admit: Admit = (chars, measure) => {
+    if (chars > room) return false
+    const cost = measure()
     if (cost > room) return false
     room -= cost
     return true
@@ -44,23 +47,34 @@ export function clampFileInfo(blocks: Blocks): InfoBlock[] | undefined {
   )
 }
 
-function admittedReferences(block: InfoBlock, admit: (cost: number) => boolean): InfoReference[] {
+/**
+ * Takes a cost in bytes from what is left, if there is enough. The number of characters is a lower
+ * bound, so that the rest of a huge list need not be measured.
+ */
+type Admit = (chars: number, measure: () => number) => boolean
+
+function admittedReferences(block: InfoBlock, admit: Admit): InfoReference[] {
+  if (!block.r?.length) return []
   // The block's JSON overhead is charged to its first reference.
   let frame = sizeOf(JSON.stringify({ t: block.t, v: {}, r: [] })) + 1
-  return (block.r ?? [])
+  return block.r
     .filter(({ k, id }) => k && id)
     .map(({ k, id, lang }) => ({ k, id, ...(lang && { lang }) }))
     .filter((reference) => {
-      if (!admit(sizeOf(JSON.stringify(reference)) + 1 + frame)) return false
+      const measure = () => sizeOf(JSON.stringify(reference)) + 1 + frame
+      if (!admit(reference.k.length + reference.id.length, measure)) return false
       frame = 0
       return true
     })
 }
 
-const admittedValues = (block: InfoBlock, admit: (cost: number) => boolean): InfoValue[] =>
+const admittedValues = (block: InfoBlock, admit: Admit): InfoValue[] =>
   Object.entries(block.v).filter(([name, value]) => {
-    const size = typeof value === 'string' ? sizeOf(value) : 8
-    return size <= FILE_INFO_MAX_VALUE_BYTES && admit(sizeOf(name) + size)
+    const chars = typeof value === 'string' ? value.length : NUMBER_BYTES
+    return admit(name.length + chars, () => {
+      const size = typeof value === 'string' ? sizeOf(value) : NUMBER_BYTES
+      return size <= FILE_INFO_MAX_VALUE_BYTES ? sizeOf(name) + size : Infinity
+    })
   })
 
 /** Returns the block in an array, or an empty array if it has no values or references. */
