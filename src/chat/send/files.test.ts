@@ -133,6 +133,22 @@ test('a full disk fails a file and its part, leaves no chunks, and the rest of t
   expect(await store.hashes()).toHaveLength(1)
 })
 
+test('a file fails if its sender is removed from the chat during the upload', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const files = filesOf(boris)
+  const upload = files.sendFile
+  vi.spyOn(files, 'sendFile').mockImplementationOnce(async (...file) => {
+    await anna.service.removeParticipant(chat, boris.did)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+    return upload(...file)
+  })
+  const [id] = await send(boris, { chat, attachments: [attachment(randomFile(1))] })
+  await until(() =>
+    expect(boris.service.sendingRows.rows(chat)).toMatchObject([{ id, phase: 'failed' }]),
+  )
+  expect(await boris.messages(chat)).toEqual([])
+})
+
 test('the same content reuses its chunks, and in another chat only if the user allows it', async () => {
   const settings = { noCrossChatDedup: false }
   const anna = await ChatClient.named('anna', undefined, {

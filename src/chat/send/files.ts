@@ -5,7 +5,9 @@ import type { FileService } from '@/files/service/file-service'
 import type { SendFileOptions } from '@/files/service/send/send-file'
 import type { InfoReference } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { readOwnStanding } from '../membership/read-own-standing'
 import { sendMessageWithFiles } from './messages'
+import { findSpeaker } from './sender'
 
 /** Marks a file as a part of another: one earlier in the batch (`ofIndex`), or one already sent. */
 export interface BatchPart {
@@ -74,6 +76,10 @@ async function runFileSend(
   const fileIds = sent.flatMap(({ id, part }) => (part ? [] : id))
   if (!fileIds.length) return
   try {
+    // The user can lose their seat during a long upload, and nobody would get the message.
+    const speaker = await findSpeaker(context, chatId)
+    const { mayPost } = await readOwnStanding(context, chatId, speaker?.did)
+    if (!mayPost) throw new Error('The user may no longer write in the chat')
     await sendMessageWithFiles(context, text, fileIds, chatId, voice && { type: 'voice' })
   } catch (error) {
     for (const { id } of sent) context.sendingRows.fail(id, errorMessageOf(error) ?? String(error))
