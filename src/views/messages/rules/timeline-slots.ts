@@ -131,11 +131,12 @@ function joinGroupAt(
   first: MessageRow,
   getUserName: SlotOptions['getUserName'],
 ): JoinedPerson[] {
-  const group: JoinedPerson[] = []
+  // Somebody who comes back in two tabs at once joins twice.
+  const group = new Map<string, JoinedPerson>()
   for (let at = list.indexOf(first); isJoin(list[at]); at++) {
     const { senderAvatarId: avatarId, senderName, technicalData } = list[at]!
     const avatarName = getUserName(avatarId, technicalData?.avatarName ?? senderName)
-    group.push({ avatarId, avatarName })
+    group.set(avatarId, { avatarId, avatarName })
   }
-  return group
+  return [...group.values()]
 }
