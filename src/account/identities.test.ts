@@ -64,6 +64,14 @@ describe('createAvatar', () => {
     expect(reloaded.ownIdentities()).toHaveLength(1)
   })
 
+  it('creates one identity for two tabs', async () => {
+    const tab = await openPage()
+    const [anna, again] = await Promise.all([page.createAvatar('Anna'), tab.createAvatar('Anna')])
+    expect(again.id).toBe(anna.id)
+    expect(tab.currentIdentity()?.id).toBe(anna.id)
+    for (const table of [db.avatars, db.coldKeys, db.hotKeys]) expect(await table.count()).toBe(1)
+  })
+
   it('stores no private key in plain text, and derives the same mailbox on every device', async () => {
     const { id, coldKeyId } = await page.createAvatar('Anna')
     const written = await Promise.all(

@@ -219,7 +219,11 @@ async function create(
       createdAt: now,
       isDefault: true,
     }
-    await db.avatars.add(avatar)
+    if (!(await addUnlessTaken(avatar))) {
+      await Promise.all([db.coldKeys.delete(coldKey.id), db.hotKeys.delete(hotKey.id)])
+      await loadAvatars()
+      return currentIdentity()!
+    }
     generation++
     setOwnIdentities([avatar])
     setCurrentIdentity(avatar)
@@ -230,6 +234,15 @@ async function create(
     throw error
   }
 }
+
+/** Stores the identity, unless another tab has created or imported one meanwhile. */
+const addUnlessTaken = (avatar: AvatarRow): Promise<boolean> =>
+  db.transaction('rw', db.avatars, async () => {
+    const known = await db.getAvatarsForUser(avatar.localUserId)
+    if (known.length && !multiAvatarEnabled()) return false
+    await db.avatars.add(avatar)
+    return true
+  })
 
 /**
  * Creates the mailbox pool right away: its keys derive from the current identity, and the first
