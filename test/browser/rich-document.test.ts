@@ -44,6 +44,12 @@ it.each([
   expect(html.length).toBeLessThan(17_000_000)
 })
 
+it('drops the spans of cells that would cover millions of others', async () => {
+  const cells = '<td colspan="1000" rowspan="60000">a</td>'.repeat(50)
+  const { html } = await renderRichDocument(`<table><tr>${cells}</tr></table>`, 'html')
+  expect(html.match(/<td>a/g)).toHaveLength(50)
+})
+
 it('cancels a running conversion, and converts the next document normally', async () => {
   const closing = new AbortController()
   const endless = renderRichDocument(

@@ -4,7 +4,7 @@ import {
   REOPENED_TAGS,
   sourceTagName,
 } from '../markup/guarded-html-parser'
-import { MAX_ELEMENTS, MAX_HTML_CHARS } from './limits'
+import { MAX_ELEMENTS, MAX_HTML_CHARS, MAX_SPANNED_CELLS } from './limits'
 import { ALLOWED_ATTRIBUTES, ALLOWED_TAGS } from './sanitize-rich-html'
 
 /** Elements nested deeper than this are replaced by their content. */
@@ -56,6 +56,7 @@ function* serialize(body: Element): Generator<string, boolean> {
   let piece = ''
   let charsLeft = MAX_HTML_CHARS
   let elementsLeft = MAX_ELEMENTS
+  let spannedLeft = MAX_SPANNED_CELLS
 
   for (let visited = 1; node || open.length; visited++) {
     const { depth = 0, reopened = 0 } = open.at(-1) ?? {}
@@ -77,7 +78,8 @@ function* serialize(body: Element): Generator<string, boolean> {
       const name = sourceTagName(node)
       const isKept = KEPT.has(name) && depth < MAX_DEPTH
       if (isKept) {
-        piece += startTag(node, name)
+        spannedLeft -= spannedCells(node)
+        piece += startTag(node, name, spannedLeft < 0 ? ATTRIBUTES_WITHOUT_SPANS : undefined)
         elementsLeft -= 1 + reopened
       }
       open.push({
@@ -96,9 +98,21 @@ function* serialize(body: Element): Generator<string, boolean> {
   return true
 }
 
-function startTag(element: Element, name: string): string {
+const ATTRIBUTES_WITHOUT_SPANS = ALLOWED_ATTRIBUTES.filter((name) => !/^(col|row)span$/.test(name))
+
+/** Returns how many cells of a table a cell covers besides itself. */
+function spannedCells(element: Element): number {
+  const spanOf = (attribute: string) => {
+    const span = element.getAttribute(attribute)
+    // A row span of 0 reaches to the end of the table.
+    return span === null ? 1 : Math.abs(Number.parseInt(span, 10)) || MAX_SPANNED_CELLS / 10
+  }
+  return spanOf('colspan') * spanOf('rowspan') - 1
+}
+
+function startTag(element: Element, name: string, attributes = ALLOWED_ATTRIBUTES): string {
   let tag = `<${name}`
-  for (const attribute of element.hasAttributes() ? ALLOWED_ATTRIBUTES : []) {
+  for (const attribute of element.hasAttributes() ? attributes : []) {
     const value = element.getAttribute(attribute)
     if (value !== null) tag += ` ${attribute}="${escapeHtml(value)}"`
   }
