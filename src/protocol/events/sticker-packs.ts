@@ -17,6 +17,9 @@ export const STICKER_MAX_BYTES = 4 * 1024 * 1024
 /** The longest side of a sticker, in pixels. */
 export const STICKER_MAX_SIDE = 2048
 
+/** The rest of a larger pack is ignored, because all stickers of a pack are drawn together. */
+export const PACK_MAX_STICKERS = 500
+
 /** One sticker of a pack. The fields of `FileBody` are missing while its file is unknown here. */
 export interface StickerDefinition extends Partial<FileBody> {
   id: string
@@ -112,6 +115,7 @@ export function readStickerManifest(
   )
   const stickers = new Map<string, StickerDefinition>()
   for (const each of value.stickers) {
+    if (stickers.size === PACK_MAX_STICKERS) break
     const sticker = readSticker(each, files)
     if (sticker && !stickers.has(sticker.id)) stickers.set(sticker.id, sticker)
   }

@@ -1,6 +1,7 @@
 import { omitNullish } from '@/base/values'
 import {
   fitsStickerLimits,
+  PACK_MAX_STICKERS,
   STICKER_MAX_SIDE,
   type StickerDefinition,
 } from '@/protocol/events/sticker-packs'
@@ -90,6 +91,7 @@ function listStickers(
   const inOrder = records
     .map(({ key, state }) => ({ fileId: key, record: readStickerRecord(state) }))
     .sort((a, b) => a.record.order - b.record.order)
+    .slice(0, PACK_MAX_STICKERS)
   for (const { fileId, record } of inOrder) {
     const known = stored.get(fileId)
     const file = files.get(fileId)
