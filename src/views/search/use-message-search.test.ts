@@ -1,3 +1,4 @@
+import { Dexie, RangeSet } from 'dexie'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, reactive, ref } from 'vue'
 import { type SearchCommand, type SearchFacade, setSearchFacade } from '@/search/contract'
@@ -23,6 +24,7 @@ describe('useMessageSearch', () => {
   beforeEach(() => {
     vi.useFakeTimers()
     vi.stubGlobal('window', globalThis)
+    vi.stubGlobal('addEventListener', () => {})
     requests.length = 0
     query.value = 'tea'
     chatIds.value = undefined
@@ -57,6 +59,24 @@ describe('useMessageSearch', () => {
     await reply(1, 'new')
     await reply(0, 'old')
     expect([search.hits[0]?.messageId, search.loading]).toEqual(['new', false])
+  })
+
+  it('searches again as messages arrive, until something is found', async () => {
+    start()
+    const arrive = async () => {
+      Dexie.on.storagemutated.fire({ 'idb://ChatDB/messageSearch/': new RangeSet() })
+      await pause(1000)
+    }
+    await pause()
+    requests[0]!.reply({
+      ok: true,
+      value: { hits: [], total: 0, truncated: false, perChat: {} },
+    })
+    await arrive()
+    expect(requests).toHaveLength(2)
+    await reply(1, 'found')
+    await arrive()
+    expect(requests).toHaveLength(2)
   })
 
   it('clears the hits without searching when the query is one character long', async () => {

@@ -1,7 +1,8 @@
-import { useTimeoutFn } from '@vueuse/core'
+import { useThrottleFn, useTimeoutFn } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, onScopeDispose, shallowRef, toValue, watch } from 'vue'
 import { searchMessages } from '@/search/contract'
 import type { SearchResult } from '@/search/engine'
+import { watchTable } from '@/storage/db/watch-table'
 
 export const MIN_QUERY_LENGTH = 2
 /** How many hits are shown at first, and how many more each "Show more" adds. */
@@ -27,6 +28,9 @@ const NO_RESULT: Omit<SearchResult, 'query'> = {
   truncated: false,
   perChat: new Map(),
 }
+
+/** How often a search that found nothing runs again while messages arrive. */
+const RETRY_MS = 1000
 
 let nextSurface = 1
 
@@ -76,6 +80,13 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     generation++
     stale.value = isActive.value
   })
+  // What was not found may be in the history that is still arriving.
+  const retry = useThrottleFn(
+    () => isActive.value && !result.value.hits.length && refresh(),
+    RETRY_MS,
+    true,
+  )
+  onScopeDispose(watchTable('messageSearch', () => void retry()))
   onScopeDispose(() => generation++)
 
   return {
