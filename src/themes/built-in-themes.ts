@@ -1,3 +1,4 @@
+import { contrastRatio } from './colours'
 import {
   THEME_TOKEN_KEYS,
   type ThemeBase,
@@ -96,7 +97,13 @@ export const builtInTheme = (id: string): BuiltInTheme | undefined =>
   Object.hasOwn(BUILT_IN_THEMES, id) ? BUILT_IN_THEMES[id as ThemeBase] : undefined
 
 /** Returns all colours of a theme, taking those that it leaves out from its base. */
-export const allTokens = ({ base, tokens }: Pick<ThemeFile, 'base' | 'tokens'>): ThemeTokens => ({
-  ...BUILT_IN_THEMES[base].tokens,
-  ...tokens,
-})
+export function allTokens({ base, tokens }: Pick<ThemeFile, 'base' | 'tokens'>): ThemeTokens {
+  const { tokens: defaults } = BUILT_IN_THEMES[base]
+  const all = { ...defaults, ...tokens }
+  // Only a theme that sets both of these has been checked for contrast. Another one could hide every
+  // text, and with it the way back.
+  const isUnchecked = !tokens.text || !tokens.bg
+  return isUnchecked && contrastRatio(all.text, all.bg) < 3
+    ? { ...all, text: defaults.text, bg: defaults.bg }
+    : all
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { BUILT_IN_THEMES } from './built-in-themes'
+import { allTokens, BUILT_IN_THEMES } from './built-in-themes'
 import { patternDataUrl, themeCssVariables } from './theme-variables'
 
 const { tokens } = BUILT_IN_THEMES.dark
@@ -19,6 +19,13 @@ test('computes all variables of a theme', () => {
     '--ion-color-danger-contrast': '#ffffff',
     '--ion-background-color-step-500': '#808080',
   })
+})
+
+test('keeps the text legible if a theme sets only its colour, or only the ground', () => {
+  const drawn = (colours: object) => allTokens({ base: 'dark', tokens: colours })
+  expect(drawn({ text: '#0d0d0d', brand: '#00ff00' })).toEqual({ ...tokens, brand: '#00ff00' })
+  expect(drawn({ bg: '#ffffff' })).toEqual(tokens)
+  expect(drawn({ text: '#ffff00' }).text).toBe('#ffff00')
 })
 
 test('draws the background of a chat', () => {
