@@ -106,6 +106,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   async function join(botIds: readonly string[]): Promise<void> {
     if (isJoining.value || isCreating.value) return
     const isInvited = onJoinRoute.value || flow.isActive.value
+    const address = inviteAddress.value
     const chosen = isInvited ? flow.state.value.selectedAvatar : null
     const identity = chosen ?? avatars.currentAvatar ?? (await create())
     if (!identity) return
@@ -114,6 +115,8 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       return
     }
     await choose(identity)
+    // Making an identity takes a moment, in which the user can have opened another invite.
+    if (inviteAddress.value !== address) return
     if (flow.canJoin.value) return completeJoin(botIds)
     const { needsPassword, error } = flow.state.value
     const message = (!needsPassword && error) || translate('welcome.btn_enter_password')
