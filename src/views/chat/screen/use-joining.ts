@@ -69,10 +69,8 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       if (avatars.hasAvatars) {
         await store.chatsReady
         if (!isShown()) return
-        // Already a member: just open the chat. If nothing of it has arrived yet, an outdated link may
-        // have led there, and this one can hold the key that is missing.
-        const isEmpty = store.rowOf(chatId)?.assemblyMissing === 'genesis'
-        if (store.joinDecisionFor(chatId) === 'open' && !isEmpty) {
+        // Already a member: just open the chat.
+        if (store.joinDecisionFor(chatId) === 'open') {
           await router.replace(chatAddress(chatId))
           return
         }
