@@ -11,7 +11,7 @@ import type { ChatContext } from '../chat-context'
 import { defer, type MembershipVerdict } from './membership-context'
 import { resolveJoinRightWithInviter, wasSeatedAt } from './joins'
 import type { Seat } from './seats'
-import { membershipSources } from './membership-sources'
+import { anySeatOf, membershipSources } from './membership-sources'
 import { storedEventOf } from './membership-storage'
 
 type OwnEventContext = Pick<
@@ -51,7 +51,7 @@ export async function validateJoinEvent(
     return reject('sig_not_own_key', `J of ${did} is not signed by the key it carries`)
 
   const eventTsMs = Math.floor(relayTimeOf(event, ts) / 1000)
-  const seat = await seatOf(context, chatId, did)
+  const seat = await anySeatOf(context, chatId, did)
   const join: SignedJoin = {
     chatId,
     event,
@@ -74,13 +74,6 @@ function wait(reason: string, { did, chatId }: SignedJoin, inviterDid?: string):
   console.log(`[validateJoinEvent] PENDING: ${reason} for ${did} in chat ${chatId}`)
   return { result: 'pending', ...(inviterDid ? { inviterDid } : { reason }) }
 }
-
-/** Returns the DID's seat, whether active or closed. */
-const seatOf = (
-  { db }: Pick<ChatContext, 'db'>,
-  chatId: string,
-  did: string,
-): Promise<Seat | undefined> => membershipSources(db).storage.findIntroductionByDid(chatId, did)
 
 /**
  * Checks that the hot key belongs to the sender, using the join's proofs or else the chat's log.
@@ -127,7 +120,7 @@ async function judgeRight(
 
   const inviterDid = inviteToken && parseInviteToken(inviteToken)?.i
   const inviter =
-    inviterDid && inviterDid !== did ? await seatOf(context, chatId, inviterDid) : undefined
+    inviterDid && inviterDid !== did ? await anySeatOf(context, chatId, inviterDid) : undefined
   const known = {
     chatId,
     senderDid: did,

@@ -86,6 +86,13 @@ export const permissionCheckerFor = (db: ChatDatabase): PermissionChecker =>
 export const getSignatureVerifier = (db: ChatDatabase): SignatureVerifier =>
   membershipSources(db).verifier
 
+/** Returns the DID's seat, whether active or closed. */
+export const anySeatOf = (
+  { db }: { db: ChatDatabase },
+  chatId: string,
+  did: string,
+): Promise<Seat | undefined> => membershipSources(db).storage.findIntroductionByDid(chatId, did)
+
 /**
  * Whether the DID could delete others' messages at time `at` (µs, on the relays' clock), even if they have left since.
  */

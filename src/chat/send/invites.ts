@@ -5,6 +5,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/membership-sources'
 import { findSpeaker, getSigningKeys } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
@@ -43,7 +44,7 @@ export async function announceInvitee(
     },
   })
   // Their exit may come from a device whose clock is ahead of ours.
-  const exit = (await context.db.getIntroductionByDid(chatId, inviteeDid))?.leftAt
+  const exit = (await anySeatOf(context, chatId, inviteeDid))?.leftAt
   const dated = datedAfter(context, invite, exit)
   const { accepted, reason } = await publishMembershipEvent(context, dated)
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)

@@ -1,7 +1,7 @@
 import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
-import { membershipSources } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/membership-sources'
 import { requireSender } from './sender'
 import { newSystemMessage, publishMembershipEvent, signedAfter } from './membership'
 
@@ -54,7 +54,7 @@ async function tryPublishRotation(
   { did, name }: AvatarRow,
   rotation: HotKeyRotation,
 ): Promise<string | undefined> {
-  const seat = await membershipSources(context.db).storage.findIntroductionByDid(chatId, did)
+  const seat = await anySeatOf(context, chatId, did)
   const change = newSystemMessage(context, chatId, did, {
     type: 'key_rotation',
     content: `${name} rotated their encryption keys`,

@@ -10,6 +10,7 @@ import type { AvatarRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
+import { anySeatOf } from '../../membership/membership-sources'
 import { avatarImageFileFor } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
 
@@ -207,7 +208,7 @@ async function buildJoinMessage(
     technicalData: { ...introduction, signature },
   })
   // The last profile, or the exit before a return, may come from a device whose clock is ahead of ours.
-  const last = seat ?? (await context.db.getIntroductionByDid(chatId, did))
+  const last = await anySeatOf(context, chatId, did)
   return datedAfter(context, datedAfter(context, message, last?.profileAt), last?.leftAt)
 }
 
