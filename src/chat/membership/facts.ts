@@ -199,13 +199,14 @@ async function refusalOfGenesis(
     : undefined
 }
 
+const addKey = (keysByDid: Map<string, Set<string>>, did: string, key: string): void =>
+  void keysByDid.set(did, (keysByDid.get(did) ?? new Set()).add(key))
+
 function enter(chatId: string, registry: KeyRegistry, proof: Proof): void {
   const { did, owned, possessed, replaced, genesis } = proof
   if (genesis) registry.genesis.push(genesis)
-  if (possessed !== undefined)
-    registry.possessed.set(did, (registry.possessed.get(did) ?? new Set()).add(possessed))
-  if (replaced !== undefined)
-    registry.replaced.set(did, (registry.replaced.get(did) ?? new Set()).add(replaced))
+  if (possessed !== undefined) addKey(registry.possessed, did, possessed)
+  if (replaced !== undefined) addKey(registry.replaced, did, replaced)
   if (!owned.length) return
 
   const keys = registry.owned.get(did) ?? new Map<string, string>()

@@ -31,24 +31,36 @@ export class CollectionChanges {
         name,
       ),
       ...[this.db.collectionDeclarations, this.db.collectionPending].map((table) =>
-        watchTable(table.name, (ids) => void this.#rowsChanged(table, ids).catch(anyChanged), name),
+        watchTable(
+          table.name,
+          (ids) => (ids ? void this.#rowsChanged(table, ids).catch(anyChanged) : anyChanged()),
+          name,
+        ),
       ),
     ]
   }
 
   /** Names the collections of the changed rows. A deleted row can be of any collection. */
-  async #rowsChanged(table: Table<CollectionPlace, string>, ids?: string[]): Promise<void> {
-    const rows = ids ? await table.bulkGet(ids) : [undefined]
-    if (rows.includes(undefined)) return this.collections.emit({})
-    const places = rows.map((row) => [`${row!.chatId}\0${row!.owner}\0${row!.name}`, row!] as const)
-    for (const { chatId, owner, name } of new Map(places).values())
-      this.collections.emit({ chatId, owner, name })
+  async #rowsChanged(table: Table<CollectionPlace, string>, ids: string[]): Promise<void> {
+    const rows = await table.bulkGet(ids)
+    if (rows.every((row) => row !== undefined)) this.#emitPlaces(rows)
+    else this.collections.emit({})
+  }
+
+  /** Tells the listeners of each collection once. */
+  #emitPlaces(places: readonly CollectionPlace[]): void {
+    const distinct = new Map(
+      places.map(({ chatId, owner, name }) => [
+        [chatId, owner, name].join('\0'),
+        { chatId, owner, name },
+      ]),
+    )
+    for (const place of distinct.values()) this.collections.emit(place)
   }
 
   #valuesChanged(ids: string[]): void {
     const keys = ids.map(parseValueId)
-    const places = new Map(keys.map(({ place }) => [Object.values(place).join('\0'), place]))
-    for (const place of places.values()) this.collections.emit(place)
+    this.#emitPlaces(keys.map(({ place }) => place))
     if (!this.values.size) return
     this.db.collectionValues
       .bulkGet(ids)
