@@ -43,16 +43,18 @@ it('builds rows from stored older events even when the timeline is short', async
 })
 
 it('does not retry a history load that returned nothing until the list changes', async () => {
-  const materialize = vi.fn(async () => 0)
+  let answer = (_rows: number) => {}
+  const materialize = vi.fn(() => new Promise<number>((resolve) => (answer = resolve)))
   const chat = await openWaitingHistory(materialize)
+  const expectBusy = (isBusy: boolean) =>
+    expect.element(chat.scroller()).toHaveAttribute('aria-busy', `${isBusy}`)
   await until(() => expect(materialize).toHaveBeenCalledOnce())
-  // Wait for the load to end: only a list change after that triggers another load.
-  await expect.element(chat.scroller()).toHaveAttribute('aria-busy', 'false')
+  // A list change during the load would not start another one, so the load has to end first.
+  await expectBusy(true)
+  answer(0)
+  await expectBusy(false)
   await sleep(700)
   expect(materialize).toHaveBeenCalledOnce()
-  // On a slow machine the first load may still be ending, and then it does not see this change.
-  await until(async () => {
-    if (materialize.mock.calls.length < 2) await chat.arrive(1)
-    expect(materialize).toHaveBeenCalledTimes(2)
-  })
+  await chat.arrive(1)
+  await until(() => expect(materialize).toHaveBeenCalledTimes(2))
 })
