@@ -200,10 +200,15 @@ export class Visitor {
     const answer = await tab.evaluate(work as never, { ...input, chat })
     await tab.evaluate(async () => {
       // Other tabs never hear of a change that this one stores while it closes.
-      const { localOps } = engine.service.state
-      const isWaiting = ({ status }: { status: string }) => status === 'pending'
-      while (localOps.getPendingCount() || (await engine.db.messagesView.filter(isWaiting).count()))
-        await new Promise((resolve) => setTimeout(resolve, 50))
+      const { messagesView } = engine.db
+      const isWaiting = async () => {
+        const unsent = engine.service.state.localOps.getPending().map(({ message }) => message.id)
+        const stored = await messagesView.bulkGet(unsent)
+        // The other tab may have sent a message that was still waiting when this one started.
+        const isUnsent = stored.some((row) => row?.status !== 'sent')
+        return isUnsent || (await messagesView.filter(({ status }) => status === 'pending').count())
+      }
+      while (await isWaiting()) await new Promise((resolve) => setTimeout(resolve, 50))
     })
     await tab.close()
     return answer as Result
