@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { firstGrapheme } from './first-grapheme'
+import { hasVisibleText } from './has-visible-text'
 import { shortLabel } from './short-label'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -10,6 +11,13 @@ it.each([
   ['🙂'.repeat(16), '🙂'.repeat(16)],
   ['🙂'.repeat(17), `${'🙂'.repeat(15)}…`],
 ])('shortLabel(%j) returns "%s"', (text, label) => expect(shortLabel(text)).toBe(label))
+
+it('finds nothing to show in a text of zero-width characters, marks and fillers only', () => {
+  const invisible = ['', ' \n', '\u200B\u200D\u2060', '\u202E\u200F', '\uFE0F', '\u3164', '\u2800']
+  expect(invisible.filter(hasVisibleText)).toEqual([])
+  const visible = ['👨‍👩‍👧', '❤️', '1️⃣', '\u200Fשלום\u200F', '\u200B.']
+  expect(visible.filter(hasVisibleText)).toEqual(visible)
+})
 
 describe.each([true, false])('firstGrapheme, segmenter available: %s', (hasSegmenter) => {
   it.each([

@@ -9,6 +9,7 @@ import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
+import { hasVisibleText } from '@/text/has-visible-text'
 import { sendFailedText } from '../../messages/composer/send-failure'
 import type {
   MessageInputEvents,
@@ -85,7 +86,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
   }
 
   async function send(text: string, format?: MessageFormat): Promise<SendResult> {
-    if (!text.trim()) return { ok: true }
+    if (!hasVisibleText(text)) return { ok: true }
     const chat = targetChat()
     const reply = drafts.replyTo(chat)
     drafts.setReplyTo(chat, null)
@@ -134,7 +135,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       )
     drafts.setEditing(chat, null)
 
-    if (!text.trim() && !lists.findMessage(messageId)?.fileRefs?.length) {
+    if (!hasVisibleText(text) && !lists.findMessage(messageId)?.fileRefs?.length) {
       const isAgreed = await confirmDestructive(
         t('chat_view.edit_empty_delete_title'),
         t('chat_view.edit_empty_delete_message'),
