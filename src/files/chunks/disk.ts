@@ -4,12 +4,15 @@ import { errorMessageOf } from '@/base/errors'
 import type { Bytes } from '@/protocol/encoding'
 import { type ChunkStore, DiskFullError } from '@/storage/chunk-store'
 
+/** Recognises a shell's "disk is full" error and a `DiskFullError`, by their messages. */
+export const isDiskFull = (error: unknown): boolean =>
+  /Места на диске нет|ENOSPC/.test(errorMessageOf(error) ?? '')
+
 /** Returns a `catch` handler that rethrows a shell's "disk is full" error as `DiskFullError`. */
 export const rethrowPutError =
   (hash: string) =>
   (error: unknown): never => {
-    const isFull = /Места на диске нет|ENOSPC/.test(errorMessageOf(error) ?? '')
-    throw isFull ? new DiskFullError(hash, { cause: error }) : error
+    throw isDiskFull(error) ? new DiskFullError(hash, { cause: error }) : error
   }
 
 export async function getOneByOne(

@@ -2,6 +2,9 @@ import type { FolderRejection } from '@/storage/schema'
 
 export const MAX_KEPT_REJECTIONS = 20
 
+/** The reason for a file that was not written because the device's disk is full. */
+export const NO_SPACE = 'no-space'
+
 /** Puts the latest rejections first. One that repeats a kept rejection takes its place. */
 export function mergeRejections(
   kept: readonly FolderRejection[] = [],

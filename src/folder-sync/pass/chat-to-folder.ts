@@ -1,7 +1,9 @@
+import { isDiskFull } from '@/files/chunks/disk'
 import { fileRootHash } from '@/files/chunks/hashes'
 import { DownloadStalledError } from '@/files/transfer/errors'
 import type { FolderEntry } from '../access/folder-access'
 import { folderItemKey } from '../links/folder-item-index'
+import { NO_SPACE } from '../links/rejections'
 import { folderRuleRefusal, type FolderRuleName, withExecutableBlock } from '../links/rules'
 import type { ChatFileEntry } from '../ports'
 import { contentHashesOf, hasUsualChunks } from './chat-files'
@@ -49,6 +51,7 @@ export async function chatToFolder(pass: FolderPass): Promise<void> {
       if (error instanceof DownloadStalledError) absentSenders.add(sender)
       console.error(`[FolderSync] Не записать ${file.name}:`, error)
       result.failed++
+      if (isDiskFull(error)) pass.noteRejection(file.name, NO_SPACE, 'toFolder')
     }
   }
 }

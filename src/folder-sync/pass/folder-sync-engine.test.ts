@@ -236,6 +236,17 @@ it('writes nothing in place of an unplugged folder, and goes on when it is back'
   expect(chat.files).toHaveLength(3)
 })
 
+it('says that the disk is full, and writes the file once there is room', async () => {
+  const chat = new SharedFiles()
+  const anna = await linkedFolder(chat, 'anna')
+  await chat.send('boris', text('1', 'a.txt'))
+  anna.folder.disk.isFull = true
+  const rejections = [{ name: 'a.txt', reason: 'no-space', side: 'toFolder' }]
+  expect(await anna.run()).toMatchObject({ failed: 1, rejections })
+  anna.folder.disk.isFull = false
+  expect(await anna.run()).toEqual({ downloaded: 1 })
+})
+
 it('sends a file once it is whole', async () => {
   const chat = new SharedFiles()
   const anna = await linkedFolder(chat, 'anna')

@@ -1,10 +1,12 @@
 import { compareStrings, omitNullish } from '@/base/values'
+import { isDiskFull } from '@/files/chunks/disk'
 import { fileRootHash } from '@/files/chunks/hashes'
 import { mimeFromFileName } from '@/files/describe/file-names'
 import { UNKNOWN_MIME } from '@/files/describe/media-types'
 import { type FolderEntry, type FolderLocation, FolderRangeRefusal } from '../access/folder-access'
 import { folderItemKey, type SyncedItems } from '../links/folder-item-index'
 import { lastSegmentOf } from '../links/folder-path'
+import { NO_SPACE } from '../links/rejections'
 import { folderRuleRefusal } from '../links/rules'
 import { type ContentHashes, contentHashesOf } from './chat-files'
 import type { FolderPass } from './folder-pass'
@@ -35,7 +37,9 @@ export async function folderToChat(pass: FolderPass): Promise<void> {
     } catch (error) {
       console.error(`[FolderSync] Не отправить ${entry.name}:`, error)
       result.failed++
-      if (error instanceof FolderRangeRefusal) pass.noteRejection(entry.name, error.code, 'toChat')
+      const isRefused = error instanceof FolderRangeRefusal
+      const reason = isRefused ? error.code : isDiskFull(error) && NO_SPACE
+      if (reason) pass.noteRejection(entry.name, reason, 'toChat')
     }
   }
   await repairPaths(pass, listing)

@@ -1,3 +1,4 @@
+import { NO_SPACE } from '@/folder-sync/links/rejections'
 import { hasTranslation, translate } from '@/locales'
 import type { FolderDirection } from '@/storage/schema'
 
@@ -6,6 +7,7 @@ export const directionText = (direction: FolderDirection = 'both'): string =>
 
 /** Says why a file did not pass. */
 export function rejectionReasonText(code: string): string {
+  if (code === NO_SPACE) return translate('downloads.reason_no_space')
   const key = `folderSync.reason_${code}`
   return hasTranslation(key) ? translate(key) : translate('folderSync.reason_unknown', { code })
 }
