@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { shallowReactive, shallowRef } from 'vue'
 import { EventStore, getEventStore } from './event-store'
 import { HistoryBatches } from './lists/history-batches'
 import { ChatViewLanes } from './lists/lanes'
@@ -38,6 +38,8 @@ export function createChatState(eventStore = new EventStore()) {
     readPosition: new ReadPositionService(readCursors),
     activityService: new ActivityService(),
     openingStatus: new OpeningStatus(),
+    /** Chats that use a key we lack, while we know no member to ask for it. */
+    keylessChats: shallowReactive(new Set<string>()),
     /** What the last audit of chats from old versions found. */
     legacyMigrationReport: shallowRef<ClassAuditReport | null>(null),
   }

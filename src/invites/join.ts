@@ -41,6 +41,7 @@ export async function joinChatWithInvite(
   const isPublic = !inviteCarriesChatKeys(invite)
   if (isPublic) console.log('[InvSvc] Subscription to a public channel:', chatId)
   else await importInviteKeys(context, invite, { keepCurrent: seated.length > 0 })
+  context.state.keylessChats.delete(chatId)
   if (seated.includes(identity.id)) return
 
   await saveChatRow(context, invite, identity.id)

@@ -1,5 +1,12 @@
 import { expect } from 'vitest'
-import { DESKTOP, PHONE, test, type Visitor } from './support/screens'
+import {
+  DESKTOP,
+  PHONE,
+  setUpTwoUserChat,
+  test,
+  type Visitor,
+  waitForTexts,
+} from './support/screens'
 
 const TITLE = 'Чай 100% + "co" & more'
 
@@ -116,4 +123,25 @@ test('completes an interrupted join at the next start', async ({ visitor, relay 
   await boris.page.goto('/')
   await boris.page.locator('[data-testid^=chat-row-]').click()
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+})
+
+test('a guest whose link is from before a removal is told so, and gets in by a newer one', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const outdated = await anna.copyLink()
+  await anna.see('chat-subtitle').getByText('2 of 2').click()
+  await anna.page.locator('[data-testid^=participant-row-]').filter({ hasText: 'Boris' }).click()
+  await anna.see('participant-remove').click()
+  await anna.page.locator('[data-testid^=confirm-dialog-button-destructive]').click()
+  await boris.see('left-chat-notice').waitFor()
+  await boris.context.close()
+  await anna.say('Among us')
+
+  const vera = await visitor('Vera', PHONE)
+  await vera.openInvite(outdated)
+  await vera.createIdentity()
+  await vera.see('assembly-banner').getByText('ask for a new link').waitFor()
+  await vera.openInvite(await anna.copyLink())
+  await waitForTexts([vera], ['Among us'])
 })

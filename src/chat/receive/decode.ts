@@ -156,6 +156,8 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
     `[ChatService] Кадр переговоров не открылся (${kind}): в карантин ему нельзя — ${id} в ${chat}`,
   )
   askForChatKey(context, chatId)
+  const members = await context.db.getActiveIntroductions(chatId)
+  if (!members.length) context.state.keylessChats.add(chatId)
   if (kind === 'b') return
   if (kind === 'q') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
   noteDroppedForKey(context, chatId)

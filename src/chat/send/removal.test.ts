@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -133,6 +134,21 @@ it('lets in a guest whose join crossed a removal, although the remover has chang
   await anna.say(chat, 'Welcome')
   line.cut()
   await until(async () => expect(await vera.messages(chat)).toMatchObject([{ text: 'Welcome' }]))
+})
+
+it('notices that a link from before a removal leads to no member', async () => {
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris'], open)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  // Like a real link, this names no event of the chat.
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  await anna.service.removeParticipant(chat, boris.did)
+  // His page still has the old key, with which it would serve the guest.
+  relay.client('boris').cut({ outMs: Infinity })
+  relay.set({ replayMs: 0 })
+  const vera = await ChatClient.named('vera', relay)
+  await join(vera.service, vera.avatar, link)
+  await until(() => expect(vera.service.state.keylessChats.has(chat)).toBe(true))
 })
 
 it('shows a message that was written under the key of a member who was being removed', async () => {

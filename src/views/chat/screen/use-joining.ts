@@ -1,6 +1,7 @@
 import { until } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
+import { getAvatarForChat } from '@/account/chat-avatars'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
@@ -66,18 +67,25 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     try {
       await avatars.initialize()
       await until(() => avatars.identityPending).toBe(false)
+      let identity = avatars.currentAvatar
+      let isMember = false
       if (avatars.hasAvatars) {
         await store.chatsReady
-        if (!isShown()) return
-        // Already a member: just open the chat.
-        if (store.joinDecisionFor(chatId) === 'open') {
-          await router.replace(chatAddress(chatId))
-          return
-        }
+        isMember = store.joinDecisionFor(chatId) === 'open'
+        if (isMember) identity = await getAvatarForChat(chatId)
       }
       if (!isShown()) return
-      if (avatars.currentAvatar) await choose(avatars.currentAvatar)
+      const openChat = () => router.replace(chatAddress(chatId))
+      if (isMember && store.rowOf(chatId)?.assemblyMissing !== 'genesis') {
+        await openChat()
+        return
+      }
+      if (identity) await choose(identity)
       if (isShown()) await flow.startFlow(link)
+      if (!isMember || !isShown() || flow.state.value.needsPassword) return
+      // Nothing of the chat has arrived. An outdated link may have led there, and this one can bring
+      // the key that is missing.
+      await (flow.canJoin.value ? completeJoin([]) : openChat())
     } catch (error) {
       console.error('[ChatView] The invite was not read:', error)
       const reason = errorMessageOf(error) ?? String(error)
