@@ -189,6 +189,16 @@ const blocked = ({ c }: MeshSignal & { k: 'candidate' }): MeshSignal => ({
   c: { ...c, candidate: c.candidate.replace(/ \d+ typ /, ' 60999 typ ') },
 })
 
+it.each(['anna', 'clara'])('shows a camera to %s, who has none', async (watching) => {
+  const watcher = join(watching, 440, { isVideo: true })
+  const { mesh } = join('boris', 660, { isVideo: true })
+  const picture = document.createElement('canvas')
+  picture.getContext('2d')!.fillRect(0, 0, 9, 9)
+  mesh.setLocalStream(picture.captureStream())
+  await meet()
+  await expect.poll(() => watcher.heard.get('boris')?.getVideoTracks()).toHaveLength(1)
+})
+
 it('switches the microphone during a call, and closes every one it opened', async () => {
   const tracks: MediaStreamTrack[] = []
   const asked: string[] = []

@@ -105,6 +105,7 @@ class MeshSession implements Mesh {
       spot,
       iceServers,
       makesOffers: this.#makesOffersTo(spot),
+      wantsVideo: this.options.isVideo ?? false,
       sendSignal: (signal) => sendSignal(spot, signal),
       onStream: (stream) => onRemoteStream(spot, stream),
       onState: (state, trouble) => onPeerState?.(spot, state, trouble),

@@ -18,6 +18,8 @@ export interface PeerLinkOptions {
   iceServers: RTCIceServer[]
   /** Of each pair of spots, one makes the offers and the other answers them. */
   makesOffers: boolean
+  /** Whether to ask for a picture even if none is sent, as without a camera. */
+  wantsVideo: boolean
   sendSignal: (signal: MeshSignal) => void
   onStream: (stream: MediaStream) => void
   onState: (state: RTCPeerConnectionState, trouble?: LinkTrouble) => void
@@ -100,7 +102,11 @@ export class PeerLink {
   offer({ iceRestart = false } = {}): Promise<void> {
     this.#negotiatedAt = Date.now()
     return this.#inTurn(async () => {
-      const offer = await this.#pc.createOffer({ iceRestart })
+      const offer = await this.#pc.createOffer({
+        iceRestart,
+        // `false` would refuse the picture of somebody to whom we send ours.
+        ...(this.options.wantsVideo && { offerToReceiveVideo: true }),
+      })
       await this.#pc.setLocalDescription(offer)
       this.#sendDescription('offer', offer)
     })

@@ -22,6 +22,8 @@ export interface MeshOptions {
   iceServers: RTCIceServer[]
   /** Whether this device only listens and sends nothing. */
   receiveOnly: boolean
+  /** Whether it is a video call, so that the others may send pictures. */
+  isVideo?: boolean
   sendSignal: (spot: string, signal: MeshSignal) => void
   onRemoteStream: (spot: string, stream: MediaStream) => void
   onPeerClosed?: (spot: string) => void

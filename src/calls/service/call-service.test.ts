@@ -372,7 +372,10 @@ describe('several tabs and devices', () => {
     expect([tab.phase, tablet.phase]).toEqual(['elsewhere', 'elsewhere'])
 
     await room.pass(10_000)
+    boris!.service.setMuted(true)
     await tab.service.acceptCall('chat')
+    expect(tab.service.viewFor('chat').muted).toBe(true)
+    tab.service.setMuted(false)
     await room.pass(10_000)
     expect([tab.hears, anna!.hears, boris!.phase]).toEqual([['anna'], ['boris'], 'elsewhere'])
     expect([boris!.openMicrophones, tab.openMicrophones]).toEqual([0, 1])

@@ -1,12 +1,20 @@
 import { Listeners } from '@/base/listeners'
+import type { KeptChoices } from './types'
 
 /** What the tabs of one browser tell each other about calls. */
 export type CallTabMessage =
   /**
    * The sender is in this call. With `takeover`, it continues it in the place of the tab that was in
-   * it until now.
+   * it until now. `kept` is how the user takes part, once the call has begun.
    */
-  | { kind: 'taken'; chatId: string; cid: string; startedAt: number; takeover?: true }
+  | {
+      kind: 'taken'
+      chatId: string
+      cid: string
+      startedAt: number
+      takeover?: true
+      kept?: KeptChoices
+    }
   /** The sender has left the call. */
   | { kind: 'idle'; chatId: string; cid: string }
   /** The user has declined the call. */

@@ -15,9 +15,9 @@ import {
   sendHeartbeat,
   startHeartbeat,
 } from './participants'
-import { CallSession, type InterruptedCall, type KeptChoices } from './session'
+import { CallSession, type InterruptedCall } from './session'
 import type { CallAttempt, CallState } from './state'
-import type { CallMedia, JoinOptions, ObservedCall } from './types'
+import type { CallMedia, JoinOptions, KeptChoices, ObservedCall } from './types'
 
 /**
  * Starts a call. If another member's call appears in the chat while the microphone is being opened,
@@ -129,7 +129,7 @@ export async function acceptCall(
   // A caller who gives up, or our own call on another device that has ended, is not called back.
   state.replaceableCid = orCall && call.ongoing && !call.own ? call.cid : undefined
   const hasCamera = call.media === 'video' && !listenOnly
-  await answerCall(state, call, { listenOnly, isMuted: false, hasCamera })
+  await answerCall(state, call, call.kept ?? { listenOnly, isMuted: false, hasCamera })
 }
 
 /** Enters an observed call. `microphone` is one that is still open from another call. */

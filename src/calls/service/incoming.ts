@@ -347,11 +347,13 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
   const known = state.observed.get(chatId)
   if (known?.cid === cid && known.own === 'tab') {
     known.lastSeen = Date.now()
+    known.kept = message.kept
     return
   }
   const from = state.deps.getDidIn(chatId)
   const fromName = state.deps.getParticipantName(chatId, from)
-  const call = { chatId, cid, from, fromName, media: 'audio' as const, at: message.startedAt }
-  state.observe({ ...call, ongoing: true, own: 'tab' })
+  const media = message.kept?.hasCamera ? ('video' as const) : ('audio' as const)
+  const call = { chatId, cid, from, fromName, media, at: message.startedAt }
+  state.observe({ ...call, ongoing: true, own: 'tab', kept: message.kept })
   state.notify()
 }

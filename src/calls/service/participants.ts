@@ -42,6 +42,7 @@ export async function openMesh(
     selfSpot: session.spot,
     iceServers,
     receiveOnly: session.listenOnly,
+    isVideo: session.media === 'video',
     sendSignal(spot, signal) {
       if (session.isClosed) return
       const [to, toDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
@@ -93,7 +94,7 @@ export function sendHeartbeat({ deps }: CallState, session: CallSession): void {
   if (session.isClosed || session.isEntering) return
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
   deps.sendEnvelope(buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv }), chatId)
-  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
+  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept: session.choices })
 }
 
 // ── Who takes part ──

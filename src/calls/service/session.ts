@@ -2,7 +2,7 @@ import { spotOf } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { CallMicrophone } from '../audio/types'
 import type { Mesh } from '../mesh/types'
-import type { CallMedia, CallParticipant, ObservedCall } from './types'
+import type { CallMedia, CallParticipant, KeptChoices, ObservedCall } from './types'
 
 /** A call that was cut off while others took part in it. */
 export interface InterruptedCall {
@@ -33,13 +33,6 @@ export interface LeftCall {
   /** The spots that are still in the call. */
   readonly others: Set<string>
   emptySince: number
-}
-
-/** What carries over when one call takes the place of another. */
-export interface KeptChoices {
-  readonly listenOnly: boolean
-  readonly isMuted: boolean
-  readonly hasCamera: boolean
 }
 
 export interface SessionOptions {

@@ -100,6 +100,15 @@ export interface ObservedCall {
   readonly ongoing?: boolean | undefined
   /** Set if the user takes part from another tab or another device. */
   readonly own?: 'tab' | 'device' | undefined
+  /** How the user takes part in another tab. Changes in place, without a notice. */
+  kept?: KeptChoices | undefined
+}
+
+/** What carries over when one call takes the place of another, or one tab that of another. */
+export interface KeptChoices {
+  readonly listenOnly: boolean
+  readonly isMuted: boolean
+  readonly hasCamera: boolean
 }
 
 export interface JoinOptions {
