@@ -1,6 +1,7 @@
 import { isNonEmptyString } from '@/base/values'
 import { CLASS_FIELDS, hasClassFields } from '@/protocol/codes'
 import { verifyDidOwnership } from '@/protocol/crypto/did'
+import { readName } from '@/protocol/events/event-to-message'
 import { verifyKeyProofs } from '@/protocol/events/genesis'
 import {
   checkClassDeclaration,
@@ -36,7 +37,7 @@ export const handleGenesis: MembershipHandler = async (context, message) => {
     if (!genesis) return defer('genesis_unconfirmed')
     const compared: [unknown, unknown][] = [
       [genesis.S, creatorDid],
-      [genesis.cn, data.chatName],
+      [readName(genesis.cn), readName(data.chatName)],
       [genesis.ca, data.chatAvatar],
       [genesis.ct, data.chatType],
       [genesis.em, data.encryptionMode],

@@ -32,3 +32,15 @@ it('keeps each file id once, and at most 2,000 of them', () => {
 it('drops file ids that are too long for a database key', () => {
   expect(read({ m: 'Photos' }, { fr: ['f1', 'W'.repeat(1000)] }).fileRefs).toEqual(['f1'])
 })
+
+it('cuts overlong names of members and chats', () => {
+  const long = 'W'.repeat(1_000_000)
+  for (const event of [
+    { T: 'J', n: long },
+    { T: 'I', n: long },
+    { T: 'G', cn: long },
+    { T: 'CM', cn: long },
+  ])
+    expect(JSON.stringify(read(null, event)).length).toBeLessThan(1000)
+  expect(JSON.stringify(read({ fw: { sn: long, cn: long } })).length).toBeLessThan(1000)
+})

@@ -80,6 +80,13 @@ function encryptionLevel(metadata: ProtocolEvent, envelope: MessageEnvelopeField
 const asStringList = (value: unknown): string[] | undefined =>
   Array.isArray(value) ? value.filter(isNonEmptyString) : undefined
 
+/** Screens repeat names in many places, and a name of a megabyte would freeze them. */
+const MAX_NAME_CHARS = 256
+
+/** Reads the name of a member or a chat. */
+export const readName = (value: unknown): string | undefined =>
+  asString(value)?.slice(0, MAX_NAME_CHARS)
+
 // Messages
 
 /** Each file id becomes a key of a database index, and 100,000 of them block the page for seconds. */
@@ -142,10 +149,10 @@ function readForwardOrigin(fw: Record<string, unknown>): ForwardedFrom {
   return omitNullish({
     originalMessageId: asString(fw.mid),
     originalSenderId: asString(fw.s),
-    originalSenderName: asString(fw.sn),
+    originalSenderName: readName(fw.sn),
     originalTimestamp: ts === undefined ? undefined : microsToDate(ts),
     originalChatId: asString(fw.cid),
-    originalChatName: asString(fw.cn),
+    originalChatName: readName(fw.cn),
     originalContentSig: readContentSignature(fw.cs),
   })
 }
@@ -195,7 +202,7 @@ const readKeyProofs = ({ kp }: ProtocolEvent): unknown =>
 const joinFacts: FactsReader = (event, content, timestamp) =>
   omitNullish({
     avatarDid: event.S,
-    avatarName: asNonEmptyString(content?.n) ?? asNonEmptyString(event.n),
+    avatarName: readName(asNonEmptyString(content?.n) ?? asNonEmptyString(event.n)),
     hotPublicKey: asString(event.pk),
     timestamp,
     inviteToken: asString(event.it),
@@ -224,7 +231,7 @@ const inviteFacts: FactsReader = (event, _, timestamp) =>
     participantDid: asString(event.p),
     hotPublicKey: asString(event.ppk),
     participantPublicKey: asString(event.ppk),
-    avatarName: asString(event.n),
+    avatarName: readName(event.n),
     role: asString(event.rl),
     timestamp,
     bound: isBound(event),
@@ -260,7 +267,7 @@ const chatKeyRotationFacts: FactsReader = (event) =>
 const genesisFacts: FactsReader = (event) =>
   omitNullish({
     avatarDid: event.S,
-    chatName: asString(event.cn),
+    chatName: readName(event.cn),
     chatType: asString(event.ct),
     chatAvatar: asString(event.ca),
     chatPictureFile: asString(event.imf),
@@ -275,7 +282,7 @@ const genesisFacts: FactsReader = (event) =>
 const chatMetadataFacts: FactsReader = (event, _, timestamp) =>
   omitNullish({
     avatarDid: event.S,
-    chatName: asString(event.cn),
+    chatName: readName(event.cn),
     chatAvatar: asString(event.ca),
     chatPictureFile: asString(event.imf),
     timestamp,
