@@ -9,7 +9,7 @@ import { svgPictureUrl } from './svg-picture-url'
  */
 export function stickerThumbnailUrl(
   base64: string | undefined,
-  format: string | undefined,
+  format?: string,
 ): string | undefined {
   if (!base64) return undefined
   try {
