@@ -21,14 +21,16 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     const myDid = identityIn(id)?.did
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
+    const seat = roster?.get(myDid ?? '')
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       encryption: row?.encryptionMode ?? row?.classHint?.encryption,
-      isLeft: Boolean(row?.leftAt),
+      // Whoever comes back has a seat a moment before the list row says so.
+      isLeft: Boolean(row?.leftAt) && !seat?.isActive,
       myDid,
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.
-      seat: roster?.get(myDid ?? '') ?? (row?.isRemoved && REMOVED_SEAT),
+      seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
     })
     return before && isDeepEqual(before, standing) ? before : standing
   })
