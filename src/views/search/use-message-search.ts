@@ -1,8 +1,10 @@
 import { useThrottleFn, useTimeoutFn } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, onScopeDispose, shallowRef, toValue, watch } from 'vue'
+import { nodeFacade } from '@/client/node/current-node'
 import { searchMessages } from '@/search/contract'
 import type { SearchResult } from '@/search/engine'
 import { watchTable } from '@/storage/db/watch-table'
+import { useChatStore } from '@/stores/chat'
 
 export const MIN_QUERY_LENGTH = 2
 /** How many hits are shown at first, and how many more each "Show more" adds. */
@@ -87,6 +89,8 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     true,
   )
   onScopeDispose(watchTable('messageSearch', () => void retry()))
+  // A local node has the index, and the page sees new messages by the chat list.
+  if (nodeFacade()) watch(() => useChatStore().allChats, retry)
   onScopeDispose(() => generation++)
 
   return {
