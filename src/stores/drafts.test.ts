@@ -61,6 +61,23 @@ it('keeps a sent text until it is stored as a message, in case the page is left'
   expect(createComposerDrafts().draft('tea')).toBe('How are')
 })
 
+it('drops a restored text that turns out to have been sent, but none that the user writes again', () => {
+  const sentAt = Date.now()
+  const drafts = createComposerDrafts()
+  void drafts.whileSending('tea', 'Hello', () => new Promise(() => {}))
+  drafts.setDraft('tea', 'How are')
+  const message = (content: string, at: number) => ({ content, ts: at * 1000 })
+
+  const next = createComposerDrafts()
+  next.dropSent('tea', [message('Hello', sentAt - 1)])
+  expect(next.draft('tea')).toBe('Hello\nHow are')
+  next.dropSent('tea', [message('Tea?', sentAt - 1), message('Hello', sentAt + 1)])
+  expect(next.draft('tea')).toBe('How are')
+  next.setDraft('tea', 'Hello')
+  next.dropSent('tea', [message('Hello', sentAt + 1)])
+  expect([next.draft('tea'), [...kept.keys()]]).toEqual(['Hello', ['kiv-draft:tea']])
+})
+
 it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)

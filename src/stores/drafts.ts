@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import { writeLocalStorage, readLocalStorage, readLocalStorageJson } from '@/platform/local-storage'
+import type { MessageView } from '@/protocol/types'
 
 /** The message being replied to. */
 export interface ReplyTarget {
@@ -41,6 +42,11 @@ export function createComposerDrafts() {
   const waiting = new Map<string, { text: () => string | undefined; timer: Timer }>()
   /** Texts that left the field and are not stored as messages yet, by chat. */
   const sending = new Map<string, string[]>()
+  /**
+   * The chats in which the last page was still sending when it was left, with the time when it began.
+   * Their restored drafts start with those texts. A chat is removed once its draft changes.
+   */
+  const interrupted = new Map<string, number>()
 
   function entry(chat: string): ComposerEntry {
     const known = entries.get(chat)
@@ -50,6 +56,8 @@ export function createComposerDrafts() {
       ...readTargets(chat ? readLocalStorageJson(composerKey(chat)) : null),
     })
     entries.set(chat, read)
+    const since = Number(chat && readLocalStorage(sendingKey(chat)))
+    if (since) interrupted.set(chat, since)
     return read
   }
 
@@ -96,6 +104,7 @@ export function createComposerDrafts() {
     if (entry(chat).draft === text) return
     entry(chat).draft = text
     keepDraft(chat)
+    if (interrupted.delete(chat)) writeLocalStorage(sendingKey(chat), undefined)
   }
 
   function setReplyTo(chat: string, replyTo: ReplyTarget | null): void {
@@ -128,8 +137,11 @@ export function createComposerDrafts() {
       text: string,
       send: () => Promise<Result>,
     ): Promise<Result> {
-      sending.set(chat, [...(sending.get(chat) ?? []), text])
+      const others = sending.get(chat) ?? []
+      sending.set(chat, [...others, text])
       keepDraft(chat)
+      if (!others.length) writeLocalStorage(sendingKey(chat), String(Date.now()))
+      interrupted.delete(chat)
       try {
         return await send()
       } finally {
@@ -137,7 +149,21 @@ export function createComposerDrafts() {
         texts.splice(texts.indexOf(text), 1)
         sending.set(chat, texts)
         keepDraft(chat)
+        if (!texts.length) writeLocalStorage(sendingKey(chat), undefined)
       }
+    },
+
+    /**
+     * Takes texts out of a restored draft that have turned up among the user's messages. A local node
+     * sends them even if the page is left before it answers.
+     */
+    dropSent(chat: string, own: readonly Pick<MessageView, 'content' | 'ts'>[]): void {
+      const since = interrupted.get(chat) ?? Infinity
+      let { draft } = entry(chat)
+      for (const { content, ts } of own)
+        if (ts >= since * 1000 && `${draft}\n`.startsWith(`${content}\n`))
+          draft = draft.slice(content.length + 1)
+      setDraft(chat, draft)
     },
 
     clearAfterSend(chat: string): void {
@@ -149,7 +175,7 @@ export function createComposerDrafts() {
     /** Removes everything held for a chat that was deleted. */
     clear(chat: string): void {
       entries.delete(chat)
-      for (const key of [draftKey(chat), composerKey(chat)]) {
+      for (const key of [draftKey(chat), composerKey(chat), sendingKey(chat)]) {
         forget(key)
         writeLocalStorage(key, undefined)
       }
@@ -167,6 +193,7 @@ type Timer = ReturnType<typeof setTimeout>
 
 const draftKey = (chat: string): string => `kiv-draft:${chat}`
 const composerKey = (chat: string): string => `kiv-composer:${chat}`
+const sendingKey = (chat: string): string => `kiv-sending:${chat}`
 
 function readTargets(saved: unknown): Pick<ComposerEntry, 'replyTo' | 'editing'> {
   const { replyTo, editing } = (saved ?? {}) as { replyTo?: unknown; editing?: unknown }

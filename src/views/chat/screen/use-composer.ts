@@ -1,6 +1,8 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, watch } from 'vue'
 import { useSetting } from '@/account/use-setting'
 import { chatState } from '@/chat/chat-state'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { nodeFacade } from '@/client/node/current-node'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
 import type { MessageFormat } from '@/protocol/types'
@@ -110,15 +112,21 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     showOutcome('danger', message)
   }
 
+  const isOwn = ({ senderAvatarId }: MessageRow): boolean =>
+    [store.currentUser?.id, store.currentUserDid].includes(senderAvatarId)
+
+  if (nodeFacade())
+    watch(
+      () => store.messages,
+      (messages) => drafts.dropSent(store.currentChat?.id ?? '', messages.filter(isOwn)),
+    )
+
   function editLast(): void {
     const chat = targetChat()
-    const { currentUser, currentUserDid } = store
-    const own = [currentUser?.id, currentUserDid]
     const last = lists
       .get(chat)
       ?.items.findLast(
-        ({ senderAvatarId, type, isDeleted, status }) =>
-          own.includes(senderAvatarId) && type === 'text' && !isDeleted && status !== 'pending',
+        (row) => isOwn(row) && row.type === 'text' && !row.isDeleted && row.status !== 'pending',
       )
     if (last) edit(chat, last.id, last.content)
   }
