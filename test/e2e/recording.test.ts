@@ -76,13 +76,17 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
   await anna.see('file-message').waitFor()
   await isQuiet()
 
-  // A locked recording goes on in another chat. Leaving for the settings ends it, but keeps it.
+  // A locked recording goes on in another chat, and the browser asks before it closes the page.
+  // Leaving for the settings ends it, but keeps it.
   await hold(boris, async () => {
     await boris.see('voice-recording-overlay').waitFor()
     await slideUp(boris)
   })
   await boris.createChat('Work')
   await isRecording()
+  const question = boris.page.waitForEvent('dialog')
+  await boris.page.close({ runBeforeUnload: true })
+  await (await question).dismiss()
   await boris.see('voice-stop-btn').waitFor()
   await boris.see('sidebar-tab-settings').click()
   await isQuiet()

@@ -2,6 +2,7 @@ import { chatState } from '@/chat/chat-state'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
 import type { FileStoreActions } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
@@ -26,6 +27,7 @@ export async function sendBatch(
   { chat, files, caption, extras }: Batch,
 ): Promise<boolean> {
   const stopActivity = chatState().activityService.sustain(chat, 'uploading')
+  const stopAsking = askBeforeLeaving()
   let refusal: RefusalInfo = {}
   let sentCount = 0
   try {
@@ -39,6 +41,7 @@ export async function sendBatch(
     console.error('[ChatView] Files were not sent:', error)
   }
   stopActivity()
+  stopAsking()
   if (sentCount === files.length) return true
 
   if (!sentCount && caption) restoreCaption(chat, caption)

@@ -1,7 +1,8 @@
-import { shallowReactive, shallowReadonly } from 'vue'
+import { shallowReactive, shallowReadonly, watch } from 'vue'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { chatState } from '@/chat/chat-state'
 import { translate } from '@/locales'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
 import {
   currentRecording,
@@ -25,6 +26,10 @@ import { VoiceRecorder } from './capture/voice-recorder'
 const returned: ComposerRecording[] = []
 /** Sends one recording at a time to each chat, so that the pieces of a note stay in order. */
 const outbox = new KeyedQueue()
+
+watch(currentRecording, (recording, _, onCleanup) => {
+  if (recording) onCleanup(askBeforeLeaving())
+})
 
 /**
  * A voice message or video note on its way from the record button into its chat. The composer shows
@@ -163,12 +168,14 @@ export class ComposerRecording implements Recording {
 
   async #deliver(finished: RecordingResult | Promise<RecordingResult>): Promise<void> {
     const { chat, onSend } = this.target
+    const stopAsking = askBeforeLeaving()
     // Enqueued before it is finished, so that no piece overtakes another.
-    const isSent = await outbox.run(chat.id, async () => {
+    const sending = outbox.run(chat.id, async () => {
       const result = await finished
       onSend()
       return sendRecording(result, chat)
     })
+    const isSent = await sending.finally(stopAsking)
     if (isSent) return
     const again = new ComposerRecording(this.mode, this.target)
     again.#keep(await finished)

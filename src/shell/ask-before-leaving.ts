@@ -1,0 +1,13 @@
+import { nativePlatform } from '@/platform/native/native-platform'
+
+/**
+ * Makes the browser ask before it closes or reloads the page, for as long as something would be
+ * lost with it. Returns a function that ends this.
+ */
+export function askBeforeLeaving(): () => void {
+  // A shell's window has no such question. It would just stay open.
+  if (nativePlatform.isNative) return () => {}
+  const ask = (event: BeforeUnloadEvent): void => event.preventDefault()
+  addEventListener('beforeunload', ask)
+  return () => removeEventListener('beforeunload', ask)
+}
