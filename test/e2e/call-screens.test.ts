@@ -29,8 +29,9 @@ test('a call is answered from another chat, follows the user around, and leaves 
   // Typing goes on in the composer, so Enter answers nothing.
   await boris.see('message-input').press('Enter')
   expect(await accessibilityFaults(boris.page)).toEqual([])
-  await boris.see('call-overlay-accept').click()
+  await boris.see('call-overlay-accept').press('Enter')
   await boris.isIn('Tea')
+  await boris.page.locator('[data-testid=call-panel]:focus').waitFor()
   await Promise.all(both.map(talksWith))
   expect(await accessibilityFaults(boris.page)).toEqual([])
 
