@@ -89,8 +89,14 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     true,
   )
   onScopeDispose(watchTable('messageSearch', () => void retry()))
-  // A local node has the index, and the page sees new messages by the chat list.
-  if (nodeFacade()) watch(() => useChatStore().allChats, retry)
+  // A local node has the index. The page sees by its chat list that messages have arrived, which is
+  // a moment before they are indexed.
+  const later = useTimeoutFn(retry, RETRY_MS, { immediate: false })
+  if (nodeFacade())
+    watch(
+      () => useChatStore().allChats,
+      () => later.isPending.value || later.start(),
+    )
   onScopeDispose(() => generation++)
 
   return {
