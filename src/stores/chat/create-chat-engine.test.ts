@@ -18,7 +18,10 @@ it('loads the members of all chats after the first chat is opened', async () => 
   expect(await anna.db.chats.get(tea)).toMatchObject({ lastMessageSenderName: 'anna' })
 })
 
-it('finishes an interrupted join even when a different chat is opened', async () => {
+it.each([
+  ['when a different chat is opened', false],
+  ['once the keys are unlocked', true],
+])('finishes an interrupted join %s', async (_, isLocked) => {
   const relay = await testRelay()
   const [anna, boris] = [
     await ChatClient.named('anna', relay),
@@ -30,6 +33,8 @@ it('finishes an interrupted join even when a different chat is opened', async ()
   await anna.admit(boris, tea)
   expect(introduced).toHaveBeenCalledOnce()
 
+  if (isLocked) introduced.mockRejectedValueOnce(new Error('locked'))
   await createChatEngine(boris.service).runHousekeeping(work, boris.avatar.id)
+  if (isLocked) boris.service.keys.keyStore.noteKeysUsable()
   await until(async () => expect(await anna.members(tea)).toHaveLength(2))
 })

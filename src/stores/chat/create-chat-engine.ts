@@ -1,4 +1,5 @@
 import { getAvatarForChat } from '@/account/chat-avatars'
+import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { membershipSources } from '@/chat/membership/membership-sources'
 import { chatIsLeft } from '@/storage/log/events'
@@ -119,6 +120,10 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       await finishJoin(chatId, avatarId)
       if (hasTidied) return
       hasTidied = true
+      // Locked keys sign no join.
+      chats.keys.keyStore.onOpened(() => {
+        finishJoins(avatarId).catch(logError('[ChatStore] Joins not finished:'))
+      })
       await learnMembers()
       await finishJoins(avatarId)
     },
