@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { i18n } from '@/locales'
+import { abbreviateDid } from '@/protocol/crypto/did'
 import { joinLineSegments, type LineSegments, systemLineSegments } from './line-segments'
 
 const { t } = i18n.global
@@ -21,6 +22,7 @@ it.each<[string, MessageRow['technicalData'], string]>([
   ['key_rotation', { reason: 'lost' }, '<Anna> rotated their encryption keys\nReason: lost'],
   ['genesis', { chatName: 'Tea' }, 'Chat created: <Tea>'],
   ['genesis', {}, 'Chat created'],
+  ['genesis', { chatName: abbreviateDid(did), targetDid: did }, 'Chat created'],
   ['chat_metadata', { chatName: 'Tea' }, '<Anna> renamed the chat to “Tea”'],
   [
     'access_change',

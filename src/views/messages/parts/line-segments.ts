@@ -1,4 +1,6 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { nameInSeat } from '@/chat/send/direct-chat-titles'
+import { abbreviateDid } from '@/protocol/crypto/did'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
 import { useDisplayName } from '../../people/display-name'
 import type { JoinedPerson } from '../component-types'
@@ -50,7 +52,8 @@ export function systemLineSegments(
       return [{ name: name || nameOf(participantDid) }, ` ${t('chat.system.was_removed')}`]
     }
     case 'invite': {
-      const name = facts.avatarName || nameOf(facts.avatarDid)
+      const { avatarDid = '', avatarName = '' } = facts
+      const name = nameInSeat({ avatarDid, avatarName }) || nameOf(avatarDid)
       return [{ name }, ` ${t('chat.system.was_invited')}`]
     }
     case 'key_rotation': {
@@ -60,7 +63,10 @@ export function systemLineSegments(
     }
     case 'genesis': {
       const created = t('chat.system.chat_created')
-      return facts.chatName ? [`${created}: `, { name: facts.chatName }] : [created]
+      const { chatName, targetDid = '' } = facts
+      // A direct chat with somebody whose name was unknown is called by their DID.
+      const isNamed = chatName && chatName !== abbreviateDid(targetDid)
+      return isNamed ? [`${created}: `, { name: chatName }] : [created]
     }
     default:
       return [content]
