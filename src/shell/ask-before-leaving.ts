@@ -8,6 +8,7 @@ export function askBeforeLeaving(): () => void {
   // A shell's window has no such question. It would just stay open.
   if (nativePlatform.isNative) return () => {}
   const ask = (event: BeforeUnloadEvent): void => event.preventDefault()
-  addEventListener('beforeunload', ask)
-  return () => removeEventListener('beforeunload', ask)
+  // `window` is undefined in Node.
+  globalThis.window?.addEventListener('beforeunload', ask)
+  return () => globalThis.window?.removeEventListener('beforeunload', ask)
 }
