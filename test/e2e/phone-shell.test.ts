@@ -44,6 +44,11 @@ test('notifications and links of a phone lead into the app', async ({ visitor })
   shell.system.setForeground(false)
   await boris.say('In the background')
   await tells('Boris — Tea: In the background')
+  shell.system.setForeground(true)
+  await until(async () =>
+    expect(await boris.message('In the background').getAttribute('data-status')).toBe('read'),
+  )
+  shell.system.setForeground(false)
   const notes = { name: 'notes.bin', mimeType: '', buffer: randomBytes(100_000) }
   await boris.sendFiles(notes)
   await anna.see('file-press').filter({ hasText: 'notes.bin' }).click()
@@ -74,6 +79,7 @@ test('notifications and links of a phone lead into the app', async ({ visitor })
   await until(() => expect(shell.system.record.opened).toEqual(['https://kiv.example/page']))
   const countWorkers = async () => (await navigator.serviceWorker.getRegistrations()).length
   expect(await anna.page.evaluate(countWorkers)).toBe(0)
+  expect(notifications.map(({ body }) => body)).not.toContain('Call in progress')
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
 })
 

@@ -10,8 +10,6 @@ export const EMPTY_CALL_MS = HEARTBEAT_MS + 3000
 export const PEER_RECOVERY_MS = 60_000
 /** How long a participant stays after its connection has failed for good. */
 export const PEER_FAILED_GRACE_MS = 20_000
-/** How long a call rings. */
-export const RING_EXPIRY_MS = 45_000
 
 /** How long a call that was cut off is redialled. */
 export const RECONNECT_WINDOW_MS = 600_000

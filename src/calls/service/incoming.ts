@@ -1,7 +1,12 @@
 import { logError } from '@/base/errors'
 import type { CallEventArrival } from '@/chat/ports'
-import { CALL_ABANDONED_AFTER_MS, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
-import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS, RING_EXPIRY_MS } from './call-timing'
+import {
+  CALL_ABANDONED_AFTER_MS,
+  type IncomingCallEvent,
+  RING_EXPIRY_MS,
+  spotOf,
+} from '@/protocol/events/calls'
+import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'

@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import {
   EMPTY_CALL_MS,
   FULL_GRACE_MS,
@@ -6,7 +7,6 @@ import {
   RECONNECT_ATTEMPT_MS,
   RECONNECT_TAKEOVER_MS,
   RECONNECT_WINDOW_MS,
-  RING_EXPIRY_MS,
 } from './call-timing'
 import { replaceEndedCall, startCall } from './entering'
 import { finishInterrupted, secondsBetween } from './interrupted'

@@ -1,3 +1,4 @@
+import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { isMuteActive } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import {
@@ -37,6 +38,8 @@ export async function showNotificationForMessage(
   const { chatId, senderAvatarId: sender } = message
   const isAway = shouldNotify()
   const settings = ports.identity.settings()
+  // The call itself announces that it rings, under the same key.
+  if (message.call && Date.now() - message.call.startedAt < RING_EXPIRY_MS) return
   // Cheap checks first: most messages stop here, before any database read.
   if (!personAllowsNotices(settings)) return
   if (isAway ? !mayShowNotifications() : !shouldShowToast(context, message, arrival)) return

@@ -41,6 +41,18 @@ export function onWindowVisibility(listener: (visible: boolean) => void): () => 
   return listeners.add(listener)
 }
 
+/**
+ * Calls the listener when a shell brings the app to the front. It may say so only after the page has
+ * had its own events, during which the user still counted as away.
+ */
+export function onBroughtToFront(listener: () => void): () => void {
+  const onChange = (isInFront: boolean): void => {
+    if (isInFront) listener()
+  }
+  const stops = [nativePlatform.onAppStateChange(onChange), onWindowVisibility(onChange)]
+  return () => stops.forEach((stop) => stop())
+}
+
 export function resetWindowVisibility(): void {
   stopWatching?.()
   stopWatching = undefined

@@ -9,6 +9,8 @@ export type CallState = 'ongoing' | 'finished' | 'declined' | 'missed'
 
 /** A call without an end event counts as ongoing for this long. */
 export const CALL_ABANDONED_AFTER_MS = 86_400_000
+/** How long a call rings. */
+export const RING_EXPIRY_MS = 45_000
 
 /** Returns the id of a "spot": one member's device in a call. */
 export const spotOf = (did: string, device?: string): string => (device ? `${did}#${device}` : did)

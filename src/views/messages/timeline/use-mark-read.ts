@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
-import { personIsLooking } from '@/platform/window/window-visibility'
+import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
 import { unreadAboveView } from '../rules/initial-position'
 import { NEAR_BOTTOM, type useScrollAnchor } from './scrolling/use-scroll-anchor'
@@ -123,6 +123,7 @@ export function useMarkRead(
     if (document.visibilityState === 'visible') void onUserReturned()
   })
   useEventListener(window, 'focus', () => void onUserReturned())
+  onScopeDispose(onBroughtToFront(() => void onUserReturned()))
 
   return {
     isOnScreen,
