@@ -2,7 +2,7 @@ import { useEventListener, whenever } from '@vueuse/core'
 import { onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
-import { personIsLooking } from '@/platform/window/window-visibility'
+import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
 import { takesReceipt } from '../rules/unread-target'
 import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
@@ -177,6 +177,7 @@ export function useSeenRows(
   whenever(() => !historyBatches.isRunning(chatId), restartObserver, { flush: 'post' })
   useEventListener(document, 'visibilitychange', restartObserver)
   useEventListener(window, 'focus', restartObserver)
+  onScopeDispose(onBroughtToFront(restartObserver))
   onScopeDispose(() => {
     observer?.disconnect()
     for (const timer of timers) clearTimeout(timer)
