@@ -25,6 +25,8 @@ export function useTimelineWindowLoader(timeline: Timeline) {
    * changes.
    */
   const exhausted = shallowRef<{ older?: string; newer?: string }>({})
+  /** The oldest row before which nothing could be loaded. */
+  const firstRow = shallowRef('')
   let lastWin: number | null = null
 
   const edge = () => store.timelineEdgeOf(chatId)?.code
@@ -69,7 +71,10 @@ export function useTimelineWindowLoader(timeline: Timeline) {
       else if (edge() === 'not-fetched') await store.fetchHistory(chatId)
       await loadBeyond(before, placer)
     } finally {
-      if (before === (list.value[0]?.id ?? '')) exhausted.value = { older: state() }
+      if (before === (list.value[0]?.id ?? '')) {
+        exhausted.value = { older: state() }
+        firstRow.value = before
+      }
       loadingOlder.value = false
     }
   }
@@ -128,6 +133,15 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   return {
     loadingOlder,
     loadingNewer,
+    /**
+     * Whether older rows are on their way. Stored events that cannot be applied do not count, or a
+     * member could keep up the notice with a single one that is dated before the chat.
+     */
+    isFetching: computed(
+      () =>
+        edge() === 'not-fetched' ||
+        (edge() === 'not-materialized' && firstRow.value !== list.value[0]?.id),
+    ),
     canLoadOlder: computed(
       () =>
         !loadingOlder.value && (hasOlder.value || isMissing()) && exhausted.value.older !== state(),
