@@ -61,4 +61,5 @@ test('says that a file was not sent if the node does not take it', async ({ visi
   await anna.sendFiles(fixture('photo.jpg'), 'The house')
   await boris.message('The house').waitFor()
   expect(await boris.texts()).toEqual(['The house'])
+  await anna.see('file-picture').waitFor()
 })

@@ -10,6 +10,7 @@ interface SteadyBodyDeps {
   /** The body that suits the file as it is known now. */
   planned: () => FileBody
   isComplete: () => boolean
+  isOwn: boolean
   element: () => Element | null
 }
 
@@ -19,9 +20,10 @@ interface SteadyBodyDeps {
  * as soon as the user asks for the file.
  */
 export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
-  const { fileId, planned, isComplete, element } = deps
-  // A complete file needs nothing more to arrive. Its picture is only being decoded.
-  const isCard = shallowRef(planned() === 'card' && !isComplete())
+  const { fileId, planned, isComplete, isOwn, element } = deps
+  // A complete file needs nothing more to arrive. Its picture is only being decoded. A file that the
+  // user sends appears at the end, where it moves nothing, before a local node has described it.
+  const isCard = shallowRef(planned() === 'card' && !isComplete() && !isOwn)
   const isHeld = computed(() => isCard.value && ['picture', 'video', 'note'].includes(planned()))
 
   watch(
