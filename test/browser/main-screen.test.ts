@@ -131,7 +131,8 @@ it('shows the offline banner after five seconds without a connection', async () 
 
 it('shows no pool notice while the page is still connecting', async () => {
   await open(`/?chatId=${TEA}`, 1280)
-  await expect.poll(() => stores.contract.watched('route')).toHaveLength(1)
+  // The notice and the chat's header watch the route.
+  await expect.poll(() => stores.contract.watched('route')).toHaveLength(2)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const route = { serving: [], pending: [] }
   for (const reason of ['no-pool', 'no-server'] as const) {
