@@ -12,6 +12,7 @@ test('a key password is asked in every tab, and the backup made with it restores
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
+  const link = await anna.copyLink()
   const otherTab = await anna.context.newPage()
   await otherTab.goto(anna.page.url())
   await otherTab.getByTestId('message-input').waitFor()
@@ -46,8 +47,9 @@ test('a key password is asked in every tab, and the backup made with it restores
   await otherTab.getByTestId('message-input').fill('Signed again')
   await otherTab.keyboard.press('Enter')
 
+  // The invite is still there after the import, and leads to the restored chat.
   const phone = await visitor('Anna phone', PHONE)
-  await phone.page.goto('/')
+  await phone.openInvite(link)
   const [picker] = await Promise.all([
     phone.page.waitForEvent('filechooser'),
     phone.page.getByText('Import existing account').click(),
@@ -55,6 +57,6 @@ test('a key password is asked in every tab, and the backup made with it restores
   await picker.setFiles(await backup.path())
   await phone.see('confirm-dialog-input-password').fill(PASSWORD)
   await phone.page.keyboard.press('Enter')
-  await phone.page.locator('[data-testid^=chat-row-]').filter({ hasText: 'Tea' }).click()
+  await phone.isIn('Tea')
   await phone.message('Signed again').waitFor()
 })

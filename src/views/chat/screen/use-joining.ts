@@ -181,8 +181,11 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   const { busy: isImporting, whileBusy } = useBusy()
   const importAccount = ({ file }: { file: File }): Promise<void> =>
     whileBusy(async () => {
+      const invite = inviteAddress.value
       const { runAccountImportFromFile } = await import('@/shell/account/run-account-import')
       await runAccountImportFromFile(file)
+      // The import ends at the chat list.
+      if (invite && route.fullPath === '/') await router.push(invite)
     })
 
   async function leave(): Promise<void> {
