@@ -167,6 +167,12 @@ it("a link cannot replace the keys of a joined chat or import another chat's key
   await anna.invites.joinChatWithInvite(hostile, second)
   expect(await keysOf(anna, chatId)).toEqual(before)
 
+  // A copy of the account restores a chat without its members.
+  await anna.db.chatIntroductions.where({ chatId }).delete()
+  await anna.db.chats.update(chatId, { assemblyMissing: 'genesis', inviteToken: undefined })
+  await anna.invites.joinChatWithInvite(hostile, anna.client.avatar)
+  expect(await keysOf(anna, chatId)).toEqual(before)
+
   const otherKeys = await keysOf(anna, other)
   const crossed = { ...hostile, chatId: other }
   const boris = await person('boris')

@@ -83,12 +83,16 @@ export async function ensurePoolExists(
 
 /** Returns the ids of the local identities that are members of the chat. */
 async function seatedIdentities({ db }: ChatContext, chatId: string): Promise<string[]> {
-  if (chatIsLeft(await db.chats.get(chatId))) return []
+  const chat = await db.chats.get(chatId)
+  if (chatIsLeft(chat)) return []
+  // A chat restored from a copy of the account has its keys, but no seats until it is assembled.
+  const isRestored = chat?.assemblyMissing === 'genesis' && !chat.inviteToken
+  const restoredFor = isRestored ? chat.participantAvatarId : undefined
   const identities = await db.avatars.toArray()
   const seats = await Promise.all(
     identities.map(({ id, did }) => db.getJoinedIntroduction(chatId, id, did)),
   )
-  return identities.filter((_, at) => seats[at]).map(({ id }) => id)
+  return identities.filter(({ id }, at) => seats[at] || id === restoredFor).map(({ id }) => id)
 }
 
 /**
