@@ -1,12 +1,11 @@
 import { KeyedQueue } from '@/base/keyed-queue'
-import { errorMessageOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { getDeviceId } from '@/relay/device-id'
+import { captureMedia } from '../audio/capture-media'
 import { openMicrophone } from '../audio/microphone'
 import type { CallDeps } from './call-deps'
 import { createCallTabs } from './call-tabs'
-import type { CallMedia } from './types'
 
 /** Connects the call service to the chat service and to the browser. */
 export function createCallDeps(chats: ChatService): CallDeps {
@@ -61,23 +60,4 @@ async function readPeers({ db, state }: ChatService, chatId: string, me: string)
   const parties =
     chat?.type === 'direct' ? people.filter((did) => did === creatorDid || did === targetDid) : []
   return parties.length ? parties : people
-}
-
-/** Captures from the given input, or from the system's if the id is empty or its device fails. */
-async function captureMedia(media: CallMedia, deviceId: string): Promise<MediaStream> {
-  const capture = (audio: MediaTrackConstraints | true) => {
-    const devices = globalThis.navigator?.mediaDevices
-    if (!devices) throw new Error('This page cannot use the microphone')
-    return devices.getUserMedia({ audio, video: media === 'video' })
-  }
-  if (!deviceId) return capture(true)
-  try {
-    return await capture({ deviceId: { exact: deviceId } })
-  } catch (error) {
-    console.warn(
-      '[ChatService] Выбранный микрофон недоступен, берём системный:',
-      errorMessageOf(error),
-    )
-    return capture(true)
-  }
 }

@@ -70,7 +70,10 @@ export async function openMesh(
         welcomeCompany(state, session)
       }
       const stateSince = known.state === link ? known.stateSince : Date.now()
-      update(spot, { state: link, stateSince, trouble: link === 'failed' ? trouble : undefined })
+      // A lost link is not measured, and would keep its last good mark.
+      const quality = link === 'disconnected' || link === 'failed' ? 'bad' : known.quality
+      const shownTrouble = link === 'failed' ? trouble : undefined
+      update(spot, { state: link, stateSince, quality, trouble: shownTrouble })
     },
   })
   if (session.microphone) session.mesh.setLocalStream(session.microphone.stream)
