@@ -61,7 +61,8 @@ test('shows a long history without gaps while scrolling, jumping and catching up
   const known = () => readTable(boris.page, 'messagesView')
   await until(async () => expect((await known()).length).toBeGreaterThan(MANY))
   await isAt(top)
-  await readUntil(boris, top - 150, -400)
+  // Some of the first messages may have come before the middle of the history.
+  await readUntil(boris, Math.max(top - 150, 0), -400)
 
   const rows = (await known()) as { id: string; content: string }[]
   const { id = '' } = rows.find(({ content }) => content === 'message 200') ?? {}

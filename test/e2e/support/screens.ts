@@ -170,9 +170,13 @@ export class Visitor {
     await this.see('file-preview-send').click()
   }
 
-  /** Waits until no dialog is closing: it would take the focus back, and typed text with it. */
+  /**
+   * Waits until no dialog and no phone's chat list is closing: it would take the focus back, and typed
+   * text with it.
+   */
   private async leaveDialogs(): Promise<void> {
-    const areClosed = () => !document.querySelector('ion-modal:not(.overlay-hidden)')
+    const areClosed = () =>
+      !document.querySelector('ion-modal:not(.overlay-hidden), ion-menu.show-menu')
     await this.page.waitForFunction(areClosed, undefined, { polling: 100 })
   }
 
