@@ -38,8 +38,9 @@ export async function showNotificationForMessage(
   const { chatId, senderAvatarId: sender } = message
   const isAway = shouldNotify()
   const settings = ports.identity.settings()
+  const { call } = message
   // The call itself announces that it rings, under the same key.
-  if (message.call && Date.now() - message.call.startedAt < RING_EXPIRY_MS) return
+  if (call && !call.endedTs && Date.now() - call.startedAt < RING_EXPIRY_MS) return
   // Cheap checks first: most messages stop here, before any database read.
   if (!personAllowsNotices(settings)) return
   if (isAway ? !mayShowNotifications() : !shouldShowToast(context, message, arrival)) return
