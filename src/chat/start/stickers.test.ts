@@ -115,16 +115,27 @@ test('a pack that is uninstalled while its manifest is being applied stays away'
     expect((await packsOf(boris).getPack(packChatId))?.creatorDid).toBe(anna.did),
   )
 
-  const manifest = buildStickerPackEnvelope(anna.did, { name: 'Dogs', icon: '', stickers: [] })
+  const sticker = { ...pack.stickers[0]!, fileId: 'dog' }
+  const manifest = buildStickerPackEnvelope(anna.did, {
+    name: 'Dogs',
+    icon: '',
+    stickers: [sticker],
+  })
   const muchLater = Date.now() * 2000
   for (const client of [boris, anna]) {
     const { db, service } = client
-    const lookUp = vi.spyOn(db.fileMetadata, 'bulkGet').mockImplementationOnce((async () => {
+    const { fileMetadata } = db
+    const bulkGet = fileMetadata.bulkGet.bind(fileMetadata) as (ids: string[]) => Promise<unknown>
+    let hasLeft = false
+    vi.spyOn(fileMetadata, 'bulkGet').mockImplementation((async (ids: string[]) => {
+      // Other work looks up files too.
+      if (!ids.includes(sticker.fileId)) return bulkGet(ids)
       await service.leaveChat(packChatId)
+      hasLeft = true
       return []
     }) as never)
     await packsOf(client).handleStickerPackManifest(manifest, packChatId, muchLater)
-    expect(lookUp).toHaveBeenCalled()
+    expect(hasLeft).toBe(true)
     expect(await packsOf(client).hasPack(packChatId)).toBe(false)
   }
 })
