@@ -5,7 +5,7 @@ import { nativePlatform } from '@/platform/native/native-platform'
  * lost with it. Returns a function that ends this.
  */
 export function askBeforeLeaving(): () => void {
-  // A shell's window has no such question. It would just stay open.
+  // A native shell shows no such dialog: its window would just not close.
   if (nativePlatform.isNative) return () => {}
   const ask = (event: BeforeUnloadEvent): void => event.preventDefault()
   // `window` is undefined in Node.

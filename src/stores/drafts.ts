@@ -158,8 +158,9 @@ export function createComposerDrafts() {
      * sends them even if the page is left before it answers.
      */
     dropSent(chat: string, own: readonly Pick<MessageView, 'content' | 'ts'>[]): void {
-      const since = interrupted.get(chat) ?? Infinity
       let { draft } = entry(chat)
+      const since = interrupted.get(chat)
+      if (since === undefined) return
       for (const { content, ts } of own)
         if (ts >= since * 1000 && `${draft}\n`.startsWith(`${content}\n`))
           draft = draft.slice(content.length + 1)

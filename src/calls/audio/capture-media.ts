@@ -2,8 +2,8 @@ import { errorMessageOf } from '@/base/errors'
 import type { CallMedia } from '../service/types'
 
 /**
- * Captures what a call sends. Uses the system's microphone if `deviceId` is empty or its device fails.
- * Who has no camera, or does not allow it, takes part in a video call with sound alone.
+ * Captures the microphone and, for a video call, the camera. Falls back to the system's default
+ * microphone if `deviceId` is empty or fails, and to sound alone if the camera cannot be used.
  */
 export async function captureMedia(media: CallMedia, deviceId: string): Promise<MediaStream> {
   try {

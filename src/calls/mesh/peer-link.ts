@@ -18,7 +18,7 @@ export interface PeerLinkOptions {
   iceServers: RTCIceServer[]
   /** Of each pair of spots, one makes the offers and the other answers them. */
   makesOffers: boolean
-  /** Whether to ask for a picture even if none is sent, as without a camera. */
+  /** Whether to request video even if we send none, for example without a camera. */
   wantsVideo: boolean
   sendSignal: (signal: MeshSignal) => void
   onStream: (stream: MediaStream) => void
@@ -104,7 +104,7 @@ export class PeerLink {
     return this.#inTurn(async () => {
       const offer = await this.#pc.createOffer({
         iceRestart,
-        // `false` would refuse the picture of somebody to whom we send ours.
+        // Leave the option out instead of passing `false`, which would reject the peer's video.
         ...(this.options.wantsVideo && { offerToReceiveVideo: true }),
       })
       await this.#pc.setLocalDescription(offer)

@@ -5,7 +5,7 @@ import type { KeptChoices } from './types'
 export type CallTabMessage =
   /**
    * The sender is in this call. With `takeover`, it continues it in the place of the tab that was in
-   * it until now. `kept` is how the user takes part, once the call has begun.
+   * it until now. `kept` holds the user's microphone and camera choices.
    */
   | {
       kind: 'taken'

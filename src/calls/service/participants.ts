@@ -70,7 +70,7 @@ export async function openMesh(
         welcomeCompany(state, session)
       }
       const stateSince = known.state === link ? known.stateSince : Date.now()
-      // A lost link is not measured, and would keep its last good mark.
+      // Quality is not measured while the connection is lost, so don't keep the last value.
       const quality = link === 'disconnected' || link === 'failed' ? 'bad' : known.quality
       const shownTrouble = link === 'failed' ? trouble : undefined
       update(spot, { state: link, stateSince, quality, trouble: shownTrouble })

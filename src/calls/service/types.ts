@@ -100,11 +100,13 @@ export interface ObservedCall {
   readonly ongoing?: boolean | undefined
   /** Set if the user takes part from another tab or another device. */
   readonly own?: 'tab' | 'device' | undefined
-  /** How the user takes part in another tab. Changes in place, without a notice. */
+  /**
+   * The user's choices in the other tab that is in this call. Updated without notifying listeners.
+   */
   kept?: KeptChoices | undefined
 }
 
-/** What carries over when one call takes the place of another, or one tab that of another. */
+/** The user's choices, kept when they switch to another call or continue a call in another tab. */
 export interface KeptChoices {
   readonly listenOnly: boolean
   readonly isMuted: boolean

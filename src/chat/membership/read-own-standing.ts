@@ -1,6 +1,6 @@
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
-import { membershipSources } from './membership-sources'
+import { anySeatOf } from './membership-sources'
 import { type OwnStanding, ownStanding } from './own-standing'
 
 /** Reads the standing of a local identity in a chat from the database. */
@@ -11,7 +11,7 @@ export async function readOwnStanding(
 ): Promise<OwnStanding> {
   const [chat, seat] = await Promise.all([
     db.chats.get(chatId),
-    myDid ? membershipSources(db).storage.findIntroductionByDid(chatId, myDid) : undefined,
+    myDid ? anySeatOf({ db }, chatId, myDid) : undefined,
   ])
   return ownStanding({
     form: chat?.type ?? chat?.classHint?.form,

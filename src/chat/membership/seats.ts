@@ -164,7 +164,7 @@ function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
     Boolean(bound) === Boolean(seat.hotKeyBound)
       ? at >= (seat.hotKeyAt ?? seat.introducedAt)
       : bound
-  // Ignore a key that its owner has replaced, or whoever stole it could put it back on the seat.
+  // A key that the member has replaced may be stolen, so it must not become the current one again.
   const takes = isLatest && !(entry.isKeyReplaced && seat.hotPublicKey)
   // The proof covers the key, so the two change together.
   const proof = omitNullish({ didProofSignature })

@@ -18,7 +18,7 @@ import {
   membershipEventFromMessage,
   ownLeaveOf,
 } from '../rosters/periods'
-import { membershipSources } from '../membership/membership-sources'
+import { anySeatOf, membershipSources } from '../membership/membership-sources'
 import { type ErasingContext, purgeChatData, retireLocalChatData } from './erase-chat-data'
 import { markUnapplied } from './rebuild-membership'
 
@@ -134,7 +134,7 @@ export async function ownSeat(
   const did = avatar?.did || state.eventStore.getActorDid()
   if (!did) return undefined
   const [seat, log] = await Promise.all([
-    membershipSources(db).storage.findIntroductionByDid(chatId, did),
+    anySeatOf({ db }, chatId, did),
     ownMembershipLog(db, chatId),
   ])
   const logged = ownLeaveOf(log, did)

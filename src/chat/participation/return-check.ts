@@ -3,7 +3,7 @@ import { participationOf } from '@/sync/participation'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { holdsChatKeys } from '../send/encryption-mode'
-import { membershipSources } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/membership-sources'
 
 export type RejoinRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
 
@@ -16,7 +16,7 @@ export async function returnCheck(
   const { db, membership } = context
   const chat = await db.chats.get(chatId)
   if (participationOf(chat?.participation) !== 'leaving') return 'not-left'
-  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  const seat = await anySeatOf(context, chatId, did)
   if (seat?.isActive !== false || seat.leftReason !== 'left' || !seat.leftAt) return 'not-left'
   if (Number(chat?.keyEpochAt) > seat.leftAt.getTime()) return 'key-rotated'
   if (chat?.encryptionMode !== 'none' && !(await holdsChatKeys(context, chatId))) return 'no-key'

@@ -3,7 +3,7 @@ import { logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { dropChatMembership } from '../devices/chat-list-sync'
-import { membershipSources } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/membership-sources'
 import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { type RejoinRefusal, returnCheck } from '../participation/return-check'
@@ -21,7 +21,7 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   if (!chat) throw new Error('Нет чата')
   if (chatIsLeft(chat)) return
   const { id, did } = await requireSender(context, chat.participantAvatarId)
-  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  const seat = await anySeatOf(context, chatId, did)
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
   const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
   if (isPack && !seat) await erasePack(context, chatId)
@@ -94,7 +94,7 @@ export async function sendLeaveEvent(
       timestamp: new Date().toISOString(),
     },
   })
-  const seat = await membershipSources(context.db).storage.findIntroductionByDid(chatId, did)
+  const seat = await anySeatOf(context, chatId, did)
   const dated = datedAfter(context, leave, seat?.introducedAt)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, dated)
   if (!accepted && !retryable)

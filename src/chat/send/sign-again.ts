@@ -7,7 +7,7 @@ import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
-import { membershipSources } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/membership-sources'
 import { decodePlainEnvelope, isEncryptedEnvelope, openSealed } from '../receive/decrypt'
 import { sealEvent, sealOwnTransport } from './sealing'
 import { findSigner } from './sender'
@@ -27,7 +27,7 @@ export async function signAgain(
 ): Promise<boolean> {
   const { db, verifier } = context
   const isComplete = await signKeyChangesAgain(context, chatId, did)
-  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+  const seat = await anySeatOf(context, chatId, did)
   if (!seat?.hotKeyAt) return isComplete
   const since = seat.hotKeyAt.getTime() * 1000
   // Anybody who has got hold of the old key could have signed what this device only received.

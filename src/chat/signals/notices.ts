@@ -39,7 +39,7 @@ export async function showNotificationForMessage(
   const isAway = shouldNotify()
   const settings = ports.identity.settings()
   const { call } = message
-  // The call itself announces that it rings, under the same key.
+  // While a call rings, the call screen shows its own notification under the same key.
   if (call && !call.endedTs && Date.now() - call.startedAt < RING_EXPIRY_MS) return
   // Cheap checks first: most messages stop here, before any database read.
   if (!personAllowsNotices(settings)) return

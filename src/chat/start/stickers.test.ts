@@ -128,7 +128,7 @@ test('a pack that is uninstalled while its manifest is being applied stays away'
     const bulkGet = fileMetadata.bulkGet.bind(fileMetadata) as (ids: string[]) => Promise<unknown>
     let hasLeft = false
     vi.spyOn(fileMetadata, 'bulkGet').mockImplementation((async (ids: string[]) => {
-      // Other work looks up files too.
+      // Background tasks look up files too.
       if (!ids.includes(sticker.fileId)) return bulkGet(ids)
       await service.leaveChat(packChatId)
       hasLeft = true

@@ -1,4 +1,5 @@
 import { Listeners } from '@/base/listeners'
+import { combineStops } from '@/base/combine-stops'
 import type { WindowBridge } from '../native/bridge'
 import { nativePlatform } from '../native/native-platform'
 import { shellGlobal } from '../native/plugins'
@@ -42,15 +43,14 @@ export function onWindowVisibility(listener: (visible: boolean) => void): () => 
 }
 
 /**
- * Calls the listener when a shell brings the app to the front. It may say so only after the page has
- * had its own events, during which the user still counted as away.
+ * Calls the listener when a native shell reports that the app is in front. That can come after the
+ * page's own focus and visibility events, during which the user still counted as away.
  */
 export function onBroughtToFront(listener: () => void): () => void {
   const onChange = (isInFront: boolean): void => {
     if (isInFront) listener()
   }
-  const stops = [nativePlatform.onAppStateChange(onChange), onWindowVisibility(onChange)]
-  return () => stops.forEach((stop) => stop())
+  return combineStops(nativePlatform.onAppStateChange(onChange), onWindowVisibility(onChange))
 }
 
 export function resetWindowVisibility(): void {

@@ -1,7 +1,7 @@
 import { getAvatarForChat } from '@/account/chat-avatars'
 import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
-import { membershipSources } from '@/chat/membership/membership-sources'
+import { anySeatOf } from '@/chat/membership/membership-sources'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'
@@ -18,7 +18,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
     // Readers of a public channel stay unannounced, and a removed member returns only by choice.
     if ((chat.encryptionMode ?? chat.classHint?.encryption) === 'none') return
-    const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, avatar.did)
+    const seat = await anySeatOf(chats, chatId, avatar.did)
     if (seat?.leftReason === 'removed') return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
     await chats
@@ -120,7 +120,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       await finishJoin(chatId, avatarId)
       if (hasTidied) return
       hasTidied = true
-      // Locked keys sign no join.
+      // Joins cannot be signed while the keys are locked, so send them once they are unlocked.
       chats.keys.keyStore.onOpened(() => {
         finishJoins(avatarId).catch(logError('[ChatStore] Joins not finished:'))
       })

@@ -25,7 +25,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       encryption: row?.encryptionMode ?? row?.classHint?.encryption,
-      // Whoever comes back has a seat a moment before the list row says so.
+      // When the user rejoins, the member list is updated shortly before `leftAt` is cleared.
       isLeft: Boolean(row?.leftAt) && !seat?.isActive,
       myDid,
       creatorDid: roster?.getCreator(),

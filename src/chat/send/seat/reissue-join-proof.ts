@@ -2,7 +2,7 @@ import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../../chat-context'
 import { auditChatClasses, type ClassAuditReport } from '../../membership/audit'
-import { membershipSources } from '../../membership/membership-sources'
+import { anySeatOf } from '../../membership/membership-sources'
 import { observedEncryption, sendClassDeclaration } from '../chat-metadata'
 import { ensureIntroduced } from './introduction'
 import { findSender } from '../sender'
@@ -36,7 +36,7 @@ export async function reissueJoinProof(
     },
     observedEncryption: (chatId) => observedEncryption(context, chatId, did, hotKeys),
     async unprovenJoinKeys(chatId) {
-      const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, did)
+      const seat = await anySeatOf(context, chatId, did)
       // Repeating the join of a removed member would bring them back.
       if (seat?.leftReason === 'removed') return []
       // Searching the log means decrypting every join, so skip it if our only key is proven.

@@ -2,7 +2,7 @@ import { sleep } from '@/base/sleep'
 import { chatIsLeft } from '@/storage/log/events'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
-import { membershipSources } from '../../membership/membership-sources'
+import { anySeatOf } from '../../membership/membership-sources'
 import { seatTimeOf } from '../../membership/seats'
 import { ensureIntroduced } from './introduction'
 import { findSender } from '../sender'
@@ -28,7 +28,7 @@ export async function repeatRefusedJoin(context: ChatContext, chatId: string): P
   const avatar = await findSender(context, chat.participantAvatarId)
   if (!avatar) return
   // We seat ourselves if the genesis arrives before the closing does, so our own seat proves nothing.
-  const seat = await membershipSources(db).storage.findIntroductionByDid(chatId, avatar.did)
+  const seat = await anySeatOf(context, chatId, avatar.did)
   if (seat && !(seat.isActive && (await wasClosedAt(context, chatId, seat.introducedAt)))) return
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
   if (lastJoin && lastJoin.row.timestamp < openedAt)

@@ -13,6 +13,7 @@ import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
 import { hasVisibleText } from '@/text/has-visible-text'
 import { sendFailedText } from '../../messages/composer/send-failure'
+import { isOwnMessage } from '../../messages/rules/is-own-message'
 import type {
   MessageInputEvents,
   MessageInputProps,
@@ -112,8 +113,11 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     showOutcome('danger', message)
   }
 
-  const isOwn = ({ senderAvatarId }: MessageRow): boolean =>
-    [store.currentUser?.id, store.currentUserDid].includes(senderAvatarId)
+  const isOwn = (row: MessageRow): boolean =>
+    isOwnMessage(row, {
+      currentUserId: store.currentUser?.id,
+      currentUserDid: store.currentUserDid ?? undefined,
+    })
 
   if (nodeFacade())
     watch(

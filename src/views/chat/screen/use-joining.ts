@@ -184,7 +184,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       const invite = inviteAddress.value
       const { runAccountImportFromFile } = await import('@/shell/account/run-account-import')
       await runAccountImportFromFile(file)
-      // The import ends at the chat list.
+      // The import has navigated to the chat list.
       if (invite && route.fullPath === '/') await router.push(invite)
     })
 

@@ -64,7 +64,7 @@ export function systemLineSegments(
     case 'genesis': {
       const created = t('chat.system.chat_created')
       const { chatName, targetDid = '' } = facts
-      // A direct chat with somebody whose name was unknown is called by their DID.
+      // If the peer's name was unknown, the direct chat was named after their abbreviated DID.
       const isNamed = chatName && chatName !== abbreviateDid(targetDid)
       return isNamed ? [`${created}: `, { name: chatName }] : [created]
     }
