@@ -4,7 +4,10 @@ import { makeIdentity } from '@test/support/identity'
 import { testPool } from '@test/support/relay/relay-client'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { computeMailboxChatId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
+import { PoolSlugTakenError } from '@/relay/pool-registry'
 import { parseBootstrap } from './bootstrap'
+import type { InviteData } from './link'
 import { encryptWithPassword } from './password-encryption'
 import { InviteService } from './invite-service'
 
@@ -72,6 +75,27 @@ it('joins by link in a client that has neither the pool nor the relay, without w
     inviteToken: invite.inviteToken,
     classHint: invite.classHint,
   })
+})
+
+it('refuses a link to a pool whose slug another pool has, and lets no link set up a mailbox pool', async () => {
+  const { anna, chatId } = await host()
+  const invite = (await anna.invites.generateInviteLink(chatId)).inviteData
+  const boris = await person('boris')
+  const join = (data: Partial<InviteData>) =>
+    boris.invites.joinChatWithInvite({ ...invite, ...data }, boris.client.avatar)
+
+  const friendKey = 'public key of a friend'
+  const poolSlug = computeVaultSlug(friendKey)
+  await join({ poolSlug, poolHints: { serverUrl: SERVER } })
+  await join({ poolSlug: 'box', poolHints: { serverUrl: SERVER, poolName: poolSlug } })
+  expect(boris.router.getPoolForChat(computeMailboxChatId(friendKey))).toBeUndefined()
+
+  await join({ poolKey: 'first come', poolHints: { serverUrl: 'wss://other.example/ws' } })
+  await expect(join({})).rejects.toThrow(PoolSlugTakenError)
+  await expect(join({ poolHints: {} })).rejects.toThrow(PoolSlugTakenError)
+  await boris.router.removePool(boris.router.getPoolBySlug('dev')!.id)
+  await join({})
+  expect(boris.router.getPoolForChat(chatId)).toMatchObject({ serverUrl: SERVER })
 })
 
 it('encrypts the whole invite with a password, exposing none of it in the link', async () => {

@@ -6,6 +6,8 @@ import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { isVaultChatId } from '@/protocol/crypto/vault-keys'
+import { PoolSlugTakenError } from '@/relay/pool-registry'
 import type { PoolRouter } from '@/relay/router'
 import { chatIsLeft } from '@/storage/log/events'
 import { newChatRow } from '@/storage/new-chat-row'
@@ -59,18 +61,27 @@ export async function joinChatWithInvite(
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
 
-/** Adds the invite's pool, unless its slug is already known, and starts connecting to it. */
-export async function ensurePoolExists(
+/**
+ * Adds the invite's pool if it is new, and starts connecting to it. Throws `PoolSlugTakenError` if
+ * the slug belongs to another pool, because the chat would then be looked for on the wrong relay.
+ */
+async function ensurePoolExists(
   router: PoolRouter,
   { poolSlug: slug, poolKey, poolHints = {} }: InviteData,
 ): Promise<void> {
-  const { serverUrl, poolName, poolIcon: icon, poolColor } = poolHints
-  if (!slug || !poolKey || !serverUrl) return
+  // Only the account sets up mailbox pools. One from a link would catch the knocks that we send to
+  // that mailbox.
+  if (!slug || !poolKey || isVaultChatId(slug)) return
   await router.initialize()
-  if (router.getPoolBySlug(slug)) return
-
   const id = await computePoolId(slug, poolKey)
-  const pool = { id, slug, name: poolName ?? slug, serverUrl, poolKey, createdAt: new Date() }
+  const known = router.getPoolBySlug(slug)
+  if (known && known.id !== id) throw new PoolSlugTakenError(slug, known.name)
+
+  const { serverUrl, poolName, poolIcon: icon, poolColor } = poolHints
+  if (known || !serverUrl) return
+  // Chats are also found by the name of their pool.
+  const name = poolName && !isVaultChatId(poolName) ? poolName : slug
+  const pool = { id, slug, name, serverUrl, poolKey, createdAt: new Date() }
   // Links carry colours without the leading "#".
   const color = poolColor && `#${poolColor}`
   await router.addPool({ ...pool, ...omitNullish({ icon, color }) })

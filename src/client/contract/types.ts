@@ -68,6 +68,7 @@ export type RefusalCode =
   | 'not-ready'
   | 'invite-foreign'
   | 'invite-expired'
+  | 'pool-slug-taken'
   | 'rule-conflict'
   // The relay's own codes, for a knock it did not take.
   | 'knock_disabled'

@@ -537,6 +537,7 @@ test('maps backend errors to refusals, using specific codes for known errors', a
       'not-ready',
     ],
     ['chat.join', link, 'joinChat', named('ForeignPersonalInviteError'), 'invite-foreign'],
+    ['chat.join', link, 'joinChat', named('PoolSlugTakenError'), 'pool-slug-taken'],
     ['invite.describe', link, 'describeInvite', named('ExpiredInviteError'), 'invite-expired'],
     [
       'file.download',

@@ -94,6 +94,7 @@ const refusalCodeOfPromise: RefusalCodeMapper = (error) => {
 const refusalCodeOfInvite: RefusalCodeMapper = (error) => {
   if (!(error instanceof Error)) return undefined
   if (error.name === 'ForeignPersonalInviteError') return 'invite-foreign'
+  if (error.name === 'PoolSlugTakenError') return 'pool-slug-taken'
   return error.name === 'ExpiredInviteError' ? 'invite-expired' : undefined
 }
 

@@ -25,6 +25,7 @@ const checkKnockParam = ({ id }: { id?: unknown }) => isMissing(id) && 'Нет �
 const refusalCodeOfKnock: RefusalCodeMapper = (error) => {
   if (!(error instanceof Error)) return undefined
   if (error.name === 'NoMailboxError') return 'not-found'
+  if (error.name === 'PoolSlugTakenError') return 'pool-slug-taken'
   const code = error.name === 'KnockRefused' && 'code' in error && error.code
   const isKnown = (known: RefusalCode) => known === code
   return (['knock_disabled', 'knock_rate_limited', 'knock_underpaid'] as const).find(isKnown)
@@ -93,6 +94,7 @@ export const SOURCE_COMMANDS = {
   'knock.accept': defineCommand('knocks', NO_KNOCKS, {
     refuse: checkKnockParam,
     run: async (knocks, { id }) => ({ chat: await knocks.accept(id) }),
+    codeOf: refusalCodeOfKnock,
   }),
   'knock.decline': defineCommand('knocks', NO_KNOCKS, {
     refuse: checkKnockParam,
