@@ -45,14 +45,14 @@ test('runs deferred jobs in order after the lock is released, even if one fails'
   failure.mockRestore()
 })
 
-test('failing work rejects, releases the lock and drops its deferred jobs', async () => {
+test('failing work rejects, releases the lock and still runs its deferred jobs', async () => {
   const locks = new ChatLocks()
-  const dropped = vi.fn()
+  const deferred = vi.fn()
   const work = locks.withLiveChatLock(CHAT, async () => {
-    await locks.afterChatUnlock(CHAT, dropped)
+    await locks.afterChatUnlock(CHAT, deferred)
     throw new Error('disk full')
   })
   await expect(work).rejects.toThrow('disk full')
   await locks.lockChat(CHAT)
-  expect(dropped).not.toHaveBeenCalled()
+  expect(deferred).toHaveBeenCalledOnce()
 })

@@ -42,7 +42,7 @@ export class ChatLocks {
     }
   }
 
-  /** Runs `work` under the chat's lock, then runs the jobs that it deferred. */
+  /** Runs `work` under the chat's lock, then runs the jobs that it deferred, even if it failed. */
   async withLiveChatLock<Result>(
     chatId: string,
     work: () => Promise<Result>,
@@ -51,15 +51,13 @@ export class ChatLocks {
     const release = await this.lockChat(chatId, options)
     const jobs = later ?? []
     this.#deferred.set(chatId, jobs)
-    let result: Result
     try {
-      result = await work()
+      return await work()
     } finally {
       this.#deferred.delete(chatId)
       release()
+      if (!later) await this.runJobs(chatId, jobs)
     }
-    if (!later) await this.runJobs(chatId, jobs)
-    return result
   }
 
   /** Runs deferred jobs in order. A failing job is logged and does not stop the rest. */
