@@ -229,7 +229,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
 const isSameDay = (one: ChunkCacheRow | undefined, other: ChunkCacheRow | undefined): boolean =>
   one?.count === other?.count &&
   one?.lastEventId === other?.lastEventId &&
-  Number(one?.updatedAt) === Number(other?.updatedAt)
+  one?.updatedAt.getTime() === other?.updatedAt.getTime()
 
 // ── Time helpers ──
 

@@ -125,6 +125,14 @@ it('does not overwrite a day’s digest if the day changed after it was read', a
   expect(await storage.getChunkCache(clean.id)).toMatchObject({ count: 2, dirty: false })
 })
 
+it('stores the digest of a day that had none', async () => {
+  await storage.saveRawEvent(event('a', '2024-05-01T00:00:00Z'))
+  const [day] = await storage.getChunkCachesForChat(TEA)
+  await db.chunkCache.clear()
+  await storage.replaceChunkCaches([], [day!])
+  expect(await storage.getChunkCachesForChat(TEA)).toEqual([day])
+})
+
 it('finds the latest chunk by date and sequence number rather than by id', async () => {
   const chunk = (date: string, seq: number) => ({
     id: `${TEA}:messages:${date}:${seq}`,
