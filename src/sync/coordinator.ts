@@ -1,5 +1,7 @@
 import type { ProtocolEvent } from '@/protocol/types'
 import * as announcing from './exchange/announcing'
+import * as comparing from './exchange/comparing'
+import * as cycles from './exchange/cycles'
 import { ChunkHashCache } from './chunks/chunks'
 import {
   type DeferredAnnounce,
@@ -95,10 +97,10 @@ export class SyncCoordinator implements SyncContext {
   }
 
   // ── Cycles and announces ──
-  readonly initiateSync = this.#method(announcing.initiateSync)
+  readonly initiateSync = this.#method(cycles.initiateSync)
   readonly broadcastAnnounce = this.#method(announcing.broadcastAnnounce)
   readonly notifyMembershipChanged = this.#method(announcing.notifyMembershipChanged)
-  readonly retryDeferredAsks = this.#method(announcing.retryDeferredAsks)
+  readonly retryDeferredAsks = this.#method(comparing.retryDeferredAsks)
 
   // ── Serving ──
   readonly historyClaim = this.#method(serving.historyClaim)
@@ -115,7 +117,7 @@ export class SyncCoordinator implements SyncContext {
   /** Handles a sync announce, request or response. Ignores other events. */
   async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
     const frame = readSyncFrame(event, chatId)
-    if (frame?.T === 'CSA') await announcing.handleChunkStateAnnounce(this, chatId, frame)
+    if (frame?.T === 'CSA') await comparing.handleChunkStateAnnounce(this, chatId, frame)
     if (frame?.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
     if (frame?.T === 'CRS')
       await this.flow.during(chatId, serving.countResponseEvents(frame), () =>

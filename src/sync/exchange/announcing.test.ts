@@ -7,7 +7,7 @@ import {
   SyncGroup,
   messageEvents,
 } from '@test/support/sync/sync-group'
-import { MAX_PEERS_PER_CHAT } from './announcing'
+import { MAX_PEERS_PER_CHAT } from './comparing'
 import { FLOW_GAP_MS } from './history-flow'
 import { countResponseEvents } from './serving'
 import { type ChunkStateAnnounce, MAX_EVENTS_PER_CRS, type SyncFrame } from '../wire/frames'

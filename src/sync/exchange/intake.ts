@@ -17,7 +17,8 @@ import {
   type SyncEvent,
   type WireChunk,
 } from '../wire/frames'
-import { broadcastAnnounce, initiateSync } from './announcing'
+import { broadcastAnnounce } from './announcing'
+import { initiateSync } from './cycles'
 import { peerKey } from './guards'
 import { countResponseEvents } from './serving'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
