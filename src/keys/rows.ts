@@ -176,6 +176,8 @@ export interface PoolConfig {
   icon?: string
   color?: string
   origin?: 'config' | 'user'
+  /** What the site's configuration last said of this pool. Tells its changes from the user's. */
+  configured?: { name: string; serverUrl: string }
   createdAt: Date
   lastConnectedAt?: Date
 }

@@ -4,8 +4,8 @@ import type { PoolConfig } from '@/storage/schema'
 import type { DefaultPool } from './runtime-config'
 import type { RelayDatabase } from './router-state'
 
-// An audit log of where each pool came from. It decides whether a site's configuration may change a
-// pool.
+// An audit log of where each pool came from. `ownerOfPool` decides whether a site's configuration may
+// replace a pool.
 
 export const AUDIT_LIMIT = 500
 
@@ -74,9 +74,18 @@ const OWNER_BY_EVENT: Partial<Record<PoolAuditEvent, PoolOwner>> = {
 }
 
 /**
- * Returns whether the configuration or the user owns a pool, according to the newest event that
- * implies an owner.
+ * Returns whether a pool belongs to the site's configuration, which may then replace its key. A user
+ * who only renames the pool, or has its relay tried again, does not take it over.
  */
+export async function ownerOfPool(
+  { slug, origin, configured }: Pick<PoolConfig, 'slug' | 'origin' | 'configured'>,
+  table: AuditTable = db.poolAudit,
+): Promise<PoolOwner> {
+  if (origin === 'user') return 'user'
+  return configured ? 'config' : poolOwner(slug, table)
+}
+
+/** Returns the owner that the newest event implies, for pools without a record of their origin. */
 export async function poolOwner(
   slug: string,
   table: AuditTable = db.poolAudit,

@@ -1,6 +1,6 @@
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolConfig } from '@/storage/schema'
-import { configIdentity, configSight, poolOwner, recordPoolEvent } from './pool-audit'
+import { configIdentity, configSight, ownerOfPool, recordPoolEvent } from './pool-audit'
 import { type DefaultPool, getDefaultPoolConfig } from './runtime-config'
 import type { RelayDatabase } from './router-state'
 
@@ -45,19 +45,19 @@ async function withRepairedKey(pool: PoolConfig, db: RelayDatabase): Promise<Poo
   }
 }
 
-type OfferedPool = Pick<PoolConfig, 'id' | 'slug' | 'name' | 'serverUrl' | 'poolKey'> & {
-  origin: 'config'
-}
+type OfferedPool = Pick<PoolConfig, 'id' | 'slug' | 'name' | 'serverUrl' | 'poolKey'> &
+  Required<Pick<PoolConfig, 'origin' | 'configured'>>
 
 async function poolOfOffer({ name, key, serverUrl, ...offer }: DefaultPool): Promise<OfferedPool> {
   const slug = offer.slug || name
   const id = await computePoolId(slug, key)
-  return { id, slug, name, serverUrl, poolKey: key, origin: 'config' }
+  const configured = { name, serverUrl }
+  return { id, slug, name, serverUrl, poolKey: key, origin: 'config', configured }
 }
 
 /**
- * Updates the stored pools to match the configured one, but never overwrites a pool that the user
- * may have set up.
+ * Updates the stored pools to match the configured one if the configuration has changed. The user's
+ * edits last until then, and a pool that the user may have set up is never replaced.
  */
 async function alignWithConfig(
   pools: PoolConfig[],
@@ -80,18 +80,20 @@ async function alignWithConfig(
 
   const same = pools.find(({ id }) => id === offered.id)
   if (same) {
-    if (matchesConfig(same, offered)) return pools
+    const isAligned = matchesConfig(same, offered)
+    const isEdited = same.name !== offered.name || same.serverUrl !== offered.serverUrl
+    if (isOfferKnown(same, offered) && (isAligned || isEdited)) return pools
     const confirmed = { ...same, ...offered }
     const others = await moveVaultPools(pools, same.serverUrl, offered.serverUrl, db)
     await db.savePool(confirmed)
-    await record('config-confirmed', confirmed, 'слаг и ключ совпали с конфигом')
+    if (!isAligned) await record('config-confirmed', confirmed, 'слаг и ключ совпали с конфигом')
     return replace(same, confirmed, others)
   }
 
   const rival = pools.find(({ type, slug }) => type !== 'vault' && slug === offered.slug)
   if (!rival) return pools
-  const owner = await poolOwner(rival.slug, db.poolAudit)
-  if (owner !== 'config' || rival.origin === 'user') {
+  const owner = await ownerOfPool(rival, db.poolAudit)
+  if (owner !== 'config') {
     const because =
       owner === 'user'
         ? 'запись принадлежит человеку'
@@ -126,6 +128,9 @@ const moveVaultPools = (
       return { ...pool, serverUrl }
     }),
   )
+
+const isOfferKnown = ({ configured }: PoolConfig, { name, serverUrl }: OfferedPool) =>
+  configured?.name === name && configured.serverUrl === serverUrl
 
 const matchesConfig = (pool: PoolConfig, { slug, name, serverUrl }: OfferedPool) =>
   pool.slug === slug &&
