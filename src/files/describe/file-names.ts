@@ -45,25 +45,37 @@ const MIME_BY_EXTENSION = new Map(
   ),
 )
 
-/** The extensions of files that some operating system runs or installs when they are opened. */
-export const EXECUTABLE_EXTENSIONS: ReadonlySet<string> = new Set(
-  `exe com scr pif bat cmd msi msp mst cpl msc hta vbs vbe js jse wsf wsh ps1 psm1 lnk scf reg
-  inf url appx msix gadget app command pkg scpt workflow sh bash zsh run appimage deb rpm
-  desktop apk apks xapk jar`.split(/\s+/),
+/**
+ * The extensions of files that some operating system runs or installs when they are opened, or that
+ * carry macros.
+ */
+const EXECUTABLE_EXTENSIONS: ReadonlySet<string> = new Set(
+  `exe com scr pif bat cmd msi msp mst msu cpl msc hta vbs vbe js jse ws wsf wsh wsc sct ps1 psm1 lnk
+  scf reg inf url website appx appxbundle msix msixbundle appinstaller application appref-ms gadget
+  chm hlp diagcab jnlp library-ms search-ms searchconnector-ms settingcontent-ms theme themepack
+  deskthemepack app command terminal tool pkg mpkg scpt workflow mobileconfig webloc inetloc fileloc
+  sh bash zsh csh ksh fish run appimage deb rpm flatpakref desktop apk apks xapk jar
+  docm dotm xlsm xltm xlam xll pptm potm ppsm ppam sldm`.split(/\s+/),
 )
+
+/** A folder's view on Windows, which can name programs and addresses that are loaded with it. */
+const FOLDER_VIEW = 'desktop.ini'
 
 export const mimeFromFileName = (name: string): string =>
   MIME_BY_EXTENSION.get(afterLastDot(name)) ?? 'application/octet-stream'
 
 /** Returns the extension in lower case. Like Windows, it ignores trailing dots and spaces. */
-export const fileExtensionOf = (name: string): string =>
-  // The lookbehind keeps the match linear on a long run of dots in the middle of a name.
-  afterLastDot(name.replace(/(?<![. ])[. ]+$/, ''))
+export const fileExtensionOf = (name: string): string => afterLastDot(withoutTrailingDots(name))
 
 export const isExecutableFileName = (name: string): boolean =>
-  EXECUTABLE_EXTENSIONS.has(fileExtensionOf(name))
+  EXECUTABLE_EXTENSIONS.has(fileExtensionOf(name)) ||
+  withoutTrailingDots(name).toLowerCase() === FOLDER_VIEW
 
 export const isApkFileName = (name: string): boolean => fileExtensionOf(name) === 'apk'
+
+const withoutTrailingDots = (name: string): string =>
+  // The lookbehind keeps the match linear on a long run of dots in the middle of a name.
+  name.replace(/(?<![. ])[. ]+$/, '')
 
 function afterLastDot(name: string): string {
   const dot = name.lastIndexOf('.')

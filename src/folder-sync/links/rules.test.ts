@@ -26,6 +26,9 @@ describe('folderRuleRefusal', () => {
     ['a large file', { size: 11 }, { maxSizeBytes: 10 }, 'maxSizeBytes'],
     ['a script', { name: 'a.sh' }, withExecutableBlock(), 'blockExecutables'],
     ['a hidden extension', { name: 'a.exe. ' }, withExecutableBlock({}), 'blockExecutables'],
+    ['a folder view', { name: 'a/Desktop.INI ' }, withExecutableBlock(), 'blockExecutables'],
+    ['a document with macros', { name: 'a.docm' }, withExecutableBlock(), 'blockExecutables'],
+    ['a document', { name: 'a.docx' }, withExecutableBlock()],
     ['an allowed script', { name: 'a.sh' }, withExecutableBlock({ blockExecutables: false })],
     [
       'the first of several refusals',

@@ -9,7 +9,13 @@ import type { ChatFileEntry } from '../ports'
 import { contentHashesOf, hasUsualChunks } from './chat-files'
 import type { FolderCopy, FolderPass } from './folder-pass'
 import type { FolderTree } from './folder-tree'
-import { FolderNames, safeFolderName, safeFolderPath, uniqueFolderPath } from './targets'
+import {
+  FolderNames,
+  safeFolderName,
+  safeFolderPath,
+  unhiddenPath,
+  uniqueFolderPath,
+} from './targets'
 
 /** How long a new file may wait for its path. The sender announces it only after the file. */
 const PATH_WAIT_MS = 10_000
@@ -88,11 +94,12 @@ function judge(
 ): { target: string; refusal?: FolderRuleName | undefined } {
   const rules = withExecutableBlock(link.rulesToFolder)
   const refusalOf = (path: string) => folderRuleRefusal({ name: path, size, at, mime }, rules, now)
+  const visible = (path: string) => (rules.blockExecutables ? unhiddenPath(path) : path)
   // Any member can give any file a path.
-  const path = safeFolderPath(tree?.pathOf(fileId) ?? '')
+  const path = visible(safeFolderPath(tree?.pathOf(fileId) ?? '') ?? '')
   if (path && !names.isBelowFile(path) && !refusalOf(path))
     return { target: path, refusal: refusalOf(name) }
-  const target = safeFolderName(name, fileId)
+  const target = visible(safeFolderName(name, fileId))
   return { target, refusal: refusalOf(name) ?? refusalOf(target) }
 }
 

@@ -180,7 +180,7 @@ it('lets no hostile name or path lead outside, or smuggle in a program', async (
   expect(anna.folder.folders.escapes).toEqual([])
   expect(await anna.folder.names()).toEqual(
     [
-      '.._.._outside',
+      '__.._outside',
       'C_/cow.jpg',
       'a_.._b',
       'cat.jpg',
@@ -192,6 +192,32 @@ it('lets no hostile name or path lead outside, or smuggle in a program', async (
   )
   await anna.links.setRules('link', 'toFolder', { blockExecutables: false })
   expect(await anna.run()).toEqual({ downloaded: 2 })
+})
+
+it('writes no hidden file or folder while programs are kept out', async () => {
+  const chat = new SharedFiles()
+  for (const path of [
+    '.bash_profile',
+    '.git/hooks/post-checkout',
+    'work/.vscode/tasks.json',
+    '\u200d.ssh/authorized_keys',
+  ])
+    await chat.send('mallory', text(path, 'notes.txt'), { path })
+  await chat.send('mallory', text('name', '.envrc'))
+  const anna = await linkedFolder(chat, 'anna')
+  expect(await anna.run()).toEqual({ downloaded: 5 })
+  expect(await anna.folder.names()).toEqual([
+    '_bash_profile',
+    '_envrc',
+    '_git/hooks/post-checkout',
+    '_ssh/authorized_keys',
+    'work/_vscode/tasks.json',
+  ])
+
+  await anna.links.setRules('link', 'toFolder', { blockExecutables: false })
+  await chat.send('boris', text('mine', '.gitignore'))
+  await anna.run()
+  expect(await anna.folder.names()).toContain('.gitignore')
 })
 
 it('finishes what a closed page left undone, without sending or writing anything twice', async () => {

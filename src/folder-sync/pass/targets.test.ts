@@ -35,6 +35,7 @@ describe.each([
     [`${'a/'.repeat(600)}b`],
     ['C:/x', 'C_/x'],
     ['aux/notes.', 'aux/notes', '_aux/notes'],
+    ['GIT~1/hooks/update', 'GIT~1/hooks/update', 'GIT_1/hooks/update'],
   ])('turns the path %j into %j', (path, safe, strict = safe) => {
     expect(safeFolderPath(path, isStrict)).toBe(isStrict ? strict : safe)
   })

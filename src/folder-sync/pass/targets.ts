@@ -13,6 +13,8 @@ const MAX_EXTENSION_BYTES = 16
 
 const DRIVE = /^([a-z]):/i
 const RESERVED_CHARACTERS = /[<>:"?*|]/g
+/** The short name that Windows gives to a longer one: "GIT~1" also opens ".git". */
+const SHORT_NAME = /^([^.]{1,6})~(?=\d)/
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³])\s*(\.|$)/i
 
 /** Windows, and Android on most cards, refuse some characters and give some names to devices. */
@@ -32,10 +34,22 @@ export function safeFolderPath(path: string, isStrict = reservesNames()): string
   return utf8(safe).length <= MAX_PATH_BYTES ? safe : undefined
 }
 
+/**
+ * Replaces the dots at the beginning of each name. Shells, editors and version control run what they
+ * find in hidden files such as ".bash_profile" and ".git/hooks/post-checkout".
+ */
+export const unhiddenPath = (path: string): string =>
+  // Some disks ignore invisible characters in front of the dot.
+  path.replace(/(^|\/)\p{Cf}*\.+/gu, '$1_')
+
 function safeSegment(segment: string, isStrict: boolean): string {
   // Replaced, not removed: "a.e\0xe" must not turn into another extension.
   let safe = safeFileName(segment.replace(/[\p{Cc}\p{Cs}]/gu, '_'), '').replace(DRIVE, '$1_')
-  if (isStrict) safe = safe.replace(RESERVED_CHARACTERS, '_').replace(DEVICE_NAME, '_$&')
+  if (isStrict)
+    safe = safe
+      .replace(RESERVED_CHARACTERS, '_')
+      .replace(SHORT_NAME, '$1_')
+      .replace(DEVICE_NAME, '_$&')
   return numbered(safe, '')
 }
 
