@@ -6,7 +6,8 @@ beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue())
 
 test.each<[PictureMetadata | undefined, string]>([
   [undefined, ''],
-  [{ size: 3_000_000 }, ''],
+  [{ size: 2_097_152 }, ''],
+  [{ size: 3_000_000 }, 'размер 3000000 Б больше предела 2097152 Б'],
   [{ mime: ' Image/PNG ', size: 2_097_152 }, ''],
   [{ mime: 'image/gif', duration: 6 }, ''],
   [{ mime: 'video/mp4', duration: 5 }, ''],

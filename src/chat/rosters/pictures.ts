@@ -114,11 +114,12 @@ export class AvatarPictures {
  * Returns why a file with this metadata cannot be used as a picture, or the empty string if it can.
  */
 export function pictureFormRefusal({ mime = '', size, duration }: PictureMetadata = {}): string {
+  // The size is checked first: the sender may have left out the type.
+  if (Number(size) > PICTURE_MAX_BYTES)
+    return `размер ${size} Б больше предела ${PICTURE_MAX_BYTES} Б`
   const form = mime.trim().toLowerCase()
   if (!form) return ''
   if (!PICTURE_MIMES.includes(form)) return `форма "${form}" не годится в картинку`
-  if (Number(size) > PICTURE_MAX_BYTES)
-    return `размер ${size} Б больше предела ${PICTURE_MAX_BYTES} Б`
   return form.startsWith('video/') && Number(duration) > PICTURE_MAX_SECONDS
     ? `длительность ${duration} с больше предела ${PICTURE_MAX_SECONDS} с`
     : ''
