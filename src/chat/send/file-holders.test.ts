@@ -80,3 +80,18 @@ test('a holder who comes online without showing presence wakes a stalled downloa
   await anna.restart()
   await untilRow(boris, id, { downloadStatus: 'complete' })
 })
+
+test('a file is not served through another chat', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const mallory = await ChatClient.named('mallory', relay)
+  const [chat, otherChat] = [await chatOf([anna, mallory]), await chatOf([anna, mallory])]
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+  await untilRow(mallory, id)
+  await anna.service.removeParticipant(chat, mallory.did)
+
+  await mallory.db.fileMetadata.update(id, { chatId: otherChat })
+  await expect(filesOf(mallory).ensureFile(id, otherChat)).rejects.toMatchObject({
+    code: 'stalled',
+  })
+})

@@ -8,7 +8,6 @@ import { getStorageBridge } from '@/platform/native/storage'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
-import { readPackChat } from '../membership/pack-chat'
 import { getChatIdentity } from '../receive/decrypt'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
 
@@ -52,7 +51,6 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     },
     waitForRoom: (chatId) => context.wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER),
     getMembership: (chatId) => rosters.get(chatId)?.getActiveDids() ?? [],
-    servesStrangers: async (chatId) => (await readPackChat(context, chatId)).kind !== 'other',
     getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,
     isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
     async makeRoom(bytes) {

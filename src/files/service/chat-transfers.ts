@@ -11,7 +11,6 @@ type Deps = Pick<
   | 'sendEnvelope'
   | 'waitForRoom'
   | 'getMembership'
-  | 'servesStrangers'
   | 'getChatRetention'
 >
 
@@ -63,15 +62,14 @@ export class ChatTransfers {
     return transfer
   }
 
-  /** Strangers get no chunk of another chat's files, whose hashes they may know. */
+  /** Whoever was removed from another chat may still know the hashes of its files' chunks. */
   async #servable(
     chatId: string,
     fileId: string,
     hashes: readonly string[],
   ): Promise<readonly string[]> {
-    const { db, servesStrangers } = this.deps
-    if (!(await servesStrangers(chatId))) return hashes
-    const chunks = new Set((await findRowInChat(db, fileId, chatId))?.chunks)
+    const row = await findRowInChat(this.deps.db, fileId, chatId)
+    const chunks = new Set(row?.isDeleted ? [] : row?.chunks)
     return hashes.filter((hash) => chunks.has(hash))
   }
 }

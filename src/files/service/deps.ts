@@ -37,8 +37,6 @@ export interface FileServiceDeps {
   waitForRoom(chatId: string): Promise<void>
   /** Returns the DIDs of the chat's active members. */
   getMembership(chatId: string): readonly string[]
-  /** Whether people without a seat in the chat may fetch its files. */
-  servesStrangers(chatId: string): Promise<boolean>
   getChatRetention(chatId: string): Promise<ChatRow['retention']>
   isChatCreator(did: string, chatId: string): Promise<boolean>
   /** Evicts other chunks if `bytes` more would not fit. */

@@ -104,6 +104,8 @@ describe('a hostile member', () => {
       await announce(mallory, { ...body, id: 'huge', size: 2 ** 50, chunkSize: 2 ** 50 }),
       await announce(mallory, { ...body, id: 'false', hash: await fileRootHash(annasOwn) }),
     )
+    // She serves the chunks under all these ids.
+    await mallory.client.db.fileMetadata.bulkPut(await anna.db.fileMetadata.toArray())
     const makeRoom = vi.spyOn(anna.service.space, 'makeRoom')
     for (const id of ['small', 'huge'])
       await expect(filesOf(anna).ensureFile(id, chat)).rejects.toThrow('has 116 bytes')
