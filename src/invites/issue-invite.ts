@@ -215,8 +215,9 @@ async function signedKeys(
   const sharedKeys = await keysToShare(context, chat, options)
   const { id, did } = await inviterIn(context, chat.id)
   const hotKeys = await getSigningKeys(context, { id, did }, chat.id)
+  const limits = { expiresIn: lifetime || undefined, recipientDid: options.personalFor }
   const [inviteToken, inviterHotPublicKey] = await Promise.all([
-    hotKeys.signInviteToken(id, chat.id, did, lifetime ? { expiresIn: lifetime } : {}),
+    hotKeys.signInviteToken(id, chat.id, did, limits),
     hotKeys.publicKey(id),
   ])
   return { ...sharedKeys, createdBy: did, ...omitNullish({ inviteToken, inviterHotPublicKey }) }

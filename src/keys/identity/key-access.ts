@@ -1,5 +1,6 @@
 import type { Bytes } from '@/protocol/encoding'
 import type { EventContent } from '@/protocol/events/envelope'
+import type { InviteTokenOptions } from '@/protocol/contact/invites'
 import type { ContentSignature } from '@/protocol/crypto/signatures'
 import type { DidOwnershipProof, KeyProof, ProtocolEvent, WrappedKeyEntry } from '@/protocol/types'
 import type { VaultKeyPair } from '@/protocol/crypto/vault-keys'
@@ -65,8 +66,7 @@ export interface HotKeyAccess {
     avatarId: string,
     chatId: string,
     inviterDid: string,
-    /** `expiresIn` is in milliseconds. */
-    options?: { expiresIn?: number },
+    options?: InviteTokenOptions,
   ): Promise<string>
   deriveSharedSecret(
     avatarId: string,

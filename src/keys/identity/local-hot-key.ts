@@ -7,7 +7,7 @@ import {
 } from '@/protocol/crypto/boxes'
 import { type Bytes, isRecord, safeJsonParse } from '@/protocol/encoding'
 import type { EventContent } from '@/protocol/events/envelope'
-import { createInviteToken } from '@/protocol/contact/invites'
+import { createInviteToken, type InviteTokenOptions } from '@/protocol/contact/invites'
 import { type ContentSignature, envelopeSigner, signContent } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
 import {
@@ -81,7 +81,7 @@ export class LocalHotKey implements HotKeyAccess {
     avatarId: string,
     chatId: string,
     inviterDid: string,
-    options?: { expiresIn?: number },
+    options?: InviteTokenOptions,
   ): Promise<string> {
     return this.#withKey(avatarId, (key) => createInviteToken(chatId, inviterDid, key, options))
   }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { newIdentity, type TestIdentity } from '@test/support/identity'
+import { verifyInviteToken } from '@/protocol/contact/invites'
 import { verifyDidOwnership } from '@/protocol/crypto/did'
 import { envelopeSigner, signContent, verifyContentSig } from '@/protocol/crypto/signatures'
 import { ColdKeyUnavailableError, HotKeyNotInVaultError } from './key-access'
@@ -82,6 +83,11 @@ it('signs, proves DID ownership and decrypts through the extension', async () =>
   await expect(cold.proveOwnership(avatarId, 'did:kiv:avatar-other', publicKey)).rejects.toThrow(
     'не выводит заявленный DID',
   )
+  const token = await hot.signInviteToken(avatarId, 'chat', did, { recipientDid: 'did:kiv:boris' })
+  expect(await verifyInviteToken(token, 'chat', publicKey, Date.now())).toMatchObject({
+    valid: true,
+    token: { to: 'did:kiv:boris' },
+  })
   const item = { messageId: 'm1', entry: { d: 'd', k: 'k' }, contentPayload: 'p' }
   expect(await hot.openContent(avatarId, did, [item])).toEqual(['p'])
 })

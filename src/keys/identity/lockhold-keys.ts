@@ -1,3 +1,5 @@
+import { omitNullish } from '@/base/values'
+import { type InviteTokenOptions, signInviteClaim } from '@/protocol/contact/invites'
 import type { EventContent } from '@/protocol/events/envelope'
 import { type ContentSignature, isContentSignature } from '@/protocol/crypto/signatures'
 import type { DidOwnershipProof, ProtocolEvent } from '@/protocol/types'
@@ -115,12 +117,18 @@ export class LockholdHotKey implements HotKeyAccess {
   }
 
   async signInviteToken(
-    _avatarId: string,
+    avatarId: string,
     chatId: string,
     inviterDid: string,
-    options: { expiresIn?: number } = {},
+    options: InviteTokenOptions = {},
   ): Promise<string> {
-    return (await this.#lockhold().signInviteToken({ chatId, inviterDid, ...options })).token
+    // The extension's own tokens admit whoever holds them.
+    if (options.recipientDid) {
+      const sign = (text: string) => this.signData(avatarId, text)
+      return signInviteClaim(chatId, inviterDid, sign, options)
+    }
+    const claim = { chatId, inviterDid, ...omitNullish({ expiresIn: options.expiresIn }) }
+    return (await this.#lockhold().signInviteToken(claim)).token
   }
 
   async openContent(

@@ -18,12 +18,15 @@ let anna: TestIdentity
 let boris: TestIdentity
 let token: string
 let lasting: string
+let personal: string
 let issued: number
 
 beforeAll(async () => {
   ;[anna, boris] = await Promise.all([newIdentity(), newIdentity()])
   token = await createInviteToken(CHAT, anna.did, anna.hot.privateKey, { expiresIn: HOUR })
   lasting = await createInviteToken(CHAT, anna.did, anna.hot.privateKey)
+  const options = { recipientDid: boris.did }
+  personal = await createInviteToken(CHAT, anna.did, anna.hot.privateKey, options)
   issued = parseInviteToken(token)!.ts
 })
 
@@ -117,6 +120,15 @@ describe('resolveJoinRight', () => {
     ],
   ])("a join with another member's token: %s", async (expected, facts) => {
     expect(await told(right({ inviteToken: token, ...facts() }))).toBe(expected)
+  })
+
+  it.each<[string, () => Partial<JoinFacts>]>([
+    ['granted anna', () => ({})],
+    ['denied token_for_another', () => ({ senderDid: 'did:kiv:eve' })],
+    ['granted anna', () => ({ senderDid: 'did:kiv:eve', activeSeat: {} })],
+  ])('a join with a token for one user: %s', async (expected, facts) => {
+    const known = { genesis: genesis(), inviterSeat: seat(), inviteToken: personal }
+    expect(await told(right({ ...known, ...facts() }))).toBe(expected)
   })
 
   it.each<[string, () => Partial<JoinFacts>]>([

@@ -19,17 +19,41 @@ export interface InviteClaim {
   i: string
   ts: number
   exp?: number
+  /** The DID of the only user whom the token admits. If missing, it admits whoever holds it. */
+  to?: string
 }
 
-export async function createInviteToken(
+export interface InviteTokenOptions {
+  /** The token's lifetime in milliseconds. */
+  expiresIn?: number | undefined
+  /** The DID of the only user whom the token admits. */
+  recipientDid?: string | undefined
+}
+
+export const createInviteToken = (
   chatId: string,
   inviterDid: string,
   hotPrivateKey: string,
-  { expiresIn }: { expiresIn?: number | undefined } = {},
+  options?: InviteTokenOptions,
+): Promise<string> =>
+  signInviteClaim(chatId, inviterDid, (text) => signText(text, hotPrivateKey), options)
+
+/** Creates a token that `sign` signs with the inviter's hot key. */
+export async function signInviteClaim(
+  chatId: string,
+  inviterDid: string,
+  sign: (text: string) => Promise<string>,
+  { expiresIn, recipientDid }: InviteTokenOptions = {},
 ): Promise<string> {
   const ts = Date.now()
-  const claim = { c: chatId, i: inviterDid, ts, ...(expiresIn && { exp: ts + expiresIn }) }
-  const sig = await signText(JSON.stringify(claim), hotPrivateKey)
+  const claim: InviteClaim = {
+    c: chatId,
+    i: inviterDid,
+    ts,
+    ...(expiresIn && { exp: ts + expiresIn }),
+    ...(recipientDid && { to: recipientDid }),
+  }
+  const sig = await sign(JSON.stringify(claim))
   return uint8ArrayToBase64(utf8(JSON.stringify({ ...claim, sig })))
 }
 
@@ -79,11 +103,12 @@ function decodeToken(token: string): Record<string, unknown> {
 }
 
 /** Extracts the claim, treating fields of the wrong type as missing. */
-const claimOf = ({ c, i, ts, exp }: Record<string, unknown>): InviteClaim => ({
+const claimOf = ({ c, i, ts, exp, to }: Record<string, unknown>): InviteClaim => ({
   c: typeof c === 'string' ? c : '',
   i: typeof i === 'string' ? i : '',
   ts: typeof ts === 'number' ? ts : 0,
   ...(typeof exp === 'number' && { exp }),
+  ...(typeof to === 'string' && { to }),
 })
 
 // ── Join authorization ──
@@ -140,7 +165,7 @@ export async function resolveJoinRight(facts: JoinFacts): Promise<JoinRight> {
   if (claim.exp && claim.exp < eventTsMs) return denied('expired_invite_token')
   return claim.i === senderDid
     ? rightBySelfInvite(facts, inviteToken)
-    : rightByInviter(facts, inviteToken, claim.i)
+    : rightByInviter(facts, inviteToken, claim)
 }
 
 function rightWithoutToken({ senderDid, genesis, activeSeat }: JoinFacts): JoinRight {
@@ -162,7 +187,7 @@ async function rightBySelfInvite(facts: JoinFacts, token: string): Promise<JoinR
 async function rightByInviter(
   facts: JoinFacts,
   token: string,
-  inviterDid: string,
+  { i: inviterDid, to }: InviteClaim,
 ): Promise<JoinRight> {
   const { chatId, senderDid, eventTsMs, genesis, activeSeat, inviterSeat } = facts
   if (!inviterSeat?.hotPublicKey) return waiting('inviter_unknown', inviterDid)
@@ -171,9 +196,9 @@ async function rightByInviter(
   const { valid } = await verifyInviteToken(token, chatId, inviterSeat.hotPublicKey, eventTsMs)
   if (!valid) return denied('invalid_token_signature')
 
-  const isExpected = activeSeat || isFounder(genesis, senderDid)
-  if (!isExpected && inviteModeAt(facts) === 'closed')
-    return waiting('seat_not_announced', inviterDid)
+  if (activeSeat || isFounder(genesis, senderDid)) return granted(inviterDid)
+  if (to && to !== senderDid) return denied('token_for_another')
+  if (inviteModeAt(facts) === 'closed') return waiting('seat_not_announced', inviterDid)
   return granted(inviterDid)
 }
 
